@@ -1,4 +1,6 @@
 import type { Locator, Page } from '@playwright/test'
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { findBarriersInBothSchemes } from './barriers'
 import { chatOf } from './composer'
 import { composerOf, recordReplies } from './requests'
@@ -183,3 +185,25 @@ for (const [name, viewport] of [['a wide window', undefined], ['a page enlarged 
     })
   })
 }
+
+test.describe('on a phone', () => {
+  test.use({ viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true })
+
+  test('fingers hit what can be done with changes', async ({ page, workspace }) => {
+    await writeFile(join(workspace.project, 'README.md'), '# Changed\n')
+    await openWindow(page, await workspace.agent.createSession())
+    const panel = page.getByRole('region', { name: 'Right panel' })
+    for (const [name, shown] of [[/^Git/, 'Discard changes to README.md'], [/^Changes/, 'Discard change 1']] as const) {
+      await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name }).tap()
+      await expect(panel.getByRole('button', { name: shown })).toBeVisible()
+      // The tabs above have small crosses, so that nobody closes one by mistake.
+      const small = await panel.locator('button:not(header *)').evaluateAll((buttons) => buttons.filter((button) => {
+        const { width, height } = button.getBoundingClientRect()
+        // Some may be pressed beside themselves.
+        const reach = parseFloat(getComputedStyle(button, '::after').height) || 0
+        return width > 0 && Math.max(Math.min(width, height), reach) < 35
+      }).map((button) => button.ariaLabel ?? button.textContent))
+      expect(small).toEqual([])
+    }
+  })
+})

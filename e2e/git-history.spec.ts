@@ -148,3 +148,19 @@ test('a search in the history never shows what was found before as its answer', 
   await field.fill('')
   await expect(found).toHaveCount(2)
 })
+
+test('the tab key gets past a long history, and goes on where it was read', async ({ page, workspace }) => {
+  const { project } = workspace
+  for (const index of Array.from({ length: 20 }, (_, at) => at)) await git(project, 'commit', '--allow-empty', `--message=Wave ${index}`)
+  await openGit(page, workspace)
+  const commits = page.getByRole('list', { name: 'Commits' }).getByRole('button', { expanded: false })
+  await commits.filter({ hasText: 'Wave 19' }).focus()
+  for (let step = 0; step < 3; step += 1) await page.keyboard.press('ArrowDown')
+  await expect(commits.filter({ hasText: 'Wave 16' })).toBeFocused()
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Tab')
+  await expect(page.getByRole('list', { name: 'Commits' }).locator(':focus')).toHaveCount(0)
+  await page.keyboard.press('Shift+Tab')
+  await page.keyboard.press('Shift+Tab')
+  await expect(commits.filter({ hasText: 'Wave 16' })).toBeFocused()
+})

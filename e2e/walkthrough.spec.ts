@@ -41,10 +41,10 @@ test('a change is explained part by part, also to a window that was reloaded mea
   // What has changed since says so, and a new tour that is cancelled leaves the old one.
   await write('src/price.ts', 'export const price = 3\n')
   await panel.getByRole('button', { name: 'Explain again' }).click()
-  await expectNoBarriers(panel)
   await panel.getByRole('button', { name: 'Cancel' }).click()
   await expect(panel.getByRole('button', { name: 'Explain again' })).toBeVisible()
   await expect(first.getByText('These lines have changed since the tour was written.')).toBeVisible()
+  await expectNoBarriers(panel)
   await panel.getByRole('button', { name: 'Explain again' }).click()
   await expect(first.getByText('export const price = 3')).toBeVisible()
 })

@@ -99,7 +99,7 @@ function FileRow({ file, directory, depth, isSelected, className, style, onSelec
       <FileIcon filePath={label} className="size-4 shrink-0" />
       <bdi className={`min-w-0 flex-1 truncate ${isDeleted ? 'line-through' : ''}`}>{revealHiddenCharacters(changedFileBasename(label))}</bdi>
       <CommentCount file={file} folder={directory} />
-      {lines && lines.insertions + lines.deletions > 0 && <DiffCountsText added={lines.insertions} removed={lines.deletions} />}
+      {lines && <DiffCountsText added={lines.insertions} removed={lines.deletions} />}
       <StatusLetter status={status} />
     </button>
   )

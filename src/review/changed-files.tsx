@@ -26,6 +26,8 @@ const leastForTree = 1_100
 const leastForBothSides = 760
 /** Two sides that are narrower can't be read. */
 const leastForLayouts = 480
+/** In pixels. */
+const nameHeight = 36
 /** So many files are open at first. Of more, the names come first. */
 const mostOpenAtFirst = 12
 /** Of thousands of files, these are drawn until somebody scrolls on. */
@@ -157,9 +159,9 @@ function AllFiles({ list, files, reading, sought, place, controls }: Arrangement
   )
 }
 
-/** Null at the beginning of the list. */
+/** Null at the beginning of the list. A file of which only the name is left there has been read. */
 function findTopFile(area: HTMLElement): Reading['place'] {
-  const edge = area.getBoundingClientRect().top + 1
+  const edge = area.getBoundingClientRect().top + nameHeight
   const section = [...area.querySelectorAll<HTMLElement>('[data-review-file]')].find((element) => element.getBoundingClientRect().bottom > edge)
   return area.scrollTop > 0 && section ? { path: section.dataset.reviewFile! } : null
 }

@@ -8,12 +8,13 @@ export const usualTreeWidth = 260
 type ReviewChoices = {
   /** Null: as there is room. */
   layout: DiffFileLayout | null
-  wrapsLines: boolean
+  /** Null: as it is best read on this device. */
+  wrapsLines: boolean | null
   /** In pixels, of the list of files beside the one that is read. */
   treeWidth: number
 }
 
 /** How this device shows changes. Whether white space counts is a setting of the user's. */
 export const useReviewChoicesStore = create<ReviewChoices>()(
-  persist((): ReviewChoices => ({ layout: null, wrapsLines: false, treeWidth: usualTreeWidth }), { name: 'morvalen.review', storage: createWindowStorage<ReviewChoices>() }),
+  persist((): ReviewChoices => ({ layout: null, wrapsLines: null, treeWidth: usualTreeWidth }), { name: 'morvalen.review', storage: createWindowStorage<ReviewChoices>() }),
 )

@@ -12,6 +12,7 @@ import type { ReviewCounts, ReviewScope } from './review-scopes'
 import { ScopeSelector } from './scope-selector'
 import { toolbarButtons, type ToolbarPlace } from './toolbar-buttons'
 import { useWidth } from './use-width'
+import { useWrapsLines } from './use-wraps-lines'
 
 type ReviewToolbarProps = {
   scope: ReviewScope
@@ -34,7 +35,7 @@ type Choice = { icon: IconName; label: string; isOn: boolean; toggle: () => void
 export function ReviewToolbar({ scope, counts, files, onScopeChange, picker, place, controls }: ReviewToolbarProps) {
   const { t } = useI18n()
   const hidesWhitespace = useUIStore((state) => state.diffHideWhitespace)
-  const wrapsLines = useReviewChoicesStore((state) => state.wrapsLines)
+  const wrapsLines = useWrapsLines()
   const total = useMemo(() => files.reduce((sum, { lines }) => ({
     added: sum.added + (lines?.insertions ?? 0), removed: sum.removed + (lines?.deletions ?? 0),
   }), { added: 0, removed: 0 }), [files])
@@ -45,14 +46,14 @@ export function ReviewToolbar({ scope, counts, files, onScopeChange, picker, pla
   const frame = useRef<HTMLDivElement>(null)
   const width = useWidth(frame)
   return (
-    <PanelToolbar ref={frame} role="toolbar" aria-label={t('diffView.toolbar')} className="h-auto flex-wrap gap-y-0 pointer-coarse:h-auto pointer-coarse:py-1.5">
+    <PanelToolbar ref={frame} role="toolbar" aria-label={t('diffView.toolbar')} className="h-auto flex-wrap gap-y-0 pointer-coarse:h-auto pointer-coarse:py-1">
       {/* In a narrow panel the buttons stand below. */}
-      <span className={`flex h-9 min-w-0 grow items-center gap-1 ${picker ? 'basis-64' : ''}`}>
+      <span className={`flex h-9 min-w-0 grow items-center gap-1 pointer-coarse:h-10 ${picker ? 'basis-64' : ''}`}>
         <ScopeSelector scope={scope} counts={counts} onScopeChange={onScopeChange} />
         {picker}
-        {total.added + total.removed > 0 && <DiffCountsText {...total} />}
+        <DiffCountsText {...total} />
       </span>
-      <span className="ms-auto flex h-9 items-center gap-1">
+      <span className="ms-auto flex h-9 items-center gap-1 pointer-coarse:h-10">
         <span ref={controls} className="contents" />
         {width < leastForButtons
           ? <ChoicesMenu choices={choices} />

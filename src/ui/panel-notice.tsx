@@ -2,10 +2,11 @@ import type { ReactNode } from 'react'
 import { mergeClassNames } from './class-names'
 import { Icon, type IconName } from './icons/icon'
 
+// On a coloured ground the usual hairlines, also those of buttons, can't be seen.
 const tones = {
   information: { look: '', icon: 'information', color: 'text-muted-foreground' },
-  warning: { look: 'bg-warning-background', icon: 'alert', color: 'text-warning' },
-  failure: { look: 'bg-error-background', icon: 'error-warning', color: 'text-error' },
+  warning: { look: 'bg-warning-background [--interactive-border:var(--status-warning-border)]', icon: 'alert', color: 'text-warning' },
+  failure: { look: 'bg-error-background [--interactive-border:var(--status-error-border)]', icon: 'error-warning', color: 'text-error' },
 } as const satisfies Record<string, { look: string; icon: IconName; color: string }>
 
 type PanelNoticeProps = {
@@ -35,7 +36,7 @@ export function PanelNotice({ tone = 'information', icon, title, actions, role, 
           {children && <div className={title ? 'text-meta text-muted-foreground' : undefined}>{children}</div>}
         </div>
       </div>
-      {actions && <div className="flex flex-wrap items-center gap-1.5">{actions}</div>}
+      {actions && <div className="mv-touch-buttons flex flex-wrap items-center gap-1.5">{actions}</div>}
     </div>
   )
 }

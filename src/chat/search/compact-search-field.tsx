@@ -40,7 +40,7 @@ export function CompactSearchField(props: CompactSearchFieldProps) {
   return (
     <div
       role="search"
-      className="pointer-events-auto flex h-9 max-w-full items-center gap-0.5 rounded-lg bg-elevated ps-2.5 pe-1 shadow-popup"
+      className="mv-touch-buttons pointer-events-auto flex h-9 max-w-full items-center gap-0.5 rounded-lg bg-elevated ps-2.5 pe-1 shadow-popup pointer-coarse:h-11"
       onMouseDown={keepFocusInside}
       onKeyDown={onKeyDown}
     >

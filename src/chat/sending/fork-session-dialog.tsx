@@ -91,8 +91,8 @@ function ForkForm(props: ForkSessionDialogProps) {
         </label>
       )}
       <DialogFooter>
-        <Button variant="ghost" onClick={() => onOpenChange(false)}>{t('chat.messageBody.forkDialog.cancel')}</Button>
-        <Button disabled={!canConfirm} onClick={() => onConfirm(choices)}>
+        <Button size="sm" variant="outline" onClick={() => onOpenChange(false)}>{t('chat.messageBody.forkDialog.cancel')}</Button>
+        <Button size="sm" disabled={!canConfirm} onClick={() => onConfirm(choices)}>
           {t(submitting ? 'chat.messageBody.forkDialog.sending' : 'chat.messageBody.forkDialog.send')}
         </Button>
       </DialogFooter>

@@ -120,6 +120,7 @@ function ChangesInTheWay({ directory, blocked, status }: { directory: string; bl
           </label>
         )}
         <DialogFooter>
+          <Button size="sm" variant="outline" disabled={isBusy} onClick={close}>{t('gitView.common.cancel')}</Button>
           <Button size="sm" variant="destructive" disabled={isBusy} onClick={() => void run('revert', revert)}>
             {running === 'revert' && <Spinner />}
             {t('gitView.dirtySwitch.revertAndSwitch')}

@@ -2,12 +2,11 @@ import { memo, type KeyboardEvent } from 'react'
 import type { ChangedFile } from '../../contract/git'
 import { DiffCountsText } from '../../chat/tools/diffs/diff-counts'
 import { useI18n } from '../../i18n/i18n-provider'
-import { revealHiddenCharacters } from '../../lib/hidden-characters'
-import { changedFileBasename } from '../../lib/paths'
 import { Checkbox } from '../../ui/checkbox'
 import { IconButton } from '../../ui/icon-button'
 import { FileIcon } from '../../ui/icons/file-icon'
 import { Icon } from '../../ui/icons/icon'
+import { FileNameAndFolder } from '../../ui/text/file-name-and-folder'
 import { markResolved, revertFiles } from './change-files'
 import type { ChangesGroupId, ViewedFile } from './changes-rows'
 import { describeFileStatus } from './file-status'
@@ -34,7 +33,6 @@ export const ChangedFileRow = memo(function ChangedFileRow(props: ChangedFileRow
   const { path, from, nested } = file
   const isStaged = group === 'staged'
   const status = describeFileStatus(file, isStaged)
-  const name = changedFileBasename(path)
   const tabIndex = isActive ? 0 : -1
   const canRevert = group === 'working' && !nested
 
@@ -66,8 +64,7 @@ export const ChangedFileRow = memo(function ChangedFileRow(props: ChangedFileRow
         onKeyDown={onKeyDown}
       >
         <FileIcon filePath={path} className="size-4 shrink-0" />
-        <bdi className={`max-w-full shrink-0 truncate ${status.letter === 'D' ? 'text-muted-foreground line-through' : ''}`}>{revealHiddenCharacters(name)}</bdi>
-        {!isTree && path !== name && <bdi className="min-w-0 truncate text-meta text-muted-foreground">{revealHiddenCharacters(path.slice(0, -name.length - 1))}</bdi>}
+        <FileNameAndFolder path={path} hasFolder={!isTree} nameClassName={status.letter === 'D' ? 'text-muted-foreground line-through' : ''} />
       </button>
       {canRevert && (
         <IconButton

@@ -83,7 +83,7 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
         aria-label={t('gitView.changes.changedFilesAria')}
         ref={frame}
         tabIndex={-1}
-        className="relative outline-none"
+        className="mv-touch-buttons relative outline-none"
         style={isVirtual ? { height: list.getTotalSize() } : undefined}
         onKeyDown={moveThroughRows}
         onContextMenu={openMenu}

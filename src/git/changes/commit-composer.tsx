@@ -111,7 +111,7 @@ function Composer({ directory, status }: CommitComposerProps) {
           <IconButton icon="close" label={t('gitView.commit.dismiss')} onClick={() => changeCommitWork(key, { highlights: [] })} />
         </div>
       )}
-      <div className="flex items-center gap-1">
+      <div className="mv-touch-buttons flex items-center gap-1">
         <IconButton
           icon={running === 'generate' ? 'loader-4' : 'sparkling'}
           iconClassName={running === 'generate' ? 'animate-spin' : undefined}

@@ -70,14 +70,14 @@ export function CommitActions({ directory, commit: { hash, subject } }: { direct
     setRunning(null)
   }
   const button = (action: Action) => (
-    <Button key={action} size="xs" variant="outline" className="pointer-coarse:h-9" disabled={running !== null} onClick={() => void act(action)}>
+    <Button key={action} size="xs" variant="outline" disabled={running !== null} onClick={() => void act(action)}>
       {running === action && <Spinner />}
       {t(`gitView.history.actions.${action as 'checkout'}`)}
     </Button>
   )
   if (name !== null) {
     return (
-      <div className="flex max-w-100 gap-1.5 py-1.5">
+      <div className="mv-touch-buttons flex max-w-100 items-center gap-1.5 py-1.5">
         <Input
           autoFocus
           inputSize="compact"
@@ -100,19 +100,19 @@ export function CommitActions({ directory, commit: { hash, subject } }: { direct
     )
   }
   return (
-    <div role="group" aria-label={t('gitView.history.actionsAria')} className="flex flex-wrap gap-1.5 py-1.5">
+    <div role="group" aria-label={t('gitView.history.actionsAria')} className="mv-touch-buttons flex flex-wrap gap-1.5 py-1.5">
       {isLast && (
-        <Button size="xs" variant="outline" className="pointer-coarse:h-9" disabled={running !== null} onClick={() => void beginAmending(directory, hash)}>
+        <Button size="xs" variant="outline" disabled={running !== null} onClick={() => void beginAmending(directory, hash)}>
           {t('gitView.history.actions.amend')}
         </Button>
       )}
       {button('checkout')}
-      <Button size="xs" variant="outline" className="pointer-coarse:h-9" disabled={running !== null} onClick={() => setName('')}>{t('gitView.history.actions.createBranch')}</Button>
+      <Button size="xs" variant="outline" disabled={running !== null} onClick={() => setName('')}>{t('gitView.history.actions.createBranch')}</Button>
       {/* The branch has its own last commit already. */}
       {(isLast ? ['revert'] as const : ['cherryPick', 'revert', 'merge', 'rebase'] as const).map(button)}
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
-          <Button size="xs" variant="outline" className="pointer-coarse:h-9" disabled={running !== null}>{t('gitView.history.actions.reset')}</Button>
+          <Button size="xs" variant="outline" disabled={running !== null}>{t('gitView.history.actions.reset')}</Button>
         </DropdownMenuTrigger>
         <DropdownMenuContent>
           {(['resetSoft', 'resetMixed', 'resetHard'] as const).map((action) => (

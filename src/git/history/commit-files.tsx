@@ -79,7 +79,7 @@ function FileRow({ directory, hash, file }: FileProps) {
         <FileIcon filePath={path} className="size-4 shrink-0" />
         <bdi className="min-w-0 flex-1 truncate">{revealHiddenCharacters(path)}</bdi>
         {isBinary && <span className="text-meta text-muted-foreground">{t('gitView.history.binary')}</span>}
-        {insertions + deletions > 0 && <DiffCountsText added={insertions} removed={deletions} />}
+        <DiffCountsText added={insertions} removed={deletions} />
         <StatusLetter status={fileStatusOf(change)} />
       </button>
       {isOpen && <div className="mb-2 max-h-100 overflow-y-auto rounded-md border"><FileDiff {...{ directory, hash, file }} /></div>}

@@ -1,11 +1,12 @@
 import { type Range, useVirtualizer } from '@tanstack/react-virtual'
-import { useCallback, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
+import { useCallback, useLayoutEffect, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { toggleSetMember } from '../../lib/collections'
 import { useUIStore } from '../../shell/ui-store'
 import { LoadFailure, TryAgainButton } from '../../ui/load-failure'
 import { PanelNotice } from '../../ui/panel-notice'
 import { Placeholder } from '../../ui/placeholder'
+import { moveThroughRows } from '../../ui/row-keys'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { useMinuteClock } from '../../ui/use-ticker'
 import { CommitRow } from './commit-row'
@@ -57,20 +58,15 @@ export function CommitHistoryList({ directory, history, hasGraph, forkPoint, emp
   })
   const toggle = useCallback((hash: string) => setToggled((hashes) => toggleSetMember(hashes, hash)), [])
   const items = list.getVirtualItems()
+  // One commit is in the tab order, or nobody would ever get past a long history.
+  const [chosen, setChosen] = useState(0)
+  const active = items.some(({ index }) => index === chosen) ? chosen : items.find(({ start }) => start >= (list.scrollOffset ?? 0))?.index
   // Only open rows are measured: the others are all alike.
   useLayoutEffect(() => {
     for (const { index, size } of items) {
       if (size !== height && !isOpen(index)) list.resizeItem(index, height)
     }
   }, [list, items, isOpen, height])
-  const move = (event: KeyboardEvent) => {
-    const step = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0
-    const index = event.target instanceof HTMLElement ? event.target.dataset.commit : undefined
-    const next = step && index && scroller.current?.querySelector<HTMLElement>(`[data-commit="${Number(index) + step}"]`)
-    if (!next) return
-    event.preventDefault()
-    next.focus()
-  }
   if (!rows) {
     if (failure === null) return <Placeholder isBusy />
     return <LoadFailure title={t('gitView.history.failed')} onTryAgain={refresh}>{failure}</LoadFailure>
@@ -93,7 +89,8 @@ export function CommitHistoryList({ directory, history, hasGraph, forkPoint, emp
         preventOverscroll
         disableHorizontal
         observeMutations={false}
-        onKeyDown={move}
+        onKeyDown={moveThroughRows}
+        onFocus={({ target }) => target.dataset.commit !== undefined && setChosen(Number(target.dataset.commit))}
       >
         <ol
           aria-label={t('gitView.history.listAria')}
@@ -122,7 +119,7 @@ export function CommitHistoryList({ directory, history, hasGraph, forkPoint, emp
                   </div>
                 )}
                 {row && (
-                  <CommitRow {...{ directory, row, index, height, hasGraph, isExpanded, now }} onToggle={toggle} />
+                  <CommitRow {...{ directory, row, index, height, hasGraph, isExpanded, now }} isInTabOrder={index === active} onToggle={toggle} />
                 )}
               </li>
             )

@@ -21,12 +21,13 @@ type CommitRowProps = {
   isExpanded: boolean
   /** To the minute. */
   now: number
+  isInTabOrder: boolean
   onToggle: (hash: string) => void
 }
 
 /** Scrolling draws the list again with each frame, but not the rows that stay. */
 export const CommitRow = memo(function CommitRow(props: CommitRowProps) {
-  const { directory, row, index, height, hasGraph, isExpanded, now, onToggle } = props
+  const { directory, row, index, height, hasGraph, isExpanded, isInTabOrder, now, onToggle } = props
   const { hash, subject, author, time, refs, change } = row.commit
   const { t } = useI18n()
   /** Who asks about one line sees only what became of that, at first. */
@@ -37,7 +38,9 @@ export const CommitRow = memo(function CommitRow(props: CommitRowProps) {
       <div className={mergeClassNames('group flex rounded-md hover:bg-hover', isExpanded && 'bg-hover')} style={{ height }}>
         <button
           type="button"
+          data-row-main
           data-commit={index}
+          tabIndex={isInTabOrder ? 0 : -1}
           aria-expanded={isExpanded}
           className="flex min-w-0 flex-1 items-center gap-2 rounded-md ps-1 pe-2 text-start"
           onClick={() => onToggle(hash)}
@@ -49,7 +52,7 @@ export const CommitRow = memo(function CommitRow(props: CommitRowProps) {
           <span className={`${meta} @2xl:w-21`}>{formatCommitTime(time, now)}</span>
           <span className={`${meta} hidden font-mono @2xl:block`}>{hash.slice(0, 8)}</span>
         </button>
-        <CopyHash hash={hash} className="hidden opacity-0 group-hover:opacity-100 focus-visible:opacity-100 @2xl:block" />
+        <CopyHash hash={hash} isInTabOrder={isInTabOrder} className="hidden opacity-0 group-hover:opacity-100 focus-visible:opacity-100 @2xl:block" />
       </div>
       {isExpanded && (
         <div className="flex">
@@ -77,7 +80,7 @@ function LineChange({ change }: { change: string }) {
   return <div className="my-1 overflow-hidden rounded-md border"><ToolDiffBlock diff={change} filePath={path} /></div>
 }
 
-function CopyHash({ hash, className }: { hash: string; className?: string }) {
+function CopyHash({ hash, isInTabOrder = true, className }: { hash: string; isInTabOrder?: boolean; className?: string }) {
   const { t } = useI18n()
   const label = t('gitView.history.copySha')
   return (
@@ -85,7 +88,8 @@ function CopyHash({ hash, className }: { hash: string; className?: string }) {
       type="button"
       aria-label={label}
       title={label}
-      className={mergeClassNames('rounded-md px-1.5 text-muted-foreground hover:text-foreground', className)}
+      tabIndex={isInTabOrder ? 0 : -1}
+      className={mergeClassNames('mv-touch-target rounded-md px-1.5 text-muted-foreground hover:text-foreground', className)}
       onClick={() => void copyText(hash)}
     >
       <Icon name="file-copy" />

@@ -63,8 +63,9 @@ function History({ directory, mode, place, onDone }: Omit<HistoryDialogProps, 'o
   const isCounted = total > 0 && !history.isFormer && !isTyping
   return (
     <>
-      <header className="flex h-13 shrink-0 items-center gap-2 border-b ps-4 pe-12">
-        <DialogTitle className={`px-0 text-ui ${place ? 'truncate' : 'shrink-0'}`}>
+      {/* On a phone the search has a line of its own. */}
+      <header className="mv-touch-buttons flex min-h-13 shrink-0 items-center gap-2 border-b ps-4 pe-12 max-sm:flex-wrap max-sm:gap-y-1 max-sm:pt-1.5 max-sm:pb-2">
+        <DialogTitle className={`px-0 text-ui max-sm:leading-10 ${place ? 'truncate' : 'shrink-0'}`}>
           {place
             ? t('gitView.history.lineTitle', { name: pathBaseName(place.path), line: place.line })
             : t(mode === 'graph' ? 'gitView.graph.title' : 'gitView.history.title')}
@@ -77,7 +78,7 @@ function History({ directory, mode, place, onDone }: Omit<HistoryDialogProps, 'o
         </span>
         <span className="flex-1" />
         {!place && (
-          <SearchInput inputSize="compact" className="w-72 shrink" value={query} label={t('gitView.history.search')} onValueChange={setQuery} />
+          <SearchInput inputSize="compact" className="w-84 shrink max-sm:order-last max-sm:-me-9 max-sm:shrink-0 max-sm:grow max-sm:basis-full" value={query} label={t('gitView.history.search')} onValueChange={setQuery} />
         )}
         <IconButton
           icon="refresh"

@@ -112,7 +112,7 @@ function UpdateBranchPanel({ directory, isRunning, setRunning, onDone }: PanelPr
       </div>
       <div className="grid gap-1.5">
         <span className="text-meta font-medium text-muted-foreground">
-          {kind === 'merge' ? t('gitView.branch.branchToMergeInto', { branch: shownCurrent }) : t('gitView.branch.branchToRebaseOnto')}
+          {t(kind === 'merge' ? 'gitView.branch.branchToMerge' : 'gitView.branch.branchToRebaseOnto')}
         </span>
         <BranchSelect
           directory={directory}

@@ -122,7 +122,7 @@ function Stashes({ directory }: { directory: string }) {
       {stashes && shown.length === 0 && (
         <p className="m-auto text-muted-foreground">{t(query ? 'gitView.stashes.empty.search' : 'gitView.stashes.empty.list')}</p>
       )}
-      <ul className="-mx-2 min-h-0 overflow-y-auto">
+      <ul className="mv-touch-buttons -mx-2 min-h-0 overflow-y-auto">
         {shown.map((stash) => (
           <li key={stash.commit} className="group flex items-center gap-1 rounded-md px-2 py-1.5 hover:bg-hover">
             <div className="min-w-0 flex-1">

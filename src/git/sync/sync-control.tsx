@@ -176,7 +176,7 @@ function SyncMenu({ directory, status, remotes, plan, onPush, onAsk }: SyncMenuP
           <Icon name="arrow-down" />
           <span className="min-w-0">
             <span className="block truncate">{t('gitView.sync.pull', { from: placeOf(tracked) })}</span>
-            <span className="block truncate text-meta text-muted-foreground">{t('gitView.sync.pullRebase')}</span>
+            <span className="block truncate text-meta text-muted-foreground">{t(hasUncommittedChanges(status) ? 'gitView.sync.pullBlocked' : 'gitView.sync.pullRebase')}</span>
           </span>
         </DropdownMenuItem>
       )}

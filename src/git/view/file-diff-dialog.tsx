@@ -4,8 +4,6 @@ import { ToolDiffBlock } from '../../chat/tools/diffs/tool-diff-block'
 import type { ChangedFile, ChangedLines, GitStatus } from '../../contract/git'
 import type { GitDiff } from '../../contract/git-changes'
 import { useI18n } from '../../i18n/i18n-provider'
-import { revealHiddenCharacters } from '../../lib/hidden-characters'
-import { changedFileBasename } from '../../lib/paths'
 import { useChatDirectory } from '../../sessions/directories/chat-directory'
 import { keepIfSame } from '../../sync/same-content'
 import { Checkbox } from '../../ui/checkbox'
@@ -13,6 +11,7 @@ import { Dialog, DialogContent, DialogTitle } from '../../ui/dialogs/dialog'
 import { IconButton } from '../../ui/icon-button'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { Placeholder } from '../../ui/placeholder'
+import { FileNameAndFolder } from '../../ui/text/file-name-and-folder'
 import { getGitDiff } from '../api/changes-api'
 import { editChangedFile, markResolved } from '../changes/change-files'
 import { groupChanges, type ViewedFile } from '../changes/changes-rows'
@@ -41,7 +40,6 @@ export function FileDiffDialog({ directory, status, changedLines, viewed, onView
   const index = order.findIndex(({ path, group }) => path === viewed.path && group === viewed.group)
   const previous = order.slice(0, index).findLast(find)
   const next = order.slice(index + 1).find(find)
-  const name = changedFileBasename(viewed.path)
   const go = (to: ViewedFile | undefined) => to && onView(to)
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === 'ArrowLeft') go(previous)
@@ -63,7 +61,7 @@ export function FileDiffDialog({ directory, status, changedLines, viewed, onView
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
       <DialogContent className="h-[85dvh] max-w-4xl gap-0 overflow-hidden p-0" onKeyDown={onKeyDown}>
-        <header className="flex h-13 shrink-0 items-center gap-2 border-b ps-4 pe-12">
+        <header className="mv-touch-buttons flex h-13 shrink-0 items-center gap-2 border-b ps-4 pe-12">
           {entry && (
             <Checkbox
               checked={isStaged}
@@ -72,10 +70,7 @@ export function FileDiffDialog({ directory, status, changedLines, viewed, onView
               ariaLabel={t(isStaged ? 'gitView.changes.unstageFileAria' : 'gitView.changes.stageFileAria', { path: viewed.path })}
             />
           )}
-          <DialogTitle className="flex min-w-0 items-baseline gap-2 px-0 text-ui" title={viewed.path}>
-            <bdi className="max-w-full shrink-0 truncate">{revealHiddenCharacters(name)}</bdi>
-            <bdi className="min-w-0 truncate text-meta font-normal text-muted-foreground">{revealHiddenCharacters(viewed.path.slice(0, -name.length - 1))}</bdi>
-          </DialogTitle>
+          <DialogTitle className="min-w-0 px-0 text-ui" title={viewed.path}><FileNameAndFolder path={viewed.path} /></DialogTitle>
           {lines && <DiffCountsText added={lines.insertions} removed={lines.deletions} />}
           <span className="flex-1" />
           {entry && !entry.file.nested && entry.file.working_dir !== 'D' && <IconButton icon="file-edit" label={t('gitView.diff.editFile')} onClick={() => void edit()} />}

@@ -2,6 +2,7 @@ import { memo, useState } from 'react'
 import type { GitRemote } from '../../contract/git-network'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
+import { useUIStore } from '../../shell/ui-store'
 import { useAccountsStore } from '../../source-control/accounts-store'
 import { openExternalLink } from '../../ui/external-link'
 import { IconButton } from '../../ui/icon-button'
@@ -34,13 +35,14 @@ export type GitDialogName = 'history' | 'graph' | 'stashes' | 'update' | 'integr
 export const GitHeader = memo(function GitHeader({ directory, onOpen }: { directory: string; onOpen: (name: GitDialogName) => void }) {
   const { t } = useI18n()
   const canIntegrate = useCanIntegrate(directory)
+  const isMobile = useUIStore((state) => state.isMobile)
   return (
     <PanelToolbar className="@container">
       <BranchPicker directory={directory} />
       <span className="flex-1" />
       <UpstreamChip directory={directory} onUpdate={() => onOpen('update')} />
       <RepositoryIdentityMenu directory={directory} onConfigure={() => onOpen('remotes')} />
-      <IconButton icon="history" label={t('gitView.history.title')} onClick={() => onOpen('history')} />
+      {!isMobile && <IconButton icon="history" label={t('gitView.history.title')} onClick={() => onOpen('history')} />}
       {/* The panel shows it, too. */}
       <IconButton icon="git-fork" label={t('gitView.graph.title')} className="@max-sm:hidden" onClick={() => onOpen('graph')} />
       <DropdownMenu>
@@ -48,6 +50,8 @@ export const GitHeader = memo(function GitHeader({ directory, onOpen }: { direct
           <IconButton icon="more-2" label={t('gitView.header.more')} />
         </DropdownMenuTrigger>
         <DropdownMenuContent align="end">
+          {/* On a phone the name of the branch needs the room. */}
+          {isMobile && <DropdownMenuItem onClick={() => onOpen('history')}><Icon name="history" />{t('gitView.history.title')}…</DropdownMenuItem>}
           <DropdownMenuItem onClick={() => onOpen('update')}><Icon name="git-merge" />{t('gitView.branch.updateTitle')}…</DropdownMenuItem>
           <DropdownMenuItem onClick={() => onOpen('stashes')}><Icon name="archive-stack" />{t('gitView.stashes.title')}…</DropdownMenuItem>
           {canIntegrate && (

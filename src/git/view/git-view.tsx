@@ -79,7 +79,7 @@ function Repository({ directory, visible }: GitViewProps) {
         </PanelNotice>
       )}
       {status.isClean
-        ? <div className="flex min-h-40 shrink-0"><CleanTreeEmptyState stashCount={status.stashCount} onOpenStashes={() => setDialog('stashes')} /></div>
+        ? <div className="flex min-h-40 shrink-0"><CleanTreeEmptyState stashCount={status.stashCount} onOpenStashes={status.stashCount ? () => setDialog('stashes') : undefined} /></div>
         : <ChangesList directory={directory} files={status.files} changedLines={changedLines} onView={view} isVisible={visible} />}
       {(canCommit(status) || (isAmending && !status.attentionReason)) && <CommitComposer directory={directory} status={status} />}
       <RecentHistory directory={directory} refs={status.refs} />

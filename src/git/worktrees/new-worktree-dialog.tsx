@@ -33,7 +33,7 @@ export function NewWorktreeDialog() {
       <DialogContent className="max-w-md">
         <DialogHeader>
           <DialogTitle>{t('session.newWorktree.title')}</DialogTitle>
-          <DialogDescription className="text-ui">
+          <DialogDescription>
             {project
               ? t('session.newWorktree.description', { project: projectName(project, home) })
               : t('session.newWorktree.error.noActiveProject')}
@@ -145,8 +145,8 @@ function WorktreeForm({ project, onDone }: { project: ProjectRecord; onDone(): v
         </div>
       )}
       <DialogFooter>
-        <Button type="button" variant="ghost" onClick={onDone}>{t('session.newWorktree.actions.cancel')}</Button>
-        <Button type="submit" aria-disabled={isChecking || undefined}>{t('session.newWorktree.actions.create')}</Button>
+        <Button size="sm" type="button" variant="outline" onClick={onDone}>{t('session.newWorktree.actions.cancel')}</Button>
+        <Button size="sm" type="submit" aria-disabled={isChecking || undefined}>{t('session.newWorktree.actions.create')}</Button>
       </DialogFooter>
     </form>
   )

@@ -15,6 +15,7 @@ export const gitNetwork = {
   'gitView.sync.pushAsks': 'Push…',
   'gitView.sync.pull': 'Pull from {from}',
   'gitView.sync.pullRebase': 'Your own commits go on top',
+  'gitView.sync.pullBlocked': 'Commit or stash your changes first',
   'gitView.sync.chooseTargets': 'Sync with another branch…',
   'gitView.sync.fetchFromRemote': 'Fetch from {name}',
   'gitView.sync.otherHost.title': 'Push to another server?',

@@ -89,8 +89,8 @@ function ReviewForm({ sessionId, projectDirectory, isSubmitting, onSubmittingCha
       <Switch label={t('diffView.reviewDialog.autoReview')} hint={t('diffView.reviewDialog.autoReviewHint')} isOn={autoReview} onChange={setAutoReview} />
       <SessionChoiceRows {...{ choice, variants, directory }} onChange={(change) => setWished((held) => ({ ...held, ...change }))} />
       <DialogFooter>
-        <Button variant="ghost" onClick={onClose}>{t('diffView.reviewDialog.actions.cancel')}</Button>
-        <Button disabled={!canStart} onClick={() => void start()}>
+        <Button size="sm" variant="outline" onClick={onClose}>{t('diffView.reviewDialog.actions.cancel')}</Button>
+        <Button size="sm" disabled={!canStart} onClick={() => void start()}>
           {t(isSubmitting ? 'diffView.reviewDialog.actions.starting' : 'diffView.reviewDialog.actions.start')}
         </Button>
       </DialogFooter>

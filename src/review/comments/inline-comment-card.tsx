@@ -26,7 +26,7 @@ export function InlineCommentCard({ draft, onEdit, onDelete }: InlineCommentCard
   const isLong = draft.text.length > 150 || draft.text.split('\n').length > 3
   const [cardRef, isShown] = useShown(draft.id)
   const range = formatCommentRange(draft, t)
-  const buttonProps = { className: 'size-6 pointer-coarse:size-9', iconClassName: 'size-3.5' }
+  const buttonProps = { className: 'size-6', iconClassName: 'size-3.5' }
   return (
     <div
       ref={cardRef}
@@ -39,7 +39,7 @@ export function InlineCommentCard({ draft, onEdit, onDelete }: InlineCommentCard
         isShown && 'border-primary',
       )}
     >
-      <div className="flex items-center">
+      <div className="mv-touch-buttons flex items-center">
         <span className="min-w-0 flex-1 truncate text-meta text-muted-foreground">{range}</span>
         <IconButton icon="pencil" label={t('inlineComment.actions.editComment')} {...buttonProps} onClick={onEdit} />
         <IconButton icon="close" label={t('inlineComment.actions.deleteComment')} {...buttonProps} onClick={onDelete} />

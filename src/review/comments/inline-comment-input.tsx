@@ -81,10 +81,10 @@ export function InlineCommentInput({ comment, onSave, onCancel }: InlineCommentI
         onSubmit={save}
         onCancel={onCancel}
       />
-      <div className="flex items-center gap-1.5 ps-3 pe-1.5 pb-1.5">
+      <div className="mv-touch-buttons flex items-center gap-1.5 ps-3 pe-1.5 pb-1.5">
         <span className="min-w-0 flex-1 truncate text-meta text-muted-foreground">{range}</span>
-        <Button variant="ghost" size="xs" className="pointer-coarse:h-9" onClick={onCancel}>{t('inlineComment.actions.cancel')}</Button>
-        <Button size="xs" className="pointer-coarse:h-9" disabled={isEmpty} onClick={save}>
+        <Button variant="ghost" size="xs" onClick={onCancel}>{t('inlineComment.actions.cancel')}</Button>
+        <Button size="xs" disabled={isEmpty} onClick={save}>
           {t(savedText === undefined ? 'inlineComment.actions.comment' : 'inlineComment.actions.save')}
         </Button>
       </div>

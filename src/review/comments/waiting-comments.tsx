@@ -27,9 +27,9 @@ export function WaitingComments({ directory }: { directory: string }) {
     requestAnimationFrame(focusChatInput)
   }
   return (
-    <div role="status" className="flex shrink-0 items-center gap-2 border-t py-1 ps-3 pe-1.5 text-meta text-muted-foreground">
+    <div role="status" className="mv-touch-buttons flex shrink-0 items-center gap-2 border-t py-1 ps-3 pe-1.5 text-meta text-muted-foreground">
       <span className="min-w-0 grow">{t(count === 1 ? 'inlineComment.waiting.one' : 'inlineComment.waiting.many', { count })}</span>
-      <Button data-write-message size="xs" className="pointer-coarse:h-9" onClick={goToMessage}>{t('inlineComment.waiting.write')}</Button>
+      <Button data-write-message size="xs" onClick={goToMessage}>{t('inlineComment.waiting.write')}</Button>
     </div>
   )
 }

@@ -14,14 +14,16 @@ export type LineKeyActions = {
 
 export const lineSelector = '[data-line]'
 
-/** One line of each diff can be reached with the tab key, the others from there with the arrow keys. */
+/** One line of each column can be reached with the tab key, the others from there with the arrow keys. */
 export function offerLines(container: HTMLElement): void {
-  const lines = listColumns(container).toReversed().flatMap((column) => [...column.lines.children]).filter((row) => row.matches(lineSelector)) as HTMLElement[]
-  if (lines[0] && !lines.some(({ tabIndex }) => tabIndex === 0)) offerLine(lines[0])
+  for (const column of listColumns(container)) {
+    const lines = [...column.lines.children].filter((row) => row.matches(lineSelector)) as HTMLElement[]
+    if (lines[0] && !lines.some(({ tabIndex }) => tabIndex === 0)) offerLine(lines[0])
+  }
 }
 
 function offerLine(line: HTMLElement): void {
-  for (const other of (line.getRootNode() as ShadowRoot).querySelectorAll(`${lineSelector}[tabindex]`)) other.removeAttribute('tabindex')
+  for (const other of line.parentElement!.querySelectorAll(`:scope > ${lineSelector}[tabindex]`)) other.removeAttribute('tabindex')
   line.tabIndex = 0
   line.ariaDescription = translateNow('inlineComment.lines.keys')
 }

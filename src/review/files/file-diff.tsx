@@ -11,7 +11,7 @@ import { hideWhitespaceChanges } from '../diff/hide-whitespace'
 import { addWholeFiles, countChangedLines, isBinaryPatch, parsePatchFileDiff, splitPatch, type WholeFiles } from '../diff/patch-file-diff'
 import { holdsSelection } from '../diff/text-selection'
 import { readWholeFiles } from '../diff/whole-files'
-import { useReviewChoicesStore } from '../review-choices-store'
+import { useWrapsLines } from '../use-wraps-lines'
 import { type DiffSource, readFileDiff } from './diff-source'
 import { HunkActionBar } from './hunk-action-bar'
 import { PictureDiff } from './picture-diff'
@@ -111,7 +111,7 @@ type PatchDiffProps = FileDiffProps & {
 export function PatchDiff({ file, patch, isSplit, isWanted = false, reachesEnd, wholeFiles, loadWholeFiles, renderHunkActions }: PatchDiffProps) {
   const { t } = useI18n()
   const hidesWhitespace = useUIStore((state) => state.diffHideWhitespace)
-  const wrapsLines = useReviewChoicesStore((state) => state.wrapsLines)
+  const wrapsLines = useWrapsLines()
   const isLong = patch.length > mostLetters
   // To look for lines that resemble each other takes too long there.
   const pairsLines = !hidesWhitespace && !isLong
@@ -207,12 +207,12 @@ export function estimateHeight({ lines, status, isDeleted }: ReviewFile): number
   return count > mostChangedLines ? 36 : (count + unchanged) * 20
 }
 
-/** As high as the diff will be, so that little moves when it comes. */
+/** As high as the diff will be, so that little moves when it comes. Most are there before the wheel shows. */
 function Loading({ file }: { file: ReviewFile }) {
   const { t } = useI18n()
   return (
-    <div role="status" aria-label={t('diffView.state.loadingDiff')} className="flex justify-center pt-4" style={{ height: estimateHeight(file) }}>
-      <Spinner />
+    <div role="status" aria-label={t('diffView.state.loadingDiff')} style={{ height: estimateHeight(file) }}>
+      <div className="mv-after-a-while grid h-full max-h-12 place-items-center text-muted-foreground"><Spinner /></div>
     </div>
   )
 }

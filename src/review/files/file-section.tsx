@@ -4,13 +4,12 @@ import { firstChangedLine } from '../../chat/tools/diffs/patch-text'
 import { moveIndexPaths } from '../../git/changes/index-queue'
 import { StatusLetter } from '../../git/changes/status-letter'
 import { useI18n } from '../../i18n/i18n-provider'
-import { revealHiddenCharacters } from '../../lib/hidden-characters'
-import { changedFileBasename } from '../../lib/paths'
 import { useUIStore } from '../../shell/ui-store'
 import { isSameContent } from '../../sync/same-content'
 import { Icon } from '../../ui/icons/icon'
 import { FileIcon } from '../../ui/icons/file-icon'
 import { IconButton } from '../../ui/icon-button'
+import { FileNameAndFolder } from '../../ui/text/file-name-and-folder'
 import { CommentCount } from '../comments/comment-count'
 import { CommentedFile, useCommentedFile } from '../comments/commented-file'
 import { useDiffScroller } from '../diff/diff-scroller'
@@ -47,7 +46,6 @@ type FileSectionProps = SectionPlace & {
 export const FileSection = memo(function FileSection(props: FileSectionProps) {
   const { file, directory, panelDirectory, scope, compared, isOpen, onToggle, isVisible } = props
   const { path, label, isDeleted } = file
-  const name = changedFileBasename(label)
   const [section, isNear] = useIsNear(isOpen)
   const [isMade, setMade] = useState(false)
   if (isOpen && isNear && !isMade) setMade(true)
@@ -56,10 +54,7 @@ export const FileSection = memo(function FileSection(props: FileSectionProps) {
     <>
       {onToggle && <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="shrink-0" />}
       <FileIcon filePath={label} className="size-4 shrink-0" />
-      <span className="flex min-w-0 items-baseline gap-2">
-        <bdi className={`max-w-full shrink-0 truncate font-medium ${isDeleted ? 'line-through' : ''}`}>{revealHiddenCharacters(name)}</bdi>
-        {label !== name && <bdi className="min-w-0 truncate text-meta text-muted-foreground">{revealHiddenCharacters(label.slice(0, -name.length - 1))}</bdi>}
-      </span>
+      <FileNameAndFolder path={label} nameClassName={`font-medium ${isDeleted ? 'text-muted-foreground line-through' : ''}`} />
     </>
   )
   const titleClass = 'flex h-full min-w-0 flex-1 items-center gap-1.5 text-start'
@@ -117,7 +112,7 @@ const FileTools = memo(function FileTools(props: FileToolsProps) {
         />
       )}
       {!isDeleted && !change?.nested && (
-        <IconButton icon="file-edit" label={t('diffView.actions.openFile')} className="size-6" iconClassName="size-3.5" onClick={() => void openAtChange(props)} />
+        <IconButton icon="file-edit" label={t('diffView.actions.openFile')} className="mv-touch-target size-6" iconClassName="size-3.5" onClick={() => void openAtChange(props)} />
       )}
     </>
   )

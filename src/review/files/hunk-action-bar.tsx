@@ -33,7 +33,7 @@ export function HunkActionBar({ index, isStaged, busy, onAction }: HunkActionBar
             key={action}
             icon={icon}
             label={t(label, { index: index + 1 })}
-            className={`size-5 pointer-coarse:size-9 ${className}`}
+            className={`size-5 pointer-coarse:size-10 ${className}`}
             iconClassName="size-3.5"
             aria-disabled={busy !== undefined || undefined}
             // After the first press of a double click the next part of the file may have moved under the pointer.

@@ -43,7 +43,8 @@ export function DiffSearchBar({ files, directory, source, focusRequest, onSeek, 
 
   const count = line ? `${index + 1}/${lines.length}` : query && !isReading && t('diffView.search.noMatches')
   return (
-    <div className="pointer-events-none absolute end-4 top-2 z-30 max-w-[calc(100%-2rem)]">
+    // Below the name of the file that is read.
+    <div className="pointer-events-none absolute end-4 top-11 z-30 max-w-[calc(100%-2rem)]">
       <CompactSearchField
         query={text}
         placeholder={t('diffView.search.placeholder')}

@@ -21,8 +21,8 @@ export function ShowSoughtLine({ sought }: { sought: SoughtLine | null }) {
         if (!place) continue
         stop()
         const top = container.getBoundingClientRect().top - area.getBoundingClientRect().top + place.top
-        // Below the file's name, and not at the very end.
-        if (top > 40 && top < area.clientHeight - 60) return true
+        // Below the file's name and the search, and not at the very end.
+        if (top > 90 && top < area.clientHeight - 60) return true
         steadyScroll.leave(() => {
           area.scrollTop += top - area.clientHeight / 3
         })

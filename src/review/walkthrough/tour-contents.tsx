@@ -4,6 +4,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { Button } from '../../ui/button'
 import { Icon, type IconName } from '../../ui/icons/icon'
+import { PanelToolbar } from '../../ui/panel-toolbar'
 import {
   DropdownMenu, DropdownMenuContent, DropdownMenuRadioGroup, DropdownMenuRadioItem, DropdownMenuTrigger,
 } from '../../ui/popups/dropdown-menu'
@@ -41,12 +42,12 @@ export function TourContents({ tour, activeId, visited, onSelect }: TourContents
         <div className="flex flex-col gap-3 p-2">
           {tour.focus && <p dir="auto" className="px-1.5 pt-1 text-meta text-muted-foreground wrap-anywhere">{tour.focus}</p>}
           {tour.chapters.map(({ chapter, stops }) => (
-            <section key={chapter.id} aria-label={chapter.title}>
+            <div key={chapter.id} role="group" aria-label={chapter.title}>
               <ChapterTitle chapter={chapter} className="px-1.5 pb-1" />
               {stops.map((stop) => (
                 <StopButton key={stop.stop.id} stop={stop} isActive={stop.stop.id === activeId} isVisited={visited.has(stop.stop.id)} onSelect={onSelect} />
               ))}
-            </section>
+            </div>
           ))}
           {tour.rest.length > 0 && <p className="px-1.5 text-meta text-muted-foreground">{t('walkthrough.toc.uncovered', { count: tour.rest.length })}</p>}
         </div>
@@ -92,7 +93,7 @@ export function TourContentsMenu({ tour, activeId, onSelect }: TourContentsProps
   const active = tour.stops.find(({ stop }) => stop.id === activeId) ?? tour.stops[0]
   if (!active) return null
   return (
-    <div className="flex h-9 shrink-0 items-center border-b px-1.5">
+    <PanelToolbar>
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
           <Button variant="ghost" size="sm" className="min-w-0 shrink gap-1.5 px-2 text-foreground">
@@ -111,6 +112,6 @@ export function TourContentsMenu({ tour, activeId, onSelect }: TourContentsProps
           </DropdownMenuRadioGroup>
         </DropdownMenuContent>
       </DropdownMenu>
-    </div>
+    </PanelToolbar>
   )
 }

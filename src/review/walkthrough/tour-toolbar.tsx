@@ -85,7 +85,7 @@ function LanguageField() {
   const language = useWalkthroughChoicesStore((state) => state.language) ?? locale
   return (
     <Select value={language} onValueChange={(chosen) => useWalkthroughChoicesStore.setState({ language: chosen as Locale })}>
-      <SelectTrigger aria-label={t('walkthrough.options.language')} className="w-full"><SelectValue>{t(languageLabelKeys[language])}</SelectValue></SelectTrigger>
+      <SelectTrigger aria-label={t('walkthrough.options.language')}><SelectValue>{t(languageLabelKeys[language])}</SelectValue></SelectTrigger>
       <SelectContent>
         {supportedLocales.map((known) => <SelectItem key={known} value={known}>{t(languageLabelKeys[known])}</SelectItem>)}
       </SelectContent>

@@ -60,7 +60,7 @@ export function QuestionFrame({ question, isOpen, title, description, answers, c
         <DialogHeader>
           <DialogTitle>{title}</DialogTitle>
           {change}
-          <DialogDescription className="text-ui wrap-anywhere">{description}</DialogDescription>
+          <DialogDescription className="wrap-anywhere">{description}</DialogDescription>
         </DialogHeader>
         {children}
         {answers}

@@ -183,7 +183,7 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
                 ? hasCloneName && t('directoryExplorerDialog.clone.target', { path: formatPathForDisplay(target, home) })
                 : <span className="pointer-coarse:hidden">{t('directoryExplorerDialog.browse.keys')}</span>}
             </p>
-            <Button variant="ghost" onClick={() => (isCloning ? clone.cancel() : setOpen(false))}>
+            <Button variant="outline" onClick={() => (isCloning ? clone.cancel() : setOpen(false))}>
               {t(isCloning ? 'directoryExplorerDialog.actions.cancelClone' : 'directoryExplorerDialog.actions.cancel')}
             </Button>
             <Button type="submit" aria-disabled={!canConfirm} className="sm:max-w-56">

@@ -176,7 +176,7 @@ export function DialogDescription({ className, ...props }: WithClassName<BaseDia
   return (
     <BaseDialog.Description
       data-slot="dialog-description"
-      className={mergeClassNames('text-meta text-muted-foreground', className)}
+      className={mergeClassNames('text-ui text-muted-foreground', className)}
       {...props}
     />
   )

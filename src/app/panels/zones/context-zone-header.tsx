@@ -52,7 +52,7 @@ export function ContextZoneHeader({ zone, directory, view }: ContextZoneHeaderPr
         }}
       />
       <div ref={setHeaderSlot} className="flex shrink-0 items-center gap-1 empty:hidden" />
-      <div className="flex shrink-0 items-center">
+      <div className="mv-touch-buttons flex shrink-0 items-center">
         <IconButton
           className="@max-[680px]/workspace:hidden"
           icon={isExpanded ? 'fullscreen-exit' : 'fullscreen'}
