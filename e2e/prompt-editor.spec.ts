@@ -54,6 +54,24 @@ test('input methods write every script, and undo takes back what was done in thi
   await expect(prompt).toHaveText('fresh')
 })
 
+test.describe('on Android', () => {
+  const userAgent = 'Mozilla/5.0 (Linux; Android 14) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/140.0.0.0 Mobile Safari/537.36'
+  test.use({ userAgent, viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true })
+
+  test('what is typed right after a tap goes on where the caret is', async ({ page, workspace }) => {
+    await openWindow(page, await workspace.agent.createSession())
+    const prompt = promptOf(page)
+    await prompt.tap()
+    await page.keyboard.type('Mend the')
+    // The editor takes a second for what it makes of a tap.
+    await page.waitForTimeout(1_100)
+    await prompt.blur()
+    await prompt.tap({ position: { x: 200, y: 12 } })
+    await page.keyboard.type(' harbor', { delay: 20 })
+    await expect(prompt).toHaveText('Mend the harbor')
+  })
+})
+
 test('a message that is sent in the middle of a composed word leaves the field', async ({ page, workspace }) => {
   await openWindow(page, await workspace.agent.createSession())
   const prompt = promptOf(page)

@@ -106,7 +106,7 @@ test.describe('with fingers', () => {
   })
 })
 
-/** The page's clock stands still meanwhile: held too long because the machine is busy, a tab would open its menu. */
+/** The page's clock stands still meanwhile: held too long because the machine is busy, a tab would open its menu before it moves. */
 async function swipe(page: Page, from: Point, to: Point, { hold }: { hold: number }): Promise<void> {
   const devtools = await page.context().newCDPSession(page)
   const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', touchPoints: Point[]) =>
@@ -115,6 +115,8 @@ async function swipe(page: Page, from: Point, to: Point, { hold }: { hold: numbe
   await touch('touchStart', [from])
   await page.clock.runFor(hold)
   for (let step = 1; step <= 12; step++) await touch('touchMove', [{ x: from.x + ((to.x - from.x) * step) / 12, y: from.y }])
+  // A finger that has moved may rest: no menu opens below it.
+  await page.clock.runFor(600)
   await page.clock.resume()
   await touch('touchEnd', [])
   await devtools.detach()

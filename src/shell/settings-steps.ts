@@ -1,3 +1,5 @@
+import { countLayerEntries } from './history-places'
+
 // Every page of the settings that somebody opens is an entry of the browser's history, and on a phone also what is chosen from a
 // page's list. Each entry knows how many lie between it and the place from which the settings were opened, and which page came
 // before it.
@@ -15,7 +17,8 @@ export function nextSettingsStep(): SettingsStep {
 
 /** How many entries lead out of the settings; 0: there is no other place to go back to. */
 export function countStepsOutOfSettings(): number {
-  const steps = readStep().settingsSteps ?? 0
+  const { settingsSteps = 0 } = readStep()
+  const steps = settingsSteps && settingsSteps + countLayerEntries()
   // Browsers forget the oldest entries.
   return steps < history.length ? steps : 0
 }

@@ -4,12 +4,17 @@ import { useUIStore } from './ui-store'
 /** Where the row of chat and panels is narrower, a panel beside the chat lies over it, as in panels.css. */
 const narrowestRow = 680
 
+/** Whether a panel beside the chat hides it. */
+export function isChatRowNarrow(): boolean {
+  const row = document.querySelector('[data-workspace-row]')
+  return row !== null && row.clientWidth < narrowestRow
+}
+
 /** For whoever opens a session: nothing lies over the chat any longer, neither a page nor, in a narrow window, a panel. */
 export function showChat(): void {
   const { contextPanelByDirectory, closeMainSurfaces, closeContextZone } = useUIStore.getState()
   closeMainSurfaces()
-  const row = document.querySelector('[data-workspace-row]')
-  if (!row || row.clientWidth >= narrowestRow) return
+  if (!isChatRowNarrow()) return
   for (const [directory, panel] of Object.entries(contextPanelByDirectory)) {
     for (const zone of ['left', 'right'] as const) if (getZoneState(panel, zone).isOpen) closeContextZone(directory, zone)
   }

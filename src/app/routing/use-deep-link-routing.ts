@@ -7,10 +7,12 @@ import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useContextSurfaceViews } from '../../shell/context-panel/context-surface-views'
 import type { ContextSurfaceMode } from '../../shell/context-panel/context-surfaces'
+import { enterPlace, replacePlace } from '../../shell/history-places'
 import { useLayoutViews } from '../../shell/layout-views'
 import { countStepsOutOfSettings, nextSettingsStep } from '../../shell/settings-steps'
 import { useUIStore } from '../../shell/ui-store'
 import { leaveForms } from '../../shell/unsaved-forms'
+import { closeOnBack } from './close-on-back'
 import { isLocationInSync, readDeepLink, writeSearch, type DeepLink, type RoutingState } from './deep-link'
 
 /** Keeps the window and its address in step. Mounted once by the application's root. */
@@ -83,6 +85,7 @@ function hasSurface(mode: ContextSurfaceMode): boolean {
 
 function followWindow(): () => void {
   const stops = [
+    closeOnBack(),
     useSessionUiStore.subscribe((state, previous) => {
       if (state.currentSessionId !== previous.currentSessionId) writeAddress()
     }),
@@ -135,9 +138,9 @@ function writeAddress({ replace = false } = {}): void {
   const address = location.pathname + writeSearch(state, location.search) + location.hash
   const steps = countStepsOutOfSettings()
   const isLeaving = !state.isSettingsOpen && readDeepLink(location.search)?.settingsPage != null
-  if (replace || (isLeaving && steps === 0)) history.replaceState(state.isSettingsOpen ? history.state : null, '', address)
-  else if (state.isSettingsOpen) history.pushState(nextSettingsStep(), '', address)
-  else if (!isLeaving) history.pushState(null, '', address)
+  if (replace || (isLeaving && steps === 0)) replacePlace(state.isSettingsOpen ? history.state : null, address)
+  else if (state.isSettingsOpen) enterPlace(nextSettingsStep(), address)
+  else if (!isLeaving) enterPlace(null, address)
   else {
     // Closed settings leave no steps behind: Back leads to where the user was before them, and not into them again.
     isLeavingSettings = true

@@ -43,6 +43,7 @@ export function createEditor(text: string, handlers: () => ComposerEditorHandler
       promptDecorations,
       markOverflow,
       EditorView.updateListener.of(measureEarly),
+      EditorView.updateListener.of(letCaretFollow),
       EditorView.updateListener.of((update) => report(update, handlers())),
     ],
   })
@@ -58,6 +59,14 @@ export function selectionOf({ selection: { main } }: EditorState): EditorSelecti
 function measureEarly({ view, transactions }: ViewUpdate): void {
   const isTyped = transactions.some((transaction) => transaction.isUserEvent('input.type'))
   if (isTyped && !view.composing) queueMicrotask(() => view.lineBlockAtHeight(0))
+}
+
+/**
+ * On Android the editor leaves the browser's caret alone for a second after a tap. Whoever types sooner would go on at the place
+ * where the caret was left. What ends that second is no part of the published interface.
+ */
+function letCaretFollow({ view, docChanged }: ViewUpdate): void {
+  if (docChanged) (view as unknown as { inputState?: { endAndroidSelection?(): void } }).inputState?.endAndroidSelection?.()
 }
 
 function report({ state, docChanged, selectionSet, transactions }: ViewUpdate, handlers: ComposerEditorHandlers): void {

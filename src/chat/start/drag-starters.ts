@@ -23,6 +23,7 @@ export function watchStarterDrags(row: HTMLElement, { onStart, onEnd }: StarterD
     dragged.dataset.dragged = ''
     onStart()
     return {
+      axis: 'y',
       move({ x, y }) {
         const shift = { x: x - start.x, y: y - start.y }
         const trash = row.querySelector<HTMLElement>('[data-starter-trash]')
@@ -41,7 +42,7 @@ export function watchStarterDrags(row: HTMLElement, { onStart, onEnd }: StarterD
       },
     }
   }
-  return watchDrags(row, { axis: 'y', begin })
+  return watchDrags(row, begin)
 }
 
 /** The chips between the two places each take that of their neighbour. */

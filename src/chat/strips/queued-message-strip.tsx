@@ -71,7 +71,7 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
           >
             {rows.map((row) => (
               <div key={row.message.id} role="listitem" data-sortable={row.message.id}>
-                <QueuedMessageRow lead={<SortHandle label={t('chat.queuedMessage.reorderAria')} className="-mx-[5px]" />} {...row} />
+                <QueuedMessageRow lead={<SortHandle label={t('chat.queuedMessage.reorderAria')} className="-mx-[5px] pointer-coarse:-mx-[11px]" />} {...row} />
               </div>
             ))}
           </SortableList>

@@ -9,7 +9,7 @@ export type StripProps = { sessionId: string; directory: string | null }
 
 export function StripRow({ icon, className, children, ...props }: ComponentProps<'div'> & { icon?: IconName }) {
   return (
-    <div className={mergeClassNames('flex min-h-8 items-center gap-2 ps-3.5 pe-1.5 text-muted-foreground', className)} {...props}>
+    <div className={mergeClassNames('flex min-h-8 pointer-coarse:min-h-10 items-center gap-2 ps-3.5 pe-1.5 text-muted-foreground', className)} {...props}>
       {icon && <Icon name={icon} className="size-3.5" />}
       {children}
     </div>
@@ -17,11 +17,11 @@ export function StripRow({ icon, className, children, ...props }: ComponentProps
 }
 
 export function StripButton(props: ButtonProps) {
-  return <Button variant="ghost" size="xs" onMouseDown={keepFocus} {...props} />
+  return <Button variant="ghost" size="xs" className="pointer-coarse:h-9 pointer-coarse:min-w-9" onMouseDown={keepFocus} {...props} />
 }
 
 export function StripCloseButton(props: Omit<ComponentProps<typeof IconButton>, 'icon'>) {
-  return <IconButton icon="close" iconClassName="size-3.5" className="size-6" onMouseDown={keepFocus} {...props} />
+  return <IconButton icon="close" iconClassName="size-3.5" className="size-6 pointer-coarse:size-9" onMouseDown={keepFocus} {...props} />
 }
 
 /** The look of a row's main part when it can be pressed. */

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from 'react'
 import { isVSCodeWebView } from '../../runtime/platform'
+import { enterPlace } from '../../shell/history-places'
 import { nextSettingsStep } from '../../shell/settings-steps'
 import { leaveForms } from '../../shell/unsaved-forms'
 import { normalizeSettingsPageSlug } from '../page-registry'
@@ -11,7 +12,7 @@ const readEntry = (): unknown => (history.state as { settingsDetail?: unknown } 
 
 function enterDetail(page: string): void {
   // In an editor the history is the host's.
-  if (!isVSCodeWebView() && readEntry() !== page) history.pushState({ ...nextSettingsStep(), settingsDetail: page }, '')
+  if (!isVSCodeWebView() && readEntry() !== page) enterPlace({ ...nextSettingsStep(), settingsDetail: page })
 }
 
 /** `isOpen`: what was chosen is shown, not the list. */

@@ -4,18 +4,19 @@
 export type Point = { x: number; y: number }
 
 export type Drag = {
+  /** Along which the list scrolls while something is held at its edge. */
+  axis: 'x' | 'y'
   /** Also called when the list has scrolled under a pointer that rests. */
   move(point: Point): void
   /** `isDropped` false: it was given up. */
   end(isDropped: boolean): void
 }
 
-type DragOptions = {
-  /** Along which the list scrolls while something is held at its edge. */
-  axis: 'x' | 'y'
-  /** The press has become a drag. Null: what was pressed can't be dragged. */
-  begin(pressed: Element, start: Point): Drag | null
-}
+/** The press has become a drag. Null: what was pressed can't be dragged. */
+type BeginDrag = (pressed: Element, start: Point) => Drag | null
+
+/** What a drag can begin at without a hold, as nothing else can be meant. */
+export const dragHandle = '[data-sort-handle]'
 
 /** In pixels, and the hold in ms. A finger that moves before the hold is over scrolls. */
 const mouseDistance = 8
@@ -25,7 +26,7 @@ const scrollEdge = 28
 const fastestScroll = 16
 
 /** Nothing is dragged by a form or by what carries `data-no-drag`. Escape gives a drag up. Answers how to stop watching. */
-export function watchDrags(list: HTMLElement, options: DragOptions): () => void {
+export function watchDrags(list: HTMLElement, begin: BeginDrag): () => void {
   const stopped = new AbortController()
   const { signal } = stopped
   let giveUp: (() => void) | undefined
@@ -33,7 +34,7 @@ export function watchDrags(list: HTMLElement, options: DragOptions): () => void 
     const { target, button, ctrlKey, isPrimary } = event
     giveUp?.()
     const mayDrag = isPrimary && button === 0 && !ctrlKey && target instanceof Element && !target.closest('form, [data-no-drag]')
-    giveUp = mayDrag ? followPress(list, event, options) : undefined
+    giveUp = mayDrag ? followPress(list, event, begin) : undefined
   }, { signal })
   // Browsers only let a page hold back scrolling where such a listener was there before the finger came.
   list.addEventListener('touchmove', () => {}, { signal, passive: false })
@@ -44,19 +45,22 @@ export function watchDrags(list: HTMLElement, options: DragOptions): () => void 
 }
 
 /** Answers how to give it up. */
-function followPress(list: HTMLElement, down: PointerEvent, { axis, begin }: DragOptions): () => void {
+function followPress(list: HTMLElement, down: PointerEvent, begin: BeginDrag): () => void {
   const start = { x: down.clientX, y: down.clientY }
+  const pressed = down.target as Element
   const isTouch = down.pointerType === 'touch'
+  const isOnHandle = pressed.closest(dragHandle) !== null
+  const isHoldNeeded = isTouch && !isOnHandle
   const stopped = new AbortController()
   const listening = { signal: stopped.signal, capture: true }
   let point = start
   let drag: Drag | null = null
   let hasTravelled = false
   let frame = 0
-  const holdTimer = isTouch ? setTimeout(beginDrag, touchHold) : undefined
+  const holdTimer = isHoldNeeded ? setTimeout(beginDrag, touchHold) : undefined
 
   function beginDrag(): void {
-    drag = begin(down.target as Element, start)
+    drag = begin(pressed, start)
     if (!drag) return finish(false)
     getSelection()?.removeAllRanges()
     drag.move(point)
@@ -64,6 +68,8 @@ function followPress(list: HTMLElement, down: PointerEvent, { axis, begin }: Dra
   }
 
   function scrollAtEdge(): void {
+    if (!drag) return
+    const { axis } = drag
     const { left, right, top, bottom } = list.getBoundingClientRect()
     const [first, last] = axis === 'x' ? [left, right] : [top, bottom]
     // Only in the direction of the drag: an item that lies at an edge doesn't run away when it is taken.
@@ -78,6 +84,7 @@ function followPress(list: HTMLElement, down: PointerEvent, { axis, begin }: Dra
     const ended = drag
     drag = null
     cancelAnimationFrame(frame)
+    list.style.cursor = ''
     ended?.end(isDropped)
   }
 
@@ -92,19 +99,30 @@ function followPress(list: HTMLElement, down: PointerEvent, { axis, begin }: Dra
     point = { x: clientX, y: clientY }
     if (!hasTravelled && Math.hypot(point.x - start.x, point.y - start.y) > (isTouch ? touchTolerance : mouseDistance)) {
       hasTravelled = true
-      if (!isTouch) beginDrag()
-      else if (!drag) finish(false)
+      // A finger that moves too soon scrolls, and one that rested even longer got a menu, and wanted that.
+      if (isHoldNeeded && (!drag || document.documentElement.classList.contains('mv-menu-open'))) return finish(false)
+      if (!drag) beginDrag()
+      if (!drag) return
+      // No menu opens in the middle of it: whoever waits for a long press hears that this is none.
+      if (isTouch) pressed.dispatchEvent(new Event('touchcancel', { bubbles: true }))
+      else {
+        // Nothing on the way lights up.
+        list.setPointerCapture(pointerId)
+        list.style.cursor = 'grabbing'
+      }
     }
     drag?.move(point)
   }, listening)
   // The finger that drags neither scrolls the list nor swipes away a sheet around it.
   window.addEventListener('touchmove', (event) => {
-    if (drag) consume(event)
+    if (drag || isOnHandle) consume(event)
   }, { ...listening, passive: false })
+  window.addEventListener('contextmenu', (event) => {
+    if (drag && hasTravelled) consume(event)
+  }, listening)
   window.addEventListener('pointerup', () => {
     if (hasTravelled) swallowClick()
-    // A finger that rested even longer got a menu, and wanted that.
-    finish(hasTravelled && !document.documentElement.classList.contains('mv-menu-open'))
+    finish(hasTravelled)
   }, listening)
   window.addEventListener('keydown', (event) => {
     if (!drag || event.key !== 'Escape') return

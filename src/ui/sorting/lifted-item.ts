@@ -82,6 +82,7 @@ export function beginSortDrag(area: HTMLElement, { items, draggedId, axis, start
   const view = measure(area, across)
   const out = dragOut?.(draggedId)
   return {
+    axis,
     move(point) {
       const isFarAway = point[across] < view.start - farAway || point[across] > view.end + farAway
       lifted.follow(point[axis] - start[axis] + scrolled() - scrolledBefore, isFarAway)

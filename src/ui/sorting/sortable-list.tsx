@@ -2,7 +2,7 @@ import { useEffect, useRef, useState, type ComponentProps, type KeyboardEvent } 
 import { useI18n } from '../../i18n/i18n-provider'
 import { mergeClassNames } from '../class-names'
 import { Icon } from '../icons/icon'
-import { watchDrags } from './drag-gesture'
+import { dragHandle, watchDrags } from './drag-gesture'
 import { beginSortDrag, liftItem, type DragOut, type LiftedItem, type SortableItem } from './lifted-item'
 
 type SortableListProps = ComponentProps<'div'> & {
@@ -14,8 +14,8 @@ type SortableListProps = ComponentProps<'div'> & {
 }
 
 /**
- * A column that can be sorted. Each item carries `data-sortable` with its id, and is taken by its `SortHandle`, or anywhere when
- * it has none. An item that comes or goes ends a drag.
+ * A column, or a row where the screen is narrow, that can be sorted. Each item carries `data-sortable` with its id, and is taken by
+ * its `SortHandle`, or anywhere when it has none. An item that comes or goes ends a drag.
  */
 export function SortableList({ ids, labelOf, onSort, dragOut, children, ...props }: SortableListProps) {
   const { t } = useI18n()
@@ -31,14 +31,11 @@ export function SortableList({ ids, labelOf, onSort, dragOut, children, ...props
   useEffect(() => {
     const list = listRef.current!
     const area = findScrollArea(list)
-    const stop = watchDrags(area, {
-      axis: 'y',
-      begin(pressed, start) {
-        const row = list.contains(pressed) ? pressed.closest<HTMLElement>('[data-sortable]') : null
-        if (!row || (row.querySelector(handle) && !pressed.closest(handle))) return null
-        const { onSort, dragOut } = ownerRef.current
-        return beginSortDrag(area, { items: listItems(list), draggedId: row.dataset.sortable!, axis: 'y', start, onSort, dragOut })
-      },
+    const stop = watchDrags(area, (pressed, start) => {
+      const row = list.contains(pressed) ? pressed.closest<HTMLElement>('[data-sortable]') : null
+      if (!row || (row.querySelector(dragHandle) && !pressed.closest(dragHandle))) return null
+      const items = listItems(list)
+      return beginSortDrag(area, { items, draggedId: row.dataset.sortable!, axis: axisOf(items), start, ...ownerRef.current })
     })
     return () => {
       stop()
@@ -66,14 +63,15 @@ export function SortableList({ ids, labelOf, onSort, dragOut, children, ...props
     const id = target.closest<HTMLElement>('[data-sortable]')?.dataset.sortable
     const step = { ArrowUp: -1, ArrowDown: 1 }[event.key] as 1 | -1 | undefined
     const isHeld = heldRef.current !== null
-    const isGrip = target.matches(handle) && [' ', 'Enter'].includes(event.key)
+    const isGrip = target.matches(dragHandle) && [' ', 'Enter'].includes(event.key)
     const isMove = event.altKey && event.shiftKey && step !== undefined
     if (id === undefined || (!isHeld && !isGrip && !isMove) || event.key === 'Tab') return
     event.preventDefault()
     event.stopPropagation()
     if (event.repeat && isGrip) return
     if (isHeld && (isGrip || event.key === 'Escape')) return putDown(isGrip)
-    const lifted = heldRef.current?.lifted ?? liftItem(listItems(listRef.current!), id, 'y')
+    const items = listItems(listRef.current!)
+    const lifted = heldRef.current?.lifted ?? liftItem(items, id, axisOf(items))
     if (!lifted) return
     heldRef.current = { id, lifted }
     if (isGrip) tellPlace(id, ids.indexOf(id) + 1)
@@ -89,8 +87,6 @@ export function SortableList({ ids, labelOf, onSort, dragOut, children, ...props
   )
 }
 
-const handle = '[data-sort-handle]'
-
 /** Takes hold of the item that it lies in. */
 export function SortHandle({ label, className }: { label: string; className?: string }) {
   const { t } = useI18n()
@@ -101,7 +97,7 @@ export function SortHandle({ label, className }: { label: string; className?: st
       aria-description={t('contextRail.configure.dragInstructions')}
       data-sort-handle
       className={mergeClassNames(
-        'grid size-6 shrink-0 cursor-grab place-items-center rounded-md text-muted-foreground',
+        'grid size-6 pointer-coarse:size-9 shrink-0 cursor-grab touch-none place-items-center rounded-md text-muted-foreground',
         'hover:bg-hover hover:text-foreground active:cursor-grabbing active:bg-active',
         className,
       )}
@@ -113,6 +109,10 @@ export function SortHandle({ label, className }: { label: string; className?: st
 
 function listItems(list: HTMLElement): SortableItem[] {
   return [...list.querySelectorAll<HTMLElement>('[data-sortable]')].map((element) => ({ id: element.dataset.sortable!, element }))
+}
+
+function axisOf([first, second]: SortableItem[]): 'x' | 'y' {
+  return first && second && first.element.offsetTop === second.element.offsetTop ? 'x' : 'y'
 }
 
 /** The list itself, or what scrolls around it. */

@@ -17,7 +17,7 @@ export function TabSorting({ ids, listRef, handlersRef }: TabSortingProps) {
     const list = listRef.current
     if (!list) return undefined
     const sortableIds = JSON.parse(idsText) as string[]
-    return watchDrags(list, { axis: 'x', begin: (pressed, start) => beginTabDrag(list, sortableIds, pressed, start, handlersRef) })
+    return watchDrags(list, (pressed, start) => beginTabDrag(list, sortableIds, pressed, start, handlersRef))
   }, [idsText, listRef, handlersRef])
   return null
 }

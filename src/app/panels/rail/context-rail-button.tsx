@@ -2,6 +2,7 @@ import type { ReactNode } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { ContextRailSurface } from '../../../shell/context-panel/context-rail'
 import { SurfaceZoneMenuItems } from '../../../shell/context-panel/surface-zone-menu-items'
+import { useUIStore } from '../../../shell/ui-store'
 import { mergeClassNames } from '../../../ui/class-names'
 import { Icon } from '../../../ui/icons/icon'
 import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from '../../../ui/popups/context-menu'
@@ -35,8 +36,10 @@ export const railButtonLook = mergeClassNames(
 
 export function ContextRailButton({ surface, label, description, isActive, badge, digit, onSelect }: ContextRailButtonProps) {
   const { direction } = useI18n()
+  // There a panel has the whole width wherever it is docked.
+  const isPhone = useUIStore((state) => state.isMobile)
   return (
-    <ContextMenu>
+    <ContextMenu disabled={isPhone}>
       <Tooltip>
         <ContextMenuTrigger className="flex" data-sortable={surface.id}>
           <TooltipTrigger asChild>
@@ -61,7 +64,7 @@ export function ContextRailButton({ surface, label, description, isActive, badge
             </button>
           </TooltipTrigger>
         </ContextMenuTrigger>
-        <TooltipContent side={direction === 'rtl' ? 'right' : 'left'} sideOffset={4}>
+        <TooltipContent side={isPhone ? 'top' : direction === 'rtl' ? 'right' : 'left'} sideOffset={4}>
           <p className="font-medium">{label}</p>
           {description && <p className="text-muted-foreground">{description}</p>}
           {badge && <p className="tabular-nums">{badge.description}</p>}

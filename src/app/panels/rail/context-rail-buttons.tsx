@@ -39,9 +39,13 @@ export function RailButtons({ directory }: { directory: string }) {
 
   const directoryKey = contextPanelDirectoryKey(directory)
   const activeModes = contextZones.flatMap((zone) => (views[zone].isOpen ? views[zone].activeTab!.mode : []))
+  const isPhone = useUIStore((state) => state.isMobile)
   const select = ({ mode }: ContextRailSurface) => {
+    const { toggleContextSurface, setContextEditorVisible } = useUIStore.getState()
     setSurfaceNotices(mode, 0)
-    useUIStore.getState().toggleContextSurface(directory, mode)
+    // On phones the chat has a button, too. A second tap leads from a file back to the list, and from nowhere else away.
+    if (!isPhone || !activeModes.includes(mode)) toggleContextSurface(directory, mode)
+    else if (mode === 'file') setContextEditorVisible(false)
     if (mode === 'terminal' && !activeModes.includes(mode)) askForFocus(mode)
   }
   return (

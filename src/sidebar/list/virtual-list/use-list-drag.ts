@@ -25,6 +25,7 @@ export function useListDrag(model: SidebarRowModel, scrollElement: HTMLElement |
       let targetKey: string | null = null
       setState({ draggedKey, targetKey })
       return {
+        axis: 'y',
         move(point) {
           copy.style.transform = `translateY(${point.y - start.y}px)`
           const found = findTargetKey(readModel(), draggedKey, scrollElement, point)
@@ -37,7 +38,7 @@ export function useListDrag(model: SidebarRowModel, scrollElement: HTMLElement |
         },
       }
     }
-    return watchDrags(scrollElement, { axis: 'y', begin })
+    return watchDrags(scrollElement, begin)
   }, [scrollElement])
   return state
 }

@@ -1,0 +1,36 @@
+import { chatOf, shownSession } from './composer'
+import { expect, openWindow, test } from './workspace'
+
+test.use({ viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true })
+
+test('Back closes what lies open, the topmost first, and then leads to the session before', async ({ page, workspace: { agent } }) => {
+  const [first, second] = [await agent.createSession({ title: 'First' }), await agent.createSession({ title: 'Second' })]
+  await openWindow(page, first)
+  await chatOf(page).ready()
+  const back = () => page.evaluate(() => history.back())
+  const panels = page.getByRole('navigation', { name: 'Panels' })
+  const panel = page.getByRole('region', { name: 'Right panel' })
+  const file = panel.getByRole('heading', { name: 'Harbor' })
+  const menu = page.getByRole('menu')
+
+  await page.getByRole('button', { name: 'Sessions sidebar' }).tap()
+  await page.getByRole('dialog', { name: 'Sessions' }).getByText('Second').tap()
+  await expect.poll(() => shownSession(page)).toBe(second)
+
+  await panels.getByRole('button', { name: 'Files' }).tap()
+  await panel.getByRole('treeitem', { name: 'README.md' }).tap()
+  await expect(file).toBeVisible()
+  await back()
+  await expect(file).toBeHidden()
+  await expect(panel).toBeVisible()
+  await back()
+  await expect(panel).toBeHidden()
+
+  await page.getByRole('button', { name: 'Session menu' }).tap()
+  await expect(menu).toBeVisible()
+  await back()
+  await expect(menu).toBeHidden()
+  expect(await shownSession(page)).toBe(second)
+  await back()
+  await expect.poll(() => shownSession(page)).toBe(first)
+})

@@ -1,0 +1,49 @@
+import { normalizePath } from '../../lib/paths'
+import { getChatDirectory } from '../../sessions/directories/chat-directory'
+import { isFileTab } from '../../shell/context-panel/context-panel-tabs'
+import { closeLayersOnBack } from '../../shell/history-places'
+import { isChatRowNarrow, showChat } from '../../shell/show-chat'
+import { getOpenMainSurface } from '../../shell/ui-state/ui-main-surfaces'
+import { useUIStore } from '../../shell/ui-store'
+import { consumeOverlayBack, countOverlays, followOverlays } from '../../ui/dialogs/overlay-stack'
+import { readZone } from '../panels/zones/zone-view'
+
+/**
+ * On phones and tablets Back closes menus, dialogs and sheets, then the panel or page that hides the chat. From a file that was
+ * chosen in the list of files it leads to that list. Answers how to stop.
+ */
+export function closeOnBack(): () => void {
+  let place: Place = 'chat'
+  let isFromList = false
+  const countPlaces = () => {
+    const next = readPlace()
+    isFromList = next === 'file' && (isFromList || place === 'files')
+    place = next
+    return Number(place !== 'chat') + Number(isFromList)
+  }
+  const { follow, stop } = closeLayersOnBack({
+    // The settings have an entry of their own, and so has each of their pages.
+    count: () => (useUIStore.getState().isSettingsDialogOpen ? Math.max(0, countOverlays() - 1) : countOverlays() + countPlaces()),
+    closeTop() {
+      if (consumeOverlayBack()) return
+      if (isFromList) useUIStore.getState().setContextEditorVisible(false)
+      else showChat()
+    },
+  })
+  const stops = [stop, followOverlays(follow), useUIStore.subscribe(follow)]
+  return () => {
+    for (const end of stops) end()
+  }
+}
+
+type Place = 'chat' | 'files' | 'file' | 'other'
+
+function readPlace(): Place {
+  const state = useUIStore.getState()
+  if (getOpenMainSurface(state) !== null) return 'other'
+  const directory = normalizePath(getChatDirectory())
+  const panel = (['left', 'right'] as const).map((zone) => readZone(directory, zone)).find(({ isOpen }) => isOpen)
+  if (!panel?.activeTab || !isChatRowNarrow()) return 'chat'
+  if (panel.activeTab.mode !== 'file') return 'other'
+  return isFileTab(panel.activeTab) && state.contextEditorVisible ? 'file' : 'files'
+}

@@ -1,0 +1,76 @@
+import { isVSCodeWebView } from '../runtime/platform'
+
+// On touch screens what lies open above the page has entries of the browser's history, one each, with the address of the page: Back
+// closes it. Entries of what was closed otherwise stay until they are used again, or until Back skips them.
+
+type Place = { layers: number; address: string }
+
+const readPlace = (): Place => ({ layers: (history.state as { layers?: number } | null)?.layers ?? 0, address: location.search })
+
+/** The entry that the window is at. */
+let here = typeof history === 'undefined' ? { layers: 0, address: '' } : readPlace()
+
+export const countLayerEntries = (): number => here.layers
+
+/** Another place. It takes that of an entry for something that lay open. */
+export function enterPlace(state: object | null, address?: string): void {
+  if (here.layers > 0) history.replaceState(state, '', address)
+  else history.pushState(state, '', address)
+  here = readPlace()
+}
+
+export function replacePlace(state: object | null, address: string): void {
+  history.replaceState(state, '', address)
+  here = readPlace()
+}
+
+type Layers = {
+  /** How many things lie open. */
+  count(): number
+  closeTop(): void
+}
+
+/** What closes says so a moment later than what closed it. */
+const settleTime = 50
+
+/** Answers what to call when something may have opened, and how to stop. */
+export function closeLayersOnBack({ count, closeTop }: Layers): { follow: () => void; stop: () => void } {
+  let isSteppingOff = false
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  function follow(): void {
+    // In an editor the history is the host's.
+    if (!isVSCodeWebView() && matchMedia('(pointer: coarse)').matches) timer ??= setTimeout(addEntries, settleTime)
+  }
+
+  function addEntries(): void {
+    timer = undefined
+    if (isSteppingOff) return
+    for (const open = count(); here.layers < open; here = readPlace()) {
+      history.pushState({ ...(history.state as object | null), layers: here.layers + 1 }, '')
+    }
+  }
+
+  function answerStep(event: PopStateEvent): void {
+    const left = here
+    here = readPlace()
+    const isSamePlace = here.address === left.address
+    if (isSteppingOff || (isSamePlace && here.layers < left.layers)) event.stopImmediatePropagation()
+    if (isSteppingOff) isSteppingOff = false
+    else if (isSamePlace && here.layers < left.layers) {
+      if (count() > here.layers) closeTop()
+      else history.back()
+    } else if (here.layers > count()) {
+      // Nothing of it is open any longer.
+      isSteppingOff = true
+      history.go(count() - here.layers)
+    }
+  }
+
+  window.addEventListener('popstate', answerStep, { capture: true })
+  const stop = () => {
+    clearTimeout(timer)
+    window.removeEventListener('popstate', answerStep, { capture: true })
+  }
+  return { follow, stop }
+}
