@@ -52,7 +52,7 @@ const program: UserConfig = {
     },
     ssr: {
       // Node.js takes longer to find and read their hundreds of files than to run them.
-      resolve: { noExternal: ['zod', 'yaml', 'hono'] },
+      resolve: { noExternal: ['zod', 'yaml', 'hono', '@hono/node-server', 'ws', 'fflate', 'jsonc-parser', 'chokidar', 'readdirp'] },
       build: {
         outDir: 'dist/server',
         target: 'node20',

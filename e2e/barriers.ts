@@ -4,7 +4,10 @@ import { expect, type Locator, type Page } from '@playwright/test'
 /** What keeps somebody from using the page. `choose` names the parts and rules that count. */
 export async function findBarriers(page: Page, choose = (axe: AxeBuilder) => axe): Promise<string[]> {
   // Describing all that passes, and opening a further page to join the findings of foreign frames, take longer than the check.
-  const axe = new AxeBuilder({ page }).options({ resultTypes: ['violations'] }).setLegacyMode(page.frames().length === 1)
+  const isAlone = page.frames().length === 1
+  // Its script is half a megabyte, and a page that was examined before has it.
+  const axeSource = isAlone && (await page.evaluate(() => 'axe' in window)) ? 'void 0' : undefined
+  const axe = new AxeBuilder({ page, axeSource }).options({ resultTypes: ['violations'] }).setLegacyMode(isAlone)
   const { violations } = await choose(axe).analyze()
   return violations.flatMap(({ id, nodes }) => nodes.map(({ html, failureSummary }) => `${id}: ${html}\n${failureSummary}`))
 }

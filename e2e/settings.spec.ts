@@ -1,3 +1,4 @@
+import type AxeBuilder from '@axe-core/playwright'
 import type { Page } from '@playwright/test'
 import { expectNoBarriers, findBarriersInBothSchemes } from './barriers'
 import { expect, openWindow, test } from './workspace'
@@ -52,12 +53,14 @@ for (const width of [1440, 390]) {
     await page.setViewportSize({ width, height: 844 })
     await page.emulateMedia({ reducedMotion: 'reduce' })
     const settings = await openSettings(page)
-    const examine = (name: string) => test.step(name, async () => {
-      expect.soft(await findBarriersInBothSchemes(page, (axe) => axe.disableRules('region')), name).toEqual([])
+    // Behind the settings lies the same window all the time: it is examined once.
+    const examine = (name: string, behind = ['#root']) => test.step(name, async () => {
+      const choose = (axe: AxeBuilder) => behind.reduce((rest, part) => rest.exclude(part), axe.disableRules('region'))
+      expect.soft(await findBarriersInBothSchemes(page, choose), name).toEqual([])
       const overflow = await settings.locator('[data-settings-view]').evaluate((view) => view.scrollWidth - view.clientWidth)
       expect.soft(overflow, `${name} is too wide`).toBeLessThanOrEqual(0)
     })
-    await examine('all pages')
+    await examine('all pages', [])
     const names = await settings.getByRole('navigation', { name: 'Pages' }).getByRole('button').allInnerTexts()
     expect(names.length).toBeGreaterThan(5)
     for (const name of names) {

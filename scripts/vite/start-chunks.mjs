@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { normalizePath } from 'vite'
 
@@ -14,14 +15,10 @@ const stages = [
   { name: 'chat', roots: ['chat/transcript/session-chat-pane.tsx'] },
   // Whatever is fetched later needs it.
   { name: 'texts', roots: ['ui/other-texts-and-icons.ts'], isLater: true },
-  // Without a name: the bundler cuts these as it likes, so that none of them has to wait for the stages below.
-  {
-    roots: [
-      'chat/editor/composer-editor.tsx', 'chat/editor/suggestions/suggestions.tsx', 'chat/pickers/models/model-dropdown.tsx',
-      'chat/start/project-list.tsx', 'ui/toast-list.tsx',
-    ],
-    isLater: true,
-  },
+  // Wanted first of all that comes after the first picture.
+  { name: 'editor', roots: ['chat/editor/composer-editor.tsx', 'chat/editor/suggestions/suggestions.tsx'], hasLibraries: true, isLater: true },
+  // Every window fetches these small views as soon as it has started (src/ui/late-module.ts): a hundred files would cost more than they hold.
+  { name: 'late', roots: [], hasLateViews: true, hasLibraries: true, isLater: true },
   // Fetched at once only by a window that begins with a session.
   { name: 'markdown', roots: ['markdown/markdown-renderer.tsx'], hasLibraries: true, isLater: true },
   { name: 'session', roots: ['chat/transcript/view/session-transcript.tsx', 'chat/composer/floating-panels.tsx'], isLater: true },
@@ -43,7 +40,7 @@ export function startChunks() {
   const name = (id, graph) => {
     stageById ??= assignStages(graph)
     const stage = stageById.get(id)
-    if (!stage?.name || ownFiles.includes(id)) return null
+    if (!stage || ownFiles.includes(id)) return null
     return chunkNamesOf(stage)[stage.hasLibraries && id.includes('/node_modules/') ? 1 : 0]
   }
   return { includeDependenciesRecursively: false, groups: [{ name, debugName: 'start' }] }
@@ -52,7 +49,7 @@ export function startChunks() {
 function assignStages(graph) {
   const stageById = new Map()
   for (const stage of stages) {
-    const ids = new Set(stage.roots.map(idOf))
+    const ids = new Set([...stage.roots.map(idOf), ...(stage.hasLateViews ? findLateViews([...stageById.keys()], graph) : [])])
     // Grows while it is walked.
     for (const id of ids) {
       // Its files each offer many parts, of which the start has few: the bundler knows which.
@@ -66,8 +63,17 @@ function assignStages(graph) {
   return stageById
 }
 
+/** What these modules fetch by themselves once the start is over. */
+function findLateViews(ids, graph) {
+  return ids.filter((id) => id.startsWith(idOf('')) && /\.tsx?$/.test(id)).flatMap((id) => {
+    const source = readFileSync(id, 'utf8')
+    const names = [...source.matchAll(/\blate(?:View|Module)\(\(\) => import\('([^']+)'\)(?!.*isOnDemand)/g)].map(([, name]) => name.replace(/^[./]+/, ''))
+    return graph.getModuleInfo(id).dynamicallyImportedIds.filter((imported) => names.some((name) => imported.replace(/\.tsx?$/, '').endsWith(`/${name}`)))
+  })
+}
+
 export function isStartChunk(fileName) {
-  return stages.filter(({ name }) => name).flatMap(chunkNamesOf).some((name) => fileName.startsWith(`${name}.`))
+  return stages.flatMap(chunkNamesOf).some((name) => fileName.startsWith(`${name}.`))
 }
 
 /** Each stage loads the next by itself, but only once it runs: with these lines in the page the browser has all by then. */
