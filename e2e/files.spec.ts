@@ -3,7 +3,7 @@ import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
 import { compose } from './input-method'
-import { expect, openWindow, test, type Workspace } from './workspace'
+import { expect, git, openWindow, test, type Workspace } from './workspace'
 
 // Files beside the chat, from the answer that names one to the text on the disk.
 
@@ -96,6 +96,28 @@ test('what others write joins the unsaved text, even in the middle of a word, an
   await expect(page.getByText('was changed on the disk')).toBeHidden()
   await page.keyboard.press('ControlOrMeta+s')
   await expect.poll(() => readFile(file, 'utf8')).toBe(`日本${first}\n// theirs\nconst boats = 2\n// the last line\n`)
+})
+
+test('the mark of a changed line stays with it while the text above is not saved', async ({ page, workspace }) => {
+  const { project } = workspace
+  await workspace.saveSettings({ autoSaveEnabled: false })
+  await writeFile(join(project, 'boats.ts'), 'one\ntwo\nthree\n')
+  await git(project, 'add', '.')
+  await git(project, 'commit', '--message=Add boats')
+  await writeFile(join(project, 'boats.ts'), 'one\nTWO\nthree\n')
+  await openFiles(page, workspace)
+  await row(page, 'boats.ts').dblclick()
+  const mark = page.locator('.mv-git-mark[data-mark]:visible')
+  const distance = async () => (await mark.boundingBox())!.y - (await page.getByText('TWO').boundingBox())!.y
+  await expect(mark).toHaveCount(1)
+  const before = await distance()
+  await typeAtStart(page, 'boats.ts', 'new\n\n')
+  const read = page.waitForResponse((response) => response.url().includes('/diff') && response.ok())
+  // As when the window comes back to the front.
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await read
+  await page.waitForTimeout(300)
+  expect(await distance()).toBe(before)
 })
 
 test('what one window saves shows in the other, which keeps its cursor', async ({ page, context, workspace }) => {

@@ -18,7 +18,11 @@ export function writePath(path: string): string {
 }
 
 /** Where a path really leads: links are followed as far as anything exists, and also when their target does not. */
-export async function resolveLinks(path: string, followed = 0): Promise<string> {
+export function resolveLinks(path: string): Promise<string> {
+  return follow(path, 0)
+}
+
+async function follow(path: string, followed: number): Promise<string> {
   try {
     return await realpath(path)
   } catch (error) {
@@ -26,9 +30,9 @@ export async function resolveLinks(path: string, followed = 0): Promise<string> 
   }
   const parent = dirname(path)
   if (parent === path) return path
-  const realParent = await resolveLinks(parent, followed)
+  const realParent = await follow(parent, followed)
   const target = await readlink(path).catch(() => null)
-  return target === null ? join(realParent, basename(path)) : resolveLinks(resolve(realParent, target), followed + 1)
+  return target === null ? join(realParent, basename(path)) : follow(resolve(realParent, target), followed + 1)
 }
 
 /** The place of an entry itself: links on the way are followed, the last name is not, even when it is a link. */

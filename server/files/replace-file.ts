@@ -83,7 +83,7 @@ async function takeOver(file: FileHandle, old: Stats): Promise<boolean> {
 async function copyAttributes(from: string, to: string): Promise<void> {
   if (process.platform !== 'linux') return
   const args = ['--attributes-only', '--preserve=mode,xattr', '--', from, to]
-  await runProgram('cp', args, { longest: 2_000 })
+  await runProgram('cp', args, { longest: 10_000 })
 }
 
 /**

@@ -1,7 +1,7 @@
-import { execFile, execFileSync } from 'node:child_process'
+import { execFileSync } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
 import { readlink } from 'node:fs/promises'
-import { promisify } from 'node:util'
+import { runProgram } from '../processes/run-program'
 
 type SessionProcess = { pid: number; name: string }
 
@@ -49,8 +49,9 @@ function askForDescendants(first: number): SessionProcess[] {
 export async function findFolderOf(pid: number): Promise<string | null> {
   try {
     if (process.platform === 'linux') return await readlink(`/proc/${pid}/cwd`)
-    const { stdout } = await promisify(execFile)('lsof', ['-a', '-d', 'cwd', '-p', String(pid), '-Fn'])
-    return /^n(\/.*)$/m.exec(stdout)?.[1] ?? null
+    // It may wait for a disk that is far away.
+    const { output } = await runProgram('lsof', ['-a', '-d', 'cwd', '-p', String(pid), '-Fn'], { longest: 2_000 })
+    return /^n(\/.*)$/m.exec(output)?.[1] ?? null
   } catch {
     return null
   }

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { mkdtempSync, realpathSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it, vi } from 'vitest'
@@ -137,6 +137,17 @@ it('runs an action once, however many windows start it, and keeps how it ended',
   await one.ended
   expect(terminals.list(folder).find(({ id }) => id === one.id)?.info).toMatchObject({ status: 'exited', exitCode: 3, action: { id: 'build', name: 'Build' } })
   expect(look(one).read()).toContain('built')
+})
+
+it('closes all that runs below a folder, whatever else ends meanwhile', async () => {
+  const worktree = join(folder, 'worktree')
+  mkdirSync(worktree)
+  const beside = await terminals.create(request())
+  const inside = await terminals.create({ ...request(), cwd: worktree })
+  const closed = terminals.closeBelow(worktree)
+  void terminals.close(beside.id)
+  await closed
+  expect(terminals.find(inside.id)).toBeUndefined()
 })
 
 it('gives a stopped action time to finish', async () => {

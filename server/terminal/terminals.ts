@@ -100,8 +100,10 @@ export class TerminalBook implements Terminals {
   }
 
   async #listBelow(folder: string): Promise<TerminalSession[]> {
-    const [place, ...places] = await Promise.all([folder, ...this.list().map(({ info }) => info.cwd)].map(resolveLinks))
-    return this.list().filter((_session, index) => isSameOrBelow(places[index]!, place!))
+    // Terminals come and go meanwhile.
+    const sessions = this.list()
+    const [place, ...places] = await Promise.all([folder, ...sessions.map(({ info }) => info.cwd)].map(resolveLinks))
+    return sessions.filter((_session, index) => isSameOrBelow(places[index]!, place!))
   }
 
   async listCommandsBelow(folder?: string): Promise<string[]> {

@@ -1,5 +1,6 @@
+import { isPathWithin } from '../../lib/paths'
 import { getRuntimeApis, useRuntimeApis } from '../../runtime/apis'
-import type { FilesApi } from '../../runtime/files/files-api'
+import type { FileAccessOptions, FilesApi } from '../../runtime/files/files-api'
 import { createCachedFilesApi } from './cached-files-api'
 
 // The one way in which the views of this room read and change files: all of them share what was read.
@@ -19,4 +20,9 @@ export function getFilesApi(): FilesApi | undefined {
 
 export function useFilesApi(): FilesApi | undefined {
   return withCache(useRuntimeApis().files)
+}
+
+/** For a file that somebody has opened beside this folder, which need not lie in it. */
+export function accessTo(path: string, directory: string): FileAccessOptions {
+  return { directory: directory || undefined, allowOutsideWorkspace: isPathWithin(path, directory) ? undefined : true }
 }

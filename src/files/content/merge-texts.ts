@@ -1,4 +1,4 @@
-import { findChanges, type TextChange } from '../editor/text-changes'
+import { findChanges, type TextChange } from '../../lib/text-changes'
 
 /** Lines that two people have changed, each in their own way. */
 export type Clash = {

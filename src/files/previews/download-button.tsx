@@ -1,10 +1,9 @@
 import { useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import { isPathWithin } from '../../lib/paths'
 import { describeFailure } from '../../sessions/describe-failure'
 import { Button } from '../../ui/button'
 import { toast } from '../../ui/toast'
-import { useFilesApi } from '../content/files-api'
+import { accessTo, useFilesApi } from '../content/files-api'
 
 export function DownloadButton({ path, directory }: { path: string; directory: string }) {
   const { t } = useI18n()
@@ -14,7 +13,7 @@ export function DownloadButton({ path, directory }: { path: string; directory: s
   const download = async () => {
     setLoading(true)
     try {
-      await files.downloadFile?.(path, { directory, allowOutsideWorkspace: isPathWithin(path, directory) ? undefined : true })
+      await files.downloadFile?.(path, accessTo(path, directory))
     } catch (error) {
       toast.error(t('sidebarFilesTree.toast.downloadFailed'), { description: describeFailure(error) })
     }

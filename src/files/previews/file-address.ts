@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
-import { isPathWithin } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { getRuntimeUrls } from '../../runtime/urls'
 import { ensureRealtimeAuthToken } from '../../runtime/url-token'
+import { accessTo } from '../content/files-api'
 
 type AddressedFile = {
   path: string
@@ -22,8 +22,7 @@ export function useFileAddress({ path, directory, version }: AddressedFile): str
     let isWanted = true
     const build = () => {
       if (!isWanted || !runtime.isCurrent()) return
-      const allowOutsideWorkspace = isPathWithin(path, directory) ? undefined : true
-      const query = { path, directory: directory || undefined, allowOutsideWorkspace, content: content || undefined }
+      const query = { path, ...accessTo(path, directory), content: content || undefined }
       setKnown({ key, address: getRuntimeUrls().authenticatedAsset('/api/fs/raw', query) })
     }
     // Without the token the element itself says that it can't load the file.

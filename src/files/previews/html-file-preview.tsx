@@ -25,7 +25,7 @@ export function HtmlFilePreview({ path, directory, revision }: HtmlFilePreviewPr
   const [runningPath, setRunningPath] = useState<string | null>(null)
   const [reloads, setReloads] = useState(0)
   const isStill = runningPath !== path
-  const grant = usePreviewGrant({ path, directory, revision: `${revision}-${reloads}`, isStill }, t('filesView.artifact.page.failed'))
+  const grant = usePreviewGrant({ path, directory, revision: `${revision}-${reloads}`, isStill })
   const actions = (
     <>
       <Tooltip>

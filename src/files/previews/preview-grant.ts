@@ -1,7 +1,8 @@
 import { useEffect, useState } from 'react'
 import { previewGrantSchema, type PreviewRequest } from '../../contract/files'
-import { runtimeFetch } from '../../runtime/request'
+import { callServer } from '../../runtime/call-server'
 import { getRuntimeUrls } from '../../runtime/urls'
+import { describeFailure } from '../../sessions/describe-failure'
 
 type PreviewTarget = {
   path: string
@@ -12,49 +13,32 @@ type PreviewTarget = {
   isStill: boolean
 }
 
-type PreviewGrantState =
-  | { status: 'idle' }
-  | { status: 'loading' }
-  | { status: 'ready'; url: string }
-  | { status: 'error'; message: string }
+type PreviewGrantState = { status: 'loading' } | { status: 'ready'; url: string } | { status: 'error'; message: string | undefined }
 
 /** The server's leave for a frame, which has no authority of its own, to load a page and what lies beside it. */
-async function requestPreviewGrant(
-  { path, directory, isStill }: Omit<PreviewTarget, 'revision'>,
-  signal: AbortSignal,
-  request: typeof runtimeFetch = runtimeFetch,
-): Promise<string> {
-  const response = await request('/api/fs/preview', {
-    method: 'POST',
-    query: { directory: directory || undefined },
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ path, still: isStill } satisfies PreviewRequest),
-    signal,
-  })
-  if (!response.ok) throw new Error(`Preview grant request failed (${response.status})`)
-  const answer = previewGrantSchema.safeParse(await response.json().catch(() => null))
-  if (!answer.success) throw new Error('Preview grant response was invalid')
-  return answer.data.grant
+export function usePreviewGrant({ path, directory, revision, isStill }: PreviewTarget): PreviewGrantState {
+  const key = JSON.stringify([path, directory, revision, isStill])
+  const [answer, setAnswer] = useState<{ key: string; state: PreviewGrantState } | null>(null)
+  useEffect(() => {
+    const left = new AbortController()
+    const settle = (state: PreviewGrantState) => !left.signal.aborted && setAnswer({ key, state })
+    const call = {
+      method: 'POST',
+      query: { directory: directory || undefined },
+      body: { path, still: isStill } satisfies PreviewRequest,
+      signal: left.signal,
+      failure: 'Failed to open the preview',
+    }
+    callServer('/api/fs/preview', previewGrantSchema, call).then(
+      ({ grant }) => settle({ status: 'ready', url: previewGrantUrl(grant, path) }),
+      (error: unknown) => settle({ status: 'error', message: describeFailure(error) }),
+    )
+    return () => left.abort()
+  }, [key, path, directory, isStill])
+  return answer?.key === key ? answer.state : { status: 'loading' }
 }
 
 function previewGrantUrl(grant: string, path: string): string {
   const segments = path.split('/').map(encodeURIComponent).join('/')
   return getRuntimeUrls().api(`/api/fs/preview/${encodeURIComponent(grant)}${segments.startsWith('/') ? '' : '/'}${segments}`)
-}
-
-export function usePreviewGrant({ path, directory, revision, isStill }: PreviewTarget, fallbackMessage: string): PreviewGrantState {
-  const key = JSON.stringify([path, directory, revision, isStill])
-  const [answer, setAnswer] = useState<{ key: string; state: PreviewGrantState } | null>(null)
-  useEffect(() => {
-    if (!path) return
-    const left = new AbortController()
-    const settle = (state: PreviewGrantState) => !left.signal.aborted && setAnswer({ key, state })
-    requestPreviewGrant({ path, directory, isStill }, left.signal).then(
-      (grant) => settle({ status: 'ready', url: previewGrantUrl(grant, path) }),
-      (error: unknown) => settle({ status: 'error', message: (error instanceof Error && error.message) || fallbackMessage }),
-    )
-    return () => left.abort()
-  }, [key, path, directory, isStill, fallbackMessage])
-  if (!path) return { status: 'idle' }
-  return answer?.key === key ? answer.state : { status: 'loading' }
 }

@@ -1,7 +1,8 @@
 import { isPathWithin, normalizePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 
-// Whoever moves a file or folder announces it here, so that all that is kept by path can follow.
+// Whoever moves a file or folder announces it here, so that all that is kept by path can follow. Whoever deletes one begins a move
+// that leads nowhere.
 
 type WorkspacePathMove = { runtimeKey: string; from: string; to: string }
 

@@ -11,6 +11,7 @@ import { toast } from '../../ui/toast'
 import { dropFileDraftsWithin } from '../content/drafts-store'
 import { openFileToUse } from '../content/open-file-to-use'
 import { useFilesViewTabsStore } from '../tabs/files-view-tabs-store'
+import { beginWorkspacePathMove } from '../tabs/workspace-path-moves'
 import { showChanges, type TreeScope } from './folder-listings'
 import { moveWorkspacePath } from './move-workspace-path'
 import type { TreeNode } from './tree-rows'
@@ -85,17 +86,23 @@ export async function renameNode(files: FilesApi, scope: TreeScope, { path }: Tr
 
 export async function deleteNode(files: FilesApi, scope: TreeScope, { path }: TreeNode): Promise<string | null> {
   const runtime = captureRuntime()
+  // A large folder takes its time. Until their tabs close, its open files neither miss their place on the disk nor save to it.
+  const removal = beginWorkspacePathMove(path)
   try {
-    await files.delete!(path)
+    await files.delete!(path).catch((error: unknown) => {
+      // Somebody else was quicker.
+      if (!isFileSystemError(error) || error.reason !== 'not-found') throw error
+    })
+    // Another server may have a file at this path, with unsaved text.
+    if (!runtime.isCurrent()) return null
+    // In this order: a tab that closes asks about unsaved text, and saving that would bring the file back.
+    dropFileDraftsWithin(path)
+    closeTabsWithin(path)
   } catch (error) {
-    // Somebody else was quicker.
-    if (!isFileSystemError(error) || error.reason !== 'not-found') return describeOrExcuse(error)
+    return describeOrExcuse(error)
+  } finally {
+    removal.abort()
   }
-  // Another server may have a file at this path, with unsaved text.
-  if (!runtime.isCurrent()) return null
-  // In this order: a tab that closes asks about unsaved text, and saving that would bring the file back.
-  dropFileDraftsWithin(path)
-  closeTabsWithin(path)
   const tabs = useFilesViewTabsStore.getState()
   tabs.removeOpenPathsByPrefix(scope.root, path)
   tabs.removeExpandedPathsByPrefix(scope.root, path)

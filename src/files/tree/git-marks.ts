@@ -8,39 +8,36 @@ import { readRepository } from '../../sessions/worktrees/read-repository'
 
 // What git says of the files and folders of a tree.
 
-export type FileMark = 'git-added' | 'git-deleted' | 'git-modified'
 export type GitMarks = {
-  /** By absolute path. */
-  statusByPath: ReadonlyMap<string, FileMark>
+  /** One of git's letters for each changed file, by absolute path. */
+  letterByPath: ReadonlyMap<string, string>
   /** How many files have changed below a folder. */
   countByDir: ReadonlyMap<string, number>
 }
 
-const noMarks: GitMarks = { statusByPath: new Map(), countByDir: new Map() }
+const noMarks: GitMarks = { letterByPath: new Map(), countByDir: new Map() }
 
 type StatusEntry = GitStatus['files'][number]
 
-function markOf({ index, working_dir: working }: StatusEntry): FileMark | null {
-  if (index === 'A' || working === '?') return 'git-added'
-  if (index === 'D' || working === 'D') return 'git-deleted'
-  return index === 'M' || working === 'M' ? 'git-modified' : null
+/** What was done last counts. Only a new file stays one whatever is written into it. */
+function letterOf({ index, working_dir: working }: StatusEntry): string {
+  return index === 'A' || working === ' ' ? index : working
 }
 
 /** `top`: the folder that the paths of the entries begin at. */
 export function gitStatusDecorations(top: string, entries: readonly StatusEntry[]): GitMarks {
-  const statusByPath = new Map<string, FileMark>()
+  const letterByPath = new Map<string, string>()
   const countByDir = new Map<string, number>()
   for (const entry of entries) {
     const path = `${top}/${entry.path}`
-    const mark = markOf(entry)
-    if (!mark || statusByPath.has(path)) continue
-    statusByPath.set(path, mark)
+    if (letterByPath.has(path)) continue
+    letterByPath.set(path, letterOf(entry))
     for (let end = path.lastIndexOf('/'); end >= top.length; end = path.lastIndexOf('/', end - 1)) {
       const folder = path.slice(0, end)
       countByDir.set(folder, (countByDir.get(folder) ?? 0) + 1)
     }
   }
-  return { statusByPath, countByDir }
+  return { letterByPath, countByDir }
 }
 
 /** The marks of a workspace, and how to read them. Without a repository there are none. */

@@ -1,17 +1,15 @@
 import { fileStatusOf } from '../../git/changes/file-status'
 import { StatusLetter } from '../../git/changes/status-letter'
 import { useI18n } from '../../i18n/i18n-provider'
-import type { FileMark } from './git-marks'
 
 // What stands behind the names in trees of files.
 
-const letters = { 'git-added': 'A', 'git-modified': 'M', 'git-deleted': 'D' }
-
-export function FileStatusMarks({ isOpen, status }: { isOpen: boolean; status: FileMark | undefined }) {
+/** `gitLetter`: what git says of the file, if it has changed. */
+export function FileStatusMarks({ isOpen, gitLetter }: { isOpen: boolean; gitLetter: string | undefined }) {
   return (
     <>
       {isOpen && <span aria-hidden="true" className="size-1.5 shrink-0 rounded-full bg-faint-foreground" />}
-      {status && <StatusLetter status={fileStatusOf(letters[status])} />}
+      {gitLetter && <StatusLetter status={fileStatusOf(gitLetter)} />}
     </>
   )
 }

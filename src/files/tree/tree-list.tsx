@@ -143,7 +143,7 @@ export function TreeList({ ref, scope, tree, actions, marks, upload, menu, selec
                   isBusy={upload.uploadingDirectory === row.key}
                   isDropTarget={drag.target === row.key}
                   isDragSource={drag.source === row.key}
-                  status={marks.statusByPath.get(row.key)}
+                  gitLetter={marks.letterByPath.get(row.key)}
                   changeCount={marks.countByDir.get(row.key)}
                   menuPlace={menu?.path === row.key ? menu.place : null}
                 />

@@ -7,7 +7,6 @@ import { IconButton } from '../../ui/icon-button'
 import { FileIcon } from '../../ui/icons/file-icon'
 import { Icon } from '../../ui/icons/icon'
 import { Spinner } from '../../ui/spinner'
-import type { FileMark } from './git-marks'
 import { RowMenuItems } from './row-menu-items'
 import { ChangeCount, FileStatusMarks } from './status-marks'
 import type { TreeActions } from './tree-actions'
@@ -25,7 +24,8 @@ type SidebarFileTreeRowProps = {
   isBusy: boolean
   isDropTarget: boolean
   isDragSource: boolean
-  status: FileMark | undefined
+  /** Of a file that has changed. */
+  gitLetter: string | undefined
   /** Of a folder. */
   changeCount: number | undefined
   menuPlace: MenuPlace | null
@@ -33,7 +33,7 @@ type SidebarFileTreeRowProps = {
 
 /** Presses and drags are followed by the tree as a whole. */
 export const SidebarFileTreeRow = memo(function SidebarFileTreeRow(props: SidebarFileTreeRowProps) {
-  const { id, row, actions, isActive, isOpen, isFocused, isBusy, isDropTarget, isDragSource, status, changeCount, menuPlace } = props
+  const { id, row, actions, isActive, isOpen, isFocused, isBusy, isDropTarget, isDragSource, gitLetter, changeCount, menuPlace } = props
   const { node, depth, isExpanded, isLoading, position, siblingCount } = row
   const { t } = useI18n()
   const isFolder = node.type === 'directory'
@@ -67,7 +67,7 @@ export const SidebarFileTreeRow = memo(function SidebarFileTreeRow(props: Sideba
         {revealHiddenCharacters(node.name)}
       </bdi>
       {(isLoading || isBusy) && <span className="mv-after-a-while flex text-muted-foreground"><Spinner className="size-3.5" /></span>}
-      {isFolder ? changeCount && <ChangeCount count={changeCount} /> : <FileStatusMarks isOpen={isOpen} status={status} />}
+      {isFolder ? changeCount && <ChangeCount count={changeCount} /> : <FileStatusMarks {...{ isOpen, gitLetter }} />}
       {(wasVisited || menuPlace) && (
         <span className="-my-0.5 hidden group-hover:flex data-open:flex pointer-coarse:flex" data-open={menuPlace ? '' : undefined} {...ownEvents}>
           <ActionMenu

@@ -38,11 +38,9 @@ test.each([
 test('marks files, and counts their changes for every folder above', () => {
   const entries = [
     { path: 'src/a', index: 'A', working_dir: 'M' }, { path: 'src/b/c', index: ' ', working_dir: '?' },
-    { path: 'd', index: 'D', working_dir: ' ' }, { path: 'e', index: ' ', working_dir: 'M' },
+    { path: 'd', index: 'D', working_dir: ' ' }, { path: 'e', index: 'R', working_dir: 'M' }, { path: 'f', index: 'U', working_dir: 'U' },
   ]
-  const { statusByPath, countByDir } = gitStatusDecorations('/p', entries)
-  expect([...statusByPath]).toEqual([
-    ['/p/src/a', 'git-added'], ['/p/src/b/c', 'git-added'], ['/p/d', 'git-deleted'], ['/p/e', 'git-modified'],
-  ])
-  expect([...countByDir]).toEqual([['/p/src', 2], ['/p', 4], ['/p/src/b', 1]])
+  const { letterByPath, countByDir } = gitStatusDecorations('/p', entries)
+  expect([...letterByPath]).toEqual([['/p/src/a', 'A'], ['/p/src/b/c', '?'], ['/p/d', 'D'], ['/p/e', 'M'], ['/p/f', 'U']])
+  expect([...countByDir]).toEqual([['/p/src', 2], ['/p', 5], ['/p/src/b', 1]])
 })

@@ -4,8 +4,8 @@ import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { TryAgainButton } from '../../ui/load-failure'
 import { Placeholder } from '../../ui/placeholder'
+import type { OpenFileState } from '../content/open-file'
 import { DownloadButton } from '../previews/download-button'
-import type { OpenFileState } from './open-file'
 import { showFolder } from './show-folder'
 
 type FileFailureProps = { failure: OpenFileState['failure']; directory: string; path: string; onTryAgain: () => void }

@@ -1,14 +1,13 @@
 import { useEffect, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { normalizePath } from '../../lib/paths'
-import { getRuntimeKey } from '../../runtime/endpoint'
+import { useFocusWhenAsked } from '../../shell/awaited-focus'
 import { contextPanelDirectoryKey } from '../../shell/context-panel/context-panel'
 import { isFileTab } from '../../shell/context-panel/context-panel-tabs'
 import type { SurfacePlace } from '../../shell/context-panel/context-surface-views'
-import { useFocusWhenAsked } from '../../shell/awaited-focus'
 import { useUIStore } from '../../shell/ui-store'
-import { useFilesViewTabsStore } from '../tabs/files-view-tabs-store'
 import { askForFileFocus } from '../content/open-file-to-use'
+import { useFilesViewTabsStore } from '../tabs/files-view-tabs-store'
 import { OpenFileView } from './open-file-view'
 import { useIsUnsaved } from './use-is-unsaved'
 
@@ -40,6 +39,6 @@ export function FilesView({ directory, tab, visible }: SurfacePlace) {
   }, [isPassing, directory, path])
 
   return shown.map((open) => (
-    <OpenFileView key={`${getRuntimeKey()} ${open}`} directory={directory} path={open} visible={visible && open === path} />
+    <OpenFileView key={open} directory={directory} path={open} visible={visible && open === path} />
   ))
 }

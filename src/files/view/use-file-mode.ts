@@ -4,10 +4,10 @@ import { useConfigStore } from '../../config/config-store'
 import { normalizePath } from '../../lib/paths'
 import { useUIStore } from '../../shell/ui-store'
 import { getFileDraft } from '../content/drafts-store'
+import { beginsAsPreview, previewFormOf } from '../content/file-forms'
+import type { OpenFile } from '../content/open-file'
 import { onWorkspacePathMoved, remapMovedPath } from '../tabs/workspace-path-moves'
-import { beginsAsPreview, previewFormOf } from './file-forms'
 import type { FileMode } from './file-toolbar'
-import type { OpenFile } from './open-file'
 
 /** How the user last wanted to see a file. */
 const chosenModes = new Map<string, FileMode>()

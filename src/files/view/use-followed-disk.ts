@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
-import type { OpenFile } from './open-file'
+import type { OpenFile } from '../content/open-file'
 
 /** In milliseconds. */
 const shortestPause = 2000

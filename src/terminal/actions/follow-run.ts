@@ -8,7 +8,7 @@ import { terminalSocket } from '../sessions/terminal-connection'
 import { changeTab, findTerminalTab, useTerminalStore } from '../sessions/terminal-store'
 import { probeUrlReachable } from './probe-url'
 import { hasRunFailed } from './run-failure'
-import { areNamedAddressesReachable, findPreviewUrlInOutput } from './server-addresses'
+import { areNamedAddressesReachable, findServedPage } from './server-addresses'
 import { isRunSeen, showRun } from './show-run'
 
 type Run = {
@@ -58,7 +58,7 @@ export function followRun(run: Run, t: Translate): void {
     const text = tail + output
     tail = text.slice(-lookedAt)
     searched += output.length
-    const address = findPreviewUrlInOutput(text, { requireAnnounced: true })
+    const address = findServedPage(text)
     isSearching = !address && searched < mostSearched
     if (address) void offerOnceReachable(run, address, isCurrent, t)
   }

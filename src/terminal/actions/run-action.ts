@@ -3,8 +3,6 @@ import type { Translate } from '../../i18n/translate'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { readProjectSetup, reviewSharedProjectTrust } from '../../sessions/projects/project-setup'
-import { useUIStore } from '../../shell/ui-store'
-import { selectCurrentTheme, useThemeStore } from '../../theme/theme-store'
 import { toast } from '../../ui/toast'
 import { createTerminal, endTerminal, newTerminalId, stopTerminal, usualSize } from '../sessions/terminal-calls'
 import { changeTab, createTab, findTerminalTab, getFolderTerminals } from '../sessions/terminal-store'
@@ -66,12 +64,9 @@ async function start(where: { directory: string; chat: string }, wanted: StoredA
   if (earlier) changeTab(directory, earlier.id, fields)
   const tabId = earlier?.id ?? createTab(directory, fields).id
   showRun(directory, tabId, chat)
-  const { terminalShell: shell, terminalLoginShells } = useUIStore.getState()
-  const { variant: background } = selectCurrentTheme(useThemeStore.getState()).metadata
   try {
     // Where it runs already, the answer is that run.
-    const isLoginShell = terminalLoginShells.includes(shell)
-    const terminal = await createTerminal({ id, cwd: directory, shell, isLoginShell, background, ...usualSize, action })
+    const terminal = await createTerminal({ id, cwd: directory, ...usualSize, action })
     if (!runtime.isCurrent()) return
     const isClosed = !getFolderTerminals(directory).tabs.some((tab) => tab.id === tabId)
     if (isClosed) return void (terminal.id === id && (await endTerminal(id)))

@@ -5,13 +5,6 @@ import { trimLinkTrailingPunctuation } from '../core/link-punctuation'
 
 // Finds the address of a development server in what it prints.
 
-type AddressOptions = {
-  /** Ports behind another server that the output names: that one is meant to be opened. */
-  proxiedPorts?: Iterable<number>
-  /** Whether names like `shop.localhost`, which only the server's own machine knows, lead anywhere from here. */
-  namedAddressesReachable?: boolean
-}
-
 // oxlint-disable-next-line no-control-regex
 const controlSequences = /\x1b\][^\x07\x1b]*(?:\x07|\x1b\\)|\x1b\[[\d;:?<=>]*[ -/]*[@-~]|\x1b[ -/]*[0-~]|[\x00-\x08\x0b-\x1f\x7f]/g
 const urlsInText = /https?:\/\/[^\s"'<>`|\\^]+/gi
@@ -45,51 +38,28 @@ function isLocal(url: URL): boolean {
   return isLoopbackHost(url.hostname)
 }
 
-export function readProxiedPorts(output: string): number[] {
-  return [...plainText(output).matchAll(proxiedPort)].map((match) => Number(match[1])).filter(isPort)
-}
-
+/** Whether addresses of the server's own machine lead anywhere from here. */
 export function areNamedAddressesReachable(): boolean {
   const server = parseUrl(getApiBaseUrl())
   return server === null || isLoopbackHost(server.hostname)
 }
 
-/** The addresses that servers said they are reached at, in the order of the output. */
-export function findAnnouncedPreviewUrls(output: string, options: AddressOptions = {}): string[] {
-  const { proxiedPorts = [], namedAddressesReachable = true } = options
+/** Where a server said that it is reached: most likely the page to look at. */
+export function findServedPage(output: string): string | null {
   const text = plainText(output)
-  const skipped = new Set(namedAddressesReachable ? [...proxiedPorts, ...readProxiedPorts(text)] : [])
-  const found: URL[] = []
-  const add = (url: URL | null | undefined) => {
-    const isKnown = (other: URL) => other.href === url?.href || (url && isLocal(url) && isLocal(other) && url.port !== '' && other.port === url.port)
-    if (url && !skipped.has(Number(url.port)) && !found.some(isKnown)) found.push(url)
-  }
-  for (const line of text.split('\n')) {
-    const alone = onlyAddress.exec(line)
-    const address = alone && readAddress(alone[1] ?? '')
-    // Alone on a line stand links to help pages, too.
-    if (address && isLocal(address) && namedAddressesReachable) add(address)
-    else if (announcement.test(line)) {
-      const urls = [...line.matchAll(urlsInText)].flatMap(([url]) => readAddress(url) ?? [])
-      add(urls.find(({ port }) => port !== '') ?? urls[0])
-    }
-  }
   const port = Number(announcedPort.exec(text)?.[1])
-  if (isPort(port)) add(parseUrl(`http://127.0.0.1:${port}/`))
-  return found.map(({ href }) => href)
+  const named = text.split('\n').flatMap((line) => findInLine(line) ?? [])
+  const urls = isPort(port) ? [...named, new URL(`http://127.0.0.1:${port}/`)] : named
+  // A server behind another one is not the one to be opened.
+  const proxied = new Set([...text.matchAll(proxiedPort)].map((match) => Number(match[1])))
+  const pages = urls.filter(({ port: own }) => own !== '' && !proxied.has(Number(own)))
+  return (pages.find(isLocal) ?? pages[0])?.href ?? null
 }
 
-/** The one address in the output that is most likely the page to look at. */
-export function findPreviewUrlInOutput(output: string, options: AddressOptions & { requireAnnounced?: boolean } = {}): string | null {
-  const { requireAnnounced = false, proxiedPorts = [], namedAddressesReachable = true } = options
-  const announced = findAnnouncedPreviewUrls(output, options).filter((url) => parseUrl(url)?.port)
-  const best = announced.find((url) => isLocal(new URL(url))) ?? announced[0]
-  if (best || requireAnnounced) return best ?? null
-
-  const skipped = new Set(namedAddressesReachable ? proxiedPorts : [])
-  const score = (url: URL) => (isLocal(url) ? 50 : 0) - (url.search || url.hash ? 10 : 0)
-  const urls = [...plainText(output).matchAll(urlsInText)]
-    .flatMap(([url]) => readAddress(url) ?? [])
-    .filter(({ port, username }) => port !== '' && username === '' && !skipped.has(Number(port)))
-  return urls.toSorted((one, other) => score(other) - score(one))[0]?.href ?? null
+function findInLine(line: string): URL | undefined {
+  const alone = readAddress(onlyAddress.exec(line)?.[1] ?? '')
+  // Alone on a line stand links to help pages, too.
+  if (alone && isLocal(alone)) return alone
+  if (!announcement.test(line)) return undefined
+  return [...line.matchAll(urlsInText)].flatMap(([url]) => readAddress(url) ?? []).find(({ port }) => port !== '')
 }

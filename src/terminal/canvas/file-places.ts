@@ -4,7 +4,7 @@ import { trimLinkTrailingPunctuation } from '../core/link-punctuation'
 export type FilePlace = { path: string; line?: number; column?: number }
 
 /** With where it stands in the text; `end` is behind it. */
-export type NamedPlace = FilePlace & { start: number; end: number }
+type NamedPlace = FilePlace & { start: number; end: number }
 
 /** No name of a file is longer. A line of output may have any length. */
 const longest = 1_000

@@ -57,7 +57,6 @@ export class PointerSelection {
     if (!span) return false
     this.unit = unit
     this.base = span
-    this.surface.options.onSelectionChange?.()
     this.surface.requestRender()
     return true
   }
@@ -77,7 +76,7 @@ export class PointerSelection {
   }
 
   extendTo(clientX: number, clientY: number): void {
-    const { core, options } = this.surface
+    const { core } = this.surface
     if (!this.base) return
     const cell = cellAt(this.surface, clientX, clientY)
     this.hasMoved = true
@@ -88,7 +87,6 @@ export class PointerSelection {
     const goesBack = isBefore(point, this.base.start)
     const [fixed, moving] = goesBack ? [this.base.end, found?.start ?? point] : [this.base.start, found?.end ?? point]
     core.setSelection(fixed, moving, this.unit === 'block')
-    options.onSelectionChange?.()
     this.surface.requestRender()
   }
 
@@ -96,7 +94,6 @@ export class PointerSelection {
   end(): void {
     this.scrollAlong(0)
     if (!this.hasMoved && (this.unit === 'cell' || this.unit === 'block')) return this.surface.clearSelection()
-    this.surface.options.onSelectionChange?.()
     if (isLinux()) this.offerToMiddleButton()
   }
 

@@ -19,7 +19,6 @@ export type SurfaceOptions = {
   /** The full path of a file that the output names; null when there is none to open. `folder` is where the shell said it was. */
   findFile?: (path: string, folder: string | null) => Promise<string | null>
   onFileActivate?: (file: FilePlace) => void
-  onSelectionChange?: () => void
   onContextMenu?: (event: MouseEvent) => void
   onCopyFailed?: () => void
   /** Those held through `holdModifiers` went with a key, and are released. */

@@ -361,7 +361,6 @@ export class TerminalCanvas implements Surface {
 
   find(text: string, step: -1 | 0 | 1): { index: number; count: number } {
     const found = this.core.find(text, step)
-    this.options.onSelectionChange?.()
     this.requestRender()
     return found
   }
@@ -370,7 +369,6 @@ export class TerminalCanvas implements Surface {
     if (!this.core.selectionSpan()) return
     this.core.clearSelection()
     this.input.value = ''
-    this.options.onSelectionChange?.()
     this.requestRender()
   }
 

@@ -36,10 +36,16 @@ export function findWord(buffer: IBuffer, at: CellPoint): CellSpan | null {
   return { start: walk(previousCell), end: walk(nextCell) }
 }
 
-/** The whole line, however many rows it takes, without the blanks around it. */
-export function findLine(buffer: IBuffer, row: number): CellSpan | null {
+/** The row in which the line of this one begins. */
+export function firstRowOf(buffer: IBuffer, row: number): number {
   let first = row
   while (first > 0 && buffer.getLine(first)?.isWrapped) first -= 1
+  return first
+}
+
+/** The whole line, however many rows it takes, without the blanks around it. */
+export function findLine(buffer: IBuffer, row: number): CellSpan | null {
+  const first = firstRowOf(buffer, row)
   let last = row
   while (buffer.getLine(last + 1)?.isWrapped) last += 1
 

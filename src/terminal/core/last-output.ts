@@ -1,5 +1,5 @@
 import type { IBuffer, IMarker, Terminal } from '@xterm/headless'
-import { readText } from './buffer-text'
+import { firstRowOf, readText } from './buffer-text'
 import type { CellSpan } from './terminal-records'
 
 /** More than that is nothing to read for anybody. */
@@ -48,10 +48,4 @@ export class LastOutput {
 
 function readRow(buffer: IBuffer, y: number): string {
   return readText(buffer, { start: { x: 0, y }, end: { x: (buffer.getLine(y)?.length ?? 1) - 1, y } }).trimEnd()
-}
-
-function firstRowOf(buffer: IBuffer, row: number): number {
-  let first = row
-  while (first > 0 && buffer.getLine(first)?.isWrapped) first -= 1
-  return first
 }

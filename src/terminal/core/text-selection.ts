@@ -1,4 +1,5 @@
 import type { IMarker, Terminal } from '@xterm/headless'
+import { firstRowOf } from './buffer-text'
 import { isBefore } from './cell-order'
 import type { CellPoint, CellSpan } from './terminal-records'
 
@@ -54,8 +55,7 @@ export class TextSelection {
   }
 
   private placeInLine({ x, y }: CellPoint) {
-    let first = y
-    while (first > 0 && this.emulator.buffer.active.getLine(first)?.isWrapped) first -= 1
+    const first = firstRowOf(this.emulator.buffer.active, y)
     return { marker: this.hold({ x: 0, y: first }).marker, offset: (y - first) * this.emulator.cols + x }
   }
 

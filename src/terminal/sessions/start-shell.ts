@@ -1,30 +1,23 @@
-import type { CreateTerminal } from '../../contract/terminal'
 import { normalizePath } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { useUIStore } from '../../shell/ui-store'
 import { noteClosedTerminal } from './folder-terminals'
 import { createTerminal, endTerminal, newTerminalId } from './terminal-calls'
 import { changeTab, findTerminalTab } from './terminal-store'
 
-/** What a terminal must know of the view it appears in. */
-type TerminalSurroundings = Pick<CreateTerminal, 'cols' | 'rows' | 'background'>
-
 /** Gives a tab a shell, in the place of one that has ended. */
-export async function startShell(directory: string, tabId: string, surroundings: TerminalSurroundings): Promise<void> {
+export async function startShell(directory: string, tabId: string, size: { cols: number; rows: number }): Promise<void> {
   const runtime = captureRuntime()
   const { status, terminalId } = findTerminalTab(directory, tabId) ?? {}
   // Two windows that bring back the same tab get one shell.
   const id = (status === 'new' && terminalId) || newTerminalId()
   changeTab(directory, tabId, { terminalId: id, status: 'starting', exitCode: null, failure: undefined })
-  const { terminalShell: shell, terminalLoginShells } = useUIStore.getState()
   try {
-    const request = { id, cwd: normalizePath(directory), shell, isLoginShell: terminalLoginShells.includes(shell), ...surroundings }
-    const terminal = await createTerminal(request)
+    const terminal = await createTerminal({ id, cwd: normalizePath(directory), ...size })
     if (!runtime.isCurrent()) return
     if (findTerminalTab(directory, tabId)?.terminalId === id) {
       changeTab(directory, tabId, { status: terminal.status })
       // It had ended before the page was loaded.
-      if (terminal.status === 'exited' && terminalId === id) await startShell(directory, tabId, surroundings)
+      if (terminal.status === 'exited' && terminalId === id) await startShell(directory, tabId, size)
       return
     }
     // The tab was closed meanwhile.

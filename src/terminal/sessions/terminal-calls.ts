@@ -3,13 +3,19 @@ import {
   type CreateTerminal, type TerminalInfo, terminalCommandsSchema, terminalFolderSchema, terminalListSchema, terminalSchema,
 } from '../../contract/terminal'
 import { callServer } from '../../runtime/call-server'
+import { useUIStore } from '../../shell/ui-store'
+import { selectCurrentTheme, useThemeStore } from '../../theme/theme-store'
 
 // Each call rejects with the server's words.
 
 /** That of the terminal seen last: one that begins out of sight will most likely be seen in the same place. */
 export const usualSize = { cols: 80, rows: 24 }
 
-export function createTerminal(body: CreateTerminal): Promise<TerminalInfo> {
+/** With the shell that the user has chosen, for the colours that they see. */
+export function createTerminal(wanted: Omit<CreateTerminal, 'shell' | 'isLoginShell' | 'background'>): Promise<TerminalInfo> {
+  const { terminalShell: shell, terminalLoginShells } = useUIStore.getState()
+  const { variant: background } = selectCurrentTheme(useThemeStore.getState()).metadata
+  const body: CreateTerminal = { ...wanted, shell, isLoginShell: terminalLoginShells.includes(shell), background }
   return callServer('/api/terminal', terminalSchema, { method: 'POST', body, failure: 'Failed to start the terminal' })
 }
 

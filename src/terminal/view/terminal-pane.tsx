@@ -35,7 +35,7 @@ export function TerminalPane({ directory, tab, isVisible }: TerminalPaneProps) {
   const [screen, setScreen] = useState<TerminalScreen | null>(null)
   const { write, resize, size } = useTerminal(directory, tab, isVisible, screen)
 
-  const start = () => void startShell(directory, tab.id, { ...size.current, background: currentTheme.metadata.variant })
+  const start = () => void startShell(directory, tab.id, size.current)
   const startFirst = useEffectEvent(start)
   // The shell begins in the size it will have: its first lines would break elsewhere.
   const [isMeasured, setMeasured] = useState(false)

@@ -17,7 +17,7 @@ export function useTerminal(
 ) {
   /** What the terminal told last that is on the screen. */
   const shown = useRef(-1)
-  const size = useRef<Size>({ cols: 80, rows: 24 })
+  const size = useRef<Size>({ ...usualSize })
   /** What is typed before the shell is there. Null: it is. */
   const early = useRef<string | null>('')
 

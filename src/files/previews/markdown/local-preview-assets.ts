@@ -1,8 +1,9 @@
 import { useEffect, useEffectEvent } from 'react'
 import { decodeAddress } from '../../../lib/decode-address'
-import { isPathWithin, resolvePath } from '../../../lib/paths'
+import { resolvePath } from '../../../lib/paths'
 import { runtimeFetch } from '../../../runtime/request'
 import { captureRuntime } from '../../../runtime/runtime-guard'
+import { accessTo } from '../../content/files-api'
 import { applyPictureColorScheme, type ColorScheme } from './picture-color-scheme'
 
 /** In bytes. */
@@ -13,19 +14,18 @@ type LocalPreviewAssets = {
   container: HTMLElement | null
   /** The document that the container shows: its references start from its folder. */
   filePath: string
-  workspaceRoot: string | undefined
+  workspaceRoot: string
   onOpenFile: (path: string) => void
-  enabled: boolean
   colorScheme: ColorScheme
 }
 
 /** Ties a rendered document to the files around it: pictures load from there, and links lead there. */
-export function useLocalPreviewAssets({ container, filePath, workspaceRoot, onOpenFile, enabled, colorScheme }: LocalPreviewAssets): void {
+export function useLocalPreviewAssets({ container, filePath, workspaceRoot, onOpenFile, colorScheme }: LocalPreviewAssets): void {
   const openFile = useEffectEvent(onOpenFile)
   const applyColorScheme = useEffectEvent((element: HTMLElement) => applyPictureColorScheme(element, colorScheme))
 
   useEffect(() => {
-    if (!enabled || !container || !filePath) return
+    if (!container) return
     const folder = filePath.slice(0, filePath.lastIndexOf('/') + 1) || '/'
     const images = createImageLoader(workspaceRoot)
     const scan = () => {
@@ -45,11 +45,11 @@ export function useLocalPreviewAssets({ container, filePath, workspaceRoot, onOp
       container.removeEventListener('click', followLink, { capture: true })
       images.close()
     }
-  }, [container, filePath, workspaceRoot, enabled])
+  }, [container, filePath, workspaceRoot])
 
   useEffect(() => {
-    if (enabled && container) applyPictureColorScheme(container, colorScheme)
-  }, [enabled, container, colorScheme])
+    if (container) applyPictureColorScheme(container, colorScheme)
+  }, [container, colorScheme])
 }
 
 // ---- references
@@ -66,15 +66,14 @@ export function resolveLocalReference(reference: string, folder: string): string
 
 type LoadImage = (path: string) => Promise<string>
 
-function createImageLoader(workspaceRoot: string | undefined): { load: LoadImage; close(): void } {
+function createImageLoader(workspaceRoot: string): { load: LoadImage; close(): void } {
   const runtime = captureRuntime()
   const closed = new AbortController()
   const loads = new Map<string, Promise<string>>()
 
   async function fetchImage(path: string): Promise<string> {
-    const isOutside = !workspaceRoot || !isPathWithin(path, workspaceRoot)
     const response = await runtimeFetch('/api/fs/raw', {
-      query: { path, allowOutsideWorkspace: isOutside || undefined, directory: workspaceRoot || undefined },
+      query: { path, ...accessTo(path, workspaceRoot) },
       signal: AbortSignal.any([closed.signal, AbortSignal.timeout(loadingTime)]),
     })
     if (!response.ok) throw new Error(`Image read failed (${response.status})`)

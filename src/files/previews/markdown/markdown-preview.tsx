@@ -27,7 +27,6 @@ export function MarkdownPreview({ path, directory, text }: { path: string; direc
     filePath: path,
     workspaceRoot: directory,
     onOpenFile: (target) => useUIStore.getState().openContextFile(directory, target),
-    enabled: true,
     colorScheme: currentTheme.metadata.variant === 'light' ? 'light' : 'dark',
   })
   return (

@@ -3,7 +3,7 @@ import { Decoration, type DecorationSet, EditorView, WidgetType } from '@codemir
 import type { TranslationKey } from '../../../i18n/translate'
 import { translateNow } from '../../../i18n/translate-now'
 import type { Clash } from '../../content/merge-texts'
-import type { OpenFile } from '../open-file'
+import type { OpenFile } from '../../content/open-file'
 import { createChoiceRow } from './choice-row'
 
 // Lines that were changed here and on the disk: the others' above the user's own, until one of them is chosen.

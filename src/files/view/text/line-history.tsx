@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react'
 import { parentDirectory } from '../../../lib/paths'
 import type { LinePlace } from '../../../git/history/history-dialog'
 import { LateDialog } from '../../../ui/late-view'
-import type { OpenFile } from '../open-file'
+import type { OpenFile } from '../../content/open-file'
 
 const loadHistory = () => import('../../../git/history/history-dialog').then((module) => module.HistoryDialog)
 
@@ -13,10 +13,13 @@ type LineHistoryProps = { path: string; file: OpenFile; view: EditorView; onClos
 export function LineHistory({ path, file, view, onClose }: LineHistoryProps) {
   const [place, setPlace] = useState<LinePlace | null>(null)
   useEffect(() => {
-    const { doc, selection } = view.state
-    const { number } = doc.lineAt(selection.main.head)
     // Git looks at the file on the disk.
-    void file.saveUnasked().then(() => file.findOnDisk(number)).then((lineOnDisk) => setPlace({ path, line: number, lineOnDisk }))
+    void file.saveUnasked().then(async () => {
+      // Saving may have brought lines that others have written.
+      const { doc, selection } = view.state
+      const line = doc.lineAt(selection.main.head).number
+      setPlace({ path, line, lineOnDisk: await file.findOnDisk(line) })
+    })
   }, [path, view, file])
   const close = () => {
     onClose()

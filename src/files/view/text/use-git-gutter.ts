@@ -6,7 +6,8 @@ import { isPathWithin, parentDirectory } from '../../../lib/paths'
 import { captureRuntime } from '../../../runtime/runtime-guard'
 import { readRepository } from '../../../sessions/worktrees/read-repository'
 import { onGitRefreshHint } from '../../../sync/events/git-refresh'
-import type { OpenFile } from '../open-file'
+import { getFileDraft } from '../../content/drafts-store'
+import type { OpenFile } from '../../content/open-file'
 import { readGitLineMarks, showGitLineMarks } from './git-gutter'
 
 /** Keeps the marks in the margin as git sees the file on the disk. */
@@ -23,7 +24,9 @@ export function useGitGutter(view: EditorView | null, { path, directory, file }:
       const reading = (newest += 1)
       // Without git's answer the file only stays without marks.
       const diff = await readDiff(folder, path).catch(() => '')
-      if (isWanted && reading === newest && runtime.isCurrent()) showGitLineMarks(view, readGitLineMarks(diff))
+      if (!isWanted || reading !== newest || !runtime.isCurrent()) return
+      // Git counts the lines on the disk. In unsaved text the marks stay with theirs, and the next save brings others.
+      if (!getFileDraft(path)) showGitLineMarks(view, readGitLineMarks(diff))
     }
     void read()
     // A commit or another branch changes the marks but not the file.

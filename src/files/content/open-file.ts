@@ -1,21 +1,21 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { FileVersion } from '../../contract/files'
-import { isPathWithin } from '../../lib/paths'
+import { oneAtATime } from '../../lib/in-turn'
+import { findSameLine } from '../../lib/text-changes'
 import { isFileSystemError } from '../../runtime/files/files-api'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { describeFailure } from '../../sessions/describe-failure'
 import { useUIStore } from '../../shell/ui-store'
 import { keepIfSame } from '../../sync/same-content'
-import { dropFileDraft, type FileDraft, getFileDraft, setFileDraft, storedFileDrafts, useFileDraftsStore } from '../content/drafts-store'
-import { getFilesApi } from '../content/files-api'
-import { type DiskText, isSameVersion, mergeDraft } from '../content/merge-draft'
-import { type Clash, settleClash } from '../content/merge-texts'
-import { type FileOnDisk, readFromDisk } from '../content/read-from-disk'
-import { saveFileDraft, type SaveOutcome } from '../content/save-draft'
-import { plainForm } from '../content/text-form'
-import { isSavedByCommandOnly } from '../content/unsaved-files'
-import { findSameLine } from '../editor/text-changes'
 import { isWorkspacePathMovePending } from '../tabs/workspace-path-moves'
+import { dropFileDraft, type FileDraft, getFileDraft, setFileDraft, storedFileDrafts, useFileDraftsStore } from './drafts-store'
+import { accessTo, getFilesApi } from './files-api'
+import { type DiskText, isSameVersion, mergeDraft } from './merge-draft'
+import { type Clash, settleClash } from './merge-texts'
+import { type FileOnDisk, readFromDisk } from './read-from-disk'
+import { saveFileDraft, type SaveOutcome } from './save-draft'
+import { plainForm } from './text-form'
+import { isSavedByCommandOnly } from './unsaved-files'
 
 /** Why unsaved text can't simply get to the disk. */
 export type SaveObstacle = Exclude<SaveOutcome, { status: 'saved' | 'unchanged' }>
@@ -66,7 +66,7 @@ export function createOpenFile(directory: string, path: string): OpenFile {
     status: 'loading', text: '', isUtf8: true, version: undefined, failure: null, obstacle: null, clashes: [], isSaving: false,
   }))
   const set = store.setState
-  const access = { directory, allowOutsideWorkspace: isPathWithin(path, directory) ? undefined : true }
+  const access = accessTo(path, directory)
   /** What was last read or written there; null: it could not be read. */
   let disk: Omit<DiskText, 'text'> & { text: string | null } = { text: '', form: plainForm }
   let newestReading: object | null = null
@@ -125,14 +125,10 @@ export function createOpenFile(directory: string, path: string): OpenFile {
     set({ status: 'text', text: draft.text, version: undefined, failure: null, obstacle, clashes: [] })
   }
 
-  let lastCheck = Promise.resolve()
-  /** One after the other: an answer that is late would undo what a later one has found. */
-  function check(): Promise<void> {
-    lastCheck = lastCheck.then(checkNow, checkNow)
-    return lastCheck
-  }
+  /** An answer that is late would undo what a later one has found. */
+  const inTurn = oneAtATime()
 
-  async function checkNow(): Promise<void> {
+  async function check(): Promise<void> {
     const { status, isSaving, obstacle, version: known } = store.getState()
     const { statFile } = getFilesApi() ?? {}
     if (!statFile || status === 'loading' || isSaving || isWorkspacePathMovePending(path)) return
@@ -245,7 +241,7 @@ export function createOpenFile(directory: string, path: string): OpenFile {
         stopFollowing()
       }
     },
-    check,
+    check: () => inTurn(check),
     load,
     type,
     findClashes,
@@ -254,8 +250,9 @@ export function createOpenFile(directory: string, path: string): OpenFile {
     saveUnasked,
     async findOnDisk(line) {
       if (!getFileDraft(path)) return line
+      const { text } = store.getState()
       const loaded = await readFromDisk(path, access).catch(() => null)
-      return loaded?.kind === 'text' ? findSameLine(store.getState().text, loaded.text, line) : line
+      return loaded?.kind === 'text' ? findSameLine(text, loaded.text, line) : line
     },
     discard() {
       const draft = getFileDraft(path)

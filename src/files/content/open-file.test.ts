@@ -1,8 +1,8 @@
 import { beforeEach, expect, test } from 'vitest'
 import { pause } from '../../lib/pause'
-import { dropFileDraft, getFileDraft } from '../content/drafts-store'
-import { createTestDisk } from '../content/test-disk'
+import { dropFileDraft, getFileDraft } from './drafts-store'
 import { createOpenFile, type OpenFile } from './open-file'
+import { createTestDisk } from './test-disk'
 
 const path = '/p/a.txt'
 let disk: ReturnType<typeof createTestDisk>
