@@ -22,6 +22,8 @@ export default defineConfig({
     environment: 'node',
     testTimeout: 20_000,
     hookTimeout: 30_000,
+    // What comes at once on a quiet machine may take seconds on a busy one.
+    expect: { poll: { timeout: 15_000 } },
     // Many tests start programs and wait for them: a machine that was busy just then gets a second chance.
     retry: process.env.CI ? 2 : 0,
     // The strict OpenCode client imports its own files without endings, which Node.js alone does not resolve.

@@ -53,7 +53,7 @@ test('a merge with conflicts is aborted, begun again over other changes, and fin
   expect(await findBarriers(page)).toEqual([])
   // Somebody resolves it in an editor meanwhile. Only then something can be lost.
   await writeFile(join(project, 'water.txt'), 'sea and river\n')
-  await page.getByRole('button', { name: 'Abort' }).click()
+  await page.getByRole('dialog', { name: 'Merge stopped on conflicts' }).getByRole('button', { name: 'Abort' }).click()
   await page.getByRole('dialog', { name: 'Abort the merge?' }).getByRole('button', { name: 'Abort' }).click()
   await expect(banner(page)).toBeHidden()
   await merge()

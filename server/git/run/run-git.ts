@@ -41,15 +41,17 @@ export async function tryAskGit(folder: string, args: string[], options: AskOpti
       const git = command === 'status' ? startGit(folder, 'read', args, details) : startQuestion(folder, args, details)
       return follow(git, folder, { ...options, signal })
     }
-    return options.signal ? ask() : Promise.race([ask(), refuseAtEnd(signal)])
+    return options.signal ? ask() : refuseAtEnd(ask(), signal)
   })
 }
 
 /** Who waits for a disk that is gone can't even be killed. */
-function refuseAtEnd(signal: AbortSignal): Promise<never> {
-  return new Promise((_, reject) => {
+function refuseAtEnd(answer: Promise<RunResult>, signal: AbortSignal): Promise<RunResult> {
+  return new Promise((resolve, reject) => {
     const refuse = () => reject(new HttpFailure(504, 'Git has not answered for a minute. Perhaps the disk that this folder lies on cannot be reached.'))
     signal.addEventListener('abort', refuse)
+    // While it listens, all that git has said stays in memory.
+    void answer.then(resolve, reject).finally(() => signal.removeEventListener('abort', refuse))
   })
 }
 

@@ -45,11 +45,6 @@ export function createGitCommit(directory: string, body: CommitRequest): Promise
   return changeRepository('commit', createdCommitSchema, { directory, body, failure: 'Failed to create commit' })
 }
 
-/** Ends what git is doing to this checkout, with the hooks that it has started. The call that began it then fails. */
-export async function stopGitChange(directory: string): Promise<void> {
-  await callServer('/api/git/stop', gitSuccessSchema, { method: 'POST', directory, failure: 'Failed to stop git' })
-}
-
 /** For all repositories on the server's machine. */
 export async function saveGitAuthor(directory: string, body: GitAuthor): Promise<void> {
   await changeRepository('author', gitSuccessSchema, { method: 'PUT', directory, body, failure: 'Failed to save the author' })

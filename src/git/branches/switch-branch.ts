@@ -14,31 +14,26 @@ import { noteRecentBranch } from './recent-branches'
 
 /**
  * Checks out a branch, one of a remote (`remotes/...`) or the commit of a hash. Shows it at once, and takes it back with git's own
- * words if that fails. `directory` is a normalised path. Answers whether it is checked out.
+ * words if that fails. `directory` is a normalised path.
  */
-export async function switchBranch(directory: string, target: string, { isCommit = false } = {}): Promise<boolean> {
+export async function switchBranch(directory: string, target: string, { isCommit = false } = {}): Promise<void> {
   const runtime = captureRuntime()
-  if (useBranchSwitchStore.getState().switches.has(directory)) return false
+  if (useBranchSwitchStore.getState().switches.has(directory)) return
   changeBranchSwitch(directory, { target, isCommit, isBlocked: false })
-  const leave = () => runtime.isCurrent() && changeBranchSwitch(directory, null)
   try {
-    if (!(await mayLeave(directory)) || !runtime.isCurrent()) return false
+    if (!(await mayLeave(directory)) || !runtime.isCurrent()) return
     await (isCommit ? checkoutCommit(directory, target) : checkoutBranch(directory, target))
     await untilRefreshed(directory)
     // One of a remote has another name here.
     const branch = runtime.isCurrent() && currentBranchOf(useGitStore.getState().directories.get(directory))
     if (branch) noteRecentBranch(directory, branch)
     if (isCommit) toast.success(translateNow('gitView.history.actions.detachedHead', { hash: nameTarget({ target, isCommit }) }))
-    return true
   } catch (error) {
     if (error instanceof ServerCallError && error.code === 'uncommitted-changes' && runtime.isCurrent()) {
       changeBranchSwitch(directory, { target, isCommit, isBlocked: true, inTheWay: listInTheWay(error.message) })
-      return false
-    }
-    toast.failure(translateNow('gitView.branch.switchFailed', { branch: nameTarget({ target, isCommit }) }), error)
-    return false
+    } else toast.failure(translateNow('gitView.branch.switchFailed', { branch: nameTarget({ target, isCommit }) }), error)
   } finally {
-    if (!useBranchSwitchStore.getState().switches.get(directory)?.isBlocked) leave()
+    if (runtime.isCurrent() && !useBranchSwitchStore.getState().switches.get(directory)?.isBlocked) changeBranchSwitch(directory, null)
   }
 }
 
@@ -59,7 +54,7 @@ async function mayLeave(directory: string): Promise<boolean> {
 }
 
 /** Begins at the commit that is checked out, so no file changes. */
-export async function createAndSwitch(directory: string, name: string): Promise<boolean> {
+export async function createAndSwitch(directory: string, name: string): Promise<void> {
   const runtime = captureRuntime()
   changeBranchSwitch(directory, { target: name, isBlocked: false })
   try {
@@ -71,13 +66,11 @@ export async function createAndSwitch(directory: string, name: string): Promise<
       runtime.assertCurrent()
       await checkoutBranch(directory, name)
     }
-    noteRecentBranch(directory, name)
+    if (runtime.isCurrent()) noteRecentBranch(directory, name)
     await untilRefreshed(directory)
-    return true
   } catch (error) {
     toast.failure(translateNow('gitView.branch.createFailed'), error)
-    return false
   } finally {
-    changeBranchSwitch(directory, null)
+    if (runtime.isCurrent()) changeBranchSwitch(directory, null)
   }
 }

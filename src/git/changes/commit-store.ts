@@ -23,11 +23,15 @@ const nothing: CommitWork = { message: '', highlights: [], running: null, amende
 const storageKey = 'mv.gitCommitMessages.v1'
 const mostMessages = 50
 
+/** The one that was changed last comes last. */
+function readMessages(): [key: string, message: string][] {
+  const stored = readJson(storageKey)
+  return Object.entries(isRecord(stored) ? stored : {}).filter((entry): entry is [string, string] => typeof entry[1] === 'string')
+}
+
 /** By `commitKey`. */
 const useCommitStore = create<{ works: Readonly<Record<string, CommitWork>> }>()(() => {
-  const stored = readJson(storageKey)
-  const messages = Object.entries(isRecord(stored) ? stored : {}).filter((entry): entry is [string, string] => typeof entry[1] === 'string')
-  return { works: Object.fromEntries(messages.map(([key, message]) => [key, { ...nothing, message }])) }
+  return { works: Object.fromEntries(readMessages().map(([key, message]) => [key, { ...nothing, message }])) }
 })
 
 /** Stands for the repository's folder on the server of this moment. */
@@ -45,11 +49,10 @@ export function getCommitWork(key: string): CommitWork {
 
 export function changeCommitWork(key: string, change: Partial<CommitWork>): void {
   const former = getCommitWork(key)
-  // The one that was changed last comes last.
-  const { [key]: _former, ...others } = useCommitStore.getState().works
-  const works = { ...others, [key]: { ...former, ...change } }
-  useCommitStore.setState({ works })
-  if (change.message === undefined || change.message === former.message) return
-  const messages = Object.entries(works).flatMap(([place, { message }]) => (message ? [[place, message] as const] : []))
-  writeText(storageKey, JSON.stringify(Object.fromEntries(messages.slice(-mostMessages))))
+  useCommitStore.setState(({ works }) => ({ works: { ...works, [key]: { ...former, ...change } } }))
+  const { message } = change
+  if (message === undefined || message === former.message) return
+  // Other windows have messages there that this one doesn't know.
+  const others = readMessages().filter(([place]) => place !== key)
+  writeText(storageKey, JSON.stringify(Object.fromEntries([...others, ...(message ? [[key, message]] : [])].slice(-mostMessages))))
 }

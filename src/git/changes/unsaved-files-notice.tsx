@@ -4,6 +4,7 @@ import { listUnsavedFiles, useFileDraftsStore } from '../../files/content/drafts
 import { saveFileDraft } from '../../files/content/save-draft'
 import { useI18n } from '../../i18n/i18n-provider'
 import { pathBaseName } from '../../lib/paths'
+import { useChatDirectory } from '../../sessions/directories/chat-directory'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { PanelNotice } from '../../ui/panel-notice'
@@ -14,6 +15,7 @@ const shownAfter = 600
 /** Without it "No changes" would be said of a file that was just written in. Draws nothing while all is saved. */
 export function UnsavedFilesNotice({ directory }: { directory: string }) {
   const { t } = useI18n()
+  const panelDirectory = useChatDirectory() ?? directory
   const paths = useFileDraftsStore(useShallow(() => listUnsavedFiles(directory)))
   const [shown, setShown] = useState<readonly string[]>([])
   useEffect(() => {
@@ -26,7 +28,7 @@ export function UnsavedFilesNotice({ directory }: { directory: string }) {
     for (const path of shown) {
       const { status } = await saveFileDraft(directory, path)
       // There the user decides what becomes of it.
-      if (status !== 'saved' && status !== 'unchanged') return useUIStore.getState().openContextFile(directory, path)
+      if (status !== 'saved' && status !== 'unchanged') return useUIStore.getState().openContextFile(panelDirectory, path)
     }
   }
   return (

@@ -102,7 +102,8 @@ export function useHistory(directory: string, isAll: boolean, needed: number, re
     let isCurrent = true
     getHistoryPage(directory, { isAll, skip: loaded.rows.length, count, version: loaded.version, wanted: loaded.asked }).then(
       ({ commits }) => {
-        if (!isCurrent) return
+        // The list may have been read anew, and is not drawn yet.
+        if (!isCurrent || known.current !== loaded) return
         const { rows, slots } = layOut(commits, loaded.wanted, loaded.slots)
         show({ ...loaded, rows: [...loaded.rows, ...rows], slots })
       },

@@ -1,5 +1,6 @@
 import type { GitStatus } from '../../contract/git'
 import type { GitRemote, RemoteBranch } from '../../contract/git-network'
+import { findRemote } from '../branches/base-branch'
 
 // What the sync button will do, said before it does it.
 
@@ -14,13 +15,9 @@ export type SyncPlan = {
   problem?: 'detached' | 'noCommits' | 'noRemotes' | 'uncommitted'
 }
 
-/** Remotes and branches may both have a "/" in their names. */
 export function findTracked(tracking: string | null, remotes: readonly GitRemote[]): Place | null {
-  const [remote] = remotes
-    .map(({ name }) => name)
-    .filter((name) => tracking?.startsWith(`${name}/`))
-    .toSorted((one, other) => other.length - one.length)
-  return remote ? { remote, branch: tracking!.slice(remote.length + 1) } : null
+  const remote = tracking && findRemote(tracking, remotes.map(({ name }) => name))
+  return remote ? { remote, branch: tracking.slice(remote.length + 1) } : null
 }
 
 export function planSync(status: GitStatus, remotes: readonly GitRemote[], chosen?: SyncTargets): SyncPlan {

@@ -78,7 +78,9 @@ export function FileDiffDialog({ directory, status, changedLines, viewed, onView
           <IconButton icon="arrow-right-s" label={t('gitView.diff.next')} disabled={!next} onClick={() => go(next)} />
         </header>
         <ScrollableOverlay outerClassName="min-h-0 flex-1" preventOverscroll tabIndex={0} aria-label={viewed.path}>
-          {entry && <FileDiff key={`${entry.group} ${viewed.path}`} directory={directory} file={entry.file} isStaged={isStaged} />}
+          {entry
+            ? <FileDiff key={`${entry.group} ${viewed.path}`} directory={directory} file={entry.file} isStaged={isStaged} />
+            : <Note>{t('gitView.diff.empty')}</Note>}
         </ScrollableOverlay>
       </DialogContent>
     </Dialog>

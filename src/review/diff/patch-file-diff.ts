@@ -9,11 +9,17 @@ export type HunkContentRun = ParsedHunk['hunkContent'][number]
 /** Both versions of a file. */
 export type WholeFiles = { before: string; after: string }
 
-/** What comes before the first hunk, and each hunk from its line "@@" on. */
+/** What comes before the first hunk. */
+export function readPatchHead(patch: string): string {
+  if (patch.startsWith('@@ ')) return ''
+  const end = patch.indexOf('\n@@ ')
+  return end < 0 ? patch : patch.slice(0, end + 1)
+}
+
+/** The same, and each hunk from its line "@@" on. */
 export function splitPatch(patch: string): { head: string; hunks: string[] } {
-  const parts = patch.split(/(?<=^|\n)(?=@@ )/)
-  const head = parts[0]?.startsWith('@@ ') ? '' : (parts.shift() ?? '')
-  return { head, hunks: parts }
+  const head = readPatchHead(patch)
+  return { head, hunks: patch.slice(head.length).split(/(?<=\n)(?=@@ )/).filter(Boolean) }
 }
 
 /** Patches that hold no lines of text. */

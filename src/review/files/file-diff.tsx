@@ -8,7 +8,7 @@ import { Spinner } from '../../ui/spinner'
 import { useDiffComments } from '../comments/diff-comments'
 import { DiffFileViewer } from '../diff/diff-file-viewer'
 import { hideWhitespaceChanges } from '../diff/hide-whitespace'
-import { addWholeFiles, countChangedLines, isBinaryPatch, parsePatchFileDiff, splitPatch, type WholeFiles } from '../diff/patch-file-diff'
+import { addWholeFiles, countChangedLines, isBinaryPatch, parsePatchFileDiff, readPatchHead, type WholeFiles } from '../diff/patch-file-diff'
 import { holdsSelection } from '../diff/text-selection'
 import { readWholeFiles } from '../diff/whole-files'
 import { useWrapsLines } from '../use-wraps-lines'
@@ -79,7 +79,7 @@ export function RepositoryFileDiff({ directory, file, source, isSeen, canChange,
       {isPicture && patch !== undefined && <PictureDiff {...{ directory, file, source, isSplit }} version={patch} />}
       {patch === undefined
         ? !failure && <Loading file={file} />
-        : !(isPicture && isBinaryPatch(splitPatch(patch).head)) && (
+        : !(isPicture && isBinaryPatch(readPatchHead(patch))) && (
           <PatchDiff
             file={file}
             patch={patch}
@@ -130,7 +130,7 @@ export function PatchDiff({ file, patch, isSplit, isWanted = false, reachesEnd, 
   if (whole && !isLarge && !isShown) setShown(true)
   if (isLarge) return <LargeDiff count={count} onShow={() => setShown(true)} />
 
-  const submodule = /^index \S+ 160000$|^(new|deleted) file mode 160000$/m.test(splitPatch(patch).head) ? describeSubmodule(patch) : null
+  const submodule = /^index \S+ 160000$|^(new|deleted) file mode 160000$/m.test(readPatchHead(patch)) ? describeSubmodule(patch) : null
   if (submodule) return submodule.map(({ key, parameters }) => <Note key={key}>{t(key, parameters)}</Note>)
 
   const left = diff && countChangedLines(diff)
@@ -171,7 +171,7 @@ const deceivingSigns = /[\u202a-\u202e\u2066-\u2069\u2028\u2029\u115f\u1160\u316
 
 /** What the reader must know of a file above its lines. */
 function describeHead(patch: string, { path, change }: ReviewFile): HeadNote[] {
-  const { head } = splitPatch(patch)
+  const head = readPatchHead(patch)
   const notes: HeadNote[] = []
   if (deceivingSigns.test(path) || (deceivingSigns.test(patch) && patch.split('\n').some((line) => line.startsWith('+') && deceivingSigns.test(line)))) {
     notes.push({ key: 'diffView.note.hiddenCharacters' })

@@ -4,6 +4,7 @@ import { firstChangedLine } from '../../chat/tools/diffs/patch-text'
 import { moveIndexPaths } from '../../git/changes/index-queue'
 import { StatusLetter } from '../../git/changes/status-letter'
 import { useI18n } from '../../i18n/i18n-provider'
+import { captureRuntime } from '../../runtime/runtime-guard'
 import { useUIStore } from '../../shell/ui-store'
 import { isSameContent } from '../../sync/same-content'
 import { Icon } from '../../ui/icons/icon'
@@ -126,7 +127,9 @@ function moveFile({ file, directory }: FileToolsProps, scope: RepositoryScope, b
 
 async function openAtChange({ file, directory, panelDirectory, scope, compared }: FileToolsProps): Promise<void> {
   const { path, place, change } = file
+  const runtime = captureRuntime()
   const patch = file.patch ?? (await readFileDiff(directory, compared ?? scope ?? 'working', { path, from: change?.from }).then(({ diff }) => diff, () => undefined))
+  if (!runtime.isCurrent()) return
   const line = firstChangedLine(patch)
   const { openContextFile, openContextFileAtLine } = useUIStore.getState()
   if (line) openContextFileAtLine(panelDirectory, place, line)

@@ -68,6 +68,10 @@ export function useFilePatch(
 
   useEffect(() => {
     if (!isSeen) return
+    if (!canChangeLater(source)) {
+      if (shown.current?.diff === undefined) void read()
+      return
+    }
     let timer: ReturnType<typeof setTimeout> | undefined
     let isOver = false
     let isWaiting = false
@@ -82,13 +86,12 @@ export function useFilePatch(
       const begin = performance.now()
       if (!document.hidden) await read()
       clearTimeout(timer)
-      if (!isOver && canChangeLater(source)) timer = setTimeout(() => void look(), Math.max(lookingAgain, (performance.now() - begin) * restFactor))
+      if (!isOver) timer = setTimeout(() => void look(), Math.max(lookingAgain, (performance.now() - begin) * restFactor))
     }
     const lookIfInside = (changed: string) => {
       if (isPathWithin(changed, directory) || isPathWithin(directory, changed)) void look()
     }
     void look()
-    if (!canChangeLater(source)) return
     const stops = [onGitRefreshHint((hint) => lookIfInside(hint.directory)), onGitMutation(lookIfInside)]
     return () => {
       isOver = true

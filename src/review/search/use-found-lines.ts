@@ -26,8 +26,10 @@ export function useFoundLines({ files, directory, source, query }: Options): { l
     const read = async ({ path, patch, lines, change }: ReviewFile) => {
       const signature = patch ?? JSON.stringify([source, lines, change])
       if (patches.current.get(path)?.signature === signature) return
-      const text = patch ?? (await inTurn(async () => (isOver ? '' : (await readFileDiff(directory, source, { path, from: change?.from })).diff)).catch(() => ''))
-      if (isOver || !runtime.isCurrent()) return
+      const ask = async () => (isOver ? null : (await readFileDiff(directory, source, { path, from: change?.from })).diff)
+      // What can't be read now is read with the next list.
+      const text = patch ?? (await inTurn(ask).catch(() => null))
+      if (text === null || isOver || !runtime.isCurrent()) return
       patches.current.set(path, { signature, patch: text })
       timer ??= setTimeout(() => tell(false), collectingTime)
     }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { buildTour } from './build-tour'
+import { buildTour, toReviewFile } from './build-tour'
 
 const hunk = (id: string, path: string) => ({ id, path, added: 1, deleted: 0, patch: `head of ${path}\n@@ ${id} @@\n+${id}\n` })
 const stop = (id: string, ...hunkIds: string[]) => ({ id, title: id, prose: '', importance: 'normal' as const, hunkIds })
@@ -20,4 +20,10 @@ test('a tour shows the hunks that are there, tells of those that are gone, and l
   // Whatever order the model named them in, a patch goes down the file.
   expect(tour?.stops[0]?.files[0]).toEqual({ path: 'a', added: 2, deleted: 0, isCut: false, patch: 'head of a\n@@ a1 @@\n+a1\n@@ a2 @@\n+a2\n' })
   expect(tour?.rest.map(({ path, patch }) => [path, patch])).toEqual([['b', 'head of b\n@@ b2 @@\n+b2\n']])
+})
+
+test('a file above the folder of the chat is named from that folder, as one below it may have the same name', () => {
+  const file = { path: 'src/a.ts', patch: '', added: 1, deleted: 0, isCut: false }
+  const names = ['/project', '/project/web'].map((directory) => toReviewFile(file, { root: '/project', directory }).label)
+  expect(names).toEqual(['src/a.ts', '../src/a.ts'])
 })

@@ -1,4 +1,5 @@
 import type { WalkthroughChapter, WalkthroughHunk, WalkthroughResult, WalkthroughStop } from '../../contract/walkthroughs'
+import { listComparedFiles, type ReviewFile } from '../files/review-files'
 
 export type TourStop = {
   stop: WalkthroughStop
@@ -53,4 +54,11 @@ function joinHunks(chosen: readonly WalkthroughHunk[], all: readonly Walkthrough
     const from = own[0]?.from
     return { path, ...(from && { from }), patch, added: sum('added'), deleted: sum('deleted'), isCut: own.some((hunk) => hunk.isCut) }
   })
+}
+
+/** As the other lists of changes have it: comments name it in the same way. */
+export function toReviewFile({ path, from, patch, added, deleted }: TourFile, folders: Parameters<typeof listComparedFiles>[1]): ReviewFile {
+  const change = from ? 'R' : /^new file mode/m.test(patch) ? 'A' : /^deleted file mode/m.test(patch) ? 'D' : 'M'
+  const [file] = listComparedFiles([{ path, from, change, insertions: added, deletions: deleted, isBinary: false }], folders)
+  return { ...file!, patch }
 }

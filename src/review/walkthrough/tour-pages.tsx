@@ -1,6 +1,7 @@
 import { type RefObject, useRef, useState } from 'react'
 import { useReviewChoicesStore } from '../review-choices-store'
 import { DiffScrollerProvider, useDiffScroller } from '../diff/diff-scroller'
+import { findFirst } from '../diff/find-first'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { useWidth } from '../use-width'
 import type { Tour } from './build-tour'
@@ -98,11 +99,6 @@ function Pages({ scroller, tour, ...place }: TourPagesProps & { scroller: RefObj
 function findReadStop(area: HTMLElement): string | undefined {
   const line = area.getBoundingClientRect().top + area.clientHeight * readingLine
   const sections = area.querySelectorAll<HTMLElement>('[data-stop-id]')
-  let [first, last] = [0, sections.length - 1]
-  while (first < last) {
-    const middle = (first + last + 1) >> 1
-    if (sections[middle]!.getBoundingClientRect().top <= line) first = middle
-    else last = middle - 1
-  }
-  return sections[first]?.dataset.stopId
+  const next = findFirst(sections, (section) => section.getBoundingClientRect().top > line)
+  return sections[Math.max(0, next - 1)]?.dataset.stopId
 }

@@ -1,16 +1,13 @@
 import { Fragment, memo, useMemo, useState } from 'react'
 import type { WalkthroughStop } from '../../contract/walkthroughs'
-import { describeFileStatus } from '../../git/changes/file-status'
 import { useI18n } from '../../i18n/i18n-provider'
-import { isPathWithin, relativePath, resolvePath } from '../../lib/paths'
 import { isSameContent } from '../../sync/same-content'
 import { StatusBadge } from '../../ui/badges'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
 import { FileSection } from '../files/file-section'
-import type { ReviewFile } from '../files/review-files'
-import type { TourFile, TourStop } from './build-tour'
+import { toReviewFile, type TourFile, type TourStop } from './build-tour'
 import type { TourPlace } from './tour-pages'
 
 type SectionProps = TourPlace & { isSplit: boolean }
@@ -43,29 +40,13 @@ export const TourStopSection = memo(function TourStopSection({ stop: { stop, pos
 
 function Files({ files, directory, folder, root, isVisible, isSplit }: SectionProps & { files: readonly TourFile[] }) {
   const { t } = useI18n()
-  const shown = useMemo(() => files.map((file) => ({ file: toReviewFile(file, root, folder), isCut: file.isCut })), [files, root, folder])
+  const shown = useMemo(() => files.map((file) => ({ file: toReviewFile(file, { root, directory: folder }), isCut: file.isCut })), [files, root, folder])
   return shown.map(({ file, isCut }) => (
     <Fragment key={file.path}>
       <FileSection file={file} isOpen directory={folder} panelDirectory={directory} scope={null} compared={null} canChange={false} isSplit={isSplit} isVisible={isVisible} />
       {isCut && <p className="border-b px-3 py-1.5 text-meta text-muted-foreground">{t('diffView.state.cut')}</p>}
     </Fragment>
   ))
-}
-
-function toReviewFile({ path, from, patch, added, deleted }: TourFile, root: string, folder: string): ReviewFile {
-  const place = resolvePath(root, path)
-  const letter = from ? 'R' : /^new file mode/m.test(patch) ? 'A' : /^deleted file mode/m.test(patch) ? 'D' : 'M'
-  const change = { path, from, index: ' ', working_dir: letter }
-  return {
-    path,
-    label: isPathWithin(place, folder) ? relativePath(place, folder) : path,
-    place,
-    status: describeFileStatus(change, false),
-    lines: { insertions: added, deletions: deleted },
-    isDeleted: letter === 'D',
-    change,
-    patch,
-  }
 }
 
 function ImportanceBadge({ importance }: { importance: WalkthroughStop['importance'] }) {

@@ -51,7 +51,7 @@ export function IdentityEditorDialog({ editing, onClose }: IdentityEditorDialogP
         <DialogHeader>
           <DialogTitle>{t(shown?.identity ? 'settings.gitIdentities.editor.title.editIdentity' : 'settings.gitIdentities.editor.title.newIdentity')}</DialogTitle>
         </DialogHeader>
-        {shown && <IdentityForm formRef={form} identity={shown.identity} onClose={onClose} onConnectAccount={() => void connectAccount()} />}
+        {shown && <IdentityForm key={shown.identity?.id} formRef={form} identity={shown.identity} onClose={onClose} onConnectAccount={() => void connectAccount()} />}
         {dialog}
       </DialogContent>
     </Dialog>

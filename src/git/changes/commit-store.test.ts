@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest'
+import { createTestBrowser } from '../../shell/test-browser'
+
+test('what several windows have written for their next commits is all there after a reload', async () => {
+  const browser = createTestBrowser()
+  const openWindow = async () => {
+    await browser.openWindow()
+    return import('./commit-store')
+  }
+  const [one, other] = [await openWindow(), await openWindow()]
+  one.changeCommitWork('/one', { message: 'Mend the login' })
+  other.changeCommitWork('/other', { message: 'Paint the ships' })
+  other.changeCommitWork('/sent', { message: 'Sent' })
+  other.changeCommitWork('/sent', { message: '' })
+  const { getCommitWork } = await openWindow()
+  expect(['/one', '/other', '/sent'].map((key) => getCommitWork(key).message)).toEqual(['Mend the login', 'Paint the ships', ''])
+})
