@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { isIP } from 'node:net'
 import { readEnvironment } from './environment'
 import { terminalLog } from './log'
+import { endStarter } from './processes/start-apart'
 import { startServer } from './start'
 import { StartFailure } from './start-failure'
 
@@ -14,7 +15,10 @@ const endingSignals = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const
 async function main(): Promise<void> {
   const environment = readEnvironment(process.env)
   const server = await startServer(environment)
-  server.services.restart = () => void server.close().then(() => handOver(server.services.environment.port))
+  server.services.restart = () => void server.close().then(() => {
+    endStarter()
+    handOver(server.services.environment.port)
+  })
   // In development the pages, and so the address to open, are another program's.
   if (environment.pagesDirectory !== null) console.log(`\n  ${server.address}\n`)
   if (!isLoopback(environment.host)) {

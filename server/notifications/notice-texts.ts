@@ -4,7 +4,7 @@ import { builtInNotificationTexts, type SessionNoticeKind } from '../../src/cont
 import { readSetting } from '../../src/contract/settings'
 import { findCheckout } from '../git/checkout'
 import { listWorktrees, readCurrentBranch } from '../git/repository'
-import { readOpenCodeData } from '../opencode/ask-opencode'
+import { readOpenCodeData, sessionPath } from '../opencode/ask-opencode'
 import { readProjects } from '../projects/known-projects'
 import type { Services } from '../services'
 
@@ -31,7 +31,7 @@ export async function composeNotice(services: Needs, occasion: Occasion): Promis
 function placeholderReaders({ openCode, settings }: Needs, { session, message }: Occasion): Record<string, () => Promise<string>> {
   const { directory } = session.location
   const readAnswer = async () => {
-    const path = `/api/session/${encodeURIComponent(session.id)}/message?limit=10`
+    const path = `${sessionPath(session.id)}/message?limit=10`
     const newestFirst = await readOpenCodeData<SessionMessageInfo[]>(openCode, path, null)
     const last = newestFirst.find(({ type }) => type === 'assistant' || type === 'user')
     return last?.type === 'assistant' ? last : null

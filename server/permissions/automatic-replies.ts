@@ -1,5 +1,6 @@
 import type { PermissionRequest, SessionInfo } from '@opencode-ai/client'
 import type { PermissionMode } from '../../src/contract/permissions'
+import { sessionPath } from '../opencode/ask-opencode'
 import type { OpenCodeEvent, Services } from '../services'
 import { SessionActivityView } from '../sessions/session-activity'
 import type { ModeBook } from './mode-book'
@@ -96,7 +97,7 @@ export class AutomaticReplies {
 
   /** Answers false when the request still waits. */
   async #allow({ id, sessionID }: PermissionRequest): Promise<boolean> {
-    const path = `/api/session/${encodeURIComponent(sessionID)}/permission/${encodeURIComponent(id)}/reply`
+    const path = `${sessionPath(sessionID)}/permission/${encodeURIComponent(id)}/reply`
     const reply = { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ reply: 'once' }) }
     const response = await this.#services.openCode
       .request(path, { ...reply, signal: AbortSignal.timeout(answerTime) })
@@ -120,7 +121,7 @@ export class AutomaticReplies {
   async #findParent(sessionID: string): Promise<string | null> {
     const known = this.#parents.get(sessionID)
     if (known !== undefined) return known
-    const response = await this.#services.openCode.request(`/api/session/${encodeURIComponent(sessionID)}`, {
+    const response = await this.#services.openCode.request(sessionPath(sessionID), {
       signal: AbortSignal.timeout(answerTime),
     })
     if (!response.ok) return null

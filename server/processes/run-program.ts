@@ -158,7 +158,8 @@ export function follow(child: RunningProgram, folder: string, options: RunOption
     child.on('close', finish)
     child.on('exit', finishInSilence)
   }).finally(() => {
-    child.stdout?.off('data', collect)
+    // What it has left running may go on talking.
+    for (const pipe of [child.stdout, child.stderr]) pipe?.removeAllListeners('data')
     running.delete(child)
     signal?.removeEventListener('abort', abort)
   })

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { fileURLToPath } from 'node:url'
 import { expect, test, vi } from 'vitest'
 import { follow, ownGroup, type RunOptions } from './run-program'
-import { startApart } from './start-apart'
+import { endStarter, startApart } from './start-apart'
 
 const run = (command: string, input = '', options: RunOptions = {}) => {
   return follow(startApart({ file: 'sh', args: ['-c', command], options: ownGroup(tmpdir()), input }), tmpdir(), options)
@@ -48,6 +48,13 @@ test('when the process that starts them dies, programs that have said nothing be
   const next = Number((await silent).output)
   expect(next).toBeGreaterThan(0)
   expect(next).not.toBe(starter)
+})
+
+test('the process that starts them can be ended, and comes back for the next program', async () => {
+  const starter = Number((await run('echo $PPID')).output)
+  endStarter()
+  expect(Number((await run('echo $PPID')).output)).not.toBe(starter)
+  await vi.waitFor(() => expect(isRunning(starter)).toBe(false))
 })
 
 test('nothing goes on when the server is gone', async () => {

@@ -23,6 +23,12 @@ export function startApart(start: Start): RunningProgram {
   return program
 }
 
+/** With what it runs, for which nobody may wait any more. */
+export function endStarter(): void {
+  starter?.disconnect()
+  starter = null
+}
+
 class Program extends EventEmitter implements RunningProgram {
   readonly stdin = null
   readonly stdout = new Readable({ read() {} })

@@ -11,6 +11,7 @@ import { openRegularFile } from '../files/serve-file'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
+import { sessionPath } from '../opencode/ask-opencode'
 import type { OpenCodeLink, Room, Workspace } from '../services'
 
 type Grant = ImageGrantAnswer['results'][number]
@@ -33,7 +34,7 @@ export const imageGrantsRoom: Room = ({ http }, { openCode, workspace }) => {
 // ---- the message
 
 async function readMessageTexts(openCode: OpenCodeLink, sessionId: string, messageId: string): Promise<string[]> {
-  const response = await openCode.request(`/api/session/${encodeURIComponent(sessionId)}/message/${encodeURIComponent(messageId)}`)
+  const response = await openCode.request(`${sessionPath(sessionId)}/message/${encodeURIComponent(messageId)}`)
   if (response.status === 404 || response.status === 400) return []
   if (!response.ok) throw new HttpFailure(502, 'OpenCode could not read the message.')
   const { data } = (await response.json()) as { data: SessionMessageInfo }

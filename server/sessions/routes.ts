@@ -5,6 +5,7 @@ import {
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
+import { sessionPath } from '../opencode/ask-opencode'
 import { ProjectRoots } from '../opencode/sessions/project-roots'
 import type { OpenCodeEvent, OpenCodeLink, Room } from '../services'
 import { imageGrantsRoom } from './image-grants'
@@ -94,7 +95,7 @@ async function readSessions(openCode: OpenCodeLink, ids: string[]): Promise<{ fo
 
 /** Null: OpenCode knows no session with this id. An id that can't be one is refused with 400. */
 async function readSession(openCode: OpenCodeLink, id: string): Promise<SessionInfo | null> {
-  const response = await openCode.request(`/api/session/${encodeURIComponent(id)}`)
+  const response = await openCode.request(sessionPath(id))
   if (response.status === 404 || response.status === 400) return null
   if (!response.ok) throw new HttpFailure(502, 'OpenCode could not read the session.')
   return ((await response.json()) as { data: SessionInfo }).data

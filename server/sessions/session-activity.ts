@@ -1,5 +1,6 @@
 import type { FormInfo, PermissionRequest } from '@opencode-ai/client'
 import type { PageNotice, PendingRequests, SessionActivities, SessionActivity, SessionStatuses } from '../../src/contract/sessions'
+import { sessionPath } from '../opencode/ask-opencode'
 import type { Log, OpenCodeEvent, OpenCodeLink } from '../services'
 
 const answerTime = 5_000
@@ -137,7 +138,7 @@ export class SessionActivityView {
 
   async #readRequests(sessionID: string): Promise<void> {
     const eventsBefore = this.#requestEvents
-    const path = `/api/session/${encodeURIComponent(sessionID)}`
+    const path = sessionPath(sessionID)
     const [permissions, forms] = await Promise.all([
       sessionID === noSession ? [] : this.#read<PermissionRequest[]>(`${path}/permission`, []),
       this.#read<FormInfo[]>(`${path}/form`, []),

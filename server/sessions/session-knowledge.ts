@@ -3,6 +3,7 @@ import { z } from 'zod'
 import { responseStyleText } from '../../src/contract/response-style'
 import type { MorvalenMetadata } from '../../src/contract/sessions'
 import { readBody } from '../http/body'
+import { sessionPath } from '../opencode/ask-opencode'
 import type { OpenCodeLink, Room, Services } from '../services'
 
 const syncRequest = z.object({ directory: z.string(), sessionId: z.string().min(1) })
@@ -36,7 +37,7 @@ export async function syncSessionKnowledge({ openCode, sessions, settings }: Ser
 
 /** Writes what differs from what OpenCode has. Null: there must be no such entry. */
 async function writeEntries(openCode: OpenCodeLink, sessionId: string, wanted: Record<string, string | null>): Promise<void> {
-  const path = `/api/session/${encodeURIComponent(sessionId)}/instructions/entries`
+  const path = `${sessionPath(sessionId)}/instructions/entries`
   const signal = AbortSignal.timeout(longestWait)
   const response = await openCode.request(path, { signal })
   if (!response.ok) return
@@ -73,7 +74,7 @@ async function readMessageTexts(openCode: OpenCodeLink, sessionId: string, messa
 
 /** Empty for a message that is gone. */
 async function readMessageText(openCode: OpenCodeLink, sessionId: string, messageId: string): Promise<string> {
-  const path = `/api/session/${encodeURIComponent(sessionId)}/message/${encodeURIComponent(messageId)}`
+  const path = `${sessionPath(sessionId)}/message/${encodeURIComponent(messageId)}`
   const response = await openCode.request(path, { signal: AbortSignal.timeout(longestWait) })
   if (!response.ok) return ''
   const { data: message } = (await response.json()) as { data: SessionMessageInfo }

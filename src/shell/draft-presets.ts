@@ -1,5 +1,6 @@
-import { updateDesktopSettings } from '../runtime/settings/settings-record'
 import type { DraftStarter } from '../contract/settings'
+import { capitalize } from '../lib/capitalize'
+import { updateDesktopSettings } from '../runtime/settings/settings-record'
 import { useUIStore } from './ui-store'
 
 // What a new chat offers to begin with.
@@ -52,5 +53,5 @@ export function saveDraftStarters(draftStarters: DraftPresetRef[]): ReturnType<t
 /** "/plan-feature" reads "Plan feature". */
 export function formatCommandLabel(name: string): string {
   const words = name.replace(/^\//, '').replace(/[-_]+/g, ' ').replace(/\s+/g, ' ').trim()
-  return words ? words.charAt(0).toUpperCase() + words.slice(1) : name
+  return capitalize(words) || name
 }

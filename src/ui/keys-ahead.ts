@@ -1,12 +1,12 @@
 import { useEffectEvent, useLayoutEffect } from 'react'
+import { openLayers } from './open-layers'
 import { isTextEntryTarget } from './text-entry'
 
 // What opens doesn't always stand there at once: its file is still fetched, or it takes the focus a frame after it was drawn.
 // From the press that opened it on, keys belong to it all the same, and not to the field that still has the focus. They wait
 // here, and are played again in what has opened.
 
-const layers =
-  '[role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"], [data-terminal-owner], [data-comment-input], [data-open-file]'
+const layers = `${openLayers}, [data-terminal-owner], [data-comment-input], [data-open-file]`
 const modifiers = new Set(['Alt', 'AltGraph', 'CapsLock', 'Control', 'Meta', 'Shift'])
 
 type Opening = { since: number; giveUp?: () => void }

@@ -94,8 +94,10 @@ export class Dictation {
     this.#handOff = handOff
     if (this.place.isShown()) this.place.keepChosen()
     this.#show({ status: 'uploading' })
-    await this.#microphone?.stop()
+    const microphone = this.#microphone
+    // Whoever discards the recording meanwhile would stop it a second time.
     this.#microphone = null
+    await microphone?.stop()
     if (this.#isUnderWay()) await this.#writeDown()
   }
 

@@ -1,6 +1,7 @@
 import type { Hono } from 'hono'
 import { join } from 'node:path'
 import { type ContentSearchAnswer, fileLimits } from '../../../src/contract/files'
+import { capitalize } from '../../../src/lib/capitalize'
 import { startGit } from '../../git/run/start-git'
 import { answerJson } from '../../http/answer-json'
 import type { Workspace } from '../../services'
@@ -114,6 +115,5 @@ function hasCapital(query: string, regex: boolean): boolean {
 
 /** git writes "-e option, '<pattern>': missing closing parenthesis". */
 function describePatternError(problem: string): string {
-  const sentence = problem.slice(problem.lastIndexOf(': ') + 2)
-  return sentence.charAt(0).toUpperCase() + sentence.slice(1)
+  return capitalize(problem.slice(problem.lastIndexOf(': ') + 2))
 }

@@ -5,6 +5,7 @@ import type { CreatedWorktree, CreateWorktreeRequest, WorktreeBootstrap, Worktre
 import type { ValidateWorktreeRequest, WorktreeProblem } from '../../../src/contract/git-worktrees'
 import { isSameOrBelow, resolveLinks, writePath } from '../../files/paths'
 import { HttpFailure } from '../../http/failure'
+import { sessionPath } from '../../opencode/ask-opencode'
 import { tryShell } from '../../processes/run-program'
 import { variablesForFolders } from '../../projects/project-variables'
 import type { Services } from '../../services'
@@ -162,7 +163,7 @@ export class Worktrees {
     const read = async <Data>(address: string) => ((await (await openCode.request(address)).json()) as { data: Data }).data
     const active = await read<Record<string, unknown>>('/api/session/active').catch(() => ({}))
     await Promise.allSettled(Object.keys(active ?? {}).map(async (id) => {
-      const address = `/api/session/${encodeURIComponent(id)}`
+      const address = sessionPath(id)
       const { location } = await read<{ location: { directory: string } }>(address)
       if (isSameOrBelow(await resolveLinks(location.directory), path)) await openCode.request(`${address}/interrupt`, { method: 'POST' })
     }))

@@ -4,6 +4,7 @@ import { partShellsHeader, type SessionAdditions } from '../../../src/contract/o
 import { addResultsToMessage } from '../../agent-tools/call-results'
 import { readBody } from '../../http/body'
 import type { Routes, Services } from '../../services'
+import { sessionPath } from '../ask-opencode'
 import { isJson, type Proxy } from '../proxy'
 import { leaveOutOutputs } from './part-shells'
 import { ProjectRoots } from './project-roots'
@@ -39,7 +40,7 @@ export function enterSessionCalls({ http }: Routes, { openCode, sessions, log }:
     try {
       await sessions.patchMetadata(data.id, metadata)
     } catch (error) {
-      await openCode.request(`/api/session/${encodeURIComponent(data.id)}`, { method: 'DELETE' }).catch((failure: unknown) => {
+      await openCode.request(sessionPath(data.id), { method: 'DELETE' }).catch((failure: unknown) => {
         log.warn('opencode', 'A session that could not be set up could not be removed again', failure)
       })
       throw error
@@ -74,7 +75,7 @@ export function enterSessionCalls({ http }: Routes, { openCode, sessions, log }:
 
   /** What the agent has not taken up yet, the newest first. OpenCode need not list it among the session's messages. */
   async function listWaiting(sessionId: string): Promise<SessionMessageInfo[]> {
-    const answer = await openCode.request(`/api/session/${encodeURIComponent(sessionId)}/inbox`).catch(() => null)
+    const answer = await openCode.request(`${sessionPath(sessionId)}/inbox`).catch(() => null)
     if (!answer?.ok || !isJson(answer)) return []
     const { data } = (await answer.json()) as { data: SessionInboxInfo[] }
     return data.flatMap((item) => messageOfInboxItem(item) ?? []).reverse()

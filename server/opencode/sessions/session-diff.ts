@@ -1,6 +1,7 @@
 import type { FileDiffInfo, SessionInfo, SessionMessageInfo, SessionMessagesResponse, VcsDiffOutput } from '@opencode-ai/client'
 import { HttpFailure } from '../../http/failure'
 import type { OpenCodeLink } from '../../services'
+import { sessionPath } from '../ask-opencode'
 import { countChanges, joinPatches, limitContext } from './join-patches'
 
 const messagesPerPage = 200
@@ -34,7 +35,7 @@ async function readMessages(openCode: OpenCodeLink, sessionId: string, { from, t
   const find = (id: string) => newestFirst.findIndex((message) => message.id === id)
   let query = `limit=${messagesPerPage}&order=desc`
   for (;;) {
-    const page = await read<SessionMessagesResponse>(openCode, `/api/session/${encodeURIComponent(sessionId)}/message?${query}`)
+    const page = await read<SessionMessagesResponse>(openCode, `${sessionPath(sessionId)}/message?${query}`)
     newestFirst.push(...page.data)
     if (!page.cursor.next || (from !== undefined && find(from) !== -1)) break
     query = `limit=${messagesPerPage}&cursor=${encodeURIComponent(page.cursor.next)}`
@@ -78,7 +79,7 @@ function addChange(changes: Map<string, JoinedChange>, { file, movePath, patch, 
 }
 
 async function readPresentDiff(openCode: OpenCodeLink, sessionId: string, context: number): Promise<FileDiffInfo[]> {
-  const session = await read<{ data: SessionInfo }>(openCode, `/api/session/${encodeURIComponent(sessionId)}`)
+  const session = await read<{ data: SessionInfo }>(openCode, sessionPath(sessionId))
   const { directory } = session.data.location
   return (await read<VcsDiffOutput>(openCode, `/api/vcs/diff?mode=working&context=${context}`, directory)).data
 }

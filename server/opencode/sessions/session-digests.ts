@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { z } from 'zod'
 import type { OpenCodeEvent, Services } from '../../services'
 import { writeFileSafely } from '../../storage/json-file'
+import { sessionPath } from '../ask-opencode'
 
 type Making<Stored, Digest> = {
   /** Where they are kept, below the data folder. */
@@ -123,7 +124,7 @@ export class SessionDigests<Stored, Digest> {
 
   /** What is stored counts only for a session that no event has told of. */
   async #readSession(id: string, listed: SessionInfo | null | undefined): Promise<void> {
-    const address = `/api/session/${encodeURIComponent(id)}`
+    const address = sessionPath(id)
     const info = listed ?? (await this.#ask<SessionInfo>(address))?.data
     if (!info) return this.#forget(id)
     const stamp = JSON.stringify([info.time, info.tokens, info.revert?.messageID])

@@ -1,9 +1,8 @@
 import { isShortcutGuardActive } from '../../shell/shortcuts/shortcut-guard'
+import { openLayers } from '../../ui/open-layers'
 import { isTerminalElement } from '../../ui/terminal-element'
 
 // Where a key is pressed decides what it means. The chat marks its places with attributes.
-
-const layers = '[role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"]'
 
 export function closest(target: EventTarget | null, selector: string): HTMLElement | null {
   return target instanceof Element ? target.closest<HTMLElement>(selector) : null
@@ -24,5 +23,5 @@ export function isInSideConversation(target: EventTarget | null): boolean {
 
 /** Something lies open above the page, or the key was pressed in such a thing: Escape closes that first. */
 export function isLayerInvolved({ target }: Event): boolean {
-  return isShortcutGuardActive() || closest(target, layers) !== null
+  return isShortcutGuardActive() || closest(target, openLayers) !== null
 }

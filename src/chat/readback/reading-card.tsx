@@ -1,24 +1,16 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import { copyText } from '../../ui/copy-text'
 import { nonEmptyTrimmed, type Reading } from '../../shell/readback'
 import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
-
-const copiedTime = 1_600
+import { useCopyText } from '../../ui/use-copied'
 
 type ReadingProps = { reading: Reading; onAccept(text: string): void }
 
 export function ReadbackReadingCard({ reading: { label, prompt }, onAccept, onStartEdit }: ReadingProps & { onStartEdit(): void }) {
   const { t } = useI18n()
-  const [isCopied, setCopied] = useState(false)
-  useEffect(() => {
-    if (!isCopied) return undefined
-    const timer = setTimeout(() => setCopied(false), copiedTime)
-    return () => clearTimeout(timer)
-  }, [isCopied])
-
+  const [isCopied, copy] = useCopyText()
   return (
     <div className="flex items-start gap-0.5 rounded-lg border bg-background p-1">
       <button
@@ -39,7 +31,7 @@ export function ReadbackReadingCard({ reading: { label, prompt }, onAccept, onSt
       <IconButton
         icon={isCopied ? 'check' : 'clipboard'}
         label={t(isCopied ? 'chat.readback.copiedAria' : 'chat.readback.copyAria')}
-        onClick={() => void copyText(prompt).then(setCopied)}
+        onClick={() => copy(prompt)}
       />
       <IconButton icon="arrow-up" label={t('chat.readback.sendAria')} onClick={() => onAccept(prompt)} />
     </div>

@@ -1,3 +1,5 @@
+import { capitalize } from '../../lib/capitalize'
+
 // Readable names for models: the one the provider gives, else one made from the model's id.
 
 type LabelOptions = { maxLength?: number; fallbackLabel?: string }
@@ -89,7 +91,7 @@ function formatWord(word: string): string {
   // Versions such as r1 and k2, sizes such as 70b, 8x7b and 1.5b.
   if (/^[a-z]\d+[a-z]?$/.test(lower) || /^\d+\.\d+[a-z]$/.test(lower)) return lower.toUpperCase()
   if (/^\d+(x\d+)?[a-z]+$/.test(lower)) return lower.replace(/[a-z]+$/, (unit) => unit.toUpperCase())
-  return lower.charAt(0).toUpperCase() + lower.slice(1)
+  return capitalize(lower)
 }
 
 const isoDate = /^\d{4}-\d\d-\d\d$/

@@ -1,3 +1,4 @@
+import { capitalize } from '../../lib/capitalize'
 import { isUnassignedShortcut, parseShortcutBinding, type ShortcutChord, type ShortcutModifier } from './binding'
 import { isApplePlatform } from './platform-keys'
 
@@ -47,7 +48,7 @@ function formatChord({ modifiers, key }: ShortcutChord): string {
 }
 
 function formatKey(key: string): string {
-  return keyLabels[key] ?? key.charAt(0).toUpperCase() + key.slice(1)
+  return keyLabels[key] ?? capitalize(key)
 }
 
 /** In a text that runs from right to left the signs would change places, so there the label stands for itself. */

@@ -1,3 +1,5 @@
+import { capitalize } from '../../lib/capitalize'
+
 // For each field of the interface store there is a setter named after it: `fontSize` has `setFontSize`, and a flag such
 // as `isHelpDialogOpen` has `setHelpDialogOpen`. They all do the same, so they are made here and not written out.
 
@@ -15,8 +17,7 @@ export type Setters<Fields> = {
 export type Change<Fields> = (change: Partial<Fields> | ((fields: Fields) => Partial<Fields>)) => void
 
 export function setterName(field: string): string {
-  const name = field.replace(/^is(?=[A-Z])/, '')
-  return `set${name.charAt(0).toUpperCase()}${name.slice(1)}`
+  return `set${capitalize(field.replace(/^is(?=[A-Z])/, ''))}`
 }
 
 /** Setting what is set already tells nobody. `limit` answers the value that the store takes instead of the given one. */

@@ -120,7 +120,9 @@ function followPress(list: HTMLElement, down: PointerEvent, begin: BeginDrag): (
   window.addEventListener('contextmenu', (event) => {
     if (drag && hasTravelled) consume(event)
   }, listening)
-  window.addEventListener('pointerup', () => {
+  window.addEventListener('pointerup', ({ pointerId }) => {
+    // Another finger, which rested elsewhere.
+    if (pointerId !== down.pointerId) return
     if (hasTravelled) swallowClick()
     finish(hasTravelled)
   }, listening)
@@ -129,7 +131,7 @@ function followPress(list: HTMLElement, down: PointerEvent, begin: BeginDrag): (
     consume(event)
     endDrag(false)
   }, listening)
-  window.addEventListener('pointercancel', () => finish(false), listening)
+  window.addEventListener('pointercancel', ({ pointerId }) => pointerId === down.pointerId && finish(false), listening)
   window.addEventListener('blur', () => finish(false), { signal: stopped.signal })
   list.addEventListener('scroll', () => drag?.move(point), listening)
   return () => finish(false)

@@ -1,4 +1,4 @@
-import { useEffect, useState, type ReactNode } from 'react'
+import type { ReactNode } from 'react'
 import type { SystemInfo } from '../../../contract/access'
 import { useConfigStore } from '../../../config/config-store'
 import { parseUrl } from '../../../lib/parse-url'
@@ -11,9 +11,9 @@ import { SettingsCard, SettingsCardRow } from '../../../settings/kit/settings-ca
 import { readShellVersion } from '../../../shell/updates/update-actions'
 import { useThemeSystem } from '../../../theme/theme-system'
 import { Button } from '../../../ui/button'
-import { copyText } from '../../../ui/copy-text'
 import { IconButton } from '../../../ui/icon-button'
 import { Icon } from '../../../ui/icons/icon'
+import { useCopyText } from '../../../ui/use-copied'
 import { describeInstallation } from './diagnostics'
 import { useServerFacts, type ServerFacts } from './server-facts'
 import { OwnUpdateRow, ServerUpdateRow } from './update-row'
@@ -93,7 +93,7 @@ function Addresses({ system: { port, tunnelUrl, addresses } }: { system: SystemI
 
 function AddressRow({ label, address }: { label: string; address: string }) {
   const { t } = useI18n()
-  const [isCopied, copy] = useCopying()
+  const [isCopied, copy] = useCopyText()
   return (
     <SettingsCardRow label={label}>
       <span className="flex min-w-0 items-center gap-1">
@@ -114,7 +114,7 @@ function Diagnostics({ facts }: { facts: ServerFacts | null }) {
   const { t, locale } = useI18n()
   const { currentTheme } = useThemeSystem()
   const isDemonstration = useIsDemonstration()
-  const [isCopied, copy] = useCopying()
+  const [isCopied, copy] = useCopyText()
   const text = describeInstallation(facts, {
     appVersion: readShellVersion(),
     userAgent: navigator.userAgent,
@@ -138,13 +138,4 @@ function Diagnostics({ facts }: { facts: ServerFacts | null }) {
       </SettingsCardRow>
     </SettingsCard>
   )
-}
-
-function useCopying(): [isCopied: boolean, copy: (text: string) => void] {
-  const [isCopied, setCopied] = useState(false)
-  useEffect(() => {
-    const timer = isCopied ? setTimeout(() => setCopied(false), 2_000) : undefined
-    return () => clearTimeout(timer)
-  }, [isCopied])
-  return [isCopied, (text) => void copyText(text).then(setCopied)]
 }

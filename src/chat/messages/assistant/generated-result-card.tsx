@@ -1,13 +1,12 @@
 import { useI18n } from '../../../i18n/i18n-provider'
-import { copyText } from '../../../ui/copy-text'
 import { Icon } from '../../../ui/icons/icon'
 import { IconButton } from '../../../ui/icon-button'
-import { useCopied } from '../actions/use-copied'
+import { useCopyText } from '../../../ui/use-copied'
 import { type GeneratedResult, generatedResultText } from './generated-result'
 
 export function GeneratedResultCard({ result }: { result: GeneratedResult }) {
   const { t } = useI18n()
-  const [isCopied, markCopied] = useCopied()
+  const [isCopied, copy] = useCopyText()
   const isCommit = result.kind === 'commit'
   return (
     <div data-component="generated-json-result" className="group/result overflow-hidden rounded-[10px] border">
@@ -19,7 +18,7 @@ export function GeneratedResultCard({ result }: { result: GeneratedResult }) {
           label={t(`chat.generatedResult.actions.${isCopied ? 'copied' : 'copy'}`)}
           className="group-hover/result:opacity-100 focus-visible:opacity-100 md:pointer-fine:opacity-0"
           iconClassName={isCopied ? 'size-3.5 text-success' : 'size-3.5'}
-          onClick={() => void copyText(generatedResultText(result)).then((hasCopied) => hasCopied && markCopied())}
+          onClick={() => copy(generatedResultText(result))}
         />
       </div>
       <div className="flex flex-col gap-2 p-3 text-ui-header wrap-break-word">

@@ -2,6 +2,7 @@ import type { PermissionReply } from '@opencode-ai/client'
 import { type RefObject, useEffect, useEffectEvent } from 'react'
 import { isApplePlatform } from '../../../shell/shortcuts/platform-keys'
 import { isImeComposing } from '../../../ui/ime-composing'
+import { openLayers } from '../../../ui/open-layers'
 import { swallowHeldKey } from '../deliberate-press'
 
 export const replyBindings: Record<PermissionReply, string> = { once: 'alt+enter', always: 'alt+shift+enter', reject: 'alt+backspace' }
@@ -53,7 +54,7 @@ const pinnedColumnOf = (element: Element) => element.closest('[data-chat-column=
 
 /** The request that has the focus, else the newest of the column in which the key was pressed. None behind a dialog or menu. */
 function findAddressee(target: Element): Entry | undefined {
-  const popup = target.closest('[role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"]')
+  const popup = target.closest(openLayers)
   const reachable = entries.filter(({ element }) => {
     const isCovered = (popup && !popup.contains(element)) || element.closest('[inert], [aria-hidden="true"]')
     return !isCovered && element.getClientRects().length > 0 && pinnedColumnOf(element) === pinnedColumnOf(target)

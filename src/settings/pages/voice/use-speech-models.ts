@@ -23,14 +23,15 @@ export function useSpeechModels(isWanted: boolean) {
     const leaving = new AbortController()
     const { signal } = leaving
     const follow = async () => {
-      while (!signal.aborted) {
-        const next = await callServer('/api/dictation/status', speechModelStatus, { signal, failure: '' }).catch(() => 'error' as const)
+      let isAtWork = false
+      do {
+        const next = await callServer('/api/dictation/status', speechModelStatus, { signal, failure: '' }).catch(() => null)
         if (signal.aborted) return
-        setStatus((known) => (next === 'error' && typeof known === 'object' ? known : next))
-        const isAtWork = typeof next === 'object' && [...next.models, ...next.ttsModels].some(({ downloading }) => downloading)
-        if (!isAtWork) return
-        await pause(betweenLooks)
-      }
+        setStatus((known) => next ?? (typeof known === 'object' ? known : 'error'))
+        // One look that fails tells nothing about a download.
+        if (next) isAtWork = [...next.models, ...next.ttsModels].some(({ downloading }) => downloading)
+        if (isAtWork) await pause(betweenLooks)
+      } while (isAtWork && !signal.aborted)
     }
     void follow()
     return () => leaving.abort()

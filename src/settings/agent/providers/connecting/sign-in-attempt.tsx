@@ -2,11 +2,11 @@ import { type FormEvent, useState } from 'react'
 import { extractDeviceCode, type SignInPhase, submitSignInCode } from '../../../../config/models/accounts/sign-ins'
 import { useI18n } from '../../../../i18n/i18n-provider'
 import { Button } from '../../../../ui/button'
-import { copyText } from '../../../../ui/copy-text'
 import { openExternalLink } from '../../../../ui/external-link'
 import { IconButton } from '../../../../ui/icon-button'
 import { Input } from '../../../../ui/input'
 import { Spinner } from '../../../../ui/spinner'
+import { useCopyText } from '../../../../ui/use-copied'
 import { showWhole } from '../show-whole'
 
 type SignInAttemptProps = { integrationID: string; phase: Extract<SignInPhase, { attempt: unknown }> }
@@ -52,10 +52,8 @@ export function SignInAttempt({ integrationID, phase }: SignInAttemptProps) {
 }
 
 function CopyButton({ text, label }: { text: string; label: string }) {
-  const [isCopied, setCopied] = useState(false)
-  return (
-    <IconButton icon={isCopied ? 'check' : 'file-copy'} label={label} onBlur={() => setCopied(false)} onClick={() => void copyText(text).then(setCopied)} />
-  )
+  const [isCopied, copy] = useCopyText()
+  return <IconButton icon={isCopied ? 'check' : 'file-copy'} label={label} onClick={() => copy(text)} />
 }
 
 type CodeFormProps = { integrationID: string; phase: Extract<SignInPhase, { kind: 'awaitingCode' }> }

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { copyText } from './copy-text'
 
 const feedbackTime = 2_000
 
@@ -11,4 +12,10 @@ export function useCopied(): [isCopied: boolean, markCopied: () => void] {
     return () => clearTimeout(timer)
   }, [copies])
   return [copies > 0, () => setCopies((count) => count + 1)]
+}
+
+/** The same for a button that copies a text. */
+export function useCopyText(): [isCopied: boolean, copy: (text: string) => void] {
+  const [isCopied, markCopied] = useCopied()
+  return [isCopied, (text) => void copyText(text).then((hasCopied) => hasCopied && markCopied())]
 }
