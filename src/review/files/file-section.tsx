@@ -106,14 +106,14 @@ const FileTools = memo(function FileTools(props: FileToolsProps) {
           data-move-file
           icon={scope === 'staged' ? 'subtract' : 'add'}
           label={t(scope === 'staged' ? 'diffView.actions.unstageFile' : 'diffView.actions.stageFile')}
-          className="size-6"
+          className="size-6 pointer-coarse:size-9"
           iconClassName="size-3.5"
           // After the first press of a double click the next file stands there.
           onClick={({ detail, currentTarget }) => detail < 2 && moveFile(props, scope, currentTarget)}
         />
       )}
       {!isDeleted && !change?.nested && (
-        <IconButton icon="file-edit" label={t('diffView.actions.openFile')} className="mv-touch-target size-6" iconClassName="size-3.5" onClick={() => void openAtChange(props)} />
+        <IconButton icon="file-edit" label={t('diffView.actions.openFile')} className="size-6 pointer-coarse:size-9" iconClassName="size-3.5" onClick={() => void openAtChange(props)} />
       )}
     </>
   )
