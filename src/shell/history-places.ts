@@ -58,8 +58,11 @@ export function closeLayersOnBack({ count, closeTop }: Layers): { follow: () => 
     if (isSteppingOff || (isSamePlace && here.layers < left.layers)) event.stopImmediatePropagation()
     if (isSteppingOff) isSteppingOff = false
     else if (isSamePlace && here.layers < left.layers) {
-      if (count() > here.layers) closeTop()
-      else history.back()
+      if (count() > here.layers) {
+        closeTop()
+        // What does not let itself be closed, such as a dialog that is saving, needs its entry again.
+        follow()
+      } else history.back()
     } else if (here.layers > count()) {
       // Nothing of it is open any longer.
       isSteppingOff = true

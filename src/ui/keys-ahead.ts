@@ -1,4 +1,5 @@
 import { useEffectEvent, useLayoutEffect } from 'react'
+import { isImeComposing } from './ime-composing'
 import { openLayers } from './open-layers'
 import { isTextEntryTarget } from './text-entry'
 
@@ -81,8 +82,8 @@ function keep(event: KeyboardEvent): void {
   // Only the browser may read the clipboard unasked, and it does so where the focus is.
   if (isPasteKey(event)) return
   event.preventDefault()
-  // An input method writes where the focus is, whatever becomes of the key.
-  if (event.isComposing || event.key === 'Process') return (document.activeElement as HTMLElement | null)?.blur()
+  // An input method, such as the keyboard on a phone's screen, writes where the focus is, whatever becomes of the key.
+  if (isImeComposing(event)) return (document.activeElement as HTMLElement | null)?.blur()
   if (event.key !== 'Escape' || !callOffKeysAhead()) keys.push(event)
 }
 

@@ -4,12 +4,12 @@ import { ToolDiffBlock } from '../../chat/tools/diffs/tool-diff-block'
 import type { GitDiff } from '../../contract/git-changes'
 import type { CommitDetails, CommitFile } from '../../contract/git-history'
 import { useI18n } from '../../i18n/i18n-provider'
-import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { FileIcon } from '../../ui/icons/file-icon'
 import { Icon } from '../../ui/icons/icon'
 import { LinkButton } from '../../ui/link-button'
 import { FailureLine } from '../../ui/load-failure'
 import { Spinner } from '../../ui/spinner'
+import { FileNameAndFolder } from '../../ui/text/file-name-and-folder'
 import { fileStatusOf } from '../changes/file-status'
 import { StatusLetter } from '../changes/status-letter'
 import { getCommitDetails, getCommitDiff } from './history-api'
@@ -77,7 +77,7 @@ function FileRow({ directory, hash, file }: FileProps) {
       >
         <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="shrink-0 text-muted-foreground" />
         <FileIcon filePath={path} className="size-4 shrink-0" />
-        <bdi className="min-w-0 flex-1 truncate">{revealHiddenCharacters(path)}</bdi>
+        <span className="min-w-0 flex-1"><FileNameAndFolder path={path} /></span>
         {isBinary && <span className="text-meta text-muted-foreground">{t('gitView.history.binary')}</span>}
         <DiffCountsText added={insertions} removed={deletions} />
         <StatusLetter status={fileStatusOf(change)} />

@@ -71,11 +71,12 @@ export function FileDiffDialog({ directory, status, changedLines, viewed, onView
             />
           )}
           <DialogTitle className="min-w-0 px-0 text-ui" title={viewed.path}><FileNameAndFolder path={viewed.path} /></DialogTitle>
-          {lines && <DiffCountsText added={lines.insertions} removed={lines.deletions} />}
-          <span className="flex-1" />
-          {entry && !entry.file.nested && entry.file.working_dir !== 'D' && <IconButton icon="file-edit" label={t('gitView.diff.editFile')} onClick={() => void edit()} />}
-          <IconButton icon="arrow-left-s" label={t('gitView.diff.previous')} disabled={!previous} onClick={() => go(previous)} />
-          <IconButton icon="arrow-right-s" label={t('gitView.diff.next')} disabled={!next} onClick={() => go(next)} />
+          {lines && <span className="max-sm:hidden"><DiffCountsText added={lines.insertions} removed={lines.deletions} /></span>}
+          <span className="ms-auto flex shrink-0 items-center sm:gap-2">
+            {entry && !entry.file.nested && entry.file.working_dir !== 'D' && <IconButton icon="file-edit" label={t('gitView.diff.editFile')} onClick={() => void edit()} />}
+            <IconButton icon="arrow-left-s" label={t('gitView.diff.previous')} disabled={!previous} onClick={() => go(previous)} />
+            <IconButton icon="arrow-right-s" label={t('gitView.diff.next')} disabled={!next} onClick={() => go(next)} />
+          </span>
         </header>
         <ScrollableOverlay outerClassName="min-h-0 flex-1" preventOverscroll tabIndex={0} aria-label={viewed.path}>
           {entry
