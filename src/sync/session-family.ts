@@ -7,6 +7,14 @@ export function findSession(sessionId: string): SessionRecord | undefined {
   return getGlobalSessionIndex().sessions.get(sessionId) ?? neighbour('sessionIndex')?.find(sessionId)
 }
 
+/** The session, those that work for it, those that work for these, and so on: parents before their children. */
+export function listFamilyIds(sessions: readonly Pick<SessionRecord, 'id' | 'parentID'>[], sessionId: string): string[] {
+  const family = new Set([sessionId])
+  // Grows while it is walked.
+  for (const parent of family) for (const { id, parentID } of sessions) if (parentID === parent) family.add(id)
+  return [...family]
+}
+
 /** The sessions that this one works for: its parent, the parent of that, and so on. */
 export function listAncestors(sessionId: string): Set<string> {
   const ancestors = new Set<string>()

@@ -14,9 +14,9 @@ import { lateView } from '../../ui/late-view'
 import { usePastedImageAttachments } from '../editor/use-pasted-images'
 import { AnchoredLayer, rectOfRange } from './anchored-layer'
 import { addQuoteDraft, type ChatQuoteStore, createChatQuoteStore } from './chat-quote-store'
-import { selectionCommentKeyText } from './read-selection'
 import { SelectionOfferStore } from './selection-offer-store'
 import { setHighlight } from './text-highlights'
+import { useCommentKeys } from './use-comment-keys'
 import { useSelectedQuote } from './use-selected-quote'
 
 const CommentEditorInput = lateView(() => import('../editor/comment-editor-input').then((module) => module.CommentEditorInput))
@@ -65,21 +65,8 @@ function SelectionBar({ range, onQuote, onComment }: { range: Range; onQuote(): 
   const { t } = useI18n()
   const shortcut = useUIStore((state) => formatShortcutBinding(getShortcutBinding('add_selection_to_chat', state.shortcutOverrides)))
   const add = useEffectEvent(onQuote)
-  const takeKey = useEffectEvent((event: KeyboardEvent) => {
-    const text = selectionCommentKeyText(event)
-    if (!text) return
-    event.preventDefault()
-    onComment(text)
-  })
-  useLayoutEffect(() => {
-    const withdraw = SelectionOfferStore.offer({ add: () => add(), dismiss: clearSelection })
-    const listeners = new AbortController()
-    document.addEventListener('keydown', (event) => takeKey(event), { signal: listeners.signal })
-    return () => {
-      withdraw()
-      listeners.abort()
-    }
-  }, [range])
+  useLayoutEffect(() => SelectionOfferStore.offer({ add: () => add(), dismiss: clearSelection }), [range])
+  useCommentKeys(onComment)
 
   const buttonProps = { variant: 'ghost', size: 'sm', className: 'px-2 text-foreground pointer-coarse:h-touch' } as const
   return (

@@ -1,6 +1,6 @@
-import { useCallback, useEffect, useEffectEvent } from 'react'
+import { useCallback } from 'react'
 import { AnchoredLayer, rectOfRange } from '../../chat/quotes/anchored-layer'
-import { selectionCommentKeyText } from '../../chat/quotes/read-selection'
+import { useCommentKeys } from '../../chat/quotes/use-comment-keys'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
@@ -8,17 +8,7 @@ import { Icon } from '../../ui/icons/icon'
 /** Floats above selected text. Whoever begins to type is writing a comment, too. */
 export function SelectionCommentButton({ range, onComment }: { range: Range; onComment: (text: string) => void }) {
   const { t } = useI18n()
-  const takeKey = useEffectEvent((event: KeyboardEvent) => {
-    const text = selectionCommentKeyText(event)
-    if (!text) return
-    event.preventDefault()
-    onComment(text)
-  })
-  useEffect(() => {
-    const listener = (event: KeyboardEvent) => takeKey(event)
-    document.addEventListener('keydown', listener)
-    return () => document.removeEventListener('keydown', listener)
-  }, [])
+  useCommentKeys(onComment)
   return (
     <AnchoredLayer
       role="toolbar"

@@ -27,9 +27,11 @@ export async function renameSessionAndRefresh(
   assertExpectedRuntime(expectedRuntimeKey)
   const store = openChildStore(directory)
   const chooseNewest = watchSessionRecord(store, sessionId)
-  const read = await opencodeClient.getSession(sessionId, directory)
+  const read = await opencodeClient.getSession(sessionId, directory).catch(() => null)
   assertExpectedRuntime(expectedRuntimeKey)
   signal?.throwIfAborted()
+  // It has its new name all the same, which an event tells.
+  if (!read) return
   const session = { ...chooseNewest(read), title: read.title }
   useGlobalSessions.getState().upsertSession(session)
   writeSessionRecord(store, session)

@@ -4,6 +4,7 @@ import type { SessionRecord } from '../../runtime/opencode/records'
 import { getChildStoreRegistry } from '../../sync/directories/child-store-registry'
 import { ownDeletions } from '../../sync/forget-session'
 import { withoutKeys } from '../../sync/same-content'
+import { listFamilyIds } from '../../sync/session-family'
 import { noteAttention } from '../attention'
 import { setCurrentSession } from '../current-session'
 import { useGlobalSessions } from '../lists/global-sessions'
@@ -197,7 +198,7 @@ export async function restoreSessions(
   const ordered = undo ? sessionIds : [...sessionIds.filter((id) => !isChild(id)), ...sessionIds.filter(isChild)]
   for (const id of ordered) {
     if (restoredIds.includes(id) || failedIds.includes(id)) continue
-    const family = undo ? [] : listArchivedDescendants(id)
+    const [, ...family] = undo ? [id] : listFamilyIds(useGlobalSessions.getState().archivedSessions, id)
     if (!undo && isChild(id)) {
       reportSessionOperationFailure(id, new Error('a subsession is restored with its parent'))
       failedIds.push(id)
@@ -208,15 +209,6 @@ export async function restoreSessions(
     } else failedIds.push(id)
   }
   return { restoredIds, failedIds }
-}
-
-/** Parents before their children. */
-function listArchivedDescendants(sessionId: string): string[] {
-  const { archivedSessions } = useGlobalSessions.getState()
-  const family = new Set([sessionId])
-  // Grows while it is walked.
-  for (const parent of family) for (const { id, parentID } of archivedSessions) if (parentID === parent) family.add(id)
-  return [...family].slice(1)
 }
 
 async function restoreOneSession(sessionId: string, runtimeKey: string): Promise<boolean> {

@@ -279,12 +279,15 @@ test('reverting brings the prompt back into the composer, clearing brings the me
   const ids = messageIds(session)
   expect(readTranscript(page, session).map((line) => line.split(':')[0])).toEqual(['user', 'assistant', 'synthetic', 'user', 'assistant'])
 
+  // What was done counts, also when nobody can read it afterwards.
+  const reading = vi.spyOn(opencodeClient, 'getSession').mockRejectedValue(new TypeError('fetch failed'))
   await revertToMessage(session.id, ids[3]!)
   // What was attached to the prompt goes with it.
   expect(revertOf(session)?.messageID).toBe(ids[2])
   expect(useComposerInputStore.getState().consumePendingInputText()).toEqual({ text: 'second', mode: 'replace' })
   await clearSessionRevert(session.id)
   expect(revertOf(session)).toBeUndefined()
+  reading.mockRestore()
 
   const other = await makeSession('Opened meanwhile')
   setCurrentSession(session.id, session.directory)

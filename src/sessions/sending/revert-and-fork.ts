@@ -6,6 +6,7 @@ import type { ChildStore } from '../../sync/directories/child-store'
 import { requestGitRefresh } from '../../sync/events/git-refresh'
 import { getMessageLoader } from '../../sync/messages/message-loader'
 import { findMessageIndex } from '../../sync/messages/message-order'
+import { listFamilyIds } from '../../sync/session-family'
 import { findSessionRecord, listChildStores, openChildStore, watchSessionRecord, writeSessionRecord } from '../lists/child-store-sessions'
 import { type DraftIdentity, draftIdentity, readDraft, writeDraft } from '../drafts/composer-drafts'
 import { type RestoredFile, toRestoredAttachment, useComposerInputStore } from '../drafts/composer-input-store'
@@ -47,11 +48,11 @@ function placeOf(sessionId: string): Place {
   return { runtime: captureRuntime(), directory, store }
 }
 
-/** Reads the session again and shows it so. */
+/** Reads the session again and shows it so. Never rejects: what can't be read now is told by events, and what was done is done. */
 async function refreshSession(sessionId: string, { runtime, directory, store }: Place): Promise<void> {
   const chooseNewest = watchSessionRecord(store, sessionId)
-  const session = chooseNewest(await opencodeClient.getSession(sessionId, directory))
-  if (runtime.isCurrent()) writeSessionRecord(store, session)
+  const read = await opencodeClient.getSession(sessionId, directory).catch(() => null)
+  if (read && runtime.isCurrent()) writeSessionRecord(store, chooseNewest(read))
 }
 
 // ---- reverting
@@ -161,6 +162,7 @@ export async function clearSessionRevert(sessionId: string): Promise<void> {
   const clear = async (id: string, at: Place) => {
     await opencodeClient.clearRevert(id, at.directory)
     at.runtime.assertCurrent()
+    setRevert(at.store, id, undefined)
     await refreshSession(id, at)
   }
   for (const { session, directory } of findSessionDescendants(sessionId)) {
@@ -187,11 +189,8 @@ function findSessionDescendants(sessionId: string): { session: SessionRecord; di
       if (!known.has(session.id) || session.directory) known.set(session.id, { session, directory: session.directory || directory })
     }
   }
-  const family = new Set([sessionId])
-  // Grows while it is walked.
-  for (const parent of family) for (const { session } of known.values()) if (session.parentID === parent) family.add(session.id)
-  family.delete(sessionId)
-  return [...family].map((id) => known.get(id)!)
+  const [, ...descendants] = listFamilyIds([...known.values()].map(({ session }) => session), sessionId)
+  return descendants.map((id) => known.get(id)!)
 }
 
 /** Reads the newest messages again. Rejects when that fails. */

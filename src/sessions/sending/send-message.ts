@@ -53,7 +53,7 @@ export async function sendPromptOptimistic(request: OptimisticSendRequest): Prom
   assertRuntimeUnchanged(runtimeKey)
   await awaitOpenCodeConnection()
   const loader = getMessageLoader()
-  if (!loader) throw new Error('Optimistic refs not set — is useSync() mounted?')
+  if (!loader) throw new NotSentError('Message was not sent because this window is not connected.')
   request.beforeOptimisticInsert?.()
   assertRuntimeUnchanged(runtimeKey)
   request.appendSubmissions?.()
