@@ -45,6 +45,7 @@ test('a merge with conflicts is aborted, begun again over other changes, and fin
     await openFromMenu(page, /Merge or rebase/)
     await page.getByRole('button', { name: /Choose a branch/ }).click()
     await page.getByRole('option', { name: 'river' }).click()
+    await expect(page.getByPlaceholder('Search branches')).toHaveCount(0)
     expect(await findBarriers(page)).toEqual([])
     await page.getByRole('button', { name: 'Merge', exact: true }).click()
   }
@@ -106,6 +107,9 @@ test('a commit in the graph shows its files, and is taken back', async ({ page, 
   await openGit(page, workspace)
   await page.getByRole('button', { name: 'Graph of all branches' }).click()
   const dialog = page.getByRole('dialog', { name: 'Graph of all branches' })
+  await expect(dialog.getByRole('button', { name: /Sea/ })).toBeVisible()
+  await git(project, 'commit', '--allow-empty', '--message=By an agent')
+  await expect(dialog.getByRole('button', { name: /By an agent/ })).toBeVisible()
   await dialog.getByRole('button', { name: /Sea/ }).click()
   await dialog.getByRole('button', { name: /water\.txt/ }).click()
   await expect(dialog.getByRole('insertion')).toHaveText(/sea/)

@@ -135,8 +135,11 @@ test('what somebody has opened stays open while the file and the width change', 
   for (const line of ['line 11', 'line 23']) await expect(list.getByText(line, { exact: true }).first()).toBeVisible()
 
   await page.getByRole('button', { name: 'Restore panel' }).click()
-  await expect(list.getByText('seventeen')).toBeInViewport()
-  await expect(fileOf(page, 'part-1.txt').getByText('part 1', { exact: true })).toBeHidden()
+  for (const comeBack of [() => {}, () => page.reload()]) {
+    await comeBack()
+    await expect(list.getByText('seventeen')).toBeInViewport()
+    await expect(fileOf(page, 'part-1.txt').getByText('part 1', { exact: true })).toBeHidden()
+  }
 })
 
 test('white space is hidden, and the view says so', async ({ page, workspace }) => {

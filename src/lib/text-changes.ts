@@ -12,7 +12,8 @@ const charactersInCommon = 12
  */
 export function findChanges(text: string, newText: string): TextChange[] {
   const start = skipCommonStart(text, newText)
-  const [lines, newLines] = [splitLines(text, start), splitLines(newText, start)]
+  const sameEnd = countCommonEnd(text, newText, start)
+  const [lines, newLines] = [text, newText].map((one) => splitLines(one.slice(start, one.length - sameEnd))) as [string[], string[]]
   let [end, newEnd] = [lines.length, newLines.length]
   while (end > 0 && newEnd > 0 && lines[end - 1] === newLines[newEnd - 1]) [end, newEnd] = [end - 1, newEnd - 1]
 
@@ -49,7 +50,7 @@ export function findSameLine(text: string, newText: string, line: number): numbe
 
 const quickStretch = 65_536
 
-/** Where a line begins before which both are the same. It makes a log that grows cheap, and need not be the last such line. */
+/** Where a line begins before which both are the same. It makes long texts cheap, and need not be the last such line. */
 function skipCommonStart(text: string, newText: string): number {
   let start = 0
   const isSame = (from: number) => text.slice(from, from + quickStretch) === newText.slice(from, from + quickStretch)
@@ -57,10 +58,20 @@ function skipCommonStart(text: string, newText: string): number {
   return start === 0 ? 0 : text.lastIndexOf('\n', start - 1) + 1
 }
 
+/** How many characters both have in the same whole lines at their end, counted as roughly. */
+function countCommonEnd(text: string, newText: string, from: number): number {
+  const most = Math.min(text.length, newText.length) - from
+  const endOf = (one: string, count: number) => one.slice(one.length - count - quickStretch, one.length - count)
+  let count = 0
+  while (count + quickStretch <= most && endOf(text, count) === endOf(newText, count)) count += quickStretch
+  const start = count === 0 ? 0 : text.indexOf('\n', text.length - count) + 1
+  return start === 0 ? 0 : text.length - start
+}
+
 /** Each with its line break. */
-function splitLines(text: string, from: number): string[] {
+function splitLines(text: string): string[] {
   const lines: string[] = []
-  for (let start = from; start < text.length; ) {
+  for (let start = 0; start < text.length; ) {
     const end = text.indexOf('\n', start) + 1 || text.length
     lines.push(text.slice(start, end))
     start = end

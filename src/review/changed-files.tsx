@@ -12,7 +12,7 @@ import { ChangedFilesTree, inTreeOrder } from './changed-files-tree'
 import { DiffScrollerProvider, useDiffScroller } from './diff/diff-scroller'
 import { FileSection, type SectionPlace } from './files/file-section'
 import type { ReviewFile } from './files/review-files'
-import { changeReading, goToFile, type Reading, setFileOpen, useReading } from './reading-store'
+import { changeReading, followPlace, goToFile, type Reading, setFileOpen, useReading } from './reading-store'
 import { useReviewChoicesStore } from './review-choices-store'
 import { DiffSearchBar, type SoughtLine } from './search/diff-search-bar'
 import { ShowSoughtLine } from './search/show-sought-line'
@@ -121,8 +121,11 @@ function AllFiles({ list, files, reading, sought, place, controls }: Arrangement
   const shown = Math.max(pages * filesPerPage, placeIndex + 1, indexOf(sought?.line) + 1)
   useLayoutEffect(() => {
     const area = scroller.current
+    const isShown = () => area !== null && area.clientHeight > 0
+    const stopFollowing = followPlace(list, () => (isShown() ? findTopFile(area!) : null))
     return () => {
-      if (area && area.clientHeight > 0) changeReading(list, { place: findTopFile(area) })
+      stopFollowing()
+      if (isShown()) changeReading(list, { place: findTopFile(area!) })
     }
   }, [list])
 

@@ -1,4 +1,6 @@
 import { create } from 'zustand'
+import { registerPageHideFlush } from '../runtime/storage'
+import { readText, writeText } from '../sessions/browser-storage'
 import type { ReviewTarget } from './use-review-target'
 
 /** Where somebody is in a list of changes. It outlasts the list, which is drawn anew in another width and after another scope. */
@@ -15,8 +17,40 @@ export type Reading = {
 
 const unread: Reading = { place: null, reached: null, openByPath: new Map(), areOthersOpen: null }
 
+// ---- from one page of the tab to the next
+
+type StoredReading = Pick<Reading, 'place' | 'areOthersOpen'> & { openByPath: [path: string, isOpen: boolean][] }
+
+const storageKey = 'morvalen.reviewReading'
+const placeFinders = new Map<string, () => Reading['place']>()
+
+/** `find` tells where somebody is just now in a list that is on screen. Answers how to stop asking. */
+export function followPlace(list: string, find: () => Reading['place']): () => void {
+  placeFinders.set(list, find)
+  return () => void placeFinders.delete(list)
+}
+
+function readStored(): Map<string, Reading> {
+  try {
+    const stored = JSON.parse(readText(storageKey, 'sessionStorage') ?? '[]') as [string, StoredReading][]
+    return new Map(stored.map(([list, reading]) => [list, { ...unread, ...reading, openByPath: new Map(reading.openByPath) }]))
+  } catch {
+    return new Map()
+  }
+}
+
+registerPageHideFlush(() => {
+  const readings = useReadingStore.getState()
+  const lists = new Set([...readings.keys(), ...placeFinders.keys()])
+  const stored = [...lists].map((list): [string, StoredReading] => {
+    const { place, areOthersOpen, openByPath } = readings.get(list) ?? unread
+    return [list, { place: placeFinders.get(list)?.() ?? place, areOthersOpen, openByPath: [...openByPath] }]
+  })
+  writeText(storageKey, JSON.stringify(stored), 'sessionStorage')
+})
+
 /** By list. */
-const useReadingStore = create<ReadonlyMap<string, Reading>>(() => new Map())
+const useReadingStore = create<ReadonlyMap<string, Reading>>(readStored)
 
 export const useReading = (list: string) => useReadingStore((readings) => readings.get(list) ?? unread)
 

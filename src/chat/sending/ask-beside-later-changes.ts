@@ -27,9 +27,10 @@ type Concerned = {
 export async function askBesideLaterChanges({ directory, messages = [], reverted }: Concerned): Promise<boolean> {
   const runtime = captureRuntime()
   const changedAt = new Map<string, number>()
+  const lastWriting = Math.max(0, ...reverted.writtenAt.values())
   for (const message of messages) {
     if (message.role !== 'assistant') continue
-    const time = Math.max(message.time.completed ?? Infinity, reverted.writtenAt ?? 0) + tolerance
+    const time = Math.max(message.time.completed ?? Infinity, lastWriting) + tolerance
     for (const file of message.snapshot?.files ?? []) changedAt.set(resolvePath(directory, file), time)
   }
   // What was being typed is saved when its editor is left, as by the click that led here.
@@ -38,7 +39,10 @@ export async function askBesideLaterChanges({ directory, messages = [], reverted
   const times = await readChangeTimes(directory, [...new Set([...changedAt.keys(), ...revertedPaths])])
   runtime.assertCurrent()
   const oldest = Math.min(...reverted.files.map(({ path, isGone }) => (isGone ? Infinity : (times.get(path) ?? Infinity))))
-  for (const { path, isGone } of reverted.files) changedAt.set(path, isGone ? -Infinity : (reverted.revertedAt ?? oldest) + tolerance)
+  for (const { path, isGone } of reverted.files) {
+    const noted = reverted.isNoted ? reverted.writtenAt.get(path) : undefined
+    changedAt.set(path, isGone ? -Infinity : (noted ?? oldest + tolerance))
+  }
   const later = [...times].filter(([path, time]) => time > changedAt.get(path)!).map(([path]) => path)
   if (later.length === 0) return true
   const names = later.map((path) => revealHiddenCharacters(pathBaseName(path)))

@@ -13,10 +13,10 @@ const mostSessions = 50
 export type RevertedFiles = {
   /** What the revert that stands now has put back. Those that the agent had made are gone since. */
   files: { path: string; isGone: boolean }[]
-  /** When that was, as the disk counts time; missing for a revert from elsewhere. */
-  revertedAt?: number
-  /** When a revert or its end last wrote files of this session. */
-  writtenAt?: number
+  /** False for a revert from elsewhere: nobody here knows when it wrote them. */
+  isNoted: boolean
+  /** By path: when the last revert here, or its end, has left the file as it was then. */
+  writtenAt: ReadonlyMap<string, number>
 }
 
 function readNotes(): Record<string, unknown> {
@@ -28,8 +28,9 @@ export function readRevertedFiles(sessionId: string): RevertedFiles {
   const directory = getDirectoryForSession(sessionId) ?? ''
   const files = (readRevert(sessionId)?.files ?? []).map(({ file, status }) => ({ path: resolvePath(directory, file), isGone: status === 'added' }))
   const note = readNotes()[sessionId]
-  if (!isRecord(note) || typeof note.time !== 'number') return { files }
-  return { files, writtenAt: note.time, ...(note.messageID === readRevertMarker(sessionId) && { revertedAt: note.time }) }
+  if (!isRecord(note) || !isRecord(note.times)) return { files, isNoted: false, writtenAt: new Map() }
+  const writtenAt = new Map(Object.entries(note.times).map(([path, time]) => [path, Number(time)]))
+  return { files, isNoted: note.messageID === readRevertMarker(sessionId), writtenAt }
 }
 
 /** Reverts, or ends a revert, and notes when that has written files. */
@@ -40,7 +41,6 @@ export async function writeRevertedFiles(sessionId: string, write: () => Promise
   const times = await readChangeTimes(getDirectoryForSession(sessionId) ?? '', [...written])
   if (times.size === 0) return
   const { [sessionId]: _former, ...others } = readNotes()
-  // All are written at once. What is newer than the oldest was changed by somebody while this was read.
-  const note = { messageID: readRevertMarker(sessionId), time: Math.min(...times.values()) }
+  const note = { messageID: readRevertMarker(sessionId), times: Object.fromEntries(times) }
   writeText(key, JSON.stringify(Object.fromEntries([...Object.entries(others), [sessionId, note]].slice(-mostSessions))))
 }

@@ -50,6 +50,7 @@ type ChangedLines = { from: number; to: number; own: TextChange[]; others: TextC
 /** Whole lines with what was changed in them. Changes that touch the same line are together. */
 function findChangedLines(text: string, own: TextChange[], others: TextChange[]): ChangedLines[] {
   const found: ChangedLines[] = []
+  const ownOnes = new Set(own)
   let changedTo = 0
   for (const one of [...own, ...others].toSorted((first, second) => first.from - second.from || first.to - second.to)) {
     const start = one.from === 0 ? 0 : text.lastIndexOf('\n', one.from - 1) + 1
@@ -61,7 +62,7 @@ function findChangedLines(text: string, own: TextChange[], others: TextChange[])
     const isInLastLine = start === text.length && changedTo === start
     if (!lines || (start >= lines.to && !isBesideNewOnes && !isInLastLine)) found.push((lines = { from: start, to: end, own: [], others: [] }))
     lines.to = Math.max(lines.to, end)
-    lines[own.includes(one) ? 'own' : 'others'].push(one)
+    lines[ownOnes.has(one) ? 'own' : 'others'].push(one)
     changedTo = Math.max(changedTo, one.to)
   }
   return found

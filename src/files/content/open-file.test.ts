@@ -63,6 +63,25 @@ test('unsaved text meets a change by somebody else: the user decides, and that s
   expect([stateOf(), disk.read(path)]).toEqual([['text', 'mine\n', null, 'saved'], 'mine\r\n'])
 })
 
+test('whoever takes a decision back has to decide again, and their older text is not saved over what others wrote', async () => {
+  file.type('mine\n')
+  disk.put(path, 'theirs\n')
+  await file.check()
+  const { before, after, version } = file.decisionOn(file.findClashes()[0]!)!
+  file.type('theirs\n')
+  file.settle({ before, after, version })
+  expect(stateOf()).toEqual(['text', 'theirs\n', null, 'saved'])
+  disk.put(path, 'theirs\nmore\n')
+  await file.check()
+
+  file.type('mine\nmore\n')
+  file.settle({ before: after, after: before, version })
+  expect([await file.save(), disk.read(path), stateOf()]).toEqual([false, 'theirs\nmore\n', ['text', 'mine\nmore\n', 'changed', 'unsaved']])
+  file.type('one\nmore\n')
+  await file.check()
+  expect(stateOf()).toEqual(['text', 'theirs\nmore\n', null, 'saved'])
+})
+
 test('a file that was only touched is no change, and text that is as it was is not unsaved', async () => {
   file.type('one\nmore\n')
   disk.put(path, 'one\r\n')
@@ -180,7 +199,7 @@ test('no typed word and no written line is lost, in whatever order people type, 
       const clash = file.findClashes()[0]!
       const { text } = file.store.getState()
       file.type(`${text.slice(0, clash.to)}\n${clash.theirs}${text.slice(clash.to)}`)
-      file.settle(clash)
+      file.settle(file.decisionOn(clash)!)
     }
     await file.check()
     const saved = disk.read(path)!

@@ -11,7 +11,7 @@ import { isWorkspacePathMovePending } from '../tabs/workspace-path-moves'
 import { dropFileDraft, type FileDraft, getFileDraft, setFileDraft, storedFileDrafts, useFileDraftsStore } from './drafts-store'
 import { accessTo, getFilesApi } from './files-api'
 import { type DiskText, isSameVersion, mergeDraft } from './merge-draft'
-import { type Clash, settleClash } from './merge-texts'
+import { type Clash, mergeTexts, settleClash } from './merge-texts'
 import { type FileOnDisk, readFromDisk } from './read-from-disk'
 import { saveFileDraft, type SaveOutcome } from './save-draft'
 import { plainForm } from './text-form'
@@ -36,6 +36,9 @@ export type OpenFileState = {
   isSaving: boolean
 }
 
+/** What unsaved text counts as a change to, before and after somebody has decided about a clash. To take it back, swap them. */
+export type Decision = { before: string; after: string; /** The file that the text was made from until then. */ version: FileVersion | undefined }
+
 export type OpenFile = {
   store: StoreApi<OpenFileState>
   /** Loads the file and stays with its unsaved text until the answered function is called. */
@@ -47,8 +50,9 @@ export type OpenFile = {
   type(text: string): void
   /** Those in the text as it is now. */
   findClashes(): readonly Clash[]
-  /** The user has decided: what the text has there now counts. */
-  settle(clash: Clash): void
+  /** What the user decides by saying that the text as it is there counts. */
+  decisionOn(clash: Clash): Decision | null
+  settle(decision: Decision): void
   /** Answers whether the disk has the text now. */
   save(options?: { overwrite?: boolean }): Promise<boolean>
   /** Where the user wants that, and nobody has to decide anything. */
@@ -177,9 +181,15 @@ export function createOpenFile(directory: string, path: string): OpenFile {
     return store.getState().clashes
   }
 
-  function settle(clash: Clash): void {
+  function decisionOn(clash: Clash): Decision | null {
+    const { base, version } = getFileDraft(path) ?? {}
+    return base === undefined ? null : { before: base, after: settleClash(base, clash), version }
+  }
+
+  function settle({ before, after, version }: Decision): void {
     const draft = getFileDraft(path)
-    if (draft?.base !== undefined) setFileDraft(path, { ...draft, base: settleClash(draft.base, clash) })
+    // Others may have written since, when it is taken back. And a save must not take their lines for seen.
+    if (draft?.base !== undefined) setFileDraft(path, { ...draft, base: mergeTexts(before, after, draft.base).text, version })
     mergeAgain()
   }
 
@@ -245,6 +255,7 @@ export function createOpenFile(directory: string, path: string): OpenFile {
     load,
     type,
     findClashes,
+    decisionOn,
     settle,
     save,
     saveUnasked,

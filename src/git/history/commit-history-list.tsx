@@ -67,6 +67,18 @@ export function CommitHistoryList({ directory, history, hasGraph, forkPoint, emp
       if (size !== height && !isOpen(index)) list.resizeItem(index, height)
     }
   }, [list, items, isOpen, height])
+  const top = useRef<{ hash: string | undefined; start: number } | null>(null)
+  useLayoutEffect(() => {
+    const [area, known] = [scroller.current, top.current]
+    if (!area || !known?.hash || area.scrollTop === 0) return
+    // Somebody has committed: who reads further down stays at the same commit.
+    const place = list.measurementsCache[rows?.findIndex(({ commit }) => commit.hash === known.hash) ?? -1]
+    if (place) area.scrollTop += place.start - known.start
+  }, [list, rows])
+  useLayoutEffect(() => {
+    const first = items.find(({ end }) => end > (list.scrollOffset ?? 0))
+    top.current = first ? { hash: rows?.[first.index]?.commit.hash, start: first.start } : null
+  }, [list, items, rows])
   if (!rows) {
     if (failure === null) return <Placeholder isBusy />
     return <LoadFailure title={t('gitView.history.failed')} onTryAgain={refresh}>{failure}</LoadFailure>

@@ -9,6 +9,7 @@ import { useDebouncedValue } from '../../ui/use-debounced-value'
 import { useBranchSwitchStore } from '../branches/branch-switch-store'
 import { useCommitWork } from '../changes/commit-store'
 import { useConflictsStore } from '../merging/conflicts-store'
+import { useGitStore } from '../state/git-store'
 import { CommitHistoryList } from './commit-history-list'
 import { useForkPoint } from './use-fork-point'
 import { useHistory } from './use-history'
@@ -46,7 +47,9 @@ function History({ directory, mode, place, onDone }: Omit<HistoryDialogProps, 'o
   const text = typed && settled
   const [path, line] = [place?.path, place?.lineOnDisk ?? 0]
   const wanted = useMemo((): WantedCommits | undefined => (path ? { path, line } : text ? { text } : undefined), [path, line, text])
-  const history = useHistory(directory, mode === 'graph', needed, undefined, wanted)
+  const refs = useGitStore(({ directories }) => directories.get(directory)?.status?.refs)
+  // A search would begin again with each commit of an agent, and never end.
+  const history = useHistory(directory, mode === 'graph', needed, wanted ? undefined : refs, wanted)
   const forkPoint = useForkPoint(directory, mode === 'history' && !wanted ? history.rows : null)
   // Something was begun here that has questions of its own.
   const hasQuestion = useConflictsStore((state) => state.directory === directory)

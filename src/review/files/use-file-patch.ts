@@ -103,8 +103,8 @@ export function useFilePatch(
   const reload = useCallback(async () => {
     isAsked.current = true
     void read()
-    // Another reading may overtake this one. What it answers is waited for, too.
-    for (let known; known !== latest.current;) {
+    // Another reading may overtake this one, and its answer is waited for. Of an agent that writes all the time there is no last one.
+    for (let known; isAsked.current && known !== latest.current;) {
       known = latest.current
       await known
     }

@@ -1,12 +1,16 @@
+import { invertedEffects } from '@codemirror/commands'
 import { type Extension, type Range, StateEffect, StateField } from '@codemirror/state'
 import { Decoration, type DecorationSet, EditorView, WidgetType } from '@codemirror/view'
 import type { TranslationKey } from '../../../i18n/translate'
 import { translateNow } from '../../../i18n/translate-now'
 import type { Clash } from '../../content/merge-texts'
-import type { OpenFile } from '../../content/open-file'
+import type { Decision, OpenFile } from '../../content/open-file'
 import { createChoiceRow } from './choice-row'
 
 // Lines that were changed here and on the disk: the others' above the user's own, until one of them is chosen.
+
+const mostLines = 200
+const mostLetters = 20_000
 
 type Kept = 'mine' | 'theirs' | 'both'
 
@@ -35,7 +39,7 @@ class TheirLines extends WidgetType {
     row.prepend(title)
     const text = document.createElement('div')
     text.className = 'mv-clash-lines mv-conflict-incoming'
-    text.textContent = this.lines
+    text.textContent = shorten(this.lines)
     box.append(row, text)
     return box
   }
@@ -45,6 +49,12 @@ class TheirLines extends WidgetType {
   }
 }
 
+/** Somebody may have indented every line of a long file, and the browser lays out all that is in the page. */
+function shorten(lines: string): string {
+  const shown = lines.split('\n', mostLines).join('\n').slice(0, mostLetters)
+  return shown.length + 1 < lines.length ? `${shown}\n…` : lines
+}
+
 function decide(file: OpenFile, view: EditorView, place: number, keep: Kept): void {
   const clash = file.findClashes().findLast(({ from, to }) => from <= place && place <= to)
   view.focus()
@@ -52,8 +62,29 @@ function decide(file: OpenFile, view: EditorView, place: number, keep: Kept): vo
   const { from, to, theirs } = clash
   const isLineOpen = to > from && view.state.sliceDoc(to - 1, to) !== '\n'
   const changes = keep === 'theirs' ? { from, to, insert: theirs } : { from: to, insert: isLineOpen ? `\n${theirs}` : theirs }
-  if (keep !== 'mine') view.dispatch({ changes, selection: { anchor: from }, userEvent: 'input.resolve' })
-  file.settle(clash)
+  const decision = file.decisionOn(clash)
+  view.dispatch({
+    ...(keep !== 'mine' && { changes }),
+    ...(keep === 'theirs' && { selection: { anchor: from } }),
+    effects: decision ? setDecision.of(decision) : [],
+    userEvent: 'input.resolve',
+  })
+}
+
+const setDecision = StateEffect.define<Decision>()
+
+/** Whoever undoes a decision is asked again: their older text would else be saved over what others wrote. */
+function decisions(file: OpenFile): Extension {
+  return [
+    invertedEffects.of(({ effects }) => effects.flatMap((effect) => {
+      if (!effect.is(setDecision)) return []
+      const { before, after, version } = effect.value
+      return setDecision.of({ before: after, after: before, version })
+    })),
+    EditorView.updateListener.of(({ transactions }) => {
+      for (const effect of transactions.flatMap(({ effects }) => effects)) if (effect.is(setDecision)) file.settle(effect.value)
+    }),
+  ]
 }
 
 const setClashes = StateEffect.define<{ file: OpenFile; clashes: readonly Clash[] }>()
@@ -75,7 +106,7 @@ const clashesField = StateField.define<DecorationSet>({
   provide: (field) => EditorView.decorations.from(field),
 })
 
-export const clashChoices: Extension = clashesField
+export const clashChoices = (file: OpenFile): Extension => [clashesField, decisions(file)]
 
 /** Answers whether it could: the editor may have yet to show the text that they are found in. */
 export function showClashes(view: EditorView, file: OpenFile): boolean {

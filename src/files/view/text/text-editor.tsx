@@ -76,8 +76,8 @@ export function TextEditor({ path, directory, file, readOnly, visible, aid, onAi
     return [leaving(quote), EditorView.updateListener.of(tell)]
   }, [path, directory, onQuotable])
   const extensions = useMemo(
-    () => [past, quoting, language, highlightActiveLineGutter(), clashChoices, isSmall ? [gitGutter, folding, conflictChoices] : [], isProse ? EditorView.lineWrapping : []],
-    [past, quoting, language, isSmall, isProse],
+    () => [past, quoting, language, highlightActiveLineGutter(), clashChoices(file), isSmall ? [gitGutter, folding, conflictChoices] : [], isProse ? EditorView.lineWrapping : []],
+    [past, quoting, language, file, isSmall, isProse],
   )
   useEffect(() => () => onQuotable(null), [onQuotable])
   const { above, commentOnSelection, ...comments } = useLineComments({ path, file, view, visible })
