@@ -118,14 +118,14 @@ test('what is written behind the first message of a session follows it, also whe
 })
 
 test('without a network messages wait in their order, and can be taken back', async ({ page, expectedErrors, workspace: { address, agent } }) => {
-  expectedErrors.push(/ERR_CONNECTION/, /Failed to load agents/)
+  expectedErrors.push(/ERR_CONNECTION/, /Failed to load/)
   const session = await agent.createSession({ title: 'Far away' })
   const way = await openWay(Number(new URL(address).port))
   const chat = chatOf(page)
   await page.goto(`${way.address}/?session=${session}`)
   await chat.ready()
   // Without a worker there is only what the page has fetched by then.
-  await page.waitForFunction(() => performance.getEntriesByType('resource').some(({ name }) => name.includes('queued-message-strip')))
+  await page.waitForFunction(() => performance.getEntriesByType('resource').some(({ name }) => name.includes('/assets/late.')))
   await way.cut()
   await chat.send('First')
   await expect(page.getByRole('article', { name: 'Waiting' })).toContainText('First')

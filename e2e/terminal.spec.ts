@@ -155,7 +155,7 @@ test('a program that rings out of sight marks its tab, and an emptied scrollback
 })
 
 test('a shell that is gone is replaced only when somebody asks', async ({ page, workspace, expectedErrors }) => {
-  expectedErrors.push(/ERR_CONNECTION_REFUSED/, /WebSocket/, /Failed to fetch/, /50\d/)
+  expectedErrors.push(/ERR_CONNECTION_REFUSED/, /WebSocket/, /Failed to (fetch|load)/, /50\d/)
   const { agent, project } = workspace
   await openWindow(page, await agent.createSession())
   await page.keyboard.press('ControlOrMeta+j')

@@ -111,7 +111,8 @@ function BranchList({ directory, current, onDone }: BranchListProps) {
             ))}
           </CommandGroup>
         ))}
-        {newName && !all.includes(newName) && !all.includes(`remotes/${newName}`) && (
+        {/* Before they are known, whoever types the name of a branch would make another one. */}
+        {branches && newName && !all.includes(newName) && !all.includes(`remotes/${newName}`) && (
           <CommandGroup>
             <CommandItem value="create" onSelect={create}>
               <Icon name="add" className="shrink-0" />
