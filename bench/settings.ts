@@ -56,8 +56,9 @@ async function visitPages(context: BrowserContext, address: string, times: Times
   }
   await time('General', () => page.keyboard.press('ControlOrMeta+,'))
   const pages = page.getByRole('navigation', { name: 'Pages' }).getByRole('button')
-  for (const name of (await pages.allInnerTexts()).slice(1)) {
-    const entry = await pages.filter({ hasText: name }).elementHandle()
+  for (const [place, name] of (await pages.allInnerTexts()).entries()) {
+    if (place === 0) continue
+    const entry = await pages.nth(place).elementHandle()
     await time(name, () => entry!.evaluate((button) => (button as HTMLElement).click()))
   }
   await page.close()
