@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { isIP } from 'node:net'
 import { readEnvironment } from './environment'
 import { terminalLog } from './log'
+import { endPrograms } from './processes/run-program'
 import { endStarter } from './processes/start-apart'
 import { startServer } from './start'
 import { StartFailure } from './start-failure'
@@ -16,6 +17,8 @@ async function main(): Promise<void> {
   const environment = readEnvironment(process.env)
   const server = await startServer(environment)
   server.services.restart = () => void server.close().then(() => {
+    // This process stays, and what it runs would go on and write into the files of the next server.
+    endPrograms()
     endStarter()
     handOver(server.services.environment.port)
   })

@@ -6,6 +6,7 @@ import { basename, dirname, join } from 'node:path'
 import type { FileVersion } from '../../src/contract/files'
 import { oneAtATimeByKey } from '../../src/lib/in-turn'
 import { runProgram } from '../processes/run-program'
+import { renameOver } from '../storage/json-file'
 import { errorCode, isMissing, refusal } from './file-failures'
 import { refuseUnlessRegular } from './serve-file'
 
@@ -42,7 +43,7 @@ export async function putFile(
     return await inTurn(place, async () => {
       await check()
       if (old && !isReplaceable) return writeThrough(draft, place, old)
-      if (overwrite) await rename(draft, place)
+      if (overwrite) await renameOver(draft, place)
       else await moveToFreeName(draft, place)
       return version
     })

@@ -100,16 +100,30 @@ export type RunningProgram = {
 }
 
 const running = new Set<RunningProgram>()
-process.on('exit', () => running.forEach(end))
+process.on('exit', endPrograms)
 
-function end(child: RunningProgram): void {
+/** All that are to end with the server. */
+export function endPrograms(): void {
+  running.forEach((child) => end(child))
+}
+
+function end(child: RunningProgram, signal: NodeJS.Signals = 'SIGTERM'): void {
   try {
-    if (process.platform === 'win32' || !child.pid) child.kill()
-    else process.kill(-child.pid)
+    if (!child.pid) child.kill()
+    else if (process.platform === 'win32') endTree(child.pid)
+    else process.kill(-child.pid, signal)
   } catch {
     // It has ended by itself.
   }
 }
+
+/** Windows has no groups: there, only the shell would end, and what it runs would go on. */
+function endTree(pid: number): void {
+  spawn('taskkill', ['/pid', String(pid), '/t', '/f'], { stdio: 'ignore', windowsHide: true }).on('error', () => {})
+}
+
+/** In milliseconds. What has not cleared up and ended by then is not asked again. */
+const longestFarewell = 10_000
 
 /** In milliseconds, after the end of a program. What it leaves running in the background may keep its pipes open for good. */
 const longestSilence = 200
@@ -135,7 +149,11 @@ export function follow(child: RunningProgram, folder: string, options: RunOption
   // A program that ended before it read everything closes the pipe.
   child.stdin?.on('error', () => {})
   child.stdin?.end(input)
-  const abort = () => end(child)
+  const abort = () => {
+    end(child)
+    // Also when the program itself has heeded that: what it started may not.
+    if (child.pid) setTimeout(() => end(child, 'SIGKILL'), longestFarewell).unref()
+  }
   if (!options.outlivesServer) running.add(child)
   if (child.pid) options.onStart?.(child.pid)
   signal?.addEventListener('abort', abort)

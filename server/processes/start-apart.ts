@@ -41,13 +41,12 @@ class Program extends EventEmitter implements RunningProgram {
 
   begin(): void {
     starter ??= beginStarter()
-    // What doesn't arrive is sent to the next starter.
-    starter.send({ id: this.id, start: this.start }, () => {})
+    tellStarter({ id: this.id, start: this.start })
   }
 
   kill(): void {
     this.#canBeginAgain = false
-    starter?.send({ id: this.id }, () => {})
+    tellStarter({ id: this.id })
   }
 
   hear({ event, value }: News): void {
@@ -73,6 +72,11 @@ class Program extends EventEmitter implements RunningProgram {
     })
     void Promise.all(ends).then(() => this.emit('close', code))
   }
+}
+
+/** What doesn't arrive is sent to the next starter. One that could not be started can't even be told. */
+function tellStarter(message: { id: number; start?: Start }): void {
+  starter?.send?.(message, () => {})
 }
 
 function beginStarter(): ChildProcess {

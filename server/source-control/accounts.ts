@@ -154,7 +154,9 @@ export class AccountBook implements HostAccounts {
       await this.#update(ref, { status: 'invalid' })
       throw new HttpFailure(409, `The sign-in at ${ref.instance} has expired. Sign in again in the settings.`, { code: 'AUTHENTICATION_REQUIRED' })
     }
-    await this.file.change((all) => all.map((stored) => (stored.refreshToken === refreshToken ? { ...stored, expiresAt: undefined, ...grant } : stored)))
+    const keep = (all: StoredAccount[]) => all.map((stored) => (stored.refreshToken === refreshToken ? { ...stored, expiresAt: undefined, ...grant } : stored))
+    // The former one is used up: this one counts also where it can't be written down.
+    await this.file.change(keep).catch(() => (this.file.value = keep(this.file.value)))
     return grant.token
   }
 

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { normalizeInstance, type AuthStatus, type BindingRead, type DeviceResult, type DeviceSignIn } from '../../src/contract/source-control'
@@ -106,6 +106,12 @@ test('signing in with a code waits for the user, and a lost answer can be asked 
   // Its token has all but ended: both of these need a new one, and there is only one to be had.
   const [first, second] = await Promise.all([readStatus(github), readStatus(github)])
   expect([...summaryOf(first), ...summaryOf(second)]).toEqual(['ada valid current', 'ada valid current'])
+  // Nor is a new one lost where nothing can be written.
+  const file = join(room.disk, 'data', 'host-accounts.json')
+  rmSync(file)
+  mkdirSync(join(file, 'in the way'), { recursive: true })
+  for (const _time of [1, 2]) expect(summaryOf(await readStatus(github))).toEqual(['ada valid current'])
+  rmSync(file, { recursive: true })
 
   for (const [outcome, reason] of [['denied', 'denied'], ['expired', 'expired']] as const) {
     const other = await start()

@@ -3,6 +3,7 @@ import { link, mkdir, open, readdir, readFile, rename, rm, writeFile } from 'nod
 import { basename, dirname, join } from 'node:path'
 import type { DamagedFile } from '../../src/contract/damaged-files'
 import { oneAtATime } from '../../src/lib/in-turn'
+import { pause } from '../../src/lib/pause'
 import { terminalLog } from '../log'
 
 const draftName = /\.[0-9a-f]{8}\.new$/
@@ -25,6 +26,19 @@ export async function removeDrafts(folder: string, depth = 2): Promise<void> {
   }))
 }
 
+const mostTries = 10
+
+/** Windows replaces no file that somebody has open, as virus scanners have each one for a moment after it was changed. */
+export async function renameOver(from: string, to: string): Promise<void> {
+  for (let tries = 1; ; tries += 1) {
+    const error = await rename(from, to).then(() => null, (failure: NodeJS.ErrnoException) => failure)
+    if (!error) return
+    const mayPass = process.platform === 'win32' && /^(EPERM|EACCES|EBUSY)$/.test(error.code ?? '')
+    if (!mayPass || tries === mostTries) throw error
+    await pause(20 * tries)
+  }
+}
+
 /** Writes a new file beside the old one and renames it, so that a reader or a crash never meets half a file. */
 export async function writeFileSafely(path: string, content: string | Uint8Array, mode = 0o600): Promise<void> {
   await mkdir(dirname(path), { recursive: true })
@@ -37,7 +51,7 @@ export async function writeFileSafely(path: string, content: string | Uint8Array
     } finally {
       await file.close()
     }
-    await rename(draft, path)
+    await renameOver(draft, path)
   } catch (error) {
     await rm(draft, { force: true })
     throw error

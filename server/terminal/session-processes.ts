@@ -68,7 +68,8 @@ export function signalProcess(pid: number, signal: NodeJS.Signals): void {
 export function isRunning(pid: number): boolean {
   try {
     return process.kill(pid, 0)
-  } catch {
-    return false
+  } catch (error) {
+    // It may be another user's by now, as with sudo.
+    return (error as NodeJS.ErrnoException).code === 'EPERM'
   }
 }

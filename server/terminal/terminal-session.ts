@@ -203,7 +203,8 @@ export class TerminalSession {
     this.#signal('SIGTERM')
     await Promise.race([this.ended, wait(timeToFinish)])
     this.kill()
-    await this.ended
+    // Another user's program can't be ended from here, and nobody should wait for it for ever.
+    await Promise.race([this.ended, wait(timeToEnd)])
   }
 
   kill(): void {

@@ -13,7 +13,7 @@ import { answerJson } from '../../http/answer-json'
 import { readBody } from '../../http/body'
 import { HttpFailure } from '../../http/failure'
 import type { Room } from '../../services'
-import { JsonFile } from '../../storage/json-file'
+import { JsonFile, openWhenAsked } from '../../storage/json-file'
 import { readRegularFile } from '../../storage/regular-file'
 import type { Values } from '../editing/differences'
 import { type ConfigDocument, documentFor, editDocument, readDocuments } from '../editing/documents'
@@ -160,9 +160,11 @@ type Ids = Record<string, string>
 
 /** Entries have no names, and their texts change. So each gets an id when it is first seen, and keeps it. */
 class EntryIds {
-  #file: Promise<JsonFile<Ids>> | null = null
+  readonly #open: () => Promise<JsonFile<Ids>>
 
-  constructor(private readonly path: string) {}
+  constructor(path: string) {
+    this.#open = openWhenAsked(() => JsonFile.open<Ids>(path, {}, (raw) => (isRecord(raw) ? (raw as Ids) : {})))
+  }
 
   async of(entries: readonly { document: string; spec: string }[]): Promise<string[]> {
     const file = await this.#open()
@@ -180,10 +182,6 @@ class EntryIds {
     const others = Object.entries(file.value).filter(([, held]) => held !== id)
     file.value = { ...Object.fromEntries(others), [entryKey(document, spec)]: id }
     await file.save()
-  }
-
-  #open() {
-    return (this.#file ??= JsonFile.open<Ids>(this.path, {}, (raw) => (isRecord(raw) ? (raw as Ids) : {})))
   }
 }
 

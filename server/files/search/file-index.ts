@@ -60,10 +60,10 @@ function pathOfEntry(entry: { name: string; isDirectory(): boolean }): string {
 /** Null outside a repository. Of another repository inside this one git names only the folder, with a closing "/". */
 async function listRepositoryFiles(folder: string): Promise<string[] | null> {
   const signal = AbortSignal.timeout(collectTime)
-  const found = await Promise.all([
-    tryAskGit(folder, ['ls-files', '-z', '--recurse-submodules'], { signal }),
-    tryAskGit(folder, ['ls-files', '-z', '--others', '--exclude-standard'], { signal }),
-  ]).catch(() => null)
-  if (!found?.every(({ isFine }) => isFine)) return null
-  return [...new Set(found.map(({ output }) => output).join('').split('\0'))].filter(Boolean)
+  const list = (...kind: string[]) => tryAskGit(folder, ['ls-files', '-z', ...kind], { signal }).catch(() => null)
+  const [known, created] = await Promise.all([list('--recurse-submodules'), list('--others', '--exclude-standard')])
+  if (!known?.isFine) return null
+  // For new files git looks into every folder, and may have no time for all. Then its last word is cut off.
+  const output = created?.output ?? ''
+  return [...new Set((known.output + output.slice(0, output.lastIndexOf('\0') + 1)).split('\0'))].filter(Boolean)
 }

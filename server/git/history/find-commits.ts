@@ -17,7 +17,7 @@ const fewestLetters = 3
 /** Those of the commits that are wanted, in the same order. `signal`: nobody waits for them any more. */
 export async function findCommits({ root }: Checkout, hashes: string[], { text, inLines, path, line }: Wanted, signal: AbortSignal): Promise<Found> {
   if (path) {
-    const changes = await findLineChanges(root, path, line ?? 1)
+    const changes = await findLineChanges(root, path, line ?? 1, signal)
     return { hashes: hashes.filter((hash) => changes.has(hash)), changes }
   }
   if (!text) return { hashes }
@@ -41,13 +41,13 @@ async function findInLines(root: string, hashes: string[], text: string, signal:
 }
 
 /** Of all that have changed this line of the file on the disk. One that isn't committed yet has none, nor has line 0, which isn't there. */
-async function findLineChanges(root: string, path: string, line: number): Promise<Map<string, string>> {
+async function findLineChanges(root: string, path: string, line: number, signal: AbortSignal): Promise<Map<string, string>> {
   if (line === 0) return new Map()
-  const { output } = await tryAskGit(root, ['blame', '--porcelain', '-L', `${line},${line}`, '--', path])
+  const { output } = await tryAskGit(root, ['blame', '--porcelain', '-L', `${line},${line}`, '--', path], { signal })
   const [, hash, formerLine] = /^([\da-f]{40,}) (\d+)/.exec(output) ?? []
   const [, formerPath] = /^filename (.+)$/m.exec(output) ?? []
   if (!hash || !formerPath || /^0+$/.test(hash)) return new Map()
-  const changes = await askGit(root, ['log', '--format=%x00%H', `-L${formerLine},${formerLine}:${formerPath}`, hash])
+  const changes = await askGit(root, ['log', '--format=%x00%H', `-L${formerLine},${formerLine}:${formerPath}`, hash], { signal })
   return new Map(changes.split('\0').slice(1).map((text) => {
     const end = text.indexOf('\n')
     return [text.slice(0, end), text.slice(end).replace(/^\n+|\n+$/g, '')]

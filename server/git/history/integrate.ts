@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs'
-import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, readFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { z } from 'zod'
 import type { Integration, IntegrationResult, WaitingPick } from '../../../src/contract/git-history'
 import { resolveLinks, writePath } from '../../files/paths'
 import { HttpFailure } from '../../http/failure'
+import { writeFileSafely } from '../../storage/json-file'
 import { requireBranchName } from '../branches/branches'
 import { findUnfinishedWork } from '../changes/status'
 import { type Checkout, findCheckout } from '../checkout'
@@ -67,7 +68,7 @@ async function readNote(path: string): Promise<Note> {
 }
 
 async function writeNote(path: string, note: Note): Promise<void> {
-  await writeFile(join((await requireOwn(path)).ownData, noteName), JSON.stringify(note))
+  await writeFileSafely(join((await requireOwn(path)).ownData, noteName), JSON.stringify(note))
 }
 
 /** A folder that has lost its link to the repository would answer for the checkout around it. */

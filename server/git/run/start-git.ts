@@ -51,7 +51,11 @@ type StartOptions = {
 
 export function startGit(folder: string, purpose: GitPurpose, args: readonly string[], options: StartOptions = {}): ChildProcessWithoutNullStreams {
   const command = describeCommand(folder, purpose, args, options)
-  return spawn('git', command.args, command.options)
+  // Its caller listens a moment later. A word that nobody hears would end the server.
+  const child = spawn('git', command.args, command.options).on('error', () => {})
+  // It has no pipes either then.
+  if (!child.stdout) throw new HttpFailure(503, 'The server has too many files open. Try again in a moment.')
+  return child
 }
 
 /** For questions, of which a window has many. `input` is all that git hears. */

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
-import { readdir, writeFile } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
+import { writeFileSafely } from '../../storage/json-file'
 import { readRegularFile } from '../../storage/regular-file'
 import type { Checkout } from '../checkout'
 
@@ -17,7 +18,7 @@ export async function reconnectWorktrees({ sharedData }: Checkout, isOwn: (path:
     if (!named) continue
     const former = resolve(dirname(link), named)
     const isGone = basename(former) === name && !existsSync(dirname(dirname(former)))
-    if (isGone) await writeFile(link, `gitdir: ${join(list, name)}\n`)
+    if (isGone) await writeFileSafely(link, `gitdir: ${join(list, name)}\n`, 0o644)
   }
 }
 

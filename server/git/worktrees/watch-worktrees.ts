@@ -1,5 +1,5 @@
 import { watch, type FSWatcher } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 
 /** Git makes and removes a worktree in several steps. */
 const calmTime = 300
@@ -16,8 +16,13 @@ export function createWorktreeWatch(onChange: (main: string) => void): (sharedDa
 
   function start(folder: string, listener: (name: string | null) => void): void {
     if (watchers.has(folder)) return
+    const hear = (_kind: string, name: string | null) => {
+      // Its own name: it is gone. Another one may come in its place, of which this watcher would hear nothing.
+      if (name === basename(folder)) stop(folder)
+      listener(name)
+    }
     try {
-      watchers.set(folder, watch(folder, { persistent: false }, (_kind, name) => listener(name)).on('error', () => stop(folder)))
+      watchers.set(folder, watch(folder, { persistent: false }, hear).on('error', () => stop(folder)))
     } catch {
       // The folder of worktrees is there only while there are any.
     }
