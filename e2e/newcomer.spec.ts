@@ -95,7 +95,7 @@ for (const { name, hand, width, colorScheme, locale } of ways) {
         await expect(row('First steps')).toBeVisible()
         await keyboard.press('ControlOrMeta+f')
         await page.getByRole('textbox', { name: 'Search this session' }).fill('folder above')
-        await expect(page.getByText('1 of 1')).toBeVisible()
+        await expect(page.getByRole('search').getByRole('status')).toHaveText('1/1')
         await expect(page.getByText('The folder above this one: refused')).toBeInViewport()
       })
 

@@ -32,7 +32,7 @@ test('a match comes into view, also one that is not loaded, folded away or deep 
   await page.keyboard.press('ControlOrMeta+f')
   await page.keyboard.type('LIGHTHOUSE')
   const search = page.getByRole('search').filter({ has: page.getByRole('textbox', { name: 'Search this session' }) })
-  const steps = [['3 of 3', 'is south', 'Enter'], ['1 of 3', 'Where is', 'Enter'], ['2 of 3', 'may be north', 'Escape']] as const
+  const steps = [['3/3', 'is south', 'Enter'], ['1/3', 'Where is', 'Enter'], ['2/3', 'may be north', 'Escape']] as const
   for (const [position, text, key] of steps) {
     await expect(search.getByRole('status')).toHaveText(position)
     await expect.poll(() => readMatch(page)).toContain(text)

@@ -3,7 +3,8 @@ import type { z } from 'zod'
 import {
   type ClassifierEndpointDraft, type ClassifierSource, classifierSources, type ClassifierState,
 } from '../../src/contract/routing'
-import { chooseModel, generateWith, listCallableModels, readJsonReply } from '../config/models/small-model'
+import { readJsonReply } from '../../src/lib/read-json-reply'
+import { chooseModel, generateWith, listCallableModels } from '../config/models/small-model'
 import { HttpFailure } from '../http/failure'
 import { playsDemonstration } from '../opencode/plays-demonstration'
 import type { Services } from '../services'

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { z } from 'zod'
 import type { Walkthrough, WalkthroughHunk } from '../../src/contract/walkthroughs'
-import { readJsonReply } from '../config/models/small-model'
+import { readJsonReply } from '../../src/lib/read-json-reply'
 
 // What a model is asked for, and how its answer is read. It names hunks by short numbers: it would get their ids wrong.
 

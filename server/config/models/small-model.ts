@@ -53,15 +53,6 @@ export async function generateWith(
   return (await askOpenCode<{ data: { text: string } }>(openCode, '/api/generate', { method: 'POST', body, directory, signal })).data.text
 }
 
-/** The JSON object that a model was asked for, without the words or fences it puts around it. Undefined when there is none. */
-export function readJsonReply(text: string): unknown {
-  try {
-    return JSON.parse(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1))
-  } catch {
-    return undefined
-  }
-}
-
 // ---- which models there are
 
 /** OpenCode's own agent tells more than the published types. */

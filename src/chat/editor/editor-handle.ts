@@ -1,7 +1,7 @@
 import { isolateHistory } from '@codemirror/commands'
 import type { EditorView } from '@codemirror/view'
+import { textOf } from '../../lib/editor-text'
 import { selectionOf } from './create-editor'
-import { textOf } from './editor-text'
 import type { ComposerEditorHandle } from './editor-types'
 
 const clamp = (position: number, length: number) => Math.max(0, Math.min(position, length))

@@ -10,15 +10,23 @@ export type PastedImageAttachments = ReturnType<typeof createPastedImages>
 
 /** By comment: its field may go while it is written, and come back in another view, or when giving it up is undone. */
 const ofComments = new Map<string, PastedImageAttachments>()
+const mostComments = 20
 
 /** Images pasted into a comment are cited at once, and attached when the comment is saved with them still in it. */
 export function usePastedImageAttachments(commentId?: string): PastedImageAttachments {
   const [images] = useState(() => {
     const known = (commentId && ofComments.get(commentId)) || createPastedImages()
-    if (commentId) ofComments.set(commentId, known)
+    if (commentId) remember(commentId, known)
     return known
   })
   return images
+}
+
+/** The oldest go: images are large, and many comments are given up for good. */
+function remember(commentId: string, images: PastedImageAttachments): void {
+  ofComments.delete(commentId)
+  ofComments.set(commentId, images)
+  if (ofComments.size > mostComments) ofComments.delete(ofComments.keys().next().value ?? commentId)
 }
 
 export function createPastedImages() {

@@ -2,10 +2,9 @@ import { useEffect, useState } from 'react'
 import { isSearchableMessageQuery, messageQueryTerms } from '../../contract/message-search'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useUIStore } from '../../shell/ui-store'
-import { IconButton } from '../../ui/icon-button'
+import { FindBar } from '../../ui/find-bar'
 import { useDebouncedValue } from '../../ui/use-debounced-value'
 import { requestReasoningReveal } from '../messages/parts/reasoning-reveal'
-import { CompactSearchField } from './compact-search-field'
 import { paintSearchHits } from './search-highlights'
 import { revealHit, searchSessionMessages, type SessionSearch } from './search-messages'
 
@@ -34,7 +33,6 @@ export function ChatSearchBar({ sessionId, scrollNode, focusRequest, onClose }: 
   const total = hits?.length ?? 0
   const position = (((steps - 1) % total) + total) % total
   const current = hits?.[position]
-  const step = (by: number) => setStepped({ hits, steps: steps + by })
 
   useEffect(() => {
     if (current) revealHit(current, messageQueryTerms(query))
@@ -45,22 +43,18 @@ export function ChatSearchBar({ sessionId, scrollNode, focusRequest, onClose }: 
     return scrollNode && hits ? paintSearchHits(scrollNode, messageQueryTerms(query), hits, current) : undefined
   }, [scrollNode, query, hits, current])
 
-  const statusText = search.status !== 'idle' && t(statusTexts[search.status])
   return (
-    <CompactSearchField
+    <FindBar
       query={text}
       onQueryChange={setText}
       placeholder={t('chat.search.placeholder')}
       focusRequest={focusRequest}
-      onEnter={(isBackwards) => step(isBackwards ? -1 : 1)}
+      index={position}
+      count={total}
+      emptyText={search.status !== 'idle' && t(statusTexts[search.status])}
+      onStep={(by) => setStepped({ hits, steps: steps + by })}
       onClose={onClose}
-    >
-      <span role="status" className="min-w-16 truncate pe-1 text-end text-meta text-muted-foreground tabular-nums">
-        <bdi>{current ? t('chat.search.position', { current: position + 1, total }) : statusText}</bdi>
-      </span>
-      <IconButton icon="arrow-up-s" label={t('chat.search.previous')} disabled={!current} onClick={() => step(-1)} />
-      <IconButton icon="arrow-down-s" label={t('chat.search.next')} disabled={!current} onClick={() => step(1)} />
-    </CompactSearchField>
+    />
   )
 }
 

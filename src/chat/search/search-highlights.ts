@@ -1,8 +1,6 @@
 import type { MessageHit } from '../../shell/message-search'
-import { matchNames as names } from '../../ui/text/text-matches'
+import { matchNames, paintMatches } from '../../ui/text/text-matches'
 import { findTextRanges, hitElements } from './text-ranges'
-
-// Matches are painted as named ranges over the text that is there: nothing is added to the messages.
 
 const flashName = 'mv-search-flash'
 const flashTime = 2_500
@@ -12,18 +10,18 @@ const keyOfElement = ({ dataset }: HTMLElement) => (dataset.messageId ? `m:${dat
 
 /** Marks the terms in the hits, also in those that are drawn later. Answers how to stop. */
 export function paintSearchHits(container: Element, terms: readonly string[], hits: readonly MessageHit[], current?: MessageHit) {
-  if (typeof Highlight === 'undefined') return () => {}
   const keys = new Set(hits.map(keyOfHit))
   let frame = 0
   const paint = () => {
     frame = 0
-    const [all, chosen] = [new Highlight(), new Highlight()]
+    const matches = { all: [] as Range[], current: [] as Range[] }
     for (const element of container.querySelectorAll<HTMLElement>(hitElements)) {
       const key = keyOfElement(element)
       if (!keys.has(key)) continue
-      for (const range of findTextRanges(element, terms)) (current && key === keyOfHit(current) ? chosen : all).add(range)
+      const marks = matches[current && key === keyOfHit(current) ? 'current' : 'all']
+      for (const range of findTextRanges(element, terms)) marks.push(range)
     }
-    CSS.highlights.set(names.all, all).set(names.current, chosen)
+    paintMatches(container, matches)
   }
   const observer = new MutationObserver(() => (frame ||= requestAnimationFrame(paint)))
   observer.observe(container, { childList: true, subtree: true, characterData: true })
@@ -31,18 +29,14 @@ export function paintSearchHits(container: Element, terms: readonly string[], hi
   return () => {
     observer.disconnect()
     cancelAnimationFrame(frame)
-    for (const name of Object.values(names)) {
-      // WebKit goes on painting one that was only deleted.
-      CSS.highlights.get(name)?.clear()
-      CSS.highlights.delete(name)
-    }
+    paintMatches(container, null)
   }
 }
 
 /** Marks the terms for a moment, unless the search bar does. Answers whether they are there. */
 export function flashTerms(element: Element, terms: readonly string[]): boolean {
   const ranges = typeof Highlight === 'undefined' ? [] : findTextRanges(element, terms)
-  if (ranges.length > 0 && !CSS.highlights.has(names.current)) {
+  if (ranges.length > 0 && !CSS.highlights.has(matchNames.current)) {
     const flash = new Highlight(...ranges)
     CSS.highlights.set(flashName, flash)
     setTimeout(() => flash.clear(), flashTime)

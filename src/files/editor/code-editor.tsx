@@ -3,7 +3,7 @@ import { EditorState, type Extension, type StateEffect } from '@codemirror/state
 import { EditorView, lineNumbers, type ViewUpdate } from '@codemirror/view'
 import { type CSSProperties, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
-import { textOf } from '../../chat/editor/editor-text'
+import { textOf } from '../../lib/editor-text'
 import { markdownSyntaxVariables } from '../../markdown/code/syntax-variables'
 import { useUIStore } from '../../shell/ui-store'
 import { useThemeSystem } from '../../theme/theme-system'

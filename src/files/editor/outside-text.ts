@@ -1,7 +1,7 @@
 import { forceParsing } from '@codemirror/language'
 import { Annotation, type ChangeSet, Transaction } from '@codemirror/state'
 import type { EditorView, ViewUpdate } from '@codemirror/view'
-import { textOf } from '../../chat/editor/editor-text'
+import { textOf } from '../../lib/editor-text'
 import { findChanges } from '../../lib/text-changes'
 
 const mostReports = 16

@@ -1,7 +1,7 @@
 import { type Extension, type Range, StateEffect, StateField, type Text } from '@codemirror/state'
 import { Decoration, type DecorationSet, EditorView, ViewPlugin, type ViewUpdate } from '@codemirror/view'
 import type { ThemeRegistration } from 'shiki/core'
-import { textOf } from '../../chat/editor/editor-text'
+import { textOf } from '../../lib/editor-text'
 import { requestHighlightTokens } from '../../markdown/code/highlight-client'
 import { fontStyles, type TokenRun } from '../../markdown/code/highlight-protocol'
 

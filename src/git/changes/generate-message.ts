@@ -4,6 +4,7 @@ import { requestSmallModelGeneration } from '../../config/models/small-model'
 import type { ChangedFile } from '../../contract/git'
 import { translateNow } from '../../i18n/translate-now'
 import { isRecord } from '../../lib/is-record'
+import { readJsonReply } from '../../lib/read-json-reply'
 import { holdsSecret, isSecretPath } from '../../lib/secret-files'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { getGitLog } from '../api/branches-api'
@@ -67,20 +68,11 @@ async function buildDigest(directory: string, files: readonly ChangedFile[], sta
   return files.length > mostFiles ? `${digest}[${files.length - mostFiles} more selected files omitted]` : digest
 }
 
-/** Models put words and fences around what they were asked for. */
 function readMessage(text: string): GeneratedMessage {
-  const object = parseObject(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1))
+  const reply = readJsonReply(text)
+  const object = isRecord(reply) ? reply : null
   const subject = typeof object?.subject === 'string' ? object.subject.trim() : ''
   if (!subject) throw new Error(translateNow('gitView.commit.generateFailed'))
   const highlights = Array.isArray(object?.highlights) ? object.highlights : []
   return { subject, highlights: highlights.filter((one): one is string => typeof one === 'string').map((one) => one.trim()).filter(Boolean) }
-}
-
-function parseObject(text: string): Record<string, unknown> | null {
-  try {
-    const value: unknown = JSON.parse(text)
-    return isRecord(value) ? value : null
-  } catch {
-    return null
-  }
 }

@@ -37,8 +37,6 @@ export const filesView = {
   'filesView.symbols.noMatches': 'No symbols found',
   'filesView.preview.find.placeholder': 'Find in the preview',
   'filesView.preview.find.noMatches': 'No matches',
-  'filesView.preview.find.previousAria': 'Previous match',
-  'filesView.preview.find.nextAria': 'Next match',
   'goToLineDialog.field.linePlaceholder': 'Line number',
   'goToLineDialog.actions.go': 'Go',
   'goToLineDialog.helper.currentLineRange': 'Line {current} of {max}',

@@ -59,8 +59,6 @@ export const review = {
   'diffView.search.open': 'Search in the changes',
   'diffView.search.placeholder': 'Search in the changes',
   'diffView.search.noMatches': 'Not found',
-  'diffView.search.previous': 'Previous line',
-  'diffView.search.next': 'Next line',
 
   'diffView.binary.unavailable': 'Git compares no lines of this file: it holds no text, is very large, or the repository says so.',
   'diffView.image.unavailable': 'The picture can’t be shown.',

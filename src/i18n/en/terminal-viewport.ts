@@ -5,8 +5,6 @@ export const terminalViewport = {
   'terminalView.viewport.failed': 'The terminal could not be shown. Reload the window to try again.',
   'terminalView.find.placeholder': 'Find in the terminal',
   'terminalView.find.none': 'No matches',
-  'terminalView.find.previous': 'Older match',
-  'terminalView.find.next': 'Newer match',
   'terminalView.quickKeys.label': 'More keys',
   'terminalView.quickKeys.escape': 'Esc',
   'terminalView.quickKeys.tab': 'Tab',

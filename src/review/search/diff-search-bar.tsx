@@ -1,8 +1,6 @@
 import { useEffect, useState } from 'react'
-import { CompactSearchField } from '../../chat/search/compact-search-field'
 import { useI18n } from '../../i18n/i18n-provider'
-import { IconButton } from '../../ui/icon-button'
-import { Spinner } from '../../ui/spinner'
+import { FindBar } from '../../ui/find-bar'
 import { useDebouncedValue } from '../../ui/use-debounced-value'
 import type { DiffSource } from '../files/diff-source'
 import type { ReviewFile } from '../files/review-files'
@@ -41,22 +39,19 @@ export function DiffSearchBar({ files, directory, source, focusRequest, onSeek, 
   useEffect(() => onSeek(query ? (shown ?? { query, line: null }) : null), [query, shown, onSeek])
   useEffect(() => () => onSeek(null), [onSeek])
 
-  const count = line ? `${index + 1}/${lines.length}` : query && !isReading && t('diffView.search.noMatches')
   return (
     // Below the name of the file that is read.
     <div className="pointer-events-none absolute end-4 top-11 z-30 max-w-[calc(100%-2rem)]">
-      <CompactSearchField
+      <FindBar
         query={text}
         placeholder={t('diffView.search.placeholder')}
         onQueryChange={setText}
-        onEnter={(isBackwards) => step(isBackwards ? -1 : 1)}
-        {...{ focusRequest, onClose }}
-      >
-        {query && isReading && <Spinner className="size-3.5" />}
-        <span role="status" className="pe-1 text-meta whitespace-nowrap text-muted-foreground tabular-nums">{count}</span>
-        <IconButton icon="arrow-up-s" label={t('diffView.search.previous')} disabled={!line} onClick={() => step(-1)} />
-        <IconButton icon="arrow-down-s" label={t('diffView.search.next')} disabled={!line} onClick={() => step(1)} />
-      </CompactSearchField>
+        count={lines.length}
+        emptyText={query && !isReading && t('diffView.search.noMatches')}
+        isSearching={query !== '' && isReading}
+        onStep={step}
+        {...{ index, focusRequest, onClose }}
+      />
     </div>
   )
 }

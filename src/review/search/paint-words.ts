@@ -1,24 +1,19 @@
-import { matchNames as names } from '../../ui/text/text-matches'
+import { paintMatches } from '../../ui/text/text-matches'
 import type { SoughtLine } from './diff-search-bar'
 
-/** Marks the words in all lines that are drawn. Nothing is added to them. */
-export function paintWords(containers: readonly Element[], { query, line }: SoughtLine): void {
-  if (typeof Highlight === 'undefined') return
-  const marks = { all: new Highlight(), current: new Highlight() }
+/** Marks the words in all lines that are drawn. */
+export function paintWords(containers: readonly Element[], sought: SoughtLine): void {
+  const { query, line } = sought
+  const marks = { all: [] as Range[], current: [] as Range[] }
   for (const container of containers) {
     const path = container.closest<HTMLElement>('[data-review-file]')?.dataset.reviewFile
     for (const row of container.shadowRoot?.querySelectorAll<HTMLElement>('[data-line]') ?? []) {
       const isCurrent = path === line?.path && Number(row.dataset.line) === line?.lineNumber
         && (row.dataset.lineType === 'change-deletion' || row.closest('[data-deletions]') !== null) === (line.side === 'deletions')
-      for (const range of findWords(row, query.toLowerCase())) marks[isCurrent ? 'current' : 'all'].add(range)
+      for (const range of findWords(row, query.toLowerCase())) marks[isCurrent ? 'current' : 'all'].push(range)
     }
   }
-  for (const key of ['all', 'current'] as const) {
-    // WebKit goes on painting one that was only replaced.
-    CSS.highlights.get(names[key])?.clear()
-    if (marks[key].size > 0) CSS.highlights.set(names[key], marks[key])
-    else CSS.highlights.delete(names[key])
-  }
+  paintMatches(sought, marks)
 }
 
 /** The colours of code cut a line into many pieces. */

@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { paintMatches } from '../../ui/text/text-matches'
 import { useDiffScroller } from '../diff/diff-scroller'
 import type { SoughtLine } from './diff-search-bar'
 import { paintWords } from './paint-words'
@@ -54,7 +55,7 @@ export function ShowSoughtLine({ sought }: { sought: SoughtLine | null }) {
     const forget = steadyScroll.onDrawn(paint)
     return () => {
       forget()
-      paintWords([], sought)
+      paintMatches(sought, null)
     }
   }, [sought, steadyScroll])
   return null

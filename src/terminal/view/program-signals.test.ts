@@ -11,3 +11,7 @@ test.each([
 ])('reads title and bell in %j', (output, expected) => {
   expect(readSignals(output)).toEqual({ title: undefined, ...expected })
 })
+
+test('reads output that was made to keep the window busy', () => {
+  expect(readSignals(`\x1b]${'1'.repeat(400_000)}\x1b[m\x07`)).toEqual({ title: undefined, hasRung: true })
+})

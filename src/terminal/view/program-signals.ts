@@ -1,5 +1,5 @@
 // oxlint-disable-next-line no-control-regex
-const signals = /\x1b\](\d*);?([^\x07\x1b]*)(?:\x07|\x1b\\)|\x1b[P^_X][^\x1b]*\x1b\\|\x1b\[23(?:;\d*)*t|\x07/g
+const signals = /\x1b\](\d{0,4});?([^\x07\x1b]*)(?:\x07|\x1b\\)|\x1b[P^_X][^\x1b]*\x1b\\|\x1b\[23(?:;\d*)*t|\x07/g
 
 /** What shells call their window at every prompt: the user, the machine and the folder, which says nothing here. */
 const promptTitle = /^[^\s@]+@[^\s:]+:/

@@ -4,6 +4,7 @@ import { usualSize } from '../sessions/terminal-calls'
 import { terminalSocket, useTerminalConnection } from '../sessions/terminal-connection'
 import { changeTab, type TerminalTab } from '../sessions/terminal-store'
 import { readSignals } from './program-signals'
+import { showMessage } from './show-message'
 import type { TerminalScreen } from '../viewport/viewport-props'
 
 type Size = { cols: number; rows: number }
@@ -15,8 +16,8 @@ export function useTerminal(
   isVisible: boolean,
   screen: TerminalScreen | null,
 ) {
-  /** What the terminal told last that is on the screen. */
-  const shown = useRef(-1)
+  /** See `showMessage`. */
+  const shown = useRef<number | null>(null)
   const size = useRef<Size>({ ...usualSize })
   /** What is typed before the shell is there. Null: it is. */
   const early = useRef<string | null>('')
@@ -31,15 +32,6 @@ export function useTerminal(
     else if (terminalId) terminalSocket().send({ t: 'write', s: terminalId, d: text, ...size.current })
   }
 
-  const show = (message: TerminalMessage) => {
-    // The same state again: it was only out of sight, or somebody else has asked.
-    if (!('q' in message) || message.q <= shown.current) return
-    shown.current = message.q
-    // Straight to the screen: a program may print a thousand pieces in a second.
-    if (message.t === 'snapshot') screen?.resetAndWrite(message.history, message)
-    else if (message.t === 'output') screen?.write(message.d)
-  }
-
   const take = useEffectEvent((message: TerminalMessage) => {
     if (message.t === 'snapshot' || message.t === 'output') {
       const signals = readSignals(message.t === 'output' ? message.d : message.history)
@@ -48,7 +40,7 @@ export function useTerminal(
       if (signals.hasRung && message.t === 'output' && !isVisible && !hasRung) changeTab(directory, tabId, { hasRung: true })
     }
     // Out of sight the screen rests. It gets everything when it is seen again.
-    if (isVisible) show(message)
+    shown.current = showMessage(message, isVisible ? screen : null, shown.current)
     if (message.t === 'unknown') return changeTab(directory, tabId, { status: 'lost' })
     if (message.t === 'exit' || (message.t === 'snapshot' && message.status === 'exited')) {
       changeTab(directory, tabId, { status: 'exited', exitCode: message.exitCode })
@@ -61,7 +53,7 @@ export function useTerminal(
   })
   useEffect(() => terminalSocket().connect(), [])
   const isThere = terminalId !== null && !['new', 'starting', 'lost'].includes(status)
-  useEffect(() => void (shown.current = -1), [terminalId, screen])
+  useEffect(() => void (shown.current = null), [terminalId, screen])
   useEffect(() => {
     if (isThere && screen) return terminalSocket().follow(terminalId, { tell: (message) => take(message), isUnseen: !isVisible })
   }, [terminalId, isThere, isVisible, screen])

@@ -1,8 +1,7 @@
 import { useState } from 'react'
-import { CompactSearchField } from '../../chat/search/compact-search-field'
 import { useI18n } from '../../i18n/i18n-provider'
 import { isApplePlatform } from '../../shell/shortcuts/platform-keys'
-import { IconButton } from '../../ui/icon-button'
+import { FindBar } from '../../ui/find-bar'
 import type { TerminalCanvas } from '../canvas/terminal-canvas'
 
 type TerminalFindBarProps = { surface: TerminalCanvas; focusRequest: number; onClose: () => void }
@@ -18,25 +17,22 @@ export function TerminalFindBar({ surface, focusRequest, onClose }: TerminalFind
   const [text, setText] = useState('')
   const [found, setFound] = useState({ index: 0, count: 0 })
   const find = (wanted: string, step: -1 | 0 | 1) => setFound(surface.find(wanted, step))
-  const hasPlaces = found.count > 0
-  const count = hasPlaces ? `${found.index + 1}/${found.count}` : text && t('terminalView.find.none')
   return (
     <div className="pointer-events-none absolute end-4 top-1 z-20 max-w-[calc(100%-2rem)]">
-      <CompactSearchField
+      <FindBar
         query={text}
         placeholder={t('terminalView.find.placeholder')}
         onQueryChange={(next) => {
           setText(next)
           find(next, 0)
         }}
-        onEnter={(isBackwards) => find(text, isBackwards ? 1 : -1)}
+        {...found}
+        emptyText={text && t('terminalView.find.none')}
+        onStep={(by) => find(text, by)}
+        isFromEnd
         focusRequest={focusRequest}
         onClose={onClose}
-      >
-        <span role="status" className="pe-1 text-meta whitespace-nowrap text-muted-foreground tabular-nums">{count}</span>
-        <IconButton icon="arrow-up-s" label={t('terminalView.find.previous')} disabled={!hasPlaces} onClick={() => find(text, -1)} />
-        <IconButton icon="arrow-down-s" label={t('terminalView.find.next')} disabled={!hasPlaces} onClick={() => find(text, 1)} />
-      </CompactSearchField>
+      />
     </div>
   )
 }

@@ -1,6 +1,6 @@
 import { type Range, StateEffect, StateField } from '@codemirror/state'
 import { Decoration, type DecorationSet, EditorView, ViewPlugin, type ViewUpdate } from '@codemirror/view'
-import { textOf } from '../editor-text'
+import { textOf } from '../../../lib/editor-text'
 import type { ComposerLanguageContext } from '../editor-types'
 import { collectHighlightRanges } from './collect-ranges'
 import { onFenceLanguageLoaded } from './fence-languages'

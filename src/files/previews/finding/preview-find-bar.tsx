@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react'
-import { CompactSearchField } from '../../../chat/search/compact-search-field'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { IconButton } from '../../../ui/icon-button'
+import { FindBar } from '../../../ui/find-bar'
 import { useDebouncedValue } from '../../../ui/use-debounced-value'
 import { findPreviewMatches, paintPreviewMatches } from './preview-matches'
 
@@ -31,21 +30,19 @@ export function PreviewFindBar({ container, focusRequest, onClose }: PreviewFind
     // The arrow keys go on scrolling from the match.
     container.querySelector<HTMLElement>('[role="region"][tabindex="0"]')?.focus({ preventScroll: true })
   }
-  const count = current ? `${index + 1}/${matches.length}` : query && t('filesView.preview.find.noMatches')
   return (
     <div className="pointer-events-none absolute end-4 top-2 z-20">
-      <CompactSearchField
+      <FindBar
         query={text}
         placeholder={t('filesView.preview.find.placeholder')}
         onQueryChange={setText}
-        onEnter={(isBackwards) => step(isBackwards ? -1 : 1)}
+        index={index}
+        count={matches.length}
+        emptyText={query && t('filesView.preview.find.noMatches')}
+        onStep={step}
         onClose={close}
         focusRequest={focusRequest}
-      >
-        <span role="status" className="pe-1 text-meta whitespace-nowrap text-muted-foreground tabular-nums">{count}</span>
-        <IconButton icon="arrow-up-s" label={t('filesView.preview.find.previousAria')} disabled={!current} onClick={() => step(-1)} />
-        <IconButton icon="arrow-down-s" label={t('filesView.preview.find.nextAria')} disabled={!current} onClick={() => step(1)} />
-      </CompactSearchField>
+      />
     </div>
   )
 }

@@ -1,6 +1,6 @@
 export const finding = {
   'chat.search.placeholder': 'Search this session',
-  'chat.search.position': '{current} of {total}',
+  'chat.search.position': '{current}/{total}',
   'chat.search.noResults': 'Not found',
   'chat.search.searching': 'Searching',
   'chat.search.tooShort': 'Type more',
