@@ -109,10 +109,24 @@ export function enterWritingCalls(http: Hono, { settings, workspace }: Pick<Serv
     const folder = await resolveEntry(path).catch(() => path)
     const kept = [parse(path).root, homedir(), workspace.chatsRoot, legacyChatsRoot(), ...(await listProjectFolders(settings))]
     const places = await Promise.all(kept.map((place) => resolveLinks(place).catch(() => place)))
-    if (places.some((place) => isSameOrBelow(place, folder))) {
+    if (places.some((place) => isSameOrBelow(place, folder)) || (await isAmong(folder, places.flatMap(withParents)))) {
       throw new HttpFailure(403, `This folder is a project or holds one. It cannot be ${change} here.`)
     }
   }
+}
+
+function withParents(path: string): string[] {
+  const parent = dirname(path)
+  return parent === path ? [path] : [path, ...withParents(parent)]
+}
+
+/** Whether it is one of them under another name: most disks of Windows and macOS don't tell letter case apart. */
+async function isAmong(path: string, others: string[]): Promise<boolean> {
+  const own = await lstat(path, { bigint: true }).catch(() => null)
+  // Some network drives number nothing.
+  if (!own?.ino) return false
+  const entries = await Promise.all([...new Set(others)].map((other) => lstat(other, { bigint: true }).catch(() => null)))
+  return entries.some((entry) => entry?.ino === own.ino && entry.dev === own.dev)
 }
 
 function answerChange(path: string, version?: FileVersion): Response {
