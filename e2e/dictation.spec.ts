@@ -22,6 +22,11 @@ test.beforeAll(async () => {
 })
 test.afterAll(() => service.close())
 
+const refuse: typeof service.answer = (_, response) => {
+  response.writeHead(500).end()
+  return null
+}
+
 const ownService = () => ({ sttProvider: 'openai-compatible', sttServerUrl: service.address })
 
 function dictationOf(page: Page) {
@@ -92,10 +97,7 @@ test('nothing is lost when the connection breaks, the server starts anew and the
   await workspace.restart()
 
   const { answer } = service
-  service.answer = (_, response) => {
-    response.writeHead(500).end()
-    return null
-  }
+  service.answer = refuse
   await press('Insert')
   await expect(panel).toContainText('The speech service failed (500). Your recording is kept.')
   service.answer = answer
@@ -109,7 +111,7 @@ test('who turns to another chat, or loads the page anew, finds the words where t
   const session = await workspace.agent.createSession({ title: 'First' })
   await workspace.agent.createSession({ title: 'Second' })
   const chat = await openChat(page, session)
-  const { start, heard, panel } = dictationOf(page)
+  const { start, heard, panel, recorded } = dictationOf(page)
   const openFromSidebar = (name: string) => page.locator('[data-session-row]').getByRole('button', { name, exact: true }).click()
   await start()
   await heard(4)
@@ -119,12 +121,22 @@ test('who turns to another chat, or loads the page anew, finds the words where t
   await openFromSidebar('First')
   await expect(chat.field).toContainText('1 2 3 4')
 
+  // A recording of which no word is known yet outlives the page, too.
+  const { answer } = service
+  service.answer = refuse
   await chat.field.fill('Count:')
   await start()
-  await heard(2)
+  await recorded('0:05')
   page.once('dialog', (question) => question.accept())
   await page.reload()
+  await expect(panel).toContainText('The speech service failed (500). Your recording is kept.')
+  service.answer = answer
+  await page.reload()
   await expect(chat.field).toContainText('Count: 1 2')
+  await expect(panel).toBeHidden()
+  await page.reload()
+  await chat.ready()
+  expectAllNumbers((await chat.field.innerText()).replace('Count:', ''), 4)
 })
 
 test('what was to be sent is sent, also when its new session has been left meanwhile', async ({ page, workspace: { agent, saveSettings } }) => {
@@ -174,6 +186,13 @@ test('who changes the speech service while speaking, or begins in another window
   await expect(panel).toBeHidden()
   await expect(chat.field).toContainText(/^1 2 3 4 5 6 7 8 /)
   silent.close()
+
+  const before = await chat.field.innerText()
+  await other.recorded('0:05')
+  otherPage.once('dialog', (question) => question.accept())
+  await otherPage.close({ runBeforeUnload: true })
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await expect(chat.field).toContainText(new RegExp(`^${before.trim()}\\s+1 2 3 4 `))
 })
 
 test('below a question of the agent there is room to say what is wrong, also on a phone', async ({ page, workspace }) => {

@@ -67,6 +67,22 @@ test('a voice reads the words of an answer, once and without what is only for th
   expect(service.spoken[0]).toMatchObject({ voice: 'nova', model: 'tts-1' })
 })
 
+test('another voice is heard as soon as it is chosen, and none once the session is deleted', async ({ page, workspace }) => {
+  service.speak = () => hum(4)
+  await workspace.saveSettings({ voiceProvider: 'openai-compatible', openaiCompatibleUrl: service.address, openaiCompatibleVoice: 'nova' })
+  const { start, notice, isHeard } = await openAnswer(page, workspace)
+  await start()
+  await expect(notice).toBeVisible()
+  await workspace.saveSettings({ openaiCompatibleVoice: 'echo' })
+  const heardFrom = (wanted: string) => service.spoken.filter(({ voice }) => voice === wanted).map(({ input }) => input)
+  await expect.poll(() => heardFrom('echo')[0]).toBe(heardFrom('nova')[0])
+  await expect.poll(isHeard).toBe(true)
+  const [session] = (await workspace.agent.client.session.list()).data
+  await workspace.agent.client.session.remove({ sessionID: session!.id })
+  await expect(notice).toBeHidden()
+  expect(await isHeard()).toBe(false)
+})
+
 test('the window that began last is the only one that speaks', async ({ page, context, workspace }) => {
   await workspace.saveSettings({ voiceProvider: 'openai-compatible', openaiCompatibleUrl: service.address })
   const first = await openAnswer(page, workspace)

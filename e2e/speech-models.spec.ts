@@ -48,12 +48,21 @@ test('without a key or a service, a model writes down what was said while it was
   await expect(chat.field).toContainText(words)
 })
 
-test('a voice is downloaded, and with that chosen, tried and deleted', async ({ page }) => {
+test('a voice is downloaded in two parts, and with that chosen, tried and deleted', async ({ page, hub }) => {
+  const { answer } = hub
+  hub.answer = (_, response, content) => {
+    response.writeHead(200).write(content.subarray(0, 100))
+    return true
+  }
   await page.goto('/?settings=voice')
   await page.getByRole('combobox', { name: 'Who reads' }).click()
   await page.getByRole('option', { name: 'A speech model' }).click()
   await page.getByRole('button', { name: 'Download Linda' }).click()
   await expect(page.getByRole('radio', { name: 'Linda' })).toBeChecked()
+  await expect.poll(() => hub.asked.length).toBe(1)
+  await page.getByRole('button', { name: 'Stop the download of Linda' }).click()
+  hub.answer = answer
+  await page.getByRole('button', { name: 'Continue the download of Linda' }).click()
   await page.getByRole('button', { name: 'Try' }).click()
   await expect(page.getByText('Reading aloud', { exact: true })).toHaveCount(2)
   await page.getByRole('button', { name: 'Delete Linda' }).click()

@@ -5,11 +5,11 @@ import { writeFileSync } from 'node:fs'
 const rate = 48_000
 const soundTime = 0.25
 const [lowest, step] = [350, 1.04]
-/** Said first, and not counted: the browser is still finding out how loud the microphone is. */
-const prelude = -4
+/** Said first, and not counted: the page is still opening the microphone, and the browser finding out how loud it is. */
+const prelude = [-4, -4, -4, -4]
 
 export function recordNumbers(path: string, count: number): void {
-  const numbers = [prelude, prelude, ...Array.from({ length: count }, (_, index) => index + 1)]
+  const numbers = [...prelude, ...Array.from({ length: count }, (_, index) => index + 1)]
   const samples = new Int16Array(rate * (1 + numbers.length / 2))
   for (const [place, number] of numbers.entries()) {
     const start = rate * (0.5 + place / 2)
@@ -31,10 +31,11 @@ export function recordNumbers(path: string, count: number): void {
   writeFileSync(path, Buffer.concat([header, Buffer.from(samples.buffer)]))
 }
 
-/** "1 2 3", from 16,000 samples a second. */
+/** "1 2 3", from 16,000 samples a second. On a busy machine the browser itself puts moments of silence into a sound: they don't count. */
 export function hearNumbers(samples: Int16Array): string {
   const numbers: number[] = []
   const quiet = 600
+  const longestTear = 2_000
   let start = -1
   let lastLoud = 0
   let crossings: number[] = []
@@ -43,7 +44,10 @@ export function hearNumbers(samples: Int16Array): string {
     if (start >= 0 && crossings.length > 20) {
       // Its edges are blurred.
       const middle = crossings.slice(crossings.length >> 2, -(crossings.length >> 2))
-      const pitch = (middle.length - 1) * 16_000 / (middle.at(-1)! - middle[0]!)
+      const waves = middle.slice(1).map((crossing, index) => crossing - middle[index]!).toSorted((one, other) => one - other)
+      const usual = waves[waves.length >> 1]!
+      const whole = waves.filter((wave) => Math.abs(wave - usual) < 1 + usual / 4)
+      const pitch = whole.length * 16_000 / whole.reduce((sum, wave) => sum + wave, 0)
       numbers.push(Math.round(Math.log(pitch / lowest) / Math.log(step)))
     }
     start = -1
@@ -54,7 +58,7 @@ export function hearNumbers(samples: Int16Array): string {
       if (start < 0) start = index
       lastLoud = index
     }
-    if (start >= 0 && index - lastLoud > 800) end()
+    if (start >= 0 && index - lastLoud > longestTear) end()
     if (start >= 0 && samples[index - 1]! < 0 && samples[index]! >= 0) crossings.push(index)
   }
   end()

@@ -63,6 +63,8 @@ const modelState = z.object({
   downloading: z.boolean(),
   /** Percent. */
   downloadProgress: z.number().optional(),
+  /** A part of it is there. The next download goes on with that. */
+  isBegun: z.boolean().optional(),
   /** Why the last download ended, in a sentence. */
   downloadError: z.string().optional(),
 })

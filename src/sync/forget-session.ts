@@ -2,6 +2,7 @@ import { getRuntimeKey } from '../runtime/endpoint'
 
 /** What is forgotten with a deleted session, in this order. */
 const forgettingOrder = [
+  'reading-aloud',
   'queued-messages',
   'folders',
   'sidebar-selection',

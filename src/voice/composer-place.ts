@@ -16,7 +16,7 @@ export const shownComposers = new Map<string, Composer>()
 
 /** There is one draft of a new session at a time. A recording that failed there waits for the next one. */
 export function placeKey({ draftId, identity }: ComposerTarget): string {
-  return draftId === null ? draftKey(identity) : 'draft'
+  return draftKey(draftId === null ? identity : { ...identity, directory: '' })
 }
 
 /** What is dictated goes to the chat in which it was begun, whatever the window shows by then. */

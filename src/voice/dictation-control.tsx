@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { Composer } from '../chat/composer/composer-types'
 import { FooterButton } from '../chat/composer/footer/footer-button'
@@ -12,6 +12,7 @@ import { toast } from '../ui/toast'
 import { placeKey, placeOf, shownComposers } from './composer-place'
 import { useDictationStore } from './dictation-store'
 import { isDictationSupported } from './is-dictation-supported'
+import { takeLeftRecording } from './kept-recordings'
 
 const loadPanel = () => import('./dictation-panel').then((module) => module.DictationPanel)
 
@@ -33,6 +34,30 @@ export function ComposerDictationControl({ composer }: { composer: Composer }) {
   useEffect(() => () => {
     // The same composer may only be drawn anew.
     setTimeout(() => !shownComposers.has(key) && useDictationStore.getState()[key]?.dictation.leave(), 0)
+  }, [key])
+
+  const goOnWithLeft = useEffectEvent(async (signal: AbortSignal) => {
+    const left = await takeLeftRecording(key, signal)
+    if (!left) return
+    const module = await import('./dictation').catch(() => null)
+    if (!module || signal.aborted) left.kept.letGo()
+    else module.goOnWithRecording(placeOf(composer), left)
+  })
+  useEffect(() => {
+    if (!isDictationSupported()) return undefined
+    let looking = new AbortController()
+    const look = () => {
+      looking.abort()
+      looking = new AbortController()
+      void goOnWithLeft(looking.signal)
+    }
+    look()
+    // Another window may have been closed.
+    window.addEventListener('focus', look)
+    return () => {
+      looking.abort()
+      window.removeEventListener('focus', look)
+    }
   }, [key])
 
   const start = () => {

@@ -48,7 +48,7 @@ export function DictationPanel({ state, composer }: PanelProps) {
       <div className="flex min-h-0 flex-1 flex-col-reverse overflow-y-auto px-3.5 pt-3 pb-1">
         <div ref={wordsRef} className="mb-auto text-markdown">
           {text && <p className="whitespace-pre-wrap">{text}</p>}
-          <p role="status" className={mergeClassNames('text-muted-foreground', text && (status === 'recording' ? 'sr-only' : 'text-meta'))}>{statusLine}</p>
+          <p role="status" className={mergeClassNames('text-muted-foreground', text && (status === 'recording' && !isSilent ? 'sr-only' : 'text-meta'))}>{statusLine}</p>
           {(trouble || status === 'failed') && (
             <p role="alert" className={mergeClassNames('text-ui', status === 'failed' ? 'text-error' : 'text-warning')}>
               {trouble} {consequence}{' '}

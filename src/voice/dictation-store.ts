@@ -7,7 +7,7 @@ export type DictationState = {
   text: string
   /** A second has been recorded: a press can't be the other half of a double click any more. */
   isUnderWay: boolean
-  /** For seconds no sound has come from the microphone, not once. */
+  /** For seconds no sound has come from the microphone. */
   isSilent: boolean
   /** The whole text takes long: the user need not wait for it. */
   isSlow: boolean

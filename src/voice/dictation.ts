@@ -6,6 +6,7 @@ import { registerRuntimeReset } from '../runtime/switch-reset'
 import { toast } from '../ui/toast'
 import { type DictationState, useDictationStore } from './dictation-store'
 import { isDictationSupported } from './is-dictation-supported'
+import { keepRecording, type KeptRecording, type LeftRecording } from './kept-recordings'
 import { type Microphone, openMicrophone } from './microphone'
 import { stopReading } from './reading/reading-store'
 import { SpeechUpload } from './speech-upload'
@@ -37,6 +38,13 @@ export function startDictation(place: DictationPlace): void {
   void new Dictation(place).start()
 }
 
+/** Writes down what an earlier page has recorded for this place. */
+export function goOnWithRecording(place: DictationPlace, left: LeftRecording): void {
+  // It waits until the place is looked at again.
+  if (place.key in useDictationStore.getState()) return left.kept.letGo()
+  void new Dictation(place, left).goOn()
+}
+
 function listDictations(): Dictation[] {
   return Object.values(useDictationStore.getState()).map(({ dictation }) => dictation)
 }
@@ -44,7 +52,7 @@ function listDictations(): Dictation[] {
 const segmentsASecond = 5
 /** Whoever discards less by mistake says it once more. */
 const worthBringingBack = 3
-/** From 0 to 1. A microphone that is muted stays below. */
+/** From 0 to 1. A microphone that is muted stays below. Once it has been heard, only one that is switched off gives nothing at all. */
 const quietest = 0.002
 /** Seconds until the user is asked whether it is. */
 const longestSilence = 5
@@ -56,17 +64,25 @@ export class Dictation {
   #state: DictationState = {
     status: 'preparing', text: '', isUnderWay: false, isSilent: false, isSlow: false, downloaded: null, trouble: null, dictation: this,
   }
-  #segments = 0
-  #hasSound = false
+  /** The number of segments until then. */
+  #lastSound = 0
   #microphone: Microphone | null = null
   #handOff: HandOff = 'insert'
-  readonly #upload = new SpeechUpload({
-    onText: (text) => this.#show({ text }),
-    onDownload: (downloaded) => this.#show({ downloaded }),
-    onTrouble: (trouble) => this.#show({ trouble }),
-  }, translateNow('chat.dictation.trouble.connection'))
+  readonly #upload: SpeechUpload
+  #kept: KeptRecording
 
-  constructor(private readonly place: DictationPlace) {}
+  constructor(private readonly place: DictationPlace, left?: LeftRecording) {
+    this.#kept = left?.kept ?? keepRecording(place.key)
+    this.#state = { ...this.#state, text: left?.text ?? '' }
+    this.#upload = new SpeechUpload({
+      onText: (text) => {
+        this.#kept.setText(text)
+        this.#show({ text })
+      },
+      onDownload: (downloaded) => this.#show({ downloaded }),
+      onTrouble: (trouble) => this.#show({ trouble }),
+    }, translateNow('chat.dictation.trouble.connection'), left?.segments, left?.text.length)
+  }
 
   async start(): Promise<void> {
     this.#enter()
@@ -78,7 +94,10 @@ export class Dictation {
           toast.warning(translateNow('chat.dictation.trouble.unplugged'))
           void this.finish('insert')
         },
-        onTurnLost: () => this.leave(),
+        onTurnLost: () => {
+          toast.info(translateNow('chat.dictation.otherWindow'))
+          this.leave()
+        },
       })
       if (this.#isUnderWay()) this.#microphone = microphone
       else void microphone.stop()
@@ -101,6 +120,14 @@ export class Dictation {
     if (this.#isUnderWay()) await this.#writeDown()
   }
 
+  /** With a recording that is over. */
+  async goOn(): Promise<void> {
+    this.#handOff = 'insert'
+    // Where another one has begun since, the words come without being shown before.
+    if (!(this.place.key in useDictationStore.getState())) this.#enter()
+    await this.#writeDown()
+  }
+
   /** Sends the recording once more. */
   async retry(): Promise<void> {
     if (this.#state.status !== 'failed') return
@@ -118,23 +145,25 @@ export class Dictation {
   discard(): void {
     this.#end()
     if (this.seconds < worthBringingBack) return
+    let isBack = false
     const bringBack = () => {
-      this.#handOff = 'insert'
-      // Where another one has begun since, the words come without being shown before.
-      if (!(this.place.key in useDictationStore.getState())) this.#enter()
-      void this.#writeDown()
+      if (isBack) return
+      isBack = true
+      this.#kept = keepRecording(this.place.key)
+      this.#kept.add(this.#upload.segments)
+      void this.goOn()
     }
     toast.info(translateNow('chat.dictation.discarded'), { action: { label: translateNow('chat.dictation.bringBack'), onClick: bringBack } })
   }
 
   /** Of the recording. It changes before the listeners of `levels` are called, and not in the store: the whole panel would be drawn anew. */
   get seconds(): number {
-    return Math.floor(this.#segments / segmentsASecond)
+    return Math.floor(this.#upload.segments.length / segmentsASecond)
   }
 
-  /** The chat that it is for was not deleted. */
-  get isWanted(): boolean {
-    return !this.place.isGone()
+  /** Whoever leaves the page now stops a recording, or loses one. */
+  get isAtRisk(): boolean {
+    return !this.place.isGone() && (this.#state.status === 'recording' || !this.#kept.isWhole)
   }
 
   /** The user turns to something else: nobody goes on listening. */
@@ -143,22 +172,23 @@ export class Dictation {
     else void this.finish('insert')
   }
 
-  /** The recording is lost. The words known so far are not. */
+  /** The page or its server goes away: the next one goes on. A recording that can't be kept leaves the words known so far. */
   breakOff(): void {
-    this.#end()
-    if (this.#state.text) this.place.insert(this.#state.text)
+    const { isWhole } = this.#kept
+    this.#end(isWhole)
+    if (!isWhole && this.#state.text) this.place.insert(this.#state.text)
   }
 
   #take(segment: Int16Array): void {
-    this.#upload.add(segment)
-    this.#segments += 1
+    this.#kept.add([this.#upload.add(segment)])
+    const { length } = this.#upload.segments
     const level = measureLevel(segment)
     for (const listener of this.levels) listener(level)
     const { status } = this.#state
     if (status === 'preparing') this.#show({ status: 'recording' })
-    if (this.#segments === segmentsASecond) this.#show({ isUnderWay: true })
-    this.#hasSound ||= level > quietest
-    const isSilent = !this.#hasSound && this.seconds >= longestSilence
+    if (length === segmentsASecond) this.#show({ isUnderWay: true })
+    if (level > (this.#lastSound > 0 ? 0 : quietest)) this.#lastSound = length
+    const isSilent = length - this.#lastSound >= longestSilence * segmentsASecond
     if (isSilent !== this.#state.isSilent) this.#show({ isSilent })
     if (this.seconds < longestSpeech || status !== 'recording') return
     toast.info(translateNow('chat.dictation.timeLimit'))
@@ -195,10 +225,12 @@ export class Dictation {
     return useDictationStore.getState()[this.place.key]?.dictation === this
   }
 
-  #end(): void {
+  #end(isLeftBehind = false): void {
     void this.#microphone?.stop()
     this.#microphone = null
     this.#upload.close()
+    if (isLeftBehind) this.#kept.letGo()
+    else this.#kept.remove()
     if (!this.#isUnderWay()) return
     const { [this.place.key]: _ended, ...others } = useDictationStore.getState()
     useDictationStore.setState(others, true)
@@ -239,7 +271,7 @@ registerRuntimeReset('last-caches', ({ runtimeKey, previousRuntimeKey }) => {
 })
 
 window.addEventListener('beforeunload', (event) => {
-  if (listDictations().some((dictation) => dictation.isWanted)) event.preventDefault()
+  if (listDictations().some((dictation) => dictation.isAtRisk)) event.preventDefault()
 })
 // Phones close a page without that question.
 window.addEventListener('pagehide', () => {

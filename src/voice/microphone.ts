@@ -20,7 +20,8 @@ const longestGoodbye = 1_000
 
 /** Rejects with the browser's error when there is no microphone, or none for this page. */
 export async function openMicrophone({ onSegment, onGone, onTurnLost }: MicrophoneEvents): Promise<Microphone> {
-  const context = new AudioContext({ latencyHint: 0.1 })
+  // The browser holds 0.1 s of the microphone: asked less often than that it has gaps, and asked all the time a busy machine is late.
+  const context = new AudioContext({ latencyHint: 0.05 })
   const endTurn = takeVoiceTurn(onTurnLost)
   const wanted = { channelCount: 1, noiseSuppression: true, echoCancellation: true, autoGainControl: true }
   const opening = navigator.mediaDevices.getUserMedia({ audio: wanted })

@@ -43,10 +43,8 @@ const batch = 200
  * beginning: the server keeps nothing of a recording that it lost sight of.
  */
 export class SpeechUpload {
-  readonly #segments: string[] = []
   #stream: Stream | null = null
   #timer: ReturnType<typeof setTimeout> | undefined
-  #textLength = 0
   #failures = 0
   #lastAnswer = 0
   #ending: { resolve(text: string): void; reject(error: Error): void } | null = null
@@ -55,26 +53,29 @@ export class SpeechUpload {
     private readonly events: UploadEvents,
     /** The sentence for a server that can't be reached. */
     private readonly lostSentence: string,
+    /** Of 200 ms each, in base64. */
+    readonly segments: string[] = [],
+    /** Of the words known so far. */
+    private textLength = 0,
   ) {}
-
-  get isEmpty(): boolean {
-    return this.#segments.length === 0
-  }
 
   open(): void {
     void this.#connect()
   }
 
-  add(segment: Int16Array): void {
+  /** Answers the form in which it travels. */
+  add(segment: Int16Array): string {
     const bytes = new Uint8Array(segment.buffer, segment.byteOffset, segment.byteLength)
     // Spread out, they would take four times as long.
-    this.#segments.push(btoa(Reflect.apply(String.fromCharCode, null, bytes)))
+    const encoded = btoa(Reflect.apply(String.fromCharCode, null, bytes))
+    this.segments.push(encoded)
     if (this.#stream) this.#flush(this.#stream)
+    return encoded
   }
 
   /** The whole text. After a failure it can be asked for again. */
   finish(): Promise<string> {
-    if (this.isEmpty) {
+    if (this.segments.length === 0) {
       this.close()
       return Promise.resolve('')
     }
@@ -101,7 +102,7 @@ export class SpeechUpload {
     this.close()
     const stream: Stream = {
       dictationId: randomId(), socket: null, isAccepted: false, sent: 0, arrived: 0, hasAskedForText: false,
-      shortestText: this.#textLength,
+      shortestText: this.textLength,
     }
     this.#stream = stream
     this.#expectAnswer(patienceToConnect)
@@ -155,7 +156,7 @@ export class SpeechUpload {
       case 'partial': {
         if (answer.text.length < stream.shortestText) return
         stream.shortestText = 0
-        this.#textLength = answer.text.length
+        this.textLength = answer.text.length
         return this.events.onText(answer.text)
       }
       case 'download': return this.events.onDownload(answer.percent)
@@ -180,12 +181,12 @@ export class SpeechUpload {
     const { dictationId } = stream
     if (!stream.isAccepted || this.#stream !== stream) return
     const wasAnswerDue = isAnswerDue(stream)
-    const end = Math.min(this.#segments.length, stream.sent + batch)
+    const end = Math.min(this.segments.length, stream.sent + batch)
     for (; stream.sent < end; stream.sent += 1) {
-      this.#send(stream, { type: 'chunk', dictationId, seq: stream.sent, audio: this.#segments[stream.sent]! })
+      this.#send(stream, { type: 'chunk', dictationId, seq: stream.sent, audio: this.segments[stream.sent]! })
     }
     if (!wasAnswerDue && isAnswerDue(stream)) this.#expectAnswer(patience)
-    if (end < this.#segments.length) return void setTimeout(() => this.#flush(stream), 0)
+    if (end < this.segments.length) return void setTimeout(() => this.#flush(stream), 0)
     if (!this.#ending || stream.hasAskedForText) return
     stream.hasAskedForText = true
     this.#send(stream, { type: 'finish', dictationId, finalSeq: end - 1 })

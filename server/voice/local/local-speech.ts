@@ -69,7 +69,9 @@ export class LocalSpeech {
     return Buffer.concat([waveHeader(samples.byteLength, rate), Buffer.from(samples.buffer, samples.byteOffset, samples.byteLength)])
   }
 
+  /** While it is being downloaded, that ends, and what has arrived stays. */
   async remove(model: { id: string }): Promise<void> {
+    if (await this.models.stopDownload(model)) return
     // Some systems keep files that are in use.
     await (speakingModels.some(({ id }) => id === model.id) ? this.#speaker : this.#listener).stop()
     await this.models.remove(model)

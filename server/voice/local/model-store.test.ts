@@ -77,13 +77,25 @@ it.each<[string, () => void, string]>([
   expect(await readdir(folder)).not.toContain(model.id)
 })
 
-it('ends a download that is deleted, and leaves nothing of it', async () => {
-  const reached = new Promise<void>((resolve) => {
-    hub.answer = (_, response) => (response.write('a'), resolve(), true)
-  })
-  const waiting = download()
-  await reached
-  await Promise.all([store.remove(model), expect(waiting).rejects.toThrow('The speech model was deleted.')])
-  expect(store.stateOf(model)).toEqual({ id: model.id, installed: false, downloading: false })
+it('keeps what has arrived when a download is stopped, and leaves nothing when that is deleted', async () => {
+  hub.answer = (request, response, content) => {
+    if (!request.url!.endsWith(model.files.encoder!) || request.headers.range) return false
+    response.writeHead(200).write(content.subarray(0, 100))
+    return true
+  }
+  const stop = async () => {
+    const waiting = expect(download()).rejects.toThrow('The download of the speech model was stopped.')
+    const part = join(folder, `${model.id}.part`, model.files.encoder!)
+    await vi.waitFor(async () => expect((await stat(part)).size).toBe(100), 10_000)
+    expect(await store.stopDownload(model)).toBe(true)
+    await waiting
+    expect(store.stateOf(model)).toEqual({ id: model.id, installed: false, downloading: false, isBegun: true })
+  }
+  await stop()
+  await store.remove(model)
   expect(await readdir(folder)).toEqual([])
+  await stop()
+  await download()
+  expect(hub.asked).toContain('bytes=100-')
+  await expectInstalled()
 })

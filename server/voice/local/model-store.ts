@@ -45,7 +45,8 @@ export class ModelStore {
     const downloadError = this.#failures.get(id)
     return {
       id, installed: existsSync(join(this.folder, id)), downloading: download !== undefined,
-      ...(download && { downloadProgress: download.percent }), ...(downloadError && { downloadError }),
+      ...(download ? { downloadProgress: download.percent } : existsSync(this.#partsOf(id)) && { isBegun: true }),
+      ...(downloadError && { downloadError }),
     }
   }
 
@@ -81,14 +82,20 @@ export class ModelStore {
     }
     const failure = this.#failures.get(model.id)
     if (failure) throw new SpeechFailure(failure, true)
-    if (!this.stateOf(model).installed) throw new SpeechFailure('The speech model was deleted.', true)
+    if (!this.stateOf(model).installed) throw new SpeechFailure('The download of the speech model was stopped.', true)
   }
 
-  /** Ends its download, too. */
-  async remove({ id }: Pick<Model, 'id'>): Promise<void> {
+  /** The next one goes on where this one ends. Answers whether there was any. */
+  async stopDownload({ id }: Pick<Model, 'id'>): Promise<boolean> {
     const download = this.#downloads.get(id)
     download?.end.abort()
     await download?.finished
+    return download !== undefined
+  }
+
+  /** What has arrived of it, too. */
+  async remove({ id }: Pick<Model, 'id'>): Promise<void> {
+    await this.stopDownload({ id })
     this.#failures.delete(id)
     await rm(join(this.folder, id), { recursive: true, force: true })
     await rm(this.#partsOf(id), { recursive: true, force: true })

@@ -14,7 +14,7 @@ const patience = 6_000
 let spoken: SpeechSynthesisUtterance | null = null
 
 /** Rejects with a sentence for the user. */
-export async function speakInBrowser({ pieces, language, onSound, signal }: Speech): Promise<void> {
+export async function speakInBrowser({ pieces, language, onPiece, signal }: Speech): Promise<void> {
   if (!('speechSynthesis' in window)) throw new Error(translateNow('chat.messageBody.tts.noBrowserVoice'))
   const { browserVoice, speechRate } = useConfigStore.getState()
   const voices = (await waitForBrowserVoices()).map((voice) => ({ name: voice.name, locale: voice.lang, voice }))
@@ -22,14 +22,14 @@ export async function speakInBrowser({ pieces, language, onSound, signal }: Spee
   speechSynthesis.cancel()
   // What is said right after that would be cancelled with it.
   await pause(50)
-  for (const piece of pieces) {
+  for (const [index, piece] of pieces.entries()) {
     signal.throwIfAborted()
     const utterance = new SpeechSynthesisUtterance(piece)
     utterance.rate = speechRate
     // Without a voice the browser takes its best one for the language.
     if (chosen) utterance.voice = chosen
     utterance.lang = chosen?.lang ?? findTag(language)
-    await speakPiece(utterance, onSound, signal)
+    await speakPiece(utterance, () => onPiece(index), signal)
   }
 }
 

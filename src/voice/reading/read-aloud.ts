@@ -16,7 +16,7 @@ export type ReadingRequest = {
   /** Markdown. */
   text: string
   /** The model that wrote it. Only its provider may make it shorter, as it knows the text already. */
-  writer?: { providerID: string; modelID: string }
+  writer?: { providerID: string; modelID: string; sessionID: string }
 }
 
 /** What all voices are given. */
@@ -24,11 +24,15 @@ export type Speech = {
   pieces: readonly string[]
   language: string | null
   player: HTMLAudioElement
-  /** Once, with the first sound. */
-  onSound(): void
+  /** With its first sound. */
+  onPiece(index: number): void
   signal: AbortSignal
 }
 
+type Pieces = Omit<Speech, 'onPiece'> & { onSound(): void }
+
+/** A change of the service counts from the next text on: it may not be set up yet. */
+const soundSettings = ['browserVoice', 'openaiVoice', 'openaiCompatibleVoice', 'sayVoice', 'localTtsVoiceId', 'speechRate'] as const
 const voicesOfServer = new Set(['openai', 'openai-compatible', 'say', 'local'])
 
 /** Resolves when all is said, when `signal` ends it, and when it has failed and the user knows. */
@@ -45,8 +49,7 @@ export async function readAloud(request: ReadingRequest, player: HTMLAudioElemen
   try {
     const words = cleanTextForSpeech(await shorten(request, signal))
     if (!words) return void toast.info(translateNow('chat.messageBody.tts.nothingToRead'))
-    const speak = voicesOfServer.has(useConfigStore.getState().voiceProvider) ? speakFromServer : speakInBrowser
-    await speak({ pieces: splitForSpeech(words), language: detectLanguage(words), player, onSound, signal })
+    await speakAll({ pieces: splitForSpeech(words), language: detectLanguage(words), player, onSound, signal })
   } catch (error) {
     if (signal.aborted) return
     const setUp = () => useUIStore.getState().requestSettingsJump('voice', 'voice.provider')
@@ -56,6 +59,27 @@ export async function readAloud(request: ReadingRequest, player: HTMLAudioElemen
   } finally {
     endTurn()
     toast.dismiss(notice)
+  }
+}
+
+/** Whoever chooses another voice or speed meanwhile hears the present piece once more with it. */
+async function speakAll({ pieces, onSound, signal, ...speech }: Pieces): Promise<void> {
+  const speak = voicesOfServer.has(useConfigStore.getState().voiceProvider) ? speakFromServer : speakInBrowser
+  for (let present = 0; ; ) {
+    const start = present
+    const change = new AbortController()
+    const stopListening = useConfigStore.subscribe((next, former) => soundSettings.some((key) => next[key] !== former[key]) && change.abort())
+    const onPiece = (index: number) => {
+      present = start + index
+      onSound()
+    }
+    try {
+      return await speak({ ...speech, pieces: pieces.slice(start), onPiece, signal: AbortSignal.any([signal, change.signal]) })
+    } catch (error) {
+      if (signal.aborted || !change.signal.aborted) throw error
+    } finally {
+      stopListening()
+    }
   }
 }
 

@@ -12,7 +12,7 @@ import { chooseVoice } from './voice-choice'
 const ahead = 2
 
 /** Plays what the server has spoken: by a speech service, or by its own machine. Rejects with a sentence for the user. */
-export async function speakFromServer({ pieces, language, player, onSound, signal }: Speech): Promise<void> {
+export async function speakFromServer({ pieces, language, player, onPiece, signal }: Speech): Promise<void> {
   const { path, ...voice } = await chooseServerVoice(language, signal)
   const sounds: Promise<Blob>[] = []
   const fetchUpTo = (end: number) => {
@@ -29,7 +29,7 @@ export async function speakFromServer({ pieces, language, player, onSound, signa
     fetchUpTo(index + 1)
     const sound = await sounds[index]!
     fetchUpTo(index + 1 + ahead)
-    await play(player, sound, index === 0 ? onSound : undefined, signal)
+    await play(player, sound, () => onPiece(index), signal)
   }
 }
 
@@ -71,7 +71,7 @@ async function requestSound(path: string, body: object, signal: AbortSignal): Pr
   throw new Error(isRecord(answer) && typeof answer.error === 'string' ? answer.error : failure)
 }
 
-async function play(player: HTMLAudioElement, sound: Blob, onSound: (() => void) | undefined, signal: AbortSignal): Promise<void> {
+async function play(player: HTMLAudioElement, sound: Blob, onSound: () => void, signal: AbortSignal): Promise<void> {
   signal.throwIfAborted()
   const address = URL.createObjectURL(sound)
   const listening = new AbortController()

@@ -17,6 +17,7 @@ export function toggleReading(key: string, request: ReadingRequest): void {
   const end = new AbortController()
   const reading = {
     key,
+    sessionId: request.writer?.sessionID,
     stop() {
       end.abort()
       if (useReadingStore.getState().reading === reading) useReadingStore.setState({ reading: null })

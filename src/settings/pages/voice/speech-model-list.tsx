@@ -103,6 +103,12 @@ function ModelChoices<Model extends ListeningModel | SpeakingModel>(props: Model
     if (!state?.installed && !state?.downloading) choose(id)
     models.download(id)
   }
+  const remove = (id: string) => {
+    // Otherwise the next dictation would fetch it again.
+    const other = list.find((model) => model.id !== id && stateOf(model.id)?.installed)
+    if (id === chosen && other) choose(other.id)
+    models.remove(id)
+  }
   return (
     <div role="radiogroup" aria-label={label} data-settings-item={settingsItem} className="divide-y divide-border">
       {list.map((model) => {
@@ -114,7 +120,7 @@ function ModelChoices<Model extends ListeningModel | SpeakingModel>(props: Model
               ? renderInstalled?.(model)
               : state?.downloadError && <p role="alert" className="ps-6 text-meta text-error">{state.downloadError}</p>}
           >
-            {state && <span className="flex items-center gap-2"><ModelControl model={model} state={state} models={{ ...models, download }} /></span>}
+            {state && <span className="flex items-center gap-2"><ModelControl model={model} state={state} models={{ ...models, download, remove }} /></span>}
           </ChoiceRow>
         )
       })}
@@ -137,27 +143,33 @@ function ModelControl({ model: { id, name, megabytes }, state, models: { busyId,
       </>
     )
   }
+  const deleteButton = (
+    <IconButton icon="delete-bin" label={t('settings.voice.page.stt.modelDelete', { name })} disabled={disabled} onClick={() => remove(id)} />
+  )
   if (state.installed) {
     return (
       <>
         <span className="flex items-center gap-1 text-meta text-muted-foreground">
           <Icon name="check" className="text-success" />{t('settings.voice.page.stt.modelInstalled')}
         </span>
-        <IconButton icon="delete-bin" label={t('settings.voice.page.stt.modelDelete', { name })} disabled={disabled} onClick={() => remove(id)} />
+        {deleteButton}
       </>
     )
   }
   return (
-    <Button
-      variant="outline"
-      size="sm"
-      className="pointer-coarse:h-touch"
-      disabled={disabled}
-      aria-label={t('settings.voice.page.stt.modelDownload', { name })}
-      onClick={() => download(id)}
-    >
-      <Icon name="download" />{megabytes} MB
-    </Button>
+    <>
+      <Button
+        variant="outline"
+        size="sm"
+        className="pointer-coarse:h-touch"
+        disabled={disabled}
+        aria-label={t(state.isBegun ? 'settings.voice.page.stt.modelContinue' : 'settings.voice.page.stt.modelDownload', { name })}
+        onClick={() => download(id)}
+      >
+        <Icon name="download" />{state.isBegun ? t('settings.voice.page.stt.continue') : `${megabytes} MB`}
+      </Button>
+      {state.isBegun && deleteButton}
+    </>
   )
 }
 
