@@ -1,5 +1,6 @@
 import { mkdir, readFile, utimes, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { projectIdForPath } from '../src/contract/projects'
 import { type Chat, chatOf, openBusyChat, openChat, pressOnMessage, readPrompts, readPromptTexts, shownSession } from './composer'
 import { compose } from './input-method'
@@ -135,7 +136,7 @@ test('a message is taken back only after a question when its files have changed 
   await expect(question).toBeHidden()
   expect(await readFile(file, 'utf8')).toContain('// mine')
   await chat.send('/undo ')
-  await question.getByRole('button', { name: 'Go on anyway' }).click()
+  await question.getByRole('button', { name: 'Take back anyway' }).click()
   await expect(chat.prompts).toHaveCount(0)
 
   // The other way nothing is asked, unless somebody has written there meanwhile.
@@ -153,6 +154,34 @@ test('a message is taken back only after a question when its files have changed 
   await question.getByRole('button', { name: 'Cancel' }).click()
   await expect(question).toBeHidden()
   expect(await readFile(file, 'utf8')).toBe('mine alone')
+})
+
+test('what is written into a file right after an undo is not lost when that is restored', async ({ page, workspace: { agent, project } }) => {
+  const session = await agent.createSession({ title: 'Edits' })
+  for (const script of ['read', 'edit']) {
+    await agent.show(session, script)
+    await agent.idle(session)
+  }
+  const chat = await openChat(page, session)
+  await expect(chat.prompts).toHaveCount(2)
+  const file = join(project, 'morvalen-demo/recipes/scale.mjs')
+  // The files are put back by then, and the window is yet to look at them.
+  await page.route('**/revert/stage**', async (route) => {
+    const response = await route.fetch()
+    await wait(100)
+    await writeFile(file, 'mine')
+    await route.fulfill({ response })
+  })
+  await chat.send('/undo ')
+  await expect(chat.card).toContainText('its changes to 2 files')
+  expect(await readFile(file, 'utf8')).toBe('mine')
+
+  await chat.card.getByRole('button', { name: 'Restore' }).click()
+  const question = page.getByRole('dialog', { name: 'Files have changed since' })
+  await expect(question).toContainText('scale.mjs')
+  await page.keyboard.press('Escape')
+  await expect(question).toBeHidden()
+  expect(await readFile(file, 'utf8')).toBe('mine')
 })
 
 test('undo, redo, timeline, fork and compact', async ({ page, workspace: { agent, project } }) => {

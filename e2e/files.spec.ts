@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test'
 import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
+import { chatOf } from './composer'
 import { compose } from './input-method'
 import { expect, git, openWindow, test, type Workspace } from './workspace'
 
@@ -257,6 +258,53 @@ test('a document loads nothing from elsewhere, finds its words and leads to the 
   await expect(page.getByRole('option', { name: 'Guide' })).toBeVisible()
   // What was loaded already has an address without a host.
   expect(requests.filter((host) => host && host !== 'localhost')).toEqual([])
+})
+
+test('a file opened by its name takes what is typed from then on, however late it comes, and a preview sends none of it', async ({ page, workspace }) => {
+  await writeFile(join(workspace.project, 'boats.ts'), 'const one = 1\n')
+  const holds = ['**/api/fs/find?*', '**/api/fs/read?*'].map((address) => {
+    let letGo = () => {}
+    const isHeld = new Promise<void>((resolve) => (letGo = resolve))
+    return { address, isHeld, letGo }
+  })
+  for (const { address, isHeld } of holds) await page.route(address, (route) => isHeld.then(() => route.continue()))
+  await page.clock.install()
+  await openWindow(page, await workspace.agent.createSession())
+  await page.keyboard.press('Control+p')
+  await page.keyboard.type('boats')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('// mine')
+  holds[0]!.letGo()
+  await expect(page.getByRole('region', { name: 'boats.ts' })).toBeVisible()
+  await page.clock.fastForward(20_000)
+  await page.keyboard.press('Enter')
+  holds[1]!.letGo()
+  await expect(editorOf(page, 'boats.ts')).toContainText('// mineconst one = 1')
+
+  await page.keyboard.press('Control+p')
+  await page.keyboard.type('readme')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('some text')
+  await expect(page.getByRole('region', { name: 'README.md' }).last()).toBeFocused()
+  await page.keyboard.type(' and more')
+  await chatOf(page).expectEmpty()
+})
+
+test('a key searches all files, and another one replaces in the file that was found', async ({ page, workspace }) => {
+  const file = join(workspace.project, 'boats.ts')
+  await writeFile(file, 'const one = 1\nconst anchor = 2\n')
+  await openWindow(page, await workspace.agent.createSession())
+  await page.keyboard.press('Control+Shift+F')
+  await page.keyboard.type('anchor')
+  await page.keyboard.press('Enter')
+  await expect(editorOf(page, 'boats.ts')).toBeFocused()
+  await page.keyboard.press('Control+f')
+  await page.keyboard.type('anchor')
+  await page.keyboard.press('Control+h')
+  await page.keyboard.type('rope')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('ControlOrMeta+s')
+  await expect.poll(() => readFile(file, 'utf8')).toBe('const one = 1\nconst rope = 2\n')
 })
 
 test('a file opened for good has the focus, and what is selected in it goes into the next message', async ({ page, workspace }) => {

@@ -48,7 +48,11 @@ test('a terminal that is still coming gets pastes and arrows, too', async ({ pag
   await page.evaluate(() => navigator.clipboard.writeText('echo pasted'))
   await page.keyboard.press('ControlOrMeta+j')
   await page.keyboard.press('ControlOrMeta+Shift+v')
-  await page.keyboard.type(' >> ahead.txt\n')
+  await page.keyboard.type(' >> ahead.txt wrong')
+  // Escape belongs to what is typed: with Backspace it takes the last word back.
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Backspace')
+  await page.keyboard.press('Enter')
   await expect.poll(() => contentOf(join(project, 'ahead.txt'))).toBe('pasted\n')
   await page.reload()
   await page.waitForFunction(() => Reflect.get(window, '__morvalenAppReady') === true)

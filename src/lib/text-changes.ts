@@ -69,7 +69,7 @@ function countCommonEnd(text: string, newText: string, from: number): number {
 }
 
 /** Each with its line break. */
-function splitLines(text: string): string[] {
+export function splitLines(text: string): string[] {
   const lines: string[] = []
   for (let start = 0; start < text.length; ) {
     const end = text.indexOf('\n', start) + 1 || text.length

@@ -6,23 +6,26 @@ import type { ContextSurfaceMode } from './context-panel/context-surfaces'
 // Whoever opens a panel by key, or a terminal or file at all, wants to go on in it, and it may still have to be fetched. None takes
 // the focus unasked: a terminal that did would run, as a command, the message that somebody is typing.
 
-/** A panel, or the file that the file panel is about to show. */
-type Place = ContextSurfaceMode | 'open-file'
+/** A panel, or in that of the files the one that it is about to show, or its search. */
+type Place = ContextSurfaceMode | 'open-file' | 'file-search'
+
+const placesToWrite: ReadonlySet<Place> = new Set<Place>(['terminal', 'open-file', 'file-search'])
 
 export const useAwaitedFocus = create<{ place: Place | null }>()(() => ({ place: null }))
 
 /** In milliseconds. Whoever waited longer has turned to something else. */
 const longestWait = 5_000
-/** A command that is typed on must not end as a message to the agent. A terminal that can't come says so before. */
-const longestWaitForTerminal = 60_000
+/** Where people write at once: what they type on must not end as a message to the agent. What can't come says so before. */
+const longestWaitToWrite = 60_000
 
 let stopWaiting = () => {}
 
-/** In a terminal or file people write at once, so keys are kept for it. Escape or a press on the page calls that off. */
+/** Where people write at once, keys are kept for them. Escape before them or a press on the page calls that off. */
 export function askForFocus(place: Place): void {
   stopWaiting()
-  const patience = setTimeout(() => settleFocus(place), place === 'terminal' ? longestWaitForTerminal : longestWait)
-  const letKeysGo = place === 'terminal' || place === 'open-file' ? keepKeysAhead(() => settleFocus(place)) : undefined
+  const isToWrite = placesToWrite.has(place)
+  const patience = setTimeout(() => settleFocus(place), isToWrite ? longestWaitToWrite : longestWait)
+  const letKeysGo = isToWrite ? keepKeysAhead(() => settleFocus(place), { isToWrite }) : undefined
   stopWaiting = () => {
     clearTimeout(patience)
     letKeysGo?.()
@@ -40,7 +43,7 @@ export function settleFocus(place: Place): void {
 }
 
 /** For the views of a panel: `take` is called when the panel is awaited and `canTake` says that the focus has a place in it. */
-export function useFocusWhenAsked(mode: ContextSurfaceMode, canTake: boolean, take: () => void): void {
+export function useFocusWhenAsked(mode: Place, canTake: boolean, take: () => void): void {
   const isWanted = useAwaitedFocus(({ place }) => place === mode)
   const takeNow = useEffectEvent(take)
   useEffect(() => {

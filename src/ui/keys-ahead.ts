@@ -7,10 +7,10 @@ import { isTextEntryTarget } from './text-entry'
 // From the press that opened it on, keys belong to it all the same, and not to the field that still has the focus. They wait
 // here, and are played again in what has opened.
 
-const layers = `${openLayers}, [data-terminal-owner], [data-comment-input], [data-open-file]`
+const layers = `${openLayers}, [data-terminal-owner], [data-comment-input], [data-open-file], [data-file-search]`
 const modifiers = new Set(['Alt', 'AltGraph', 'CapsLock', 'Control', 'Meta', 'Shift'])
 
-type Opening = { since: number; giveUp?: () => void }
+type Opening = { since: number; giveUp?: () => void; isToWrite: boolean }
 
 /** What can be seen and has not taken the focus by then never will. */
 const longestWaitForFocus = 5_000
@@ -25,10 +25,11 @@ let layerBefore: Element | null = null
 /**
  * Keeps the keys for something that opens, until it has the focus or the answered function is called.
  * `giveUp`: for what can't be seen yet. Escape, or a press on the page, calls it off.
+ * `isToWrite`: Escape is a key like others there, as in the editors of a terminal, once something has been typed.
  */
-export function keepKeysAhead(giveUp?: () => void): () => void {
+export function keepKeysAhead(giveUp?: () => void, { isToWrite = false } = {}): () => void {
   if (openings.size === 0) layerBefore = layerOf(document.activeElement)
-  const opening = { since: performance.now(), giveUp }
+  const opening = { since: performance.now(), giveUp, isToWrite }
   openings.add(opening)
   return () => {
     openings.delete(opening)
@@ -84,7 +85,13 @@ function keep(event: KeyboardEvent): void {
   event.preventDefault()
   // An input method, such as the keyboard on a phone's screen, writes where the focus is, whatever becomes of the key.
   if (isImeComposing(event)) return (document.activeElement as HTMLElement | null)?.blur()
-  if (event.key !== 'Escape' || !callOffKeysAhead()) keys.push(event)
+  if (event.key !== 'Escape' || isEscapeWritten() || !callOffKeysAhead()) keys.push(event)
+}
+
+/** Whoever presses it a third time in a row wants to get away. */
+function isEscapeWritten(): boolean {
+  const isMeant = keys.slice(-2).some((key) => typeof key === 'string' || key.key !== 'Escape')
+  return isMeant && [...openings].some(({ isToWrite }) => isToWrite)
 }
 
 function isPasteKey({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean {

@@ -72,6 +72,7 @@ const sections: readonly Section[] = [
     titleKey: 'helpDialog.section.panels',
     column: 'right',
     rows: [
+      { action: 'search_files', icon: 'file-search' },
       { action: 'toggle_terminal', textKey: 'helpDialog.item.toggleTerminalDock', icon: 'window' },
       { action: 'toggle_terminal_expanded', textKey: 'helpDialog.item.toggleTerminalExpanded', icon: 'window' },
       { action: 'add_terminal_output', icon: 'terminal-box' },

@@ -54,6 +54,7 @@ const windowActions: { [Id in ShortcutActionId]?: WindowAction } = {
     isOffered: (views) => views.hasSurface('terminal'),
     run: () => !ui().isMobile && toggleTerminalExpanded(),
   },
+  search_files: { isOffered: (views) => views.hasSurface('file'), run: () => !ui().isMobile && searchFiles() },
 }
 
 export function useWindowActions(): void {
@@ -110,6 +111,21 @@ function toggleTerminalExpanded(): void {
   })
   focusZone(zone)
   askForFocus('terminal')
+}
+
+function searchFiles(): boolean {
+  const directory = getChatDirectory()
+  if (!directory) return false
+  const { contextSurfaceZones, showContextSurface, setContextEditorTreeVisible, setContextEditorVisible } = ui()
+  flushSync(() => {
+    showContextSurface(directory, 'file')
+    setContextEditorTreeVisible(true)
+    // Where there is no room for both, the tree comes before the open file.
+    setContextEditorVisible(false)
+  })
+  focusZone(zoneOfSurface(contextSurfaceZones, 'file'))
+  askForFocus('file-search')
+  return true
 }
 
 /** The digit counts the buttons of the rail; 0 is the tenth. */

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
+import { openFileToUse } from '../../files/content/open-file-to-use'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import type { MessageSearch } from '../../shell/message-search'
 import { useUIStore } from '../../shell/ui-store'
@@ -31,8 +32,8 @@ type EverythingModeProps = {
   hasFiles: boolean
   search: MessageSearch | null
   onSearchMessages: () => void
-  /** Told of the row at the top whenever it changes. */
-  onFirstRow: (value: string) => void
+  /** Told of the row at the top whenever it changes, and whether it stays there. */
+  onFirstRow: (value: string, isKnown: boolean) => void
   onChoose: (run: () => unknown) => void
 }
 
@@ -58,9 +59,8 @@ export function EverythingMode(props: EverythingModeProps) {
   const [file] = files
   const [hit] = messages.state.hits
   const firstRow = sections[0]?.entries[0]?.value ?? (file && fileValue(file)) ?? (hit ? messageValue(hit) : moreMessagesValue)
-  useEffect(() => onFirstRow(firstRow), [onFirstRow, firstRow, text])
-
-  const openFile = (path: string) => useUIStore.getState().openContextFile(directory!, path)
+  const isKnown = !isSearching || sections.length > 0 || files.length > 0
+  useEffect(() => onFirstRow(firstRow, isKnown), [onFirstRow, firstRow, isKnown, text])
   return (
     <>
       <CommandList label={t('commandPalette.title')}>
@@ -74,7 +74,7 @@ export function EverythingMode(props: EverythingModeProps) {
         {files.length > 0 && (
           <CommandGroup heading={t('commandPalette.group.files')}>
             {files.map((file) => (
-              <FileRow key={file.path} file={file} onSelect={() => onChoose(() => openFile(file.path))} />
+              <FileRow key={file.path} file={file} onSelect={() => onChoose(() => openFileToUse(directory!, file.path))} />
             ))}
           </CommandGroup>
         )}

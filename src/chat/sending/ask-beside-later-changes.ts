@@ -38,19 +38,24 @@ export async function askBesideLaterChanges({ directory, messages = [], reverted
   const revertedPaths = reverted.files.map(({ path }) => path)
   const times = await readChangeTimes(directory, [...new Set([...changedAt.keys(), ...revertedPaths])])
   runtime.assertCurrent()
-  const oldest = Math.min(...reverted.files.map(({ path, isGone }) => (isGone ? Infinity : (times.get(path) ?? Infinity))))
+  const revertedTimes = reverted.files.flatMap(({ path, isGone }) => (isGone ? [] : (times.get(path) ?? [])))
+  // Of a revert from elsewhere the oldest file tells the time, and a single one nothing.
+  const isUnknown = !reverted.isNoted && revertedTimes.length === 1
+  const untilThen = isUnknown ? -Infinity : Math.min(...revertedTimes) + tolerance
   for (const { path, isGone } of reverted.files) {
     const noted = reverted.isNoted ? reverted.writtenAt.get(path) : undefined
-    changedAt.set(path, isGone ? -Infinity : (noted ?? oldest + tolerance))
+    changedAt.set(path, isGone ? -Infinity : (noted ?? untilThen))
   }
   const later = [...times].filter(([path, time]) => time > changedAt.get(path)!).map(([path]) => path)
   if (later.length === 0) return true
   const names = later.map((path) => revealHiddenCharacters(pathBaseName(path)))
   const files = names.length > mostNames ? `${names.slice(0, mostNames).join(', ')}, …` : names.join(', ')
   const isLost = later.some((path) => revertedPaths.includes(path))
+  const isGuess = isUnknown && later.length === 1
   return confirmQuestion.ask({
-    title: translateNow('chat.revert.changed.title'),
-    message: translateNow(isLost ? 'chat.revert.changed.lost' : 'chat.revert.changed.message', { files }),
-    action: translateNow('gitView.sessions.goOn'),
+    title: translateNow(isGuess ? 'chat.revert.changed.guessTitle' : 'chat.revert.changed.title'),
+    message: translateNow(isGuess ? 'chat.revert.changed.guess' : isLost ? 'chat.revert.changed.lost' : 'chat.revert.changed.message', { files }),
+    action: translateNow(messages.length > 0 ? 'chat.revert.changed.takeBack' : 'chat.revert.changed.restore'),
+    destructive: isLost,
   })
 }

@@ -23,6 +23,28 @@ it.each([
   expect([text, clashes.map((clash) => [text.slice(clash.from, clash.to), clash.theirs])]).toEqual([mine, [[my, their]]])
 })
 
+it.each([
+  ['indented by tabs', '  a\n  b\n    c\n  d\n', '  a\n  b mine\n    c\n    new\n  d\n', '\ta\n\tb\n\t\tc\n\td\n', '\ta\n\tb mine\n\t\tc\n\t\tnew\n\td\n'],
+  ['wrapped in a block', 'x {\n  a\n  b\n  c\n}\n', 'x {\n  a\n  mine\n  b\n  c\n}\n', 'x {\n  if {\n    a\n    b\n    c\n  }\n}\n', 'x {\n  if {\n    a\n    mine\n    b\n    c\n  }\n}\n'],
+  ['with the same line ends everywhere', 'a\r\nb\r\nc\n', 'a\r\nmine\r\nb\r\nc\n', 'a\nb\nc\n', 'a\nmine\nb\nc\n'],
+  ['set with spaces', 'a(b)\nc(d)\ne(f)\n', 'a(b)\nc(mine)\nmine\ne(f)\n', 'a( b )\nc(d)\ne( f )\n', 'a( b )\nc(mine)\nmine\ne( f )\n'],
+])('takes a change into a text that somebody else has %s', (_name, base, mine, theirs, text) => {
+  expect(mergeTexts(base, mine, theirs)).toEqual({ text, base: theirs, clashes: [] })
+})
+
+it.each([
+  ['the same words', '  a\n  b\n  c\n', '  a\n  mine\n  c\n', '    a\n    theirs\n    c\n', '    mine\n', '    theirs\n'],
+  ['white space between the same words', '  a\n  f(b)\n  c\n', '  a\n  f(mine)\n  c\n', '    a\n    f( b )\n    c\n', '    f(mine)\n', '    f( b )\n'],
+  ['lines that could stand in two blocks', 'a\n  b\n  c\n', 'a\n  b\n  mine\n  c\n', 'a\n      b\n    c\n', '  b\n  mine\n  c\n', '      b\n    c\n'],
+  ['lines deeper than all others', '  a\n  b\n  c\n', '  a\n  b\n  x {\n    y\n  }\n  c\n', '    a\n    b\n    c\n', '  b\n  x {\n    y\n  }\n  c\n', '    b\n    c\n'],
+  ['lines that both have indented', '  a\n  b\n', '    a\n    b mine\n', '\ta\n\tb\n', '    a\n    b mine\n', '\ta\n\tb\n'],
+])('asks in a text that was indented anew only about %s', (_name, base, mine, theirs, my, their) => {
+  const merge = mergeTexts(base, mine, theirs)
+  expect(merge.clashes.map(({ from, to, theirs: others }) => [merge.text.slice(from, to), others])).toEqual([[my, their]])
+  // The same file is looked at again and again until everything is decided.
+  expect(mergeTexts(merge.base, merge.text, theirs)).toEqual(merge)
+})
+
 it('loses no line of either, whatever both do', () => {
   let seed = 7
   const pick = (count: number) => (seed = (seed * 48_271) % 2_147_483_647) % count
@@ -36,15 +58,19 @@ it('loses no line of either, whatever both do', () => {
     }
     return lines.join('\n')
   }
+  const withoutIndents = (text: string) => text.replaceAll(/^ +/gm, '')
   const wordsOf = (text: string, name: string) => text.match(new RegExp(`${name}\\d+`, 'g')) ?? []
   let countOfClashes = 0
   for (let round = 0; round < 4_000; round++) {
-    const begun = Array.from({ length: pick(14) }, () => ['', '', 'a', '}', `line ${pick(6)}`][pick(5)]).join('\n')
-    const [mine, theirs] = [edit(begun, 'M'), edit(begun, 'T')]
+    const begun = Array.from({ length: pick(14) }, () => ['', '', 'a', '  }', `line ${pick(6)}`][pick(5)]).join('\n')
+    const mine = edit(begun, 'M')
+    const theirs = edit(pick(3) === 0 ? begun.replaceAll(/^ *(?=\S)/gm, '  $&') : begun, 'T')
     const { text, base, clashes } = mergeTexts(begun, mine, theirs)
     const story = JSON.stringify({ begun, mine, theirs, text, clashes })
     countOfClashes += clashes.length
     expect(wordsOf(text, 'M'), story).toEqual(wordsOf(mine, 'M'))
+    // Who has only indented has changed no word and no order of mine.
+    if (withoutIndents(theirs) === withoutIndents(begun)) expect(withoutIndents(text), story).toBe(withoutIndents(mine))
     const shown = clashes.map((clash) => clash.theirs).join('\n')
     expect(wordsOf(`${text}\n${shown}`, 'T').toSorted(), story).toEqual(wordsOf(theirs, 'T').toSorted())
     expect(clashes.reduceRight(settleClash, base), story).toBe(theirs)

@@ -60,6 +60,11 @@ function WorkspaceTree({ root, visible }: { root: string; visible: boolean }) {
     if (visible && selectedPath) openFoldersAround(root, selectedPath)
   }, [root, visible, selectedPath])
   useFocusWhenAsked('file', visible && selectedPath === null, () => treeRef.current?.focus())
+  const searchRef = useRef<HTMLInputElement>(null)
+  useFocusWhenAsked('file-search', visible, () => {
+    searchRef.current?.focus()
+    searchRef.current?.select()
+  })
 
   const refresh = useCallback((path: string) => showChanges(scope, path), [scope])
   const upload = useFileTreeUpload({ root, refreshDirectory: refresh })
@@ -88,7 +93,7 @@ function WorkspaceTree({ root, visible }: { root: string; visible: boolean }) {
   return (
     <div data-file-tree className="flex min-h-0 flex-1 flex-col">
       <TreeToolbar
-        {...{ actions, query, searchOptions, selectedPath }}
+        {...{ searchRef, actions, query, searchOptions, selectedPath }}
         onQueryChange={(next) => {
           setQuery(next)
           setFirstWanted(false)

@@ -1,3 +1,4 @@
+import type { RefObject } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { parentDirectory, pathBaseName } from '../../lib/paths'
 import { setFilesViewShowGitignored, useFilesViewShowGitignored } from '../../shell/file-listing-switches'
@@ -15,6 +16,7 @@ import type { TreeNode } from './tree-rows'
 type Options = { regex: boolean; includeHidden: boolean }
 
 type TreeToolbarProps = {
+  searchRef: RefObject<HTMLInputElement | null>
   actions: TreeActions
   selectedPath: string | null
   query: string
@@ -26,7 +28,7 @@ type TreeToolbarProps = {
 }
 
 /** The search field, and what concerns the tree as a whole. */
-export function TreeToolbar({ actions, selectedPath, query, onQueryChange, onOpenFirst, searchOptions, onSearchOptionsChange }: TreeToolbarProps) {
+export function TreeToolbar({ searchRef, actions, selectedPath, query, onQueryChange, onOpenFirst, searchOptions, onSearchOptionsChange }: TreeToolbarProps) {
   const { t } = useI18n()
   const { root, files } = actions
   const rootNode: TreeNode = { name: pathBaseName(root), path: root, type: 'directory' }
@@ -35,6 +37,8 @@ export function TreeToolbar({ actions, selectedPath, query, onQueryChange, onOpe
     <>
       <PanelToolbar className="gap-0.5">
         <SearchInput
+          ref={searchRef}
+          data-file-search=""
           inputSize="compact"
           value={query}
           label={t('sidebarFilesTree.search.placeholder')}

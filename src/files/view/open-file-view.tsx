@@ -106,7 +106,8 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
       aria-label={pathBaseName(path)}
       hidden={!visible}
       data-open-file=""
-      className="relative flex min-h-0 min-w-0 grow flex-col"
+      tabIndex={-1}
+      className="relative flex min-h-0 min-w-0 grow flex-col outline-none"
       onKeyDown={takeKey}
       onBlur={saveWhenLeft}
     >

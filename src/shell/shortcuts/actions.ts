@@ -49,6 +49,7 @@ const defaultBindings = {
     switch_session_tab: 'mod',
     switch_context_surface: 'mod+alt',
     toggle_services_menu: 'mod+k i',
+    search_files: 'mod+shift+f',
   },
   /** These act on the file that is shown. */
   navigation: {

@@ -20,6 +20,7 @@ export function createSearchPanel(view: EditorView): Panel {
   const searchField = createField('codeEditor.search.find')
   searchField.setAttribute('main-field', 'true')
   const replaceField = createField('codeEditor.search.replaceWith')
+  replaceField.setAttribute('data-replace-field', '')
   const counter = document.createElement('span')
   counter.setAttribute('aria-live', 'polite')
   counter.className = 'mv-search-count'
@@ -116,6 +117,13 @@ export function createSearchPanel(view: EditorView): Panel {
       moveText(view, -dom.offsetHeight)
     },
   }
+}
+
+export function focusReplaceField({ dom }: EditorView): boolean {
+  const field = dom.querySelector<HTMLInputElement>('[data-replace-field]')
+  field?.focus()
+  field?.select()
+  return field !== null
 }
 
 /** The text stays where it is on the screen while the panel comes and goes above it. */

@@ -1,12 +1,13 @@
-import { findNext, gotoLine, search, searchKeymap } from '@codemirror/search'
+import { findNext, gotoLine, openSearchPanel, search, searchKeymap } from '@codemirror/search'
 import type { Extension } from '@codemirror/state'
-import { keymap } from '@codemirror/view'
+import { type EditorView, keymap } from '@codemirror/view'
 import { findNextMatch, findPreviousMatch } from './find-match'
-import { createSearchPanel } from './search-panel'
+import { createSearchPanel, focusReplaceField } from './search-panel'
 
 /** What is typed is what is found: a backslash stands for itself. */
 export const searching: Extension = [
   search({ top: true, literal: true, createPanel: createSearchPanel }),
+  keymap.of([{ win: 'Ctrl-h', linux: 'Ctrl-h', mac: 'Cmd-Alt-f', run: openReplacing, scope: 'editor search-panel' }]),
   keymap.of(
     searchKeymap
       // Going to a line has a box of its own.
@@ -14,3 +15,7 @@ export const searching: Extension = [
       .map((binding) => (binding.run === findNext ? { ...binding, run: findNextMatch, shift: findPreviousMatch } : binding)),
   ),
 ]
+
+function openReplacing(view: EditorView): boolean {
+  return !view.state.readOnly && openSearchPanel(view) && focusReplaceField(view)
+}

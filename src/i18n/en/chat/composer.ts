@@ -59,6 +59,11 @@ export const composer = {
     'Somebody has changed {files} after the agent. What was written there goes back together with the agent’s changes. You can restore it until you send the next message.',
   'chat.revert.changed.lost':
     'Somebody has changed {files} since the agent’s changes were taken back. They come back now, and what was written there meanwhile is lost.',
+  'chat.revert.changed.guessTitle': 'Files may have changed since',
+  'chat.revert.changed.guess':
+    'The agent’s changes were taken back in another browser. They come back now, and if somebody has written in {files} meanwhile, that is lost.',
+  'chat.revert.changed.takeBack': 'Take back anyway',
+  'chat.revert.changed.restore': 'Restore anyway',
   'chat.revert.toast.undo': 'Took back “{preview}”',
   'chat.revert.toast.redo': 'Brought the prompt back',
   'chat.revert.toast.noText': '[No text]',

@@ -72,6 +72,7 @@ export const shortcuts = {
   'settings.morvalen.keyboardShortcuts.action.switch_session_tab.label': 'Go to tab',
   'settings.morvalen.keyboardShortcuts.action.switch_context_surface.label': 'Go to panel',
   'settings.morvalen.keyboardShortcuts.action.toggle_services_menu.label': 'Show or hide services',
+  'settings.morvalen.keyboardShortcuts.action.search_files.label': 'Search in files',
 
   'settings.morvalen.keyboardShortcuts.action.open_go_to_line.label': 'Go to line',
   'settings.morvalen.keyboardShortcuts.action.open_document_symbols.label': 'Go to symbol',

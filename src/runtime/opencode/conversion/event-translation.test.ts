@@ -208,7 +208,7 @@ test('a session that was watched equals the same session read from its history',
 
 test.each([
   [[1, 'session.renamed', { sessionID, title: 'New' }], { sessionID, patch: { title: 'New' } }],
-  [[1, 'session.revert.cleared', { sessionID }], { sessionID, patch: { revert: null } }],
+  [[1, 'session.revert.cleared', { sessionID }], [{ sessionID, patch: { revert: null } }, { sessionID, at: 1 }]],
   [[1, 'form.replied', { id: 'frm_1', sessionID, answer: {} }], { sessionID, formID: 'frm_1' }],
   [[1, 'permission.replied', { sessionID, requestID: 'per_1', reply: 'once' }], { sessionID, requestID: 'per_1' }],
   [
@@ -218,7 +218,7 @@ test.each([
   [[7, 'shell.deleted', { id: 'sh_1' }], { shellID: 'sh_1', end: {}, endedAt: 7 }],
   [[1, 'models-dev.refreshed', {}], { kind: 'model' }],
 ] as [Parameters<typeof event>, object][])('%j becomes %j', (sent, properties) => {
-  expect(translate(...sent).map((one) => one.properties)).toEqual([properties])
+  expect(translate(...sent).map((one) => one.properties)).toEqual([properties].flat())
 })
 
 test('how a run ended goes into the session, except when OpenCode shut down and will go on', () => {

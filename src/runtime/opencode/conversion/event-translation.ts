@@ -155,8 +155,12 @@ const table: { [Type in EventType]?: Translation<Type> } = {
   'session.renamed': ({ data: { sessionID, title } }) => [patchSession(sessionID, { title })],
   'session.viewed': ({ data: { sessionID, idle } }) => [patchSession(sessionID, { time: { viewed: idle } })],
   'session.usage.updated': ({ data: { sessionID, cost, tokens } }) => [patchSession(sessionID, { cost, tokens })],
-  'session.revert.staged': ({ data: { sessionID, revert } }) => [patchSession(sessionID, { revert })],
-  'session.revert.cleared': ({ data: { sessionID } }) => [patchSession(sessionID, { revert: null })],
+  'session.revert.staged': ({ created: at, data: { sessionID, revert } }) => {
+    return [patchSession(sessionID, { revert }), tell('session.revert.written', { sessionID, at })]
+  },
+  'session.revert.cleared': ({ created: at, data: { sessionID } }) => {
+    return [patchSession(sessionID, { revert: null }), tell('session.revert.written', { sessionID, at })]
+  },
   'session.revert.committed': ({ data: { sessionID, to } }) => [tell('session.revert.committed', { sessionID, to })],
   'session.agent.selected': (event) => {
     const { sessionID, agent, previous } = event.data
