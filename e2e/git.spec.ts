@@ -37,6 +37,7 @@ test('files are looked at, staged, committed and discarded, and git says the sam
   await changes(page).getByRole('button', { name: 'a.txt', exact: true }).click()
   const dialog = page.getByRole('dialog')
   await expect(dialog.getByRole('insertion')).toHaveText(/2/)
+  await expect(dialog.getByRole('button', { name: 'Stage change 1' })).toBeVisible()
   await dialog.getByRole('checkbox', { name: 'Stage a.txt' }).click()
   await page.keyboard.press('ArrowRight')
   await expect(dialog.getByRole('heading')).toHaveText(/new file.txt/)

@@ -78,18 +78,23 @@ test('whoever stages the next part before git is done with the last one loses ne
     await isAnswered
     await route.continue()
   })
-  await list.getByRole('button', { name: 'Stage change 1' }).click()
-  await list.getByRole('button', { name: 'Stage change 3' }).click()
+  await list.getByRole('button', { name: 'Stage change 1' }).press('Enter')
+  await expect(list.getByRole('button', { name: 'Stage change 2' })).toBeFocused()
+  await page.keyboard.press('Enter')
   answer()
-  await expect(list.getByText('fifty-five')).toBeHidden()
+  await expect(list.getByText('thirty')).toBeHidden()
   await expect(list.getByText('five', { exact: true })).toBeHidden()
-  expect(await git(project, 'show', ':list.txt')).toBe(numbered(60, { 5: 'five', 55: 'fifty-five' }).trim())
+  await expect(list.getByRole('button', { name: 'Stage change 1' })).toBeFocused()
+  expect(await git(project, 'show', ':list.txt')).toBe(numbered(60, { 5: 'five', 30: 'thirty' }).trim())
 
   await list.getByRole('button', { name: 'Stage this file' }).press('Enter')
   await expect(fileOf(page, 'next.txt').getByRole('button', { name: 'Stage this file' })).toBeFocused()
   await page.keyboard.press('Enter')
   await expect(fileOf(page, 'next.txt')).toBeHidden()
   await expect.poll(() => git(project, 'status', '--short')).toBe('M  list.txt\nA  next.txt\n?? other.txt')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Commit…' }).click()
+  await expect(page.getByRole('textbox', { name: 'Commit message' })).toBeVisible()
 })
 
 test('the diff follows whoever writes, and what is read stays where it is', async ({ page, workspace }) => {

@@ -6,6 +6,7 @@ import { isPathWithin } from '../lib/paths'
 import { getRuntimeKey } from '../runtime/endpoint'
 import { useChatsRoot } from '../sessions/chat-scope'
 import { readRepository } from '../sessions/worktrees/read-repository'
+import { askForFocus } from '../shell/awaited-focus'
 import type { SurfacePlace } from '../shell/context-panel/context-surface-views'
 import { useUIStore } from '../shell/ui-store'
 import { Button } from '../ui/button'
@@ -94,7 +95,11 @@ function Changes({ folder, directory, tab, visible }: SurfacePlace & { folder: s
     }
     if (files.length === 0) {
       if (scope === 'branch' || scope === 'commit') return <Placeholder icon="git-commit">{comparison?.emptyText}</Placeholder>
-      return <NothingChanged scope={scope} counts={counts} onScopeChange={setScope} />
+      const commit = () => {
+        useUIStore.getState().showContextSurface(directory, 'git')
+        askForFocus('git')
+      }
+      return <NothingChanged scope={scope} counts={counts} onScopeChange={setScope} onCommit={folder === directory ? commit : undefined} />
     }
     const list = `${getRuntimeKey()} ${folder} ${scope} ${comparison ? JSON.stringify(comparison.source) : ''}`
     return (
@@ -136,16 +141,27 @@ const sources = {
   branch: null, commit: null,
 } as const
 
-type NothingChangedProps = { scope: keyof typeof emptyTexts; counts: ReviewCounts; onScopeChange: (scope: ReviewScope) => void }
+type NothingChangedProps = {
+  scope: keyof typeof emptyTexts
+  counts: ReviewCounts
+  onScopeChange: (scope: ReviewScope) => void
+  /** Left out where the git panel is about another folder. */
+  onCommit: (() => void) | undefined
+}
 
 const emptyTexts = { working: 'diffView.state.cleanWorkingTree', staged: 'diffView.state.nothingStaged', turn: 'diffView.state.noLastTurnChanges' } as const
 const leads = { working: 'diffView.actions.showChanged', staged: 'diffView.actions.showStaged', turn: 'diffView.actions.showLastTurn' } as const
 
 /** An agent may have staged or committed what it did: the way there is one press. */
-function NothingChanged({ scope, counts, onScopeChange }: NothingChangedProps) {
+function NothingChanged({ scope, counts, onScopeChange, onCommit }: NothingChangedProps) {
   const { t } = useI18n()
   const elsewhere = (['working', 'staged', 'turn'] as const).find((other) => other !== scope && counts[other])
-  const action = elsewhere && <Button size="sm" variant="outline" onClick={() => onScopeChange(elsewhere)}>{t(leads[elsewhere])}</Button>
+  const action = elsewhere && (
+    <>
+      <Button size="sm" variant="outline" onClick={() => onScopeChange(elsewhere)}>{t(leads[elsewhere])}</Button>
+      {elsewhere === 'staged' && onCommit && <Button size="sm" onClick={onCommit}>{t('diffView.actions.commit')}</Button>}
+    </>
+  )
   return <Placeholder icon="git-commit" action={action}>{t(emptyTexts[scope])}</Placeholder>
 }
 

@@ -3,6 +3,17 @@ export function afterPaint(callback: () => void): void {
   requestAnimationFrame(() => setTimeout(callback))
 }
 
+/** Settles once what has just changed is on screen. In a window that nobody sees there are no frames. */
+export function untilPainted(): Promise<void> {
+  return new Promise((resolve) => {
+    const timer = setTimeout(resolve, 100)
+    afterPaint(() => {
+      clearTimeout(timer)
+      resolve()
+    })
+  })
+}
+
 /** In milliseconds. By then the reading of what somebody looks at has mostly ended. */
 const headStart = 250
 

@@ -39,9 +39,10 @@ export const Checkbox = memo(function Checkbox(props: CheckboxProps) {
           className,
         )}
       >
-        <BaseCheckbox.Indicator keepMounted className={mergeClassNames('grid data-unchecked:invisible', iconClassName)}>
+        {/* The library's own indicator asks the browser about animations, of which it has none. Lists have hundreds of these. */}
+        <span className={mergeClassNames('grid', !isActive && 'invisible', iconClassName)}>
           <Icon name={indeterminate ? 'subtract' : 'check'} className="size-[10px]" />
-        </BaseCheckbox.Indicator>
+        </span>
       </BaseCheckbox.Root>
     </span>
   )

@@ -10,12 +10,33 @@ import { gitRoom } from '../routes'
 
 let room: TestRoom
 
+/** What people set for their terminal. Nothing of it may change what is staged here, least of all their lines. */
+const userSettings = `
+[apply]
+  whitespace = fix
+  ignoreWhitespace = change
+[color]
+  ui = always
+  diff = always
+[diff]
+  noprefix = true
+  context = 1
+  suppressBlankEmpty = true
+  external = /bin/false
+  wsErrorHighlight = all
+`
+
 beforeEach(async () => {
   const openCode = { request: () => Promise.reject(new Error('away')) } as unknown as Services['openCode']
   room = await serveTestRoom([gitRoom], { notices: { publish: vi.fn() }, openCode })
+  room.put({ 'user-settings': userSettings })
+  vi.stubEnv('GIT_CONFIG_GLOBAL', join(room.disk, 'user-settings'))
   git('init', '--initial-branch=main')
 })
-afterEach(() => room.close())
+afterEach(() => {
+  vi.unstubAllEnvs()
+  return room.close()
+})
 
 const git = (...args: string[]) => room.git(room.project, '-c', 'core.quotePath=false', ...args)
 const place = (path: string) => join(room.project, path)
@@ -81,7 +102,7 @@ test.each(Object.keys(oracles) as HunkAction[])('one hunk of each of many files:
     answers.push(...hunks.map((_, index) => (index === chosen ? 'y' : 'n')))
     if (hunks.length > 0) expect(await apply(path, hunks[chosen]!, action), path).toMatchObject({ status: 200 })
   }
-  execFileSync('git', oracles[action], { cwd: twin, input: `${answers.join('\n')}\n`, stdio: 'pipe' })
+  execFileSync('git', oracles[action], { cwd: twin, input: `${answers.join('\n')}\n`, stdio: 'pipe', env: { ...process.env, GIT_CONFIG_GLOBAL: '/dev/null' } })
 
   expect(git('ls-files', '--stage')).toBe(room.git(twin, '-c', 'core.quotePath=false', 'ls-files', '--stage'))
   for (const { path } of files) {

@@ -4,27 +4,51 @@ import { askGit, tryAskGit } from '../run/run-git'
 /** `inLines`: also in what the commits changed, which takes much longer. */
 export type Wanted = { text?: string; inLines?: boolean; path?: string; line?: number }
 
-/** `changes`: by hash, what a commit has made of the wanted line, as a patch. */
-type Found = { hashes: string[]; changes?: ReadonlyMap<string, string> }
+type Found = {
+  hashes: string[]
+  /** By hash, what a commit has made of the wanted line, as a patch. */
+  changes?: ReadonlyMap<string, string>
+  /** Those that are not among the given ones. */
+  elsewhere?: ReadonlySet<string>
+  /** In so many of the commits, the newest ones, changes were looked through. Left out: in all. */
+  comparedCount?: number
+}
 
-/** Changes are looked through only so far back: git has to compare all files of each commit for that. */
-const comparedCommits = 5_000
-/** In milliseconds. What was found until then is shown. */
+/** In milliseconds. Git has to compare all files of each commit. What was found until then is shown. */
 const longestComparison = 45_000
+/** Between two looks at the clock. */
+const comparedAtOnce = 1_000
 /** Fewer letters are in nearly every change. */
 const fewestLetters = 3
+/** As short as git writes hashes. Anything shorter may be a word, and other branches have too many commits that begin so. */
+const shortHash = 7
 
-/** Those of the commits that are wanted, in the same order. `signal`: nobody waits for them any more. */
+/** Those of the commits that are wanted, in the same order. A hash is found wherever it lies. `signal`: nobody waits for them any more. */
 export async function findCommits({ root }: Checkout, hashes: string[], { text, inLines, path, line }: Wanted, signal: AbortSignal): Promise<Found> {
   if (path) {
     const changes = await findLineChanges(root, path, line ?? 1, signal)
     return { hashes: hashes.filter((hash) => changes.has(hash)), changes }
   }
   if (!text) return { hashes }
-  const isHash = /^[\da-f]{4,}$/i.test(text)
-  const answers = [findInMessages(root, hashes, text, signal), inLines && text.length >= fewestLetters ? findInLines(root, hashes, text, signal) : []]
-  const found = new Set((await Promise.all(answers)).flat())
-  return { hashes: hashes.filter((hash) => found.has(hash) || (isHash && hash.startsWith(text.toLowerCase()))) }
+  const [named, told, compared] = await Promise.all([
+    findByHash(root, text, signal),
+    findInMessages(root, hashes, text, signal),
+    inLines && text.length >= fewestLetters ? findInLines(root, hashes, text, signal) : { found: [], comparedCount: undefined },
+  ])
+  const found = new Set([...named, ...told, ...compared.found])
+  const listed = hashes.filter((hash) => found.has(hash))
+  const known = new Set(listed)
+  const elsewhere = new Set(text.length < shortHash ? [] : named.filter((hash) => !known.has(hash)))
+  return { hashes: [...elsewhere, ...listed], elsewhere, comparedCount: compared.comparedCount }
+}
+
+/** Also on another branch, or on none since a reset or a rebase. */
+async function findByHash(root: string, text: string, signal: AbortSignal): Promise<string[]> {
+  if (!/^[\da-f]{4,64}$/i.test(text)) return []
+  const objects = (await tryAskGit(root, ['rev-parse', `--disambiguate=${text.toLowerCase()}`], { signal })).output.split('\n').filter(Boolean)
+  if (objects.length === 0) return []
+  const kinds = await askGit(root, ['cat-file', '--batch-check=%(objecttype) %(objectname)'], { input: objects.join('\n'), signal })
+  return [...kinds.matchAll(/^commit (.+)$/gm)].map(([, hash = '']) => hash)
 }
 
 const listGiven = ['log', '--no-walk=unsorted', '--stdin', '--format=%H', '--fixed-strings']
@@ -35,9 +59,15 @@ async function findInMessages(root: string, hashes: string[], text: string, sign
   return (await Promise.all([ask('grep'), ask('author')])).join('\n').split('\n')
 }
 
-async function findInLines(root: string, hashes: string[], text: string, signal: AbortSignal): Promise<string[]> {
-  const options = { input: hashes.slice(0, comparedCommits).join('\n'), signal: AbortSignal.any([signal, AbortSignal.timeout(longestComparison)]) }
-  return (await tryAskGit(root, [...listGiven, '--no-patch', `-S${text}`], options)).output.split('\n')
+async function findInLines(root: string, hashes: string[], text: string, signal: AbortSignal): Promise<{ found: string[]; comparedCount?: number }> {
+  const options = { signal: AbortSignal.any([signal, AbortSignal.timeout(longestComparison)]) }
+  const found: string[] = []
+  for (let begin = 0; begin < hashes.length; begin += comparedAtOnce) {
+    const input = hashes.slice(begin, begin + comparedAtOnce).join('\n')
+    found.push(...(await tryAskGit(root, [...listGiven, '--no-patch', `-S${text}`], { ...options, input })).output.split('\n'))
+    if (options.signal.aborted) return { found, comparedCount: begin }
+  }
+  return { found }
 }
 
 /** Of all that have changed this line of the file on the disk. One that isn't committed yet has none, nor has line 0, which isn't there. */

@@ -64,12 +64,29 @@ test('commits are found by what they say, who made them, what they changed, and 
   expect(await find({ text: git('log', '-1', '--format=%an') })).toHaveLength(5)
   expect([await find({ text: 'three' }), await find({ text: 'three', lines: 'true' })]).toEqual([[], ['First']])
   expect(await find({ text: git('rev-parse', 'main').slice(0, 7) })).toEqual(['First'])
+  git('switch', '--detach')
+  const lost = commit('Nowhere', { 'b.txt': 'lost\n' })
+  git('switch', 'topic')
+  const query = { text: lost.slice(0, 12).toUpperCase(), all: 'true', lines: 'true' }
+  expect((await get<HistoryPage>('history', query)).commits).toMatchObject([{ hash: lost, isElsewhere: true }])
+  expect(await find({ text: git('rev-parse', `${lost}:b.txt`) })).toEqual([])
   expect(await find({ path: join(room.project, 'c.txt'), line: '3' })).toEqual(['Rename', 'Topic', 'First'])
   const { commits: [newest] } = await get<HistoryPage>('history', { path: join(room.project, 'c.txt'), line: '3' })
   expect(newest!.change).toMatch(/^diff --git a\/a.txt b\/c.txt\n[^]+\n-TOPIC\n\+TOPIC again$/)
   put({ 'c.txt': 'new\nzero\none\nTOPIC again\nthree\n' })
   expect(await find({ path: join(room.project, 'c.txt'), line: '1' })).toEqual([])
   expect(await find({ path: join(room.project, 'c.txt'), line: '2' })).toEqual(['Move it down'])
+})
+
+test('messages are read as they were written, whatever letters the user’s terminal has', async () => {
+  room.put({ 'user-settings': '[i18n]\n  commitEncoding = ISO-8859-1\n[user]\n  name = Ünal\n  email = u@example.org\n' })
+  vi.stubEnv('GIT_CONFIG_GLOBAL', join(room.disk, 'user-settings'))
+  put({ 'a.txt': 'changed\n' })
+  await post('commit', { message: 'Grün', files: ['a.txt'], stage: true })
+  const [newest] = (await get<HistoryPage>('history')).commits
+  vi.unstubAllEnvs()
+  expect(newest).toMatchObject({ subject: 'Grün', author: 'Ünal' })
+  expect(git('log', '-1', '--format=%s')).toBe('Grün')
 })
 
 test('a branch is compared with the point where it left another one, with what is not committed yet', async () => {

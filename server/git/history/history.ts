@@ -19,10 +19,10 @@ export async function readHistoryPage(checkout: Checkout, request: PageRequest):
   const { isAll, skip, count, version: known, wanted, signal } = request
   const { hashes: listed, version } = await listCommits(checkout, isAll)
   if (known && known !== version) throw new HttpFailure(409, 'There are other commits by now.', { code: 'changed' })
-  const { hashes, changes } = wanted ? await findCommits(checkout, listed, wanted, signal) : { hashes: listed }
+  const { hashes, changes, elsewhere, comparedCount } = wanted ? await findCommits(checkout, listed, wanted, signal) : { hashes: listed }
   const total = hashes.length
   const input = hashes.slice(skip, skip + count).join('\n')
-  if (!input) return { commits: [], total, version }
+  if (!input) return { commits: [], total, version, comparedCount }
   const output = await askGit(checkout.root, ['log', '-z', '--no-walk=unsorted', '--stdin', '--decorate=full', `--format=${format}`], { input })
   const words = output.split('\0')
   const commits: HistoryPage['commits'] = []
@@ -30,10 +30,10 @@ export async function readHistoryPage(checkout: Checkout, request: PageRequest):
     const [hash = '', parents = '', seconds, author = '', names = '', subject = ''] = words.slice(at, at + 6)
     commits.push({
       hash, parents: parents.split(' ').filter(Boolean), subject: cutSubject(subject), author: cutSubject(author),
-      time: Number(seconds) * 1000, refs: parseRefs(names), change: changes?.get(hash),
+      time: Number(seconds) * 1000, refs: parseRefs(names), change: changes?.get(hash), isElsewhere: elsewhere?.has(hash) || undefined,
     })
   }
-  return { commits, total, version }
+  return { commits, total, version, comparedCount }
 }
 
 /** The last ones, the newest at the end. One of a hundred thousand commits takes some megabytes. */

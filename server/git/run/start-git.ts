@@ -13,12 +13,20 @@ import { startApart } from '../../processes/start-apart'
  */
 export type GitPurpose = 'read' | 'change'
 
+/** Whatever the user has set for a terminal: these answers are read by a program. */
+const plainAnswers = [
+  'core.quotePath=false', 'color.ui=false', 'color.diff=false', 'diff.suppressBlankEmpty=false', 'diff.relative=false',
+  'diff.noprefix=false', 'diff.mnemonicPrefix=false', 'diff.srcPrefix=a/', 'diff.dstPrefix=b/', 'log.decorate=short',
+  // Also the messages that commits get from here.
+  'i18n.commitEncoding=UTF-8', 'i18n.logOutputEncoding=UTF-8',
+]
+
 const settings = {
   read: [
     'core.fsmonitor=false', 'core.hooksPath=/dev/null', 'safe.bareRepository=explicit', 'log.showSignature=false', 'diff.submodule=short',
-    'core.quotePath=false', 'color.ui=false',
+    ...plainAnswers,
   ],
-  change: ['core.fsmonitor=false', 'core.quotePath=false', 'color.ui=false'],
+  change: ['core.fsmonitor=false', ...plainAnswers],
 }
 
 /** No other variable of git's own comes from outside: it could name another repository, or a program. */

@@ -2,6 +2,7 @@ import type { TranslationKey } from '../../i18n/translate'
 import { translateNow } from '../../i18n/translate-now'
 import { normalizePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
+import { untilPainted } from '../../ui/after-paint'
 import { toast } from '../../ui/toast'
 import { revertGitChanges, stageGitPaths, unstageGitPaths } from '../api/changes-api'
 import { showMovedFiles } from '../state/git-state'
@@ -46,8 +47,8 @@ const works: Record<MoveDirection, Work> = {
 
 async function work(directory: string, { waiting }: Queue): Promise<void> {
   const runtimeKey = getRuntimeKey()
-  // One click may bring several calls of this in a row.
-  await Promise.resolve()
+  // One click may bring several calls of this in a row. To send thousands of names takes longer than a frame.
+  await untilPainted()
   for (let batch = waiting.shift(); batch; batch = waiting.shift()) {
     const { direction, paths, ends } = batch
     // What was clicked on another server stays there.

@@ -28,7 +28,7 @@ type CommitRowProps = {
 /** Scrolling draws the list again with each frame, but not the rows that stay. */
 export const CommitRow = memo(function CommitRow(props: CommitRowProps) {
   const { directory, row, index, height, hasGraph, isExpanded, isInTabOrder, now, onToggle } = props
-  const { hash, subject, author, time, refs, change } = row.commit
+  const { hash, subject, author, time, refs, change, isElsewhere } = row.commit
   const { t } = useI18n()
   /** Who asks about one line sees only what became of that, at first. */
   const [isWhole, setWhole] = useState(false)
@@ -47,6 +47,7 @@ export const CommitRow = memo(function CommitRow(props: CommitRowProps) {
         >
           {hasGraph && <CommitGraphCell row={row} height={height} />}
           {refs.length > 0 && <Refs refs={refs} />}
+          {isElsewhere && <span className="shrink-0 text-meta text-warning">{t(hasGraph ? 'gitView.history.onNoBranch' : 'gitView.history.notOnBranch')}</span>}
           <span className="min-w-0 flex-1 truncate" title={subject}>{subject}</span>
           <span className={`${meta} hidden w-40 truncate @2xl:block`}>{author}</span>
           <span className={`${meta} @2xl:w-21`}>{formatCommitTime(time, now)}</span>

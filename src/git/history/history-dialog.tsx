@@ -4,6 +4,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath, pathBaseName } from '../../lib/paths'
 import { Dialog, DialogContent, DialogTitle } from '../../ui/dialogs/dialog'
 import { IconButton } from '../../ui/icon-button'
+import { PanelNotice } from '../../ui/panel-notice'
 import { SearchInput } from '../../ui/search-input'
 import { useDebouncedValue } from '../../ui/use-debounced-value'
 import { useBranchSwitchStore } from '../branches/branch-switch-store'
@@ -91,6 +92,9 @@ function History({ directory, mode, place, onDone }: Omit<HistoryDialogProps, 'o
           onClick={refresh}
         />
       </header>
+      {history.comparedCount !== undefined && !isTyping && (
+        <PanelNotice role="status">{t('gitView.history.comparedSome', { count: history.comparedCount.toLocaleString() })}</PanelNotice>
+      )}
       <CommitHistoryList
         directory={directory}
         history={isTyping ? { ...history, isFormer: true } : history}

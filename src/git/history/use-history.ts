@@ -12,6 +12,7 @@ type Loaded = {
   slots: LaneSlots
   total: number
   version: string
+  comparedCount?: number
   /** What the view wants. */
   wanted?: WantedCommits
   /** What of it was asked for. */
@@ -34,6 +35,8 @@ export type History = {
   rows: readonly LanedCommit[] | null
   /** How many there are in all. */
   total: number
+  /** What the commits changed was only searched in so many of them, the newest ones. */
+  comparedCount: number | undefined
   failure: string | null
   isLoading: boolean
   /** The rows are those that were wanted before. */
@@ -66,11 +69,11 @@ export function useHistory(directory: string, isAll: boolean, needed: number, re
     if (!wanted && known.current?.wanted && whole.current) show(whole.current)
     const count = wanted ? mostAtOnce : Math.min(Math.max(known.current?.rows.length ?? 0, firstPage), mostAtOnce)
     const read = async (asked: WantedCommits | undefined) => {
-      const { commits, total, version } = await getHistoryPage(directory, { isAll, skip: 0, count, wanted: asked, signal })
+      const { commits, total, version, comparedCount } = await getHistoryPage(directory, { isAll, skip: 0, count, wanted: asked, signal })
       if (signal.aborted) return
       setFailure(null)
       const isSame = version === known.current?.version && !wanted && !known.current.wanted
-      if (!isSame) show({ ...layOut(commits, wanted), total, version, wanted, asked })
+      if (!isSame) show({ ...layOut(commits, wanted), total, version, comparedCount, wanted, asked })
     }
     const readAll = async () => {
       if (!wanted || !('text' in wanted)) return read(wanted)
@@ -121,6 +124,7 @@ export function useHistory(directory: string, isAll: boolean, needed: number, re
   return {
     rows: loaded?.rows ?? null,
     total: loaded?.total ?? 0,
+    comparedCount: loaded?.comparedCount,
     failure,
     isLoading: done?.revision !== revision || done.wanted !== wanted,
     isFormer: loaded !== null && loaded.wanted !== wanted,

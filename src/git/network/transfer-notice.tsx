@@ -22,12 +22,15 @@ export function TransferNotice({ directory: path, visible }: { directory: string
   const { transfer } = shown ?? {}
   const isOver = transfer ? hasOperationEnded(transfer) : false
   return (
-    <section aria-label={t('gitView.transfer.title')} aria-live="polite" className="shrink-0">
-      {shown && !isOver && <Running directory={directory} shown={shown} />}
-      {/* The button shows it. */}
-      {transfer?.state === 'succeeded' && <p className="sr-only">{describeSuccess(transfer)}</p>}
-      {/* A merge that stopped has a notice of its own. */}
-      {transfer && isOver && !['succeeded', 'conflicted'].includes(transfer.state) && <Failure directory={directory} transfer={transfer} />}
+    <section aria-label={t('gitView.transfer.title')} className="shrink-0">
+      {/* With the attribute "aria-live" in its place, open dialogs would hide the panel only piece by piece, and miss what comes later. */}
+      <div role="status" aria-atomic="false">
+        {shown && !isOver && <Running directory={directory} shown={shown} />}
+        {/* The button shows it. */}
+        {transfer?.state === 'succeeded' && <p className="sr-only">{describeSuccess(transfer)}</p>}
+        {/* A merge that stopped has a notice of its own. */}
+        {transfer && isOver && !['succeeded', 'conflicted'].includes(transfer.state) && <Failure directory={directory} transfer={transfer} />}
+      </div>
     </section>
   )
 }

@@ -1,20 +1,19 @@
-import { useEffect, useState, type KeyboardEvent, type ReactNode } from 'react'
+import { useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { DiffCountsText } from '../../chat/tools/diffs/diff-counts'
-import { ToolDiffBlock } from '../../chat/tools/diffs/tool-diff-block'
 import type { ChangedFile, ChangedLines, GitStatus } from '../../contract/git'
-import type { GitDiff } from '../../contract/git-changes'
 import { useI18n } from '../../i18n/i18n-provider'
+import { DiffScrollerProvider } from '../../review/diff/diff-scroller'
+import { useDiffTexts } from '../../review/diff/diff-texts'
+import { RepositoryFileDiff } from '../../review/files/file-diff'
 import { useChatDirectory } from '../../sessions/directories/chat-directory'
-import { keepIfSame } from '../../sync/same-content'
 import { Checkbox } from '../../ui/checkbox'
 import { Dialog, DialogContent, DialogTitle } from '../../ui/dialogs/dialog'
 import { IconButton } from '../../ui/icon-button'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
-import { Placeholder } from '../../ui/placeholder'
 import { FileNameAndFolder } from '../../ui/text/file-name-and-folder'
-import { getGitDiff } from '../api/changes-api'
 import { editChangedFile, markResolved } from '../changes/change-files'
 import { groupChanges, type ViewedFile } from '../changes/changes-rows'
+import { describeFileStatus } from '../changes/file-status'
 import { moveIndexPaths } from '../changes/index-queue'
 
 type FileDiffDialogProps = {
@@ -78,50 +77,32 @@ export function FileDiffDialog({ directory, status, changedLines, viewed, onView
             <IconButton icon="arrow-right-s" label={t('gitView.diff.next')} disabled={!next} onClick={() => go(next)} />
           </span>
         </header>
-        <ScrollableOverlay outerClassName="min-h-0 flex-1" preventOverscroll tabIndex={0} aria-label={viewed.path}>
-          {entry
-            ? <FileDiff key={`${entry.group} ${viewed.path}`} directory={directory} file={entry.file} isStaged={isStaged} />
-            : <Note>{t('gitView.diff.empty')}</Note>}
-        </ScrollableOverlay>
+        {entry
+          ? <FileDiff key={`${entry.group} ${viewed.path}`} {...{ directory, lines, isStaged }} file={entry.file} />
+          : <Note>{t('gitView.diff.empty')}</Note>}
       </DialogContent>
     </Dialog>
   )
 }
 
-/** An agent or an editor may go on writing in the file. */
-const lookingAgain = 2_000
+type FileDiffProps = { directory: string; file: ChangedFile; lines: { insertions: number; deletions: number } | undefined; isStaged: boolean }
 
-type Answer = GitDiff | { failure: string }
-type FileDiffProps = { directory: string; file: ChangedFile; isStaged: boolean }
-
-function FileDiff({ directory, file, isStaged }: FileDiffProps) {
+/** As in a review: its parts can be staged one by one. */
+function FileDiff({ directory, file: change, lines, isStaged }: FileDiffProps) {
   const { t } = useI18n()
-  const [answer, setAnswer] = useState<Answer | null>(null)
-  const { path, from } = file
-  useEffect(() => {
-    let isOver = false
-    let timer: ReturnType<typeof setTimeout> | undefined
-    const read = async () => {
-      const ask = () => getGitDiff(directory, { path, from, staged: isStaged }).catch((error: Error): Answer => ({ failure: error.message }))
-      const next = document.hidden ? null : await ask()
-      if (isOver) return
-      if (next) setAnswer((known) => keepIfSame(known ?? undefined, next))
-      timer = setTimeout(() => void read(), lookingAgain)
-    }
-    void read()
-    return () => {
-      isOver = true
-      clearTimeout(timer)
-    }
-  }, [directory, path, from, isStaged])
-  if (!answer) return <Placeholder isBusy className="h-auto" />
-  if ('failure' in answer) return <Note>{t('gitView.diff.failed')}: {answer.failure}</Note>
-  if (!/^@@/m.test(answer.diff)) return <Note>{t('gitView.diff.empty')}</Note>
+  const scroller = useRef<HTMLDivElement>(null)
+  const { path, index, working_dir: working } = change
+  const file = { path, change, lines, status: describeFileStatus(change, isStaged), isDeleted: (isStaged ? index : working) === 'D' }
+  useDiffTexts()
+  if (change.nested === 'repository') return <Note>{t('gitView.diff.empty')}</Note>
   return (
-    <>
-      <ToolDiffBlock diff={answer.diff} filePath={path} />
-      {answer.isCut && <Note>{t('gitView.diff.cut')}</Note>}
-    </>
+    <DiffScrollerProvider element={scroller}>
+      <ScrollableOverlay ref={scroller} outerClassName="min-h-0 flex-1" className="bg-background [overflow-anchor:none]" preventOverscroll observeMutations={false} tabIndex={0} aria-label={path}>
+        <div data-review-list>
+          <RepositoryFileDiff {...{ directory, file }} source={isStaged ? 'staged' : 'working'} isSeen isSplit={false} canChange />
+        </div>
+      </ScrollableOverlay>
+    </DiffScrollerProvider>
   )
 }
 

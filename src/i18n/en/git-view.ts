@@ -76,7 +76,6 @@ export const gitView = {
 
   'gitView.diff.empty': 'Nothing differs here, or these are no lines of text.',
   'gitView.diff.cut': 'The rest of this long change is left out.',
-  'gitView.diff.failed': 'The change could not be loaded',
   'gitView.diff.editFile': 'Edit this file',
   'gitView.diff.previous': 'Previous file',
   'gitView.diff.next': 'Next file',

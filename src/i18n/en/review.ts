@@ -20,6 +20,7 @@ export const review = {
   'diffView.actions.renderAnyway': 'Show it',
   'diffView.actions.showChanged': 'Show what isn’t staged',
   'diffView.actions.showStaged': 'Show what is staged',
+  'diffView.actions.commit': 'Commit…',
   'diffView.actions.showLastTurn': 'Show the agent’s last turn',
 
   'diffView.state.selectSessionDirectory': 'Open a session or a project to see its changes.',

@@ -76,6 +76,11 @@ export function readRunning({ id, originalSessionID }: AutoReviewRun): AutoRevie
   return stored?.id === id && stored.status === 'running' ? stored : null
 }
 
+/** Whether a review that goes on has this session as its reviewer. */
+export function isReviewer(sessionId: string): boolean {
+  return Object.values(readRuns()).some(({ reviewSessionID, status }) => reviewSessionID === sessionId && status === 'running')
+}
+
 /** It takes the place of an earlier one of the session. */
 export function upsertRun(run: AutoReviewRun): void {
   write({ ...readRuns(), [run.originalSessionID]: run })

@@ -11,7 +11,7 @@ import { toast } from '../../ui/toast'
 import { type AutoReviewRun, forgetRun, isStoppedByUser, readRunning, updateRun, useAutoReviewStore } from './auto-review-store'
 import { describeEnd } from './describe-review'
 import { openReviewSide } from './open-review-side'
-import { hasBeenLeft, takeStep } from './review-steps'
+import { clearUp, hasBeenLeft, takeStep } from './review-steps'
 import { createReviewWorld } from './review-world'
 
 /** In milliseconds, where no event tells that something has happened. */
@@ -76,9 +76,12 @@ async function carryOn(run: AutoReviewRun): Promise<void> {
   const world = createReviewWorld(run)
   let isLeft = found.has(run.id)
   let failures = 0
+  let last = run
   for (;;) {
     const now = readRunning(run)
-    if (!now || run.runtimeKey !== getRuntimeKey()) return
+    if (run.runtimeKey !== getRuntimeKey()) return
+    if (!now) return clearUp(last, world).catch((error) => console.warn('[review-flow] an unused session may be left', error))
+    last = now
     try {
       if (isLeft && (await hasBeenLeft(now, world))) return updateRun(now, { status: 'stopped', reason: 'taken-over' })
       isLeft = false

@@ -60,7 +60,7 @@ const describeMessage = (message: ReviewMessage) => {
 async function openWindow() {
   await browser.openWindow()
   const store = await import('./auto-review-store')
-  const { takeStep, hasBeenLeft } = await import('./review-steps')
+  const { takeStep, hasBeenLeft, clearUp } = await import('./review-steps')
   const call = async <Result>(act: () => Result, name?: 'send'): Promise<Result> => {
     await opencode.chance(name)
     const result = act()
@@ -85,6 +85,9 @@ async function openWindow() {
     prepareReviewer: ({ reviewSessionID }) => call(() => {
       if (!opencode.sessions.has(reviewSessionID)) opencode.sessions.set(reviewSessionID, { messages: [], isWorking: false, outcome: 'succeeded' })
     }),
+    discardReviewer: ({ reviewSessionID }) => call(() => {
+      if (opencode.sessions.get(reviewSessionID)?.messages.length === 0) opencode.sessions.delete(reviewSessionID)
+    }),
     send: ({ originalSessionID, reviewSessionID }, side, ids, message) => call(() => {
       opencode.prompt(side === 'original' ? originalSessionID : reviewSessionID, ids.message, describeMessage(message))
     }, 'send'),
@@ -98,6 +101,7 @@ async function openWindow() {
       const run = read()
       return run?.status === 'running' ? takeStep(run, world).catch(() => 'wait' as const) : 'over'
     },
+    clearUp: () => clearUp(read()!, world),
     hasBeenLeft: () => hasBeenLeft(read()!, world),
   }
 }
@@ -171,6 +175,8 @@ test('a stop in one window holds in all, whatever another one is just doing', as
     }
     while ((await other.step()) === 'again') if (other.read()?.status === 'running') opencode.work()
     expect(opencode.sent.length, `moment ${moment}`).toBeLessThanOrEqual(sentBefore)
+    await other.clearUp()
+    expect([...opencode.sessions].filter(([id, { messages }]) => id !== 'original' && messages.length === 0), `moment ${moment}`).toEqual([])
     if (sentBefore < Infinity) expect([...opencode.sessions.values()].some(({ isWorking }) => isWorking), `moment ${moment}`).toBe(false)
   }
 })

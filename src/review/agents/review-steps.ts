@@ -33,6 +33,8 @@ export type ReviewWorld = {
   readSince(sessionId: string, messageId: string): Promise<MessageWithParts[] | null>
   /** Makes the reviewing session where there is none yet. */
   prepareReviewer(run: AutoReviewRun): Promise<void>
+  /** Deletes the reviewing session if nobody has written anything there. */
+  discardReviewer(run: AutoReviewRun): Promise<void>
   send(run: AutoReviewRun, to: Side, ids: MessageIds, message: ReviewMessage): Promise<void>
   /** Whether the user has stopped the run. */
   wasStopped(run: AutoReviewRun): boolean
@@ -76,6 +78,11 @@ export async function takeStep(run: AutoReviewRun, world: ReviewWorld): Promise<
     return 'again'
   }
   return pass(run, world, { kind: 'response', text }, answer)
+}
+
+/** For one that has ended: whoever stops it before the reviewer was asked anything finds no empty session afterwards. */
+export async function clearUp(run: AutoReviewRun, world: ReviewWorld): Promise<void> {
+  if (world.wasStopped(run) && run.lastPrompts.review === undefined) await world.discardReviewer(run)
 }
 
 /** Somebody has written to one of the two since the run last did: after a reload it doesn't go on by itself. */

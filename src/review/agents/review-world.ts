@@ -11,6 +11,7 @@ import type { MessageWithParts, SessionRecord } from '../../runtime/opencode/rec
 import { readMorvalenMetadata, withMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
 import { updateSessionMetadata } from '../../sessions/metadata/session-metadata'
 import { createSession } from '../../sessions/operations/create-session'
+import { deleteSession } from '../../sessions/operations/session-lifecycle'
 import { abortSessionRun } from '../../sessions/sending/abort-session-run'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
@@ -18,7 +19,7 @@ import { clearRecordedSessionError } from '../../sync/activity/session-errors'
 import { usePermissionStore } from '../../sync/requests/permission-store'
 import { listAncestors } from '../../sync/session-family'
 import { syncSessionKnowledge } from '../../sync/session-knowledge'
-import { type AutoReviewRun, readRunning, updateRun, wasStopped } from './auto-review-store'
+import { type AutoReviewRun, isReviewer, readRunning, updateRun, wasStopped } from './auto-review-store'
 import { endMark } from './end-mark'
 import type { ReviewMessage, ReviewWorld } from './review-steps'
 
@@ -72,6 +73,16 @@ export function createReviewWorld({ runtimeKey, directory }: Pick<AutoReviewRun,
       }
       assertRuntimeUnchanged(runtimeKey)
       await updateSessionMetadata(originalSessionID, directory, (held) => withMorvalenMetadata(held, { reviewSessionID: id }), runtimeKey)
+    },
+
+    async discardReviewer(run) {
+      const { reviewSessionID: id } = run
+      const reviewer = await readSession(id)
+      if (!reviewer || readMorvalenMetadata(reviewer).kind !== 'review') return
+      const { items } = await opencodeClient.getSessionMessages(id, { limit: 1, partShells: true }, directory)
+      // Somebody may be writing there, or have begun another review.
+      const isUsed = items.length > 0 || useSessionUiStore.getState().currentSessionId === id || (await this.isAtWork(id)) || isReviewer(id)
+      if (!isUsed) await deleteSession(id, { expectedRuntimeKey: runtimeKey })
     },
 
     async send(run, side, ids, message) {

@@ -115,11 +115,13 @@ export function DiffFileViewer({ fileDiff, isSplit, wrapsLines, reachesEnd = fal
 
   return (
     <div ref={frame} dir="ltr" className="mv-diff" style={colors}>
-      {renderHunkActions && anchors.map((anchor) => createPortal(
-        <div slot={`annotation-${anchor.side}-${anchor.lineNumber}`} className="mv-diff-hunk-actions">{renderHunkActions(anchor.index)}</div>,
+      {/* Together they stay in the order of the lines. */}
+      {renderHunkActions && createPortal(
+        anchors.map(({ key, index, side, lineNumber }) => (
+          <div key={key} slot={`annotation-${side}-${lineNumber}`} className="mv-diff-hunk-actions">{renderHunkActions(index)}</div>
+        )),
         container,
-        `${anchor.index}`,
-      ))}
+      )}
       {notes.map(({ id, side, lineNumber, content }) => createPortal(
         <div slot={`annotation-${side}-${lineNumber}`} className="mv-diff-comment">{content}</div>,
         container,

@@ -71,5 +71,5 @@ test.each([
 
 test('buttons stand at the last changed line of each hunk', () => {
   const anchors = getHunkAnchors(parse('@@ -3,3 +3,4 @@\n a\n-b\n+c\n+d\n e\n', '@@ -20,3 +21,2 @@\n a\n-b\n c\n'))
-  expect(anchors).toEqual([{ index: 0, side: 'additions', lineNumber: 5 }, { index: 1, side: 'deletions', lineNumber: 21 }])
+  expect(anchors).toMatchObject([{ index: 0, side: 'additions', lineNumber: 5 }, { index: 1, side: 'deletions', lineNumber: 21 }])
 })

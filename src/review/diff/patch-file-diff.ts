@@ -59,17 +59,29 @@ export function addWholeFiles(diff: ParsedFileDiff, { before, after }: WholeFile
   if (isPartial) hydratePartialDiff('merge', diff, { oldFile: { name, contents: before }, newFile: { name, contents: after } })
 }
 
-/** Where the buttons of a hunk stand: at its last changed line. */
-export type HunkAnchor = { index: number; side: 'deletions' | 'additions'; lineNumber: number }
+/** Where the buttons of a hunk stand: at its last changed line. `key`: it keeps that when others go, and when it moves. */
+export type HunkAnchor = { key: string; index: number; side: 'deletions' | 'additions'; lineNumber: number }
 
-export function getHunkAnchors({ hunks }: ParsedFileDiff): HunkAnchor[] {
+export function getHunkAnchors({ hunks, deletionLines, additionLines }: ParsedFileDiff): HunkAnchor[] {
+  const twins = new Map<string, number>()
   return hunks.flatMap((hunk, index): HunkAnchor[] => {
-    const last = hunk.hunkContent.findLast((run) => run.type === 'change')
-    if (last?.type !== 'change') return []
+    const changes = hunk.hunkContent.filter((run) => run.type === 'change')
+    const last = changes.at(-1)
+    if (!last) return []
+    const text = changes.flatMap((run) => [
+      ...deletionLines.slice(run.deletionLineIndex, run.deletionLineIndex + run.deletions), '\0',
+      ...additionLines.slice(run.additionLineIndex, run.additionLineIndex + run.additions), '\0',
+    ]).join('')
+    const count = twins.get(text) ?? 0
+    twins.set(text, count + 1)
     const lineOf = (start: number, first: number, line: number) => start + line - first
-    return [last.additions > 0
-      ? { index, side: 'additions', lineNumber: lineOf(hunk.additionStart, hunk.additionLineIndex, last.additionLineIndex + last.additions - 1) }
-      : { index, side: 'deletions', lineNumber: lineOf(hunk.deletionStart, hunk.deletionLineIndex, last.deletionLineIndex + last.deletions - 1) }]
+    return [{
+      key: digestKey(digestText(`${count} ${text}`)),
+      index,
+      ...(last.additions > 0
+        ? { side: 'additions', lineNumber: lineOf(hunk.additionStart, hunk.additionLineIndex, last.additionLineIndex + last.additions - 1) }
+        : { side: 'deletions', lineNumber: lineOf(hunk.deletionStart, hunk.deletionLineIndex, last.deletionLineIndex + last.deletions - 1) }),
+    }]
   })
 }
 

@@ -15,7 +15,7 @@ import { useWrapsLines } from '../use-wraps-lines'
 import { type DiffSource, readFileDiff } from './diff-source'
 import { HunkActionBar } from './hunk-action-bar'
 import { PictureDiff } from './picture-diff'
-import type { ReviewFile } from './review-files'
+import type { FileChange } from './review-files'
 import { describeSubmodule } from './submodule-notes'
 import { useFilePatch } from './use-file-patch'
 import { useHunkActions } from './use-hunk-actions'
@@ -25,7 +25,7 @@ const mostChangedLines = 500
 const mostLetters = 200_000
 
 type FileDiffProps = {
-  file: ReviewFile
+  file: FileChange
   isSplit: boolean
 }
 
@@ -170,7 +170,7 @@ type HeadNote = { key: 'diffView.binary.unavailable' | 'diffView.note.renamed' |
 const deceivingSigns = /[\u202a-\u202e\u2066-\u2069\u2028\u2029\u115f\u1160\u3164\uffa0]|\r(?=[^\r\n])|[\ufe00-\ufe0f\u{e0100}-\u{e01ef}]{2}/u
 
 /** What the reader must know of a file above its lines. */
-function describeHead(patch: string, { path, change }: ReviewFile): HeadNote[] {
+function describeHead(patch: string, { path, change }: FileChange): HeadNote[] {
   const head = readPatchHead(patch)
   const notes: HeadNote[] = []
   if (deceivingSigns.test(path) || (deceivingSigns.test(patch) && patch.split('\n').some((line) => line.startsWith('+') && deceivingSigns.test(line)))) {
@@ -201,14 +201,14 @@ function LargeDiff({ count, onShow }: { count: number; onShow: () => void }) {
 }
 
 /** In pixels, before the diff is there. */
-export function estimateHeight({ lines, status, isDeleted }: ReviewFile): number {
+export function estimateHeight({ lines, status, isDeleted }: FileChange): number {
   const count = lines ? lines.insertions + lines.deletions : 1
   const unchanged = status.letter === 'A' || isDeleted ? 0 : 6
   return count > mostChangedLines ? 36 : (count + unchanged) * 20
 }
 
 /** As high as the diff will be, so that little moves when it comes. Most are there before the wheel shows. */
-function Loading({ file }: { file: ReviewFile }) {
+function Loading({ file }: { file: FileChange }) {
   const { t } = useI18n()
   return (
     <div role="status" aria-label={t('diffView.state.loadingDiff')} style={{ height: estimateHeight(file) }}>

@@ -3,11 +3,11 @@ import { changedPicturesSchema, type ChangedPictures } from '../../contract/git-
 import { useI18n } from '../../i18n/i18n-provider'
 import { callServer } from '../../runtime/call-server'
 import type { DiffSource } from './diff-source'
-import type { ReviewFile } from './review-files'
+import type { FileChange } from './review-files'
 
 type PictureDiffProps = {
   directory: string
-  file: ReviewFile
+  file: FileChange
   source: DiffSource
   isSplit: boolean
   /** Another one each time the picture has changed. */

@@ -4,24 +4,35 @@ import { pause } from '../../lib/pause'
 let lastPress = 0
 
 /**
- * The button that was pressed goes with what it has moved: a part of a file, perhaps the file. Answers how to go on with the keyboard
- * at the next one of its kind, which `selector` names.
+ * The button that was pressed goes with what it moves: a part of a file, perhaps the file. Answers how to go on with the keyboard at
+ * the next one of its kind, which `selector` names. Call it as soon as something is on its way, and again when that has changed the
+ * list.
  */
 export function rememberFocus(inside: Element | null, selector: string): () => Promise<void> {
   const press = (lastPress += 1)
   const list = inside?.closest('[data-review-list]')
   const listPlaces = () => [...(list?.querySelectorAll(selector) ?? [])]
-  const place = listPlaces().findIndex((element) => element.contains(document.activeElement))
-  let own = document.activeElement
+  const pressed = document.activeElement
+  const place = listPlaces().findIndex((element) => element.contains(pressed))
+  const buttonsOf = (element: Element | undefined) => (element?.matches('button') ? [element] : [...(element?.querySelectorAll('button') ?? [])])
+  const kind = buttonsOf(listPlaces()[place]).findIndex((button) => button === pressed)
+  let own = pressed
+  const moveTo = (element: Element | undefined) => {
+    if (element instanceof HTMLElement) element.focus({ preventScroll: true })
+    own = document.activeElement
+  }
   return async () => {
+    if (place < 0 || press !== lastPress) return
+    // Whoever presses the key again at once means the next one.
+    if (document.activeElement === pressed) {
+      const next = listPlaces().slice(place + 1).map((element) => buttonsOf(element)[kind]).find((button) => button && button.ariaDisabled !== 'true')
+      if (next) moveTo(next)
+    }
     // The button may take a moment to go. What is next may still have to be read, or go as well.
-    for (let attempt = 0; place >= 0 && press === lastPress && attempt < 20; attempt++) {
+    for (let attempt = 0; press === lastPress && attempt < 20; attempt++) {
       if (document.activeElement === document.body) {
         const places = listPlaces()
-        const next = places[Math.min(place, places.length - 1)]
-        const button = next?.matches('button') ? next : next?.querySelector('button:last-child')
-        if (button instanceof HTMLElement) button.focus({ preventScroll: true })
-        own = document.activeElement
+        moveTo(own?.isConnected && own !== document.body ? own : buttonsOf(places[Math.min(place, places.length - 1)])[kind])
       } else if (document.activeElement !== own) return
       await pause(50)
     }

@@ -23,6 +23,9 @@ export type ReviewFile = {
   patch?: string
 }
 
+/** What a diff must know of it. */
+export type FileChange = Omit<ReviewFile, 'label' | 'place'>
+
 export type RepositoryScope = 'working' | 'staged'
 
 type Folders = {

@@ -7,18 +7,18 @@ import { toast } from '../../ui/toast'
 import { splitPatch } from '../diff/patch-file-diff'
 import { applyGitHunk } from './git-hunks-api'
 import { rememberFocus } from './remember-focus'
-import type { ReviewFile } from './review-files'
+import type { FileChange } from './review-files'
 
 type Options = {
   directory: string
-  file: ReviewFile
+  file: FileChange
   patch: string
   reload: () => Promise<void>
   /** Holds the buttons. */
   frame: RefObject<HTMLElement | null>
 }
 
-type Press = { hunk: string; action: HunkAction }
+type Press = { hunk: string; hasTwin: boolean; action: HunkAction }
 
 /**
  * Stages, unstages and reverts single hunks. Nobody has to wait for the last one to press the next: the server does one after the
@@ -27,17 +27,21 @@ type Press = { hunk: string; action: HunkAction }
 export function useHunkActions({ directory, file, patch, reload, frame }: Options) {
   const [underWay, setUnderWay] = useState<readonly Press[]>([])
   const { head, hunks } = useMemo(() => splitPatch(patch), [patch])
-  const busyAt = (index: number) => underWay.find(({ hunk }) => hunk === hunks[index])?.action
+  // What was staged above it has moved it, perhaps.
+  const busyAt = (index: number) => underWay.find(({ hunk, hasTwin }) => {
+    return hunk === hunks[index] || (!hasTwin && hunks[index] !== undefined && linesOfHunk(hunk) === linesOfHunk(hunks[index]))
+  })?.action
   const act = async (index: number, action: HunkAction) => {
     const hunk = hunks[index]
     if (!hunk) return
     const hasTwin = hunks.some((other, place) => place !== index && linesOfHunk(other) === linesOfHunk(hunk))
     const runtime = captureRuntime()
+    const goOn = rememberFocus(frame.current, '[data-hunk-actions]')
     if (action === 'revert' && !(await askBeforeRevert(file, head))) return
     if (!runtime.isCurrent()) return
-    const goOn = rememberFocus(frame.current, '[data-hunk-actions]')
-    const press = { hunk, action }
+    const press = { hunk, hasTwin, action }
     setUnderWay((others) => [...others, press])
+    void goOn()
     try {
       await applyGitHunk(directory, { path: file.path, from: file.change?.from, hunk, hasTwin, action })
     } catch (error) {
@@ -51,7 +55,7 @@ export function useHunkActions({ directory, file, patch, reload, frame }: Option
 }
 
 /** A deleted file only comes back. All else is lost. */
-async function askBeforeRevert({ path }: ReviewFile, head: string): Promise<boolean> {
+async function askBeforeRevert({ path }: FileChange, head: string): Promise<boolean> {
   // The list of files may not know yet that it is there again.
   if (/^\+\+\+ \/dev\/null/m.test(head)) return true
   const isNew = /^--- \/dev\/null/m.test(head)
