@@ -192,12 +192,11 @@ test.describe('on a phone', () => {
   test('fingers hit what can be done with changes', async ({ page, workspace }) => {
     await writeFile(join(workspace.project, 'README.md'), '# Changed\n')
     await openWindow(page, await workspace.agent.createSession())
-    const panel = page.getByRole('region', { name: 'Right panel' })
+    const panel = page.getByLabel('Right panel', { exact: true })
     for (const [name, shown] of [[/^Git/, 'Discard changes to README.md'], [/^Changes/, 'Discard change 1']] as const) {
       await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name }).tap()
       await expect(panel.getByRole('button', { name: shown })).toBeVisible()
-      // The tabs above have small crosses, so that nobody closes one by mistake.
-      const small = await panel.locator('button:not(header *)').evaluateAll((buttons) => buttons.filter((button) => {
+      const small = await panel.locator('button, [role="button"]').evaluateAll((buttons) => buttons.filter((button) => {
         const { width, height } = button.getBoundingClientRect()
         // Some may be pressed beside themselves.
         const reach = parseFloat(getComputedStyle(button, '::after').height) || 0

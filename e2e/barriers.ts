@@ -1,15 +1,26 @@
 import AxeBuilder from '@axe-core/playwright'
 import { expect, type Locator, type Page } from '@playwright/test'
 
-/** What keeps somebody from using the page. `choose` names the parts and rules that count. */
-export async function findBarriers(page: Page, choose = (axe: AxeBuilder) => axe): Promise<string[]> {
+/**
+ * What keeps somebody from using the page. `choose` names the parts and rules that count. `isUncovered`: nothing lies over any of
+ * their texts, so that none may be left out when their contrast is judged.
+ */
+export async function findBarriers(page: Page, choose = (axe: AxeBuilder) => axe, isUncovered = false): Promise<string[]> {
   // Describing all that passes, and opening a further page to join the findings of foreign frames, take longer than the check.
   const isAlone = page.frames().length === 1
   // Its script is half a megabyte, and a page that was examined before has it.
   const axeSource = isAlone && (await page.evaluate(() => 'axe' in window)) ? 'void 0' : undefined
-  const axe = new AxeBuilder({ page, axeSource }).options({ resultTypes: ['violations'] }).setLegacyMode(isAlone)
-  const { violations } = await choose(axe).analyze()
-  return violations.flatMap(({ id, nodes }) => nodes.map(({ html, failureSummary }) => `${id}: ${html}\n${failureSummary}`))
+  const axe = new AxeBuilder({ page, axeSource }).setLegacyMode(isAlone)
+  axe.options({ resultTypes: isUncovered ? ['violations', 'incomplete'] : ['violations'] })
+  // They lie over all that scrolls, and the contrast of what is covered isn't judged.
+  const withoutScrollbars = await page.addStyleTag({ content: '.overlay-scrollbar { display: none !important }' })
+  const { violations, incomplete } = await choose(axe).analyze()
+  await withoutScrollbars.evaluate((style: Element) => style.remove())
+  const isCovered = ({ any }: (typeof incomplete)[number]['nodes'][number]) => any[0]?.data?.messageKey === 'bgOverlap'
+  const unjudged = isUncovered ? incomplete.map(({ id, nodes }) => ({ id, nodes: nodes.filter(isCovered) })) : []
+  return [...violations, ...unjudged].flatMap(({ id, nodes }) => {
+    return nodes.map(({ html, failureSummary }) => `${id}: ${html}\n${failureSummary}`)
+  })
 }
 
 export async function expectNoBarriers(part: Locator): Promise<void> {
@@ -27,10 +38,10 @@ export async function expectNoBarriers(part: Locator): Promise<void> {
  * As `findBarriers`, in the light and in the dark. From one to the other only colours change, so the second look is for those
  * alone. The page stays in the other scheme.
  */
-export async function findBarriersInBothSchemes(page: Page, choose = (axe: AxeBuilder) => axe): Promise<string[]> {
+export async function findBarriersInBothSchemes(page: Page, choose = (axe: AxeBuilder) => axe, isUncovered = false): Promise<string[]> {
   const isDark = await page.evaluate(() => matchMedia('(prefers-color-scheme: dark)').matches)
-  const barriers = await findBarriers(page, choose)
+  const barriers = await findBarriers(page, choose, isUncovered)
   await page.emulateMedia({ colorScheme: isDark ? 'light' : 'dark' })
   await expect(page.locator('html')).toHaveClass(isDark ? /\blight\b/ : /\bdark\b/)
-  return [...barriers, ...(await findBarriers(page, (axe) => choose(axe).withRules('color-contrast')))]
+  return [...barriers, ...(await findBarriers(page, (axe) => choose(axe).withRules('color-contrast'), isUncovered))]
 }

@@ -91,7 +91,7 @@ for (const { name, hand, options } of ways) {
       const { keyboard } = page
       const chat = chatOf(page)
       const step = stepsOf(page, outputDir)
-      const panel = page.getByRole('region', { name: 'Right panel' })
+      const panel = page.getByLabel('Right panel', { exact: true })
       const use = (control: Locator, key?: string) => {
         return hand === 'keyboard' ? reachAndPress(page, control, key) : hand === 'finger' ? control.tap() : control.click()
       }
@@ -191,7 +191,7 @@ for (const { name, hand, options } of ways) {
       const { keyboard } = page
       const chat = chatOf(page)
       const step = stepsOf(page, outputDir)
-      const panel = page.getByRole('region', { name: 'Right panel' })
+      const panel = page.getByLabel('Right panel', { exact: true })
       const press = (control: Locator) => (hand === 'finger' ? control.tap() : control.click())
       const goToTerminal = async () => {
         if (hand === 'keyboard') await keyboard.press('ControlOrMeta+j')

@@ -13,7 +13,7 @@ const test = base.extend({
 })
 
 const railButton = (page: Page, name: string) => page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name })
-const panel = (page: Page, side: 'Left' | 'Right' | 'Bottom') => page.getByRole('region', { name: `${side} panel` })
+const panel = (page: Page, side: 'Left' | 'Right' | 'Bottom') => page.getByLabel(`${side} panel`, { exact: true })
 const field = (page: Page) => page.getByLabel('Text', { exact: true })
 const sidebar = (page: Page) => page.locator('[data-left-sidebar]')
 
@@ -89,6 +89,12 @@ test('assistive technology finds its way through the whole window', async ({ pag
   await railButton(page, 'Terminal').click()
   await expect(field(page)).toHaveCount(2)
   expect(await findBarriers(page)).toEqual([])
+  for (const side of ['Bottom', 'Right'] as const) {
+    await panel(page, side).getByRole('button', { name: 'Expand panel' }).click()
+    await expect(page.getByRole('main', { name: `${side} panel` }).getByRole('heading', { level: 1 })).toBeAttached()
+    expect(await findBarriers(page)).toEqual([])
+    await panel(page, side).getByRole('button', { name: 'Restore panel size' }).click()
+  }
 })
 
 test('a reload shows the layout as it was, and windows follow one another only in where panels are docked', async ({ page, context }) => {

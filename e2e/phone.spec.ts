@@ -9,7 +9,7 @@ test('Back closes what lies open, the topmost first, and then leads to the sessi
   await chatOf(page).ready()
   const back = () => page.evaluate(() => history.back())
   const panels = page.getByRole('navigation', { name: 'Panels' })
-  const panel = page.getByRole('region', { name: 'Right panel' })
+  const panel = page.getByLabel('Right panel', { exact: true })
   const file = panel.getByRole('heading', { name: 'Harbor' })
   const menu = page.getByRole('menu')
 
@@ -30,6 +30,14 @@ test('Back closes what lies open, the topmost first, and then leads to the sessi
   await expect(menu).toBeVisible()
   await back()
   await expect(menu).toBeHidden()
+
+  const title = page.getByRole('textbox', { name: 'Rename' })
+  await page.getByRole('button', { name: 'Session menu' }).tap()
+  await menu.getByRole('menuitem', { name: 'Rename' }).tap()
+  await title.fill('Third')
+  await back()
+  await expect(title).toBeHidden()
+  await expect(page.getByRole('banner').getByText('Second')).toBeVisible()
   expect(await shownSession(page)).toBe(second)
   await back()
   await expect.poll(() => shownSession(page)).toBe(first)

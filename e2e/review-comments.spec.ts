@@ -7,7 +7,7 @@ import { expect, git, openWindow, test } from './workspace'
 
 // Somebody reads what the agent has done, and answers line by line.
 
-const panelOf = (page: Page) => page.getByRole('region', { name: 'Right panel' })
+const panelOf = (page: Page) => page.getByLabel('Right panel', { exact: true })
 const fileOf = (page: Page, name: string) => panelOf(page).getByRole('region', { name })
 const numberOf = (page: Page, file: string, line: number) => fileOf(page, file).locator(`[data-column-number="${line}"]`).last()
 const fieldFor = (page: Page, lines: string) => page.getByRole('textbox', { name: `Comment on ${lines}` })

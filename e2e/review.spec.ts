@@ -6,7 +6,7 @@ import { createRepository, expect, git, openWindow, test, type Workspace } from 
 
 // What was changed, beside the chat: read, staged, unstaged and taken back part by part.
 
-const panelOf = (page: Page) => page.getByRole('region', { name: 'Right panel' })
+const panelOf = (page: Page) => page.getByLabel('Right panel', { exact: true })
 const fileOf = (page: Page, name: string) => panelOf(page).getByRole('region', { name })
 
 /** Lines of a file by their numbers, with others in the place of some. */

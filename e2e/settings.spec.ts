@@ -50,13 +50,14 @@ test('a setting is found by the words people use, changed, and the same in the n
 for (const width of [1440, 390]) {
   test(`no page of the settings has a barrier, ${width} pixels wide`, async ({ page }) => {
     test.slow()
-    await page.setViewportSize({ width, height: 844 })
+    // So high that nothing has to be scrolled: the contrast of what is out of sight isn't judged.
+    await page.setViewportSize({ width, height: 4000 })
     await page.emulateMedia({ reducedMotion: 'reduce' })
     const settings = await openSettings(page)
     // Behind the settings lies the same window all the time: it is examined once.
     const examine = (name: string, behind = ['#root']) => test.step(name, async () => {
       const choose = (axe: AxeBuilder) => behind.reduce((rest, part) => rest.exclude(part), axe.disableRules('region'))
-      expect.soft(await findBarriersInBothSchemes(page, choose), name).toEqual([])
+      expect.soft(await findBarriersInBothSchemes(page, choose, behind.length > 0), name).toEqual([])
       const overflow = await settings.locator('[data-settings-view]').evaluate((view) => view.scrollWidth - view.clientWidth)
       expect.soft(overflow, `${name} is too wide`).toBeLessThanOrEqual(0)
     })

@@ -56,6 +56,20 @@ test.describe('a tab', () => {
     await expectTabs(page, ['upload.ts', 'storage/errors.ts', 'README.md', 'Notes', 'Terminal'])
   })
 
+  test('stays in the hand while another one closes', async ({ page }) => {
+    const start = await centerOf(tab(page, 'Notes'))
+    await page.mouse.move(start.x, start.y)
+    await page.mouse.down()
+    await page.mouse.move(start.x - 40, start.y, { steps: 3 })
+    await page.getByRole('button', { name: 'Close upload.ts tab' }).dispatchEvent('click')
+    await expect(tab(page, 'upload.ts')).toBeHidden()
+    expect((await centerOf(tab(page, 'Notes'))).x).toBeCloseTo(start.x - 40, 0)
+    const { x } = await centerOf(tab(page, 'errors.ts'))
+    await page.mouse.move(x, start.y, { steps: 8 })
+    await page.mouse.up()
+    await expectTabs(page, ['Notes', 'storage/errors.ts', 'README.md', 'Terminal'])
+  })
+
   test('closes by its control, the middle button and Delete, if at all', async ({ page }) => {
     await tab(page, 'errors.ts').hover()
     await page.getByRole('button', { name: 'Close errors.ts tab' }).click()

@@ -9,7 +9,7 @@ import { expect, git, openWindow, test } from './workspace'
 
 // Real shells beside the chat. What they do shows in the project's files; what is on the screen is read as users copy it.
 
-const panel = (page: Page) => page.getByRole('region', { name: 'Right panel' })
+const panel = (page: Page) => page.getByLabel('Right panel', { exact: true })
 const screen = (page: Page) => panel(page).locator('canvas').locator('visible=true')
 const contentOf = (path: string) => (existsSync(path) ? readFile(path, 'utf8') : null)
 

@@ -1,4 +1,5 @@
 import { getZoneState } from './context-panel/context-panel'
+import { contextZones } from './context-panel/context-surfaces'
 import { useUIStore } from './ui-store'
 
 /** Where the row of chat and panels is narrower, a panel beside the chat lies over it, as in panels.css. */
@@ -17,5 +18,17 @@ export function showChat(): void {
   if (!isChatRowNarrow()) return
   for (const [directory, panel] of Object.entries(contextPanelByDirectory)) {
     for (const zone of ['left', 'right'] as const) if (getZoneState(panel, zone).isOpen) closeContextZone(directory, zone)
+  }
+}
+
+/** The same for whoever goes on in the chat: a panel that fills the window gets its former size back, too. */
+export function uncoverChat(): void {
+  showChat()
+  const { contextPanelByDirectory, toggleContextPanelExpanded } = useUIStore.getState()
+  for (const [directory, panel] of Object.entries(contextPanelByDirectory)) {
+    for (const zone of contextZones) {
+      const { isOpen, expanded } = getZoneState(panel, zone)
+      if (isOpen && expanded) toggleContextPanelExpanded(directory, zone)
+    }
   }
 }

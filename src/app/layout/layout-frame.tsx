@@ -1,5 +1,6 @@
-import { type ReactNode, useRef } from 'react'
+import { type ReactNode, useLayoutEffect, useRef } from 'react'
 import { MainLayoutContext, useLayoutViews } from '../../shell/layout-views'
+import { isChatRowNarrow } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
 import { ErrorBoundary } from '../../ui/error-boundary'
 import { LateView } from '../../ui/late-view'
@@ -9,11 +10,12 @@ import { usePanelDirectory } from '../panels/panel-directory'
 import { ContextRail } from '../panels/rail/context-rail'
 import { ContextZoneFrame } from '../panels/zones/context-zone-frame'
 import { SideZoneSpaceGuard } from '../panels/zones/guard-side-zones'
-import { useZoneViews } from '../panels/zones/zone-view'
+import { useCoveringZone, useZoneViews } from '../panels/zones/zone-view'
 import { useCornerWidth, useCoveredCorners } from './covered-corners'
 import { LayoutDialogs } from './layout-dialogs'
 import './layout.css'
 import { useLayoutMotion } from './layout-motion'
+import { useLayoutStore } from './layout-store'
 import { MainArea } from './main-area'
 import { LeftSidebarPanel } from './sidebar/left-sidebar-panel'
 import { SidebarToggleBar } from './sidebar/sidebar-toggle-bar'
@@ -72,13 +74,21 @@ function EndControls() {
 
 /** The chat and the panels around it. */
 function Workspace() {
-  const { left, right } = useZoneViews(usePanelDirectory())
+  const directory = usePanelDirectory()
+  const { left, right } = useZoneViews(directory)
+  const coveringZone = useCoveringZone(directory)
   const header = useLayoutViews((state) => state.header)
-  const isCovered = [left, right].some((zone) => zone.isOpen && zone.isExpanded)
+  const isCovered = coveringZone !== null && coveringZone !== 'bottom'
+  const rowRef = useRef<HTMLDivElement>(null)
   const chatAreaRef = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    const observer = new ResizeObserver(() => useLayoutStore.setState({ isRowNarrow: isChatRowNarrow() }))
+    observer.observe(rowRef.current!)
+    return () => observer.disconnect()
+  }, [])
   useToastRoom(chatAreaRef, isCovered)
   return (
-    <div data-workspace-row="true" className="relative flex min-w-0 grow">
+    <div ref={rowRef} data-workspace-row="true" className="relative flex min-w-0 grow">
       <ContextZoneFrame zone="left" />
       <div ref={chatAreaRef} data-chat-area="true" inert={isCovered} className="flex min-w-0 flex-1 flex-col">
         {header && (

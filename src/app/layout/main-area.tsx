@@ -5,6 +5,8 @@ import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
 import { ErrorBoundary } from '../../ui/error-boundary'
 import { LateView } from '../../ui/late-view'
+import { usePanelDirectory } from '../panels/panel-directory'
+import { useCoveringZone } from '../panels/zones/zone-view'
 import { useLayoutStore } from './layout-store'
 import { useWorkStatusRoom, WorkStatusPlace } from './work-status-place'
 
@@ -21,11 +23,12 @@ export function MainArea() {
 
   const areaRef = useRef<HTMLDivElement>(null)
   const isCovered = loadPage !== null
+  const isBelowPanel = useCoveringZone(usePanelDirectory()) === 'bottom'
   useWorkStatusRoom(areaRef)
   useLayoutEffect(() => useLayoutStore.setState({ isChatCovered: isCovered }), [isCovered])
 
   return (
-    <main data-page-scroll-lock="true" className="relative min-h-0 flex-1 overflow-clip">
+    <main inert={isBelowPanel} data-page-scroll-lock="true" className="relative min-h-0 flex-1 overflow-clip">
       <div ref={areaRef} inert={isCovered} className={mergeClassNames('absolute inset-0 flex', isCovered && 'mv-resting-surface')}>
         <div className="relative flex min-w-0 flex-1 flex-col">
           <ErrorBoundary>

@@ -5,10 +5,11 @@ import { useConfigStore } from '../../config/config-store'
 import { cycleAgentName } from '../../config/choices/cycle-agent-name'
 import { useSelectionStore } from '../../config/choices/selection-store'
 import { abortSessionRun } from '../../sessions/sending/abort-session-run'
-import { focusChatInput } from '../../sessions/chat-scope'
+import { findChatInput, focusChatInput } from '../../sessions/chat-scope'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { isShortcutGuardActive } from '../../shell/shortcuts/shortcut-guard'
 import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
+import { uncoverChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
 import { getSessionStatusType } from '../../sync/sync-reads'
 import { isPreviousAgentKey, pickWindowAgent } from '../pickers/agents/pick-agent'
@@ -18,7 +19,7 @@ import { rememberSessionModel } from '../pickers/models/apply-model-choice'
 export function useComposerShortcuts(): void {
   const isLeaving = useWayOut()
   useShortcutActions({
-    focus_input: () => focusChatInput(),
+    focus_input: goToField,
     expand_input: () => !isCovered() && !useUIStore.getState().isMobile && useUIStore.getState().toggleExpandedInput(),
     abort_run: stopRun,
     open_model_selector: () => !isCovered() && toggleModelSelector(),
@@ -30,6 +31,12 @@ export function useComposerShortcuts(): void {
     cycle_favorite_model_forward: () => !isCovered() && stepFavoriteModel(1),
     cycle_favorite_model_backward: () => !isCovered() && stepFavoriteModel(-1),
   })
+}
+
+function goToField(): void {
+  if (isCovered() || !findChatInput()?.closest('[inert]')) return focusChatInput()
+  uncoverChat()
+  requestAnimationFrame(focusChatInput)
 }
 
 /** Under a dialog nobody sees what changes in the composer. */

@@ -5,7 +5,7 @@ export const contextPanel = {
   'contextPanel.mode.walkthrough': 'Walkthrough',
   'contextPanel.mode.files': 'Files',
   'contextPanel.mode.browser': 'Browser',
-  'contextPanel.mode.chat': 'Chat',
+  'contextPanel.mode.chat': 'Other session',
 
   'contextPanel.zone.left': 'Left panel',
   'contextPanel.zone.right': 'Right panel',

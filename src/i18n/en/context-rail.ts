@@ -17,7 +17,7 @@ export const contextRail = {
   'contextRail.surface.terminal.description': 'Run commands in this folder',
   'contextRail.surface.notes.description': 'Notes, to-dos and plans of this project',
   'contextRail.surface.browser.description': 'Web pages beside the chat',
-  'contextRail.surface.chat.description': 'Another session beside this one',
+  'contextRail.surface.chat.description': 'Beside the one you are in',
   'contextRail.surface.plugin.badgeAriaSingle': '{label}, {count} notice',
   'contextRail.surface.plugin.badgeAriaPlural': '{label}, {count} notices',
   'contextRail.surface.plugin.badgeTooltipSingle': '{count} notice',

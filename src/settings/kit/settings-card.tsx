@@ -45,7 +45,7 @@ export function SettingsCardRow(props: SettingsCardRowProps) {
   return (
     <div data-settings-item={settingsItem} className="flex flex-col gap-3 px-3.5 py-2.5">
       <div className="flex min-h-7 flex-wrap items-center justify-end gap-x-6 gap-y-2 pointer-coarse:min-h-touch">
-        <div className={mergeClassNames('flex min-w-0 flex-[1_1_14rem] flex-col gap-0.5', isMuted && 'opacity-60')}>
+        <div className={mergeClassNames('flex min-w-0 flex-[1_1_14rem] flex-col gap-0.5', isMuted && 'text-muted-foreground')}>
           <span id={labelId} className="text-ui font-medium">{label}</span>
           {description && <span id={descriptionId} className="text-meta text-muted-foreground">{description}</span>}
         </div>

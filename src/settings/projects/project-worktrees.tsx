@@ -148,7 +148,7 @@ function CommandRow({ entry, position, setup, change }: CommandsProps & { entry:
       <CommandField
         value={entry.command}
         aria-label={t('settings.projects.worktrees.commandAria', { position })}
-        className={entry.isSkipped ? 'opacity-60' : undefined}
+        className={entry.isSkipped ? 'text-muted-foreground' : undefined}
         onCommit={(text) => change(editSetupCommand(entry, text))}
       />
     </SetupEntryRow>

@@ -43,7 +43,7 @@ export const contextRailSurfaces = [
   surface('chat', 'chat', 'chat-4', 'contextPanel.mode.chat'),
 ]
 
-const narrowestForWalkthrough = 768
+export const narrowestForWalkthrough = 768
 
 /** The user's order first, then all others as in the table. `extras`: surfaces of extensions. */
 export function railSurfacesInOrder(order: readonly string[], extras: readonly ContextRailSurface[] = []): ContextRailSurface[] {

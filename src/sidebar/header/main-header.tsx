@@ -72,7 +72,7 @@ export function MainHeader() {
     <RenameField
       name={title}
       label={t('sessions.sidebar.session.menu.rename')}
-      className="app-region-no-drag max-w-96"
+      className="app-region-no-drag max-w-96 pointer-coarse:[--action-size:2.25rem]"
       onRename={(name) => void renameSession(session.id, name)}
       onClose={() => setRename(null)}
       findFocus={() => (rename.asker instanceof HTMLElement && rename.asker.isContentEditable ? rename.asker : findOwnFocus())}

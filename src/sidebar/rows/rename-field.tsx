@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, type ComponentProps, type KeyboardEvent } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { mergeClassNames } from '../../ui/class-names'
+import { enterOverlayStack } from '../../ui/dialogs/overlay-stack'
 import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
 import { recoverFocus, type FindFocus } from './row-focus'
@@ -37,6 +38,9 @@ export function RenameField({ name, label, onRename, onClose, findFocus, classNa
     if (typed && typed !== firstName.current) onRename(typed)
     onClose()
   }
+  const close = useEffectEvent(onClose)
+  // A phone's way back is its Escape.
+  useEffect(() => enterOverlayStack(() => close()), [])
   const saveFromOutside = useEffectEvent(({ target }: Event) => {
     if (!(target instanceof Node && formRef.current?.contains(target))) save()
   })
@@ -78,7 +82,7 @@ export function RenameField({ name, label, onRename, onClose, findFocus, classNa
         defaultValue={name}
         aria-label={label}
         placeholder={label}
-        className="-ms-1.5 me-1 h-6 w-0 grow rounded-sm bg-background px-1.5 text-foreground outline-1 outline-offset-0 outline-focus"
+        className="-ms-1.5 me-1 h-6 pointer-coarse:h-8 w-0 grow rounded-sm bg-background px-1.5 text-foreground outline-1 outline-offset-0 outline-focus"
       />
       <IconButton type="submit" icon="check" label={t('sessions.sidebar.session.rename.save')} className="mv-row-action" />
       <IconButton icon="close" label={t('sessions.sidebar.session.rename.cancel')} className="mv-row-action" onClick={onClose} />

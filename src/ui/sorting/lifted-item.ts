@@ -8,10 +8,13 @@ type Axis = 'x' | 'y'
 export type SortableItem = { id: string; element: HTMLElement }
 
 export type LiftedItem = {
+  element: HTMLElement
+  /** Where on the screen it lay. */
+  start: number
   /** `travel`: in pixels, from where it lay. `isFarAway`: it is held where it would fall back into its own place. */
   follow(travel: number, isFarAway: boolean): void
-  /** Goes into the next place. Answers its number there, from 1. */
-  step(by: 1 | -1): number
+  /** Goes on by that many places. Answers the number of the new one, from 1. */
+  step(by: number): number
   /** Ends it. Answers the item whose place it took; null for its own. */
   putDown(): string | null
 }
@@ -34,6 +37,8 @@ export function liftItem(unsorted: readonly SortableItem[], liftedId: string | n
   }
 
   return {
+    element: lifted.element,
+    start: lifted.start,
     follow(travel, isFarAway) {
       const distances = items.map((item) => Math.abs(middleOf(item) - middleOf(lifted) - travel))
       to = isFarAway ? from : distances.indexOf(Math.min(...distances))
@@ -64,7 +69,7 @@ export type DragOut = {
 }
 
 type SortDragOptions = {
-  items: readonly SortableItem[]
+  listItems: () => SortableItem[]
   draggedId: string | null
   axis: Axis
   start: Point
@@ -72,24 +77,39 @@ type SortDragOptions = {
   onSort?: (id: string, overId: string) => void
 }
 
-/** Sorts by pointer. `area` is what scrolls. */
-export function beginSortDrag(area: HTMLElement, { items, draggedId, axis, start, dragOut, onSort }: SortDragOptions): Drag | null {
-  const lifted = liftItem(items, draggedId, axis)
+/** Sorts by pointer. `area` is what scrolls. Other items may come and go meanwhile. */
+export function beginSortDrag(area: HTMLElement, { listItems, draggedId, axis, start, dragOut, onSort }: SortDragOptions): Drag | null {
+  let lifted = liftItem(listItems(), draggedId, axis)
   if (!lifted || draggedId === null) return null
   const scrolled = () => (axis === 'x' ? area.scrollLeft : area.scrollTop)
-  const scrolledBefore = scrolled()
+  let scrolledBefore = scrolled()
+  const grip = start[axis] - lifted.start
+  let held = start
   const across = axis === 'x' ? 'y' : 'x'
   const view = measure(area, across)
   const out = dragOut?.(draggedId)
+
+  function move(point: Point): void {
+    held = point
+    if (!lifted) return
+    const isFarAway = point[across] < view.start - farAway || point[across] > view.end + farAway
+    lifted.follow(point[axis] - grip - lifted.start + scrolled() - scrolledBefore, isFarAway)
+  }
+  const changes = new MutationObserver(() => {
+    lifted?.putDown()
+    lifted = liftItem(listItems(), draggedId, axis)
+    scrolledBefore = scrolled()
+    move(held)
+  })
+  changes.observe(lifted.element.parentElement!, { childList: true })
   return {
     axis,
-    move(point) {
-      const isFarAway = point[across] < view.start - farAway || point[across] > view.end + farAway
-      lifted.follow(point[axis] - start[axis] + scrolled() - scrolledBefore, isFarAway)
-    },
+    move,
     end(isDropped) {
-      const overId = lifted.putDown()
-      if (!isDropped) out?.cancel()
+      changes.disconnect()
+      const overId = lifted?.putDown() ?? null
+      // It may have gone itself.
+      if (!isDropped || !lifted) out?.cancel()
       else if (!out?.finish() && overId !== null) onSort?.(draggedId, overId)
     },
   }

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, type ComponentProps, type KeyboardEvent } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState, type ComponentProps, type KeyboardEvent } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { mergeClassNames } from '../class-names'
 import { Icon } from '../icons/icon'
@@ -15,7 +15,7 @@ type SortableListProps = ComponentProps<'div'> & {
 
 /**
  * A column, or a row where the screen is narrow, that can be sorted. Each item carries `data-sortable` with its id, and is taken by
- * its `SortHandle`, or anywhere when it has none. An item that comes or goes ends a drag.
+ * its `SortHandle`, or anywhere when it has none. Others may come and go while one is held.
  */
 export function SortableList({ ids, labelOf, onSort, dragOut, children, ...props }: SortableListProps) {
   const { t } = useI18n()
@@ -24,7 +24,8 @@ export function SortableList({ ids, labelOf, onSort, dragOut, children, ...props
   useEffect(() => {
     ownerRef.current = { onSort, dragOut }
   })
-  const heldRef = useRef<{ id: string; lifted: LiftedItem } | null>(null)
+  /** What is held with the keys. */
+  const heldRef = useRef<{ id: string; lifted: LiftedItem; steps: number } | null>(null)
   const [announcement, setAnnouncement] = useState('')
   const idsText = JSON.stringify(ids)
 
@@ -34,14 +35,24 @@ export function SortableList({ ids, labelOf, onSort, dragOut, children, ...props
     const stop = watchDrags(area, (pressed, start) => {
       const row = list.contains(pressed) ? pressed.closest<HTMLElement>('[data-sortable]') : null
       if (!row || (row.querySelector(dragHandle) && !pressed.closest(dragHandle))) return null
-      const items = listItems(list)
-      return beginSortDrag(area, { items, draggedId: row.dataset.sortable!, axis: axisOf(items), start, ...ownerRef.current })
+      const axis = axisOf(listItems(list))
+      return beginSortDrag(area, { listItems: () => listItems(list), draggedId: row.dataset.sortable!, axis, start, ...ownerRef.current })
     })
     return () => {
       stop()
       heldRef.current?.lifted.putDown()
       heldRef.current = null
     }
+  }, [])
+
+  useLayoutEffect(() => {
+    const held = heldRef.current
+    if (!held) return
+    held.lifted.putDown()
+    const items = listItems(listRef.current!)
+    const lifted = liftItem(items, held.id, axisOf(items))
+    lifted?.step(held.steps)
+    heldRef.current = lifted && { ...held, lifted }
   }, [idsText])
 
   const tellPlace = (id: string, position: number) => {
@@ -73,9 +84,9 @@ export function SortableList({ ids, labelOf, onSort, dragOut, children, ...props
     const items = listItems(listRef.current!)
     const lifted = heldRef.current?.lifted ?? liftItem(items, id, axisOf(items))
     if (!lifted) return
-    heldRef.current = { id, lifted }
-    if (isGrip) tellPlace(id, ids.indexOf(id) + 1)
-    if (step) tellPlace(id, lifted.step(step))
+    const position = step ? lifted.step(step) : ids.indexOf(id) + 1
+    heldRef.current = { id, lifted, steps: position - 1 - ids.indexOf(id) }
+    if (isGrip || step) tellPlace(id, position)
     if (!isHeld && isMove) putDown(true)
   }
 

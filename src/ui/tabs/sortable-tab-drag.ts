@@ -1,5 +1,5 @@
-import { useEffect, type RefObject } from 'react'
-import { watchDrags, type Drag, type Point } from '../sorting/drag-gesture'
+import { useEffect, useEffectEvent, type RefObject } from 'react'
+import { watchDrags, type Point } from '../sorting/drag-gesture'
 import { beginSortDrag, type DragOut } from '../sorting/lifted-item'
 import { findTabElement, tabIdOfTarget } from './sortable-tab-item'
 
@@ -10,32 +10,29 @@ export type TabDragHandlers = {
 
 type TabSortingProps = { ids: readonly string[]; listRef: RefObject<HTMLElement | null>; handlersRef: RefObject<TabDragHandlers> }
 
-/** Stands beside a strip and lets its tabs be sorted with mouse, pen and finger. A tab that comes or goes ends a drag. */
+/** Stands beside a strip and lets its tabs be sorted with mouse, pen and finger. */
 export function TabSorting({ ids, listRef, handlersRef }: TabSortingProps) {
-  const idsText = JSON.stringify(ids)
+  const listItems = useEffectEvent(() => ids.flatMap((id) => {
+    const element = findTabElement(listRef.current, id)
+    return element ? { id, element } : []
+  }))
   useEffect(() => {
     const list = listRef.current
     if (!list) return undefined
-    const sortableIds = JSON.parse(idsText) as string[]
-    return watchDrags(list, (pressed, start) => beginTabDrag(list, sortableIds, pressed, start, handlersRef))
-  }, [idsText, listRef, handlersRef])
+    return watchDrags(list, (pressed, start) => {
+      const view = list.getBoundingClientRect()
+      return beginSortDrag(list, {
+        // Tabs may come and go during a drag.
+        listItems: () => listItems(),
+        draggedId: tabIdOfTarget(pressed),
+        axis: 'x',
+        start,
+        dragOut: (id) => handlersRef.current.onTabDragOut?.(id, (point) => isOutside(view, point)),
+        onSort: (id, overId) => handlersRef.current.onReorder?.(id, overId),
+      })
+    })
+  }, [listRef, handlersRef])
   return null
-}
-
-function beginTabDrag(list: HTMLElement, ids: string[], pressed: Element, start: Point, handlers: RefObject<TabDragHandlers>): Drag | null {
-  const items = ids.flatMap((id) => {
-    const element = findTabElement(list, id)
-    return element ? { id, element } : []
-  })
-  const view = list.getBoundingClientRect()
-  return beginSortDrag(list, {
-    items,
-    draggedId: tabIdOfTarget(pressed),
-    axis: 'x',
-    start,
-    dragOut: (id) => handlers.current.onTabDragOut?.(id, (point) => isOutside(view, point)),
-    onSort: (id, overId) => handlers.current.onReorder?.(id, overId),
-  })
 }
 
 const outsideMargin = 24

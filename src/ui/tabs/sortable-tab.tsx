@@ -87,7 +87,8 @@ function CloseControl({ item, onClose }: { item: SortableTabItem; onClose: (id: 
       role="button"
       aria-label={label}
       title={label}
-      className="grid size-5 place-items-center rounded-sm hover:bg-hover active:bg-active"
+      // A finger reaches it beside itself, too.
+      className="relative grid size-5 place-items-center rounded-sm hover:bg-hover active:bg-active pointer-coarse:after:absolute pointer-coarse:after:-inset-3"
       onClick={(event) => {
         event.stopPropagation()
         onClose(item.id)

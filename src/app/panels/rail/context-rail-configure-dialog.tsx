@@ -1,4 +1,6 @@
 import { useI18n } from '../../../i18n/i18n-provider'
+import { useDeviceInfo } from '../../../runtime/platform'
+import { narrowestForWalkthrough } from '../../../shell/context-panel/context-rail'
 import { useUIStore } from '../../../shell/ui-store'
 import { SortableChoicesDialog } from '../../../ui/sorting/sortable-choices-dialog'
 import { railSurfaceLabel, useOrderedRailSurfaces } from './rail-surfaces'
@@ -8,7 +10,8 @@ type ContextRailConfigureDialogProps = { open: boolean; onOpenChange: (open: boo
 /** Which panels have a button in the rail, and in which order. */
 export function ContextRailConfigureDialog(props: ContextRailConfigureDialogProps) {
   const { t } = useI18n()
-  const surfaces = useOrderedRailSurfaces()
+  const { screenWidth } = useDeviceInfo()
+  const surfaces = useOrderedRailSurfaces().filter(({ mode }) => mode !== 'walkthrough' || screenWidth >= narrowestForWalkthrough)
   const hiddenIds = useUIStore((state) => state.contextRailHiddenSurfaces)
   const { setContextRailSurfaceVisible, setContextRailHiddenSurfaces, setContextRailOrder } = useUIStore.getState()
   return (

@@ -10,10 +10,11 @@ import { useIsAway, useLayoutMotion } from '../../layout/layout-motion'
 import { ContextZoneHeader } from '../late-panels'
 import { usePanelDirectory } from '../panel-directory'
 import '../panels.css'
+import { surfaceLabel } from '../rail/rail-surfaces'
 import { leastChatWidth } from './side-zone-space'
 import { setZoneElement } from './zone-elements-store'
 import { handleZoneKeys } from './zone-keys'
-import { useZoneViews } from './zone-view'
+import { useCoveringZone, useZoneViews } from './zone-view'
 
 /** What the chat keeps above the panel below it. */
 const leastChatHeight = 160
@@ -25,6 +26,7 @@ export function ContextZoneFrame({ zone }: { zone: ContextZone }) {
   const directory = usePanelDirectory()
   const views = useZoneViews(directory)
   const { activeTab, isOpen, isExpanded, ...view } = views[zone]
+  const isOverChat = useCoveringZone(directory) === zone
   const across = views[zone === 'left' ? 'right' : 'left']
   // It keeps its size while it closes.
   const size = useLastShown(isOpen ? view.size : null) ?? 0
@@ -43,6 +45,8 @@ export function ContextZoneFrame({ zone }: { zone: ContextZone }) {
   return (
     <section
       ref={frameRef}
+      // What lies over the chat takes its part for who can't see the page, too.
+      role={isOverChat ? 'main' : undefined}
       aria-label={isOpen ? t(zoneLabelKey(zone, direction)) : undefined}
       data-context-zone={zone}
       data-context-panel-open={isOpen}
@@ -53,6 +57,7 @@ export function ContextZoneFrame({ zone }: { zone: ContextZone }) {
       onKeyDown={(event) => handleZoneKeys(event, directory, zone)}
     >
       <div className="mv-zone-content" inert={!isOpen}>
+        {isOverChat && activeTab && <h1 className="sr-only">{surfaceLabel(activeTab.mode, t)}</h1>}
         {size > 0 && <ContextZoneHeader zone={zone} directory={directory} view={views[zone]} />}
         <div ref={setBody} className="relative min-h-0 grow" />
       </div>

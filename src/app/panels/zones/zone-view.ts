@@ -65,3 +65,10 @@ export function useZoneViews(directory: string): Record<ContextZone, ZoneView> {
     return { left, right, bottom: isChatCovered ? { ...bottom, isOpen: false } : bottom }
   }, [panel, zones, surfaces, isChatCovered])
 }
+
+/** The zone that lies over the whole chat, if any: a large one, or one beside the chat where there is no room for both. */
+export function useCoveringZone(directory: string): ContextZone | null {
+  const views = useZoneViews(directory)
+  const isRowNarrow = useLayoutStore((state) => state.isRowNarrow)
+  return contextZones.find((zone) => views[zone].isOpen && (views[zone].isExpanded || (isRowNarrow && zone !== 'bottom'))) ?? null
+}

@@ -44,6 +44,13 @@ function useDisplayPath(): (path: string) => string {
   return (path) => revealHiddenCharacters(formatPathForDisplay(path, home))
 }
 
+/** A pattern may be a path, or else a command that must stay as it is. */
+export function useDisplayPattern(): (pattern: string) => string {
+  const home = useDirectoryStore((state) => state.homeDirectory)
+  const displayPath = useDisplayPath()
+  return (pattern) => (home && pattern.startsWith(`${home}/`) ? displayPath(pattern) : revealHiddenCharacters(pattern))
+}
+
 /** What is asked. Nothing in it is cut or hidden behind a scroll bar of its own. */
 export const PermissionRequestBody = memo(function PermissionRequestBody({ permission }: { permission: PermissionRequest }) {
   const { t } = useI18n()
@@ -86,13 +93,14 @@ export const PermissionRequestBody = memo(function PermissionRequestBody({ permi
 /** What "always" would allow beyond this request, when its button can't say all of it. */
 function AlwaysCovers({ permission }: { permission: PermissionRequest }) {
   const { t } = useI18n()
+  const displayPattern = useDisplayPattern()
   const patterns = listUnseenAlways(permission)
   if (patterns === 'all') return <p className="text-muted-foreground">{t('chat.permissionCard.alwaysCoversAll')}</p>
   if (patterns.length === 0) return null
   return (
     <div>
       <p className="mb-1 text-muted-foreground">{t('chat.permissionCard.alwaysCovers')}</p>
-      <ul dir="ltr" className={boxClasses}>{patterns.map((pattern) => <li key={pattern}>{revealHiddenCharacters(pattern)}</li>)}</ul>
+      <ul dir="ltr" className={boxClasses}>{patterns.map((pattern) => <li key={pattern}>{displayPattern(pattern)}</li>)}</ul>
     </div>
   )
 }

@@ -1,10 +1,7 @@
 import type { PermissionReply } from '@opencode-ai/client'
 import { type ReactNode, useRef } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { revealHiddenCharacters } from '../../../lib/hidden-characters'
-import { formatPathForDisplay } from '../../../lib/paths'
 import type { PermissionRequest } from '../../../runtime/opencode/records'
-import { useDirectoryStore } from '../../../sessions/directories/directory-store'
 import { formatShortcutBinding } from '../../../shell/shortcuts/labels'
 import { respondToPermission } from '../../../sync/requests/answer-requests'
 import { Button } from '../../../ui/button'
@@ -15,7 +12,7 @@ import { AnswerButton } from '../answer-button'
 import { answerOnce, isAnswerable, useAnswerState } from '../answer-state'
 import { panelColumnClasses } from '../floating-panel'
 import { useIsArmed, useWasSeen } from '../deliberate-press'
-import { PermissionRequestBody } from './permission-body'
+import { PermissionRequestBody, useDisplayPattern } from './permission-body'
 import { replyBindings, usePermissionKeys } from './permission-keys'
 import { actionOf, alwaysAllowPatterns, offersAlwaysReply, permissionToolIcon } from './permission-summary'
 
@@ -83,10 +80,7 @@ export function PermissionPrompt({ permission, frame }: PermissionPromptProps) {
 
 function AlwaysButton({ permission, ...press }: { permission: PermissionRequest; isReady: boolean; onPress(): void }) {
   const { t } = useI18n()
-  const home = useDirectoryStore((state) => state.homeDirectory)
-  const patterns = alwaysAllowPatterns(permission).map((pattern) => {
-    return revealHiddenCharacters(home && pattern.startsWith(`${home}/`) ? formatPathForDisplay(pattern, home) : pattern)
-  })
+  const patterns = alwaysAllowPatterns(permission).map(useDisplayPattern())
   const named = (list: string) => t('chat.permissionCard.alwaysAllowPatterns', { patterns: list })
   const full = patterns.length > 0 ? named(patterns.join(', ')) : undefined
   return (

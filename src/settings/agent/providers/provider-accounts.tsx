@@ -113,7 +113,7 @@ function AccountRow({ icon, isMuted = false, connection, children }: AccountRowP
   const url = status?.type === 'reauth' ? status.url : undefined
   return (
     <div className="flex flex-col gap-2 px-3.5 py-2.5">
-      <div className={mergeClassNames('flex min-h-8 items-center gap-3 pointer-coarse:min-h-touch', isMuted && 'opacity-60')}>
+      <div className={mergeClassNames('flex min-h-8 items-center gap-3 pointer-coarse:min-h-touch', isMuted && 'text-muted-foreground')}>
         <Icon name={icon} className="shrink-0 text-muted-foreground" />
         {children}
       </div>

@@ -42,7 +42,7 @@ function ProviderModelRow({ providerId, model: { id, name } }: { providerId: str
   return (
     // There may be hundreds: those out of sight cost nothing.
     <div className="flex min-h-11 items-center gap-3 px-3.5 py-1.5 [contain-intrinsic-block-size:auto_2.75rem] [content-visibility:auto]">
-      <span className={mergeClassNames('flex min-w-0 grow flex-wrap items-center gap-x-3', isHidden && 'opacity-50')}>
+      <span className={mergeClassNames('flex min-w-0 grow flex-wrap items-center gap-x-3', isHidden && 'text-muted-foreground')}>
         <bdi className="min-w-0 grow truncate text-ui font-medium">{label}</bdi>
         {metadata && <ModelNotes metadata={metadata} />}
       </span>

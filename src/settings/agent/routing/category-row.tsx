@@ -41,7 +41,7 @@ export function RoutingCategoryRow({ category, template, expanded, onToggle }: R
           aria-controls={expanded ? contentId : undefined}
           className={mergeClassNames(
             'flex min-h-11 min-w-0 grow items-center gap-2 rounded-lg px-3.5 py-2 text-start hover:bg-hover active:bg-active',
-            !category.enabled && 'opacity-60',
+            !category.enabled && 'text-muted-foreground',
           )}
           onClick={onToggle}
         >
