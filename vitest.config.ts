@@ -4,22 +4,28 @@ import { defineConfig, defaultExclude } from 'vitest/config'
 import { fileIconSymbols } from './scripts/vite/file-icon-symbols.mjs'
 import { iconMarkup } from './scripts/vite/icon-markup.mjs'
 
-// Starting a process takes longer than most test files do. Those that only call functions share theirs. One that fakes or
-// starts something, by itself or with a `test-` helper, gets its own, and so does every test of the server.
-const needsOwnProcess = /\bvi\b|\bglobalThis\b|\bprocess\.|\/test-|\/server\//
-const root = join(import.meta.dirname, 'src')
-const plainTests = readdirSync(root, { recursive: true, encoding: 'utf8' })
-  .filter((file) => file.endsWith('.test.ts') && !needsOwnProcess.test(readFileSync(join(root, file), 'utf8')))
-  .map((file) => `src/${file.replaceAll('\\', '/')}`)
+// Starting a process takes longer than most test files do, so they share theirs. One that replaces modules or starts programs
+// or servers, by itself or with a `test-` helper, gets its own.
+const needsOwnProcess = {
+  src: /\bvi\.(do)?mock\b|\bprocess\.|\/server\/|\/test-(device|session-window|trouble|window)'/,
+  server: /\bvi\.(do)?mock\b|\bprocess\.|\/test-|child_process|createServer|\/(listener|start-agent)'/,
+}
+const sharingTests = Object.entries(needsOwnProcess).flatMap(([folder, sign]) => {
+  const root = join(import.meta.dirname, folder)
+  return readdirSync(root, { recursive: true, encoding: 'utf8' })
+    .filter((file) => file.endsWith('.test.ts') && !sign.test(readFileSync(join(root, file), 'utf8')))
+    .map((file) => `${folder}/${file.replaceAll('\\', '/')}`)
+})
 
 export default defineConfig({
   plugins: [iconMarkup(), fileIconSymbols()],
   test: {
     projects: [
-      { extends: true, test: { name: 'apart', include: ['{src,server}/**/*.test.ts'], exclude: [...defaultExclude, ...plainTests] } },
-      { extends: true, test: { name: 'plain', include: plainTests, isolate: false, setupFiles: ['scripts/fresh-modules.mjs'] } },
+      { extends: true, test: { name: 'apart', include: ['{src,server}/**/*.test.ts'], exclude: [...defaultExclude, ...sharingTests] } },
+      { extends: true, test: { name: 'together', include: sharingTests, isolate: false, setupFiles: ['scripts/fresh-modules.mjs'] } },
     ],
     environment: 'node',
+    env: { GIT_CONFIG_SYSTEM: join(import.meta.dirname, 'scripts/test-git.config') },
     testTimeout: 20_000,
     hookTimeout: 30_000,
     // What comes at once on a quiet machine may take seconds on a busy one.

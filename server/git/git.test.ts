@@ -7,6 +7,7 @@ import type { Services } from '../services'
 import { requireCheckout } from './checkout'
 import { remember } from './remember'
 import { gitRoom } from './routes'
+import { fillOnce } from './test-repositories'
 import { WorktreeBook } from './worktrees/worktree-book'
 
 let room: TestRoom
@@ -16,12 +17,16 @@ beforeEach(async () => {
   publish.mockClear()
   const openCode = { request: () => Promise.reject(new Error('away')) } as unknown as Services['openCode']
   room = await serveTestRoom([gitRoom], { notices: { publish }, openCode })
+  fill(room)
+})
+afterEach(() => room.close())
+
+const fill = fillOnce(() => {
   room.put({ 'project/a.txt': 'one\ntwo\n', 'project/old name.txt': 'the same\n' })
   git('init', '--initial-branch=main')
   git('add', '.')
   git('commit', '--message=First')
 })
-afterEach(() => room.close())
 
 const git = (...args: string[]) => room.git(room.project, ...args).trim()
 const read = async <Answer>(path: string, directory = room.project) => {

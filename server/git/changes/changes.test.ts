@@ -6,18 +6,23 @@ import type { CreatedCommit, GitDiff } from '../../../src/contract/git-changes'
 import { serveTestRoom, type TestRoom } from '../../files/test-room'
 import type { Services } from '../../services'
 import { gitRoom } from '../routes'
+import { fillOnce } from '../test-repositories'
 
 let room: TestRoom
 
 beforeEach(async () => {
   const openCode = { request: () => Promise.reject(new Error('away')) } as unknown as Services['openCode']
   room = await serveTestRoom([gitRoom], { notices: { publish: vi.fn() }, openCode })
+  fill(room)
+})
+afterEach(() => room.close())
+
+const fill = fillOnce(() => {
   room.put({ 'project/a.txt': 'one\ntwo\nthree\nfour\n', 'project/old.txt': 'always\nthe\nsame\nlines\n', 'project/src/gone.txt': 'g\n' })
   git('init', '--initial-branch=main')
   git('add', '.')
   git('commit', '--message=First')
 })
-afterEach(() => room.close())
 
 const git = (...args: string[]) => room.git(room.project, ...args).replace(/\n$/, '')
 const porcelain = () => git('-c', 'core.quotePath=false', 'status', '--porcelain', '--untracked-files=all').split('\n').filter(Boolean)

@@ -50,19 +50,15 @@ async function readPatch({ root }: Checkout, { path, from, isStaged, since, cont
   const options = ['--full-index', '--find-renames', `--unified=${contextLines}`]
   const paths = ['--', path, ...(from ? [from] : [])]
   if (isStaged) return askGit(root, ['diff', '--cached', ...options, ...paths], diffLimit)
-  if (since) {
-    const changed = await askGit(root, ['diff', ...options, await requireCommit(root, since), ...paths], diffLimit)
-    if (changed) return changed
-  }
-  const known = await askGit(root, ['ls-files', '--stage', '-z', '--', path])
-  if (!known) {
-    // Git lists nothing behind a link, which may lead out of the repository.
-    if ((await askGit(root, ['ls-files', '--others', '-z', '--', path])) !== `${path}\0`) return ''
-    // A file that nobody has staged yet is compared with nothing. Git calls a difference a failure.
-    return (await tryAskGit(root, ['diff', '--no-index', ...options, '--', '/dev/null', path], diffLimit)).output
-  }
-  if (since) return ''
-  // For a conflict git would show both sides at once, in a form of its own.
-  const isUnmerged = /^\d+ [0-9a-f]+ [123]\t/.test(known) && (await findCommit(root, 'HEAD'))
-  return askGit(root, ['diff', ...(isUnmerged ? ['HEAD'] : []), ...options, ...paths], diffLimit)
+  const compare = (...commits: string[]) => askGit(root, ['diff', ...options, ...commits, ...paths], diffLimit)
+  const changed = await compare(...(since ? [await requireCommit(root, since)] : []))
+  // For a conflict git shows both sides at once, in a form of its own.
+  if (since ? changed : changed.startsWith('diff --git ')) return changed
+  const known = await askGit(root, ['ls-files', '--stage', '--others', '-z', '--', path])
+  // Git lists nothing behind a link, which may lead out of the repository.
+  if (!known) return ''
+  // A file that nobody has staged yet is compared with nothing. Git calls a difference a failure.
+  if (known === `${path}\0`) return (await tryAskGit(root, ['diff', '--no-index', ...options, '--', '/dev/null', path], diffLimit)).output
+  const isUnmerged = !since && /^\d+ [0-9a-f]+ [123]\t/.test(known) && (await findCommit(root, 'HEAD'))
+  return isUnmerged ? compare('HEAD') : changed
 }

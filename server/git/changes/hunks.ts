@@ -1,10 +1,11 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { linesOfHunk, type ApplyHunkRequest } from '../../../src/contract/git-hunks'
 import { HttpFailure } from '../../http/failure'
 import type { Checkout } from '../checkout'
 import { gitFailure, tryChange } from '../run/change-checkout'
+import { withoutFilters } from '../run/file-programs'
 import { askGit, describeMessages, tryAskGit, tryGit } from '../run/run-git'
 import { splitPatches } from '../split-patches'
 
@@ -12,13 +13,13 @@ import { splitPatches } from '../split-patches'
  * What is applied is git's own hunk of this moment, found by what the user saw. So nothing but a change that is really there can be
  * moved, and files in any encoding keep their bytes: these texts hold one letter for each.
  */
-export async function applyHunk({ root }: Checkout, request: ApplyHunkRequest, signal: AbortSignal): Promise<void> {
+export async function applyHunk(checkout: Checkout, request: ApplyHunkRequest, signal: AbortSignal): Promise<void> {
+  const { root } = checkout
   const folder = await mkdtemp(join(tmpdir(), 'morvalen-hunk-'))
   const file = join(folder, 'patch')
   try {
-    const command = await diffCommandOf(root, request)
-    await writeDiff(tryAskGit, root, command, file)
-    if (await isFiltered(root, request, command, file)) throw filteredFailure()
+    const command = await writeSeenDiff(root, request, file)
+    if (await isFiltered(checkout, request, command, file)) throw filteredFailure()
     const [head = '', ...hunks] = (await readFile(file, 'latin1')).split(/(?<=\n)(?=@@ )/)
     const hunk = findHunk(hunks, request)
     if (!hunk || isTwoFiles(head, hunks)) throw changedFailure()
@@ -40,12 +41,17 @@ function filteredFailure(): HttpFailure {
   return new HttpFailure(409, 'A filter of this repository changes the file on its way into git, so its parts cannot be told apart. Stage or revert the whole file.')
 }
 
-/** With the same options as the diff that the user saw, since they decide where hunks begin and end. */
-async function diffCommandOf(root: string, { path, from, action }: ApplyHunkRequest): Promise<string[]> {
+/** With the same options as the diff that the user saw, since they decide where hunks begin and end. Answers the command. */
+async function writeSeenDiff(root: string, { path, from, action }: ApplyHunkRequest, file: string): Promise<string[]> {
   const options = ['--full-index', '--find-renames', '--unified=3', '--src-prefix=a/', '--dst-prefix=b/', '--no-ext-diff', '--no-textconv']
-  if (action === 'unstage') return ['diff', '--cached', ...options, '--', path, ...(from ? [from] : [])]
-  const isKnown = (await askGit(root, ['ls-files', '-z', '--', path])) !== ''
-  return isKnown ? ['diff', ...options, '--', path] : ['diff', '--no-index', ...options, '--', '/dev/null', path]
+  const isStaged = action === 'unstage'
+  const command = ['diff', ...(isStaged ? ['--cached'] : []), ...options, '--', path, ...(isStaged && from ? [from] : [])]
+  await writeDiff(tryAskGit, root, command, file)
+  if (isStaged || (await stat(file)).size > 0 || (await askGit(root, ['ls-files', '-z', '--', path])) !== '') return command
+  // A file that nobody has staged yet.
+  const whole = ['diff', '--no-index', ...options, '--', '/dev/null', path]
+  await writeDiff(tryAskGit, root, whole, file)
+  return whole
 }
 
 async function writeDiff(run: typeof tryGit, root: string, [command = '', ...args]: readonly string[], file: string): Promise<void> {
@@ -58,8 +64,11 @@ async function writeDiff(run: typeof tryGit, root: string, [command = '', ...arg
  * Diffs are read without the repository's own filters, which changes go through. What such a filter takes out, perhaps a password,
  * must not get into the index with a hunk, nor off the disk.
  */
-async function isFiltered(root: string, { path, action }: ApplyHunkRequest, command: readonly string[], file: string): Promise<boolean> {
+async function isFiltered(checkout: Checkout, { path, action }: ApplyHunkRequest, command: readonly string[], file: string): Promise<boolean> {
   if (action === 'unstage') return false
+  const takenBack = Object.keys(await withoutFilters(checkout))
+  if (!takenBack.some((name) => name.startsWith('filter.'))) return false
+  const { root } = checkout
   const filter = (await askGit(root, ['check-attr', '-z', 'filter', '--', path])).split('\0')[2] ?? 'unspecified'
   if (filter === 'unspecified' || filter === 'unset') return false
   await writeDiff(tryGit, root, command, `${file}-filtered`)

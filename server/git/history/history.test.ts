@@ -8,12 +8,18 @@ import type {
 import { serveTestRoom, type TestRoom } from '../../files/test-room'
 import type { Services } from '../../services'
 import { gitRoom } from '../routes'
+import { fillOnce } from '../test-repositories'
 
 let room: TestRoom
 
 beforeEach(async () => {
   const openCode = { request: () => Promise.reject(new Error('away')) } as unknown as Services['openCode']
   room = await serveTestRoom([gitRoom], { notices: { publish: vi.fn() }, openCode })
+  fill(room)
+})
+afterEach(() => room.close())
+
+const fill = fillOnce(() => {
   git('init', '--initial-branch=main')
   commit('First', { 'a.txt': 'one\ntwo\nthree\n' })
   git('switch', '--create=topic')
@@ -21,7 +27,6 @@ beforeEach(async () => {
   commit('Other file', { 'b.txt': 'b\n' })
   git('switch', 'main')
 })
-afterEach(() => room.close())
 
 const git = (...args: string[]) => room.git(room.project, ...args).trim()
 const text = (path: string, folder = room.project) => readFileSync(join(folder, path), 'utf8')

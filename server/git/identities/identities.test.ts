@@ -12,6 +12,7 @@ import { neverAsks } from '../network/remotes'
 import { gitRoom } from '../routes'
 import { tryGit } from '../run/run-git'
 import { startSshServer } from '../ssh/test-ssh-server'
+import { fillOnce } from '../test-repositories'
 
 // One person with two keys, a project, and a server that lets in only one of them.
 
@@ -24,13 +25,10 @@ beforeEach(async () => {
   room.put({ 'git.config': '[user]\n  name = Machine\n  email = machine@example.org\n[init]\n  defaultBranch = main\n' })
   vi.stubEnv('GIT_CONFIG_GLOBAL', join(room.disk, 'git.config'))
   vi.stubEnv('HOME', room.disk)
-  mkdirSync(join(room.disk, '.ssh'), { mode: 0o700 })
-  keys = { work: makeKey('work'), home: makeKey('home') }
+  fill(room)
+  keys = { work: readKey('work'), home: readKey('home') }
   useSsh(`Host *\n  UserKnownHostsFile ${join(room.disk, 'known_hosts')}\n  IdentityFile ${keyFile('home')}\n`)
   server = await startSshServer([keys.work])
-  room.git(room.outside, 'init', '--bare', 'remote.git')
-  room.git(room.project, 'init')
-  room.git(room.project, 'commit', '--allow-empty', '--message=First')
   room.git(room.project, 'remote', 'add', 'origin', `ssh://git@127.0.0.1:${server.port}${room.outside}/remote.git`)
 })
 afterEach(async () => {
@@ -38,11 +36,20 @@ afterEach(async () => {
   await Promise.all([room.close(), server.close()])
 })
 
-const keyFile = (name: string) => join(room.disk, '.ssh', name)
+const fill = fillOnce(() => {
+  mkdirSync(join(room.disk, '.ssh'), { mode: 0o700 })
+  makeKey('work')
+  makeKey('home')
+  room.git(room.outside, 'init', '--bare', 'remote.git')
+  room.git(room.project, 'init')
+  room.git(room.project, 'commit', '--allow-empty', '--message=First')
+})
 
-function makeKey(name: string, passphrase = ''): string {
+const keyFile = (name: string) => join(room.disk, '.ssh', name)
+const readKey = (name: string) => readFileSync(`${keyFile(name)}.pub`, 'utf8').trim()
+
+function makeKey(name: string, passphrase = ''): void {
   execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', passphrase, '-C', `${name}@laptop`, '-f', keyFile(name)])
-  return readFileSync(`${keyFile(name)}.pub`, 'utf8').trim()
 }
 
 const realSsh = execFileSync('sh', ['-c', 'command -v ssh'], { encoding: 'utf8' }).trim()

@@ -9,6 +9,7 @@ import type { GitStatus } from '../../../src/contract/git'
 import type { GitRemote, Transfer, TransferTarget } from '../../../src/contract/git-network'
 import { serveTestRoom, type TestRoom } from '../../files/test-room'
 import { gitRoom } from '../routes'
+import { fillOnce } from '../test-repositories'
 import { NetworkOperations } from './network-operations'
 
 // One project, a bare repository as its remote, and a second clone for the work of somebody else.
@@ -23,10 +24,7 @@ beforeEach(async () => {
   room.put({ 'git.config': '[user]\n  name = Mira\n  email = mira@example.org\n[init]\n  defaultBranch = main\n' })
   vi.stubEnv('GIT_CONFIG_GLOBAL', join(room.disk, 'git.config'))
   vi.stubEnv('HOME', room.disk)
-  git(room.outside, 'init', '--bare', 'remote.git')
-  git(room.project, 'init')
-  commit(room.project, 'a.txt', 'one\n')
-  git(room.project, 'remote', 'add', 'origin', remote)
+  fill(room)
 })
 afterEach(async () => {
   vi.unstubAllEnvs()
@@ -43,11 +41,20 @@ function commit(folder: string, file: string, text: string): string {
   return tip(folder, 'HEAD')
 }
 
-/** Both have the first commit from here on. */
-function share(): void {
+const fill = fillOnce(() => {
+  git(room.outside, 'init', '--bare', 'remote.git')
+  git(room.project, 'init')
+  commit(room.project, 'a.txt', 'one\n')
+  git(room.project, 'remote', 'add', 'origin', remote)
+})
+
+const fillShared = fillOnce(() => {
   git(room.project, 'push', '--set-upstream', 'origin', 'main')
   git(room.outside, 'clone', remote, 'theirs')
-}
+})
+
+/** Before anything else in a test: both have the first commit from here on. */
+const share = () => fillShared(room)
 
 function theyPush(file: string, text: string): string {
   const made = commit(theirs, file, text)
@@ -124,8 +131,10 @@ test.each(['pull', 'sync'] as const)('a %s that conflicts leaves a merge to fini
 })
 
 test('a pull leaves ignored files as they are, and merges where a rebase would write over one that was tracked once', async () => {
-  commit(room.project, 'once.env', 'old\n')
   share()
+  commit(room.project, 'once.env', 'old\n')
+  git(room.project, 'push')
+  git(theirs, 'pull')
   git(room.project, 'rm', '--cached', 'once.env')
   const own = commit(room.project, '.gitignore', '*.env\n')
   writeFileSync(join(room.project, 'once.env'), 'mine\n')

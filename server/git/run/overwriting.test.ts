@@ -4,12 +4,18 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { GitStash } from '../../../src/contract/git-history'
 import { serveTestRoom, type TestRoom } from '../../files/test-room'
 import { gitRoom } from '../routes'
+import { fillOnce } from '../test-repositories'
 
 let room: TestRoom
 
-/** "theirs" has files of names that are ignored here, and "main" a commit of its own. */
 beforeEach(async () => {
   room = await serveTestRoom([gitRoom], { notices: { publish: vi.fn() } as never })
+  fill(room)
+})
+afterEach(() => room.close())
+
+/** "theirs" has files of names that are ignored here, and "main" a commit of its own. */
+const fill = fillOnce(() => {
   git('init', '--initial-branch=main')
   commit('First', { 'a.txt': 'a', '.gitignore': '.env\n*.log\n/kept\n/:odd*\n' })
   git('switch', '--create=theirs')
@@ -17,7 +23,6 @@ beforeEach(async () => {
   git('switch', 'main')
   commit('Mine', { 'b.txt': 'b' })
 })
-afterEach(() => room.close())
 
 const git = (...args: string[]) => room.git(room.project, ...args).trim()
 const text = (path: string) => readFileSync(join(room.project, path), 'utf8')

@@ -4,9 +4,10 @@ import { generateKeyPairSync } from 'node:crypto'
 import type { AddressInfo } from 'node:net'
 import ssh2 from 'ssh2'
 
+const hostKey = generateKeyPairSync('rsa', { modulusLength: 2048, privateKeyEncoding: { type: 'pkcs1', format: 'pem' }, publicKeyEncoding: { type: 'pkcs1', format: 'pem' } })
+
 /** For tests: an ssh server on this machine that lets git in, with these public keys and no others. */
 export async function startSshServer(allowed: string[]) {
-  const hostKey = generateKeyPairSync('rsa', { modulusLength: 2048, privateKeyEncoding: { type: 'pkcs1', format: 'pem' }, publicKeyEncoding: { type: 'pkcs1', format: 'pem' } })
   /** The fingerprints of the keys that were offered. */
   const offered: string[] = []
   const server = new ssh2.Server({ hostKeys: [hostKey.privateKey] }, (client) => {

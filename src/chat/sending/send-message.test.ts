@@ -15,6 +15,9 @@ import { installTrouble, noTrouble, offline, setTrouble } from './test-trouble'
 import { readRevertMarker } from '../../sessions/sending/revert-marker'
 import { handleSlashRedo, handleSlashUndo } from './take-backs'
 
+/** How much of each pause is waited for. */
+const waited = vi.hoisted(() => ({ share: 1 }))
+vi.mock('../../lib/pause', () => ({ pause: (time: number) => new Promise((resolve) => void setTimeout(resolve, time * waited.share)) }))
 vi.mock('../../ui/toast', () => ({ toast: { success: () => {}, info: () => {} } }))
 
 let server: TestServer
@@ -27,7 +30,10 @@ beforeAll(async () => {
   page = await openSessionWindow(server)
 })
 
-afterEach(() => setTrouble(noTrouble))
+afterEach(() => {
+  setTrouble(noTrouble)
+  waited.share = 1
+})
 
 afterAll(async () => {
   page.close()
@@ -88,6 +94,8 @@ test('a shell command whose answer was lost counts as sent', async () => {
 
 test.each([true, false])('a second try after the connection broke delivers once (the first arrived: %s)', async (hasArrived) => {
   const session = await makeSession('Broken')
+  // It is looked for again and again before it is given up.
+  waited.share = 0.02
   setTrouble(async (path, pass) => {
     if (!isSend(path)) return pass()
     if (hasArrived) await pass()
