@@ -35,38 +35,59 @@ export type RunningServer = TestServer & {
   stop(): Promise<void>
 }
 
+/** What servers run in. */
+export type ServerProgram = {
+  /** Answers the address of the server. */
+  begin(variables: Record<string, string>): Promise<string>
+  /** Ends the server. */
+  leave(): Promise<unknown>
+  /** Ends the process with it. */
+  end(signal?: 'SIGKILL'): Promise<unknown>
+}
+
 /** The built server on a free port, with a home and an agent of its own. */
-export async function startServer(variables: Record<string, string> = {}): Promise<RunningServer> {
+export async function startServer(own: Record<string, string> = {}, program = createProgram()): Promise<RunningServer> {
   const home = await mkdtemp(join(tmpdir(), 'morvalen-e2e-'))
-  const program = fileURLToPath(new URL('../dist/server/main.js', import.meta.url))
-  const env = { PATH: process.env.PATH, HOME: home, USERPROFILE: home, MORVALEN_DATA_DIR: join(home, 'data'), ...variables }
-  let end = async (_signal?: 'SIGKILL') => {}
+  const variables = { PATH: process.env.PATH ?? '', HOME: home, USERPROFILE: home, MORVALEN_DATA_DIR: join(home, 'data'), ...own }
   const begin = async (port: string) => {
-    const child = spawn(process.execPath, [program], { cwd: home, env: { PORT: port, ...env }, stdio: ['ignore', 'pipe', 'inherit'] })
-    const exited = once(child, 'exit')
-    end = async (signal) => {
-      child.kill(signal)
-      await exited
-    }
-    const address = await readAddress(child.stdout)
+    const address = await program.begin({ PORT: port, ...variables })
     // Until the agent is there, pages rightly complain that it is not.
     await fetch(`${address}/api/opencode/health?wait=30000`)
     return address
   }
   const stop = async () => {
-    await end()
+    await program.leave()
     await rm(home, { recursive: true, force: true, maxRetries: 5 })
   }
   try {
     const address = await begin('0')
     const restart = async (signal?: 'SIGKILL') => {
-      await end(signal)
+      await program.end(signal)
       await begin(new URL(address).port)
     }
     return { address, home, restart, stop }
   } catch (error) {
     await stop()
     throw error
+  }
+}
+
+/** The program as users start it. */
+function createProgram(): ServerProgram {
+  const path = fileURLToPath(new URL('../dist/server/main.js', import.meta.url))
+  let end = async (_signal?: 'SIGKILL') => {}
+  return {
+    begin(variables) {
+      const child = spawn(process.execPath, [path], { cwd: variables.HOME, env: variables, stdio: ['ignore', 'pipe', 'inherit'] })
+      const exited = once(child, 'exit')
+      end = async (signal) => {
+        child.kill(signal)
+        await exited
+      }
+      return readAddress(child.stdout)
+    },
+    leave: () => end(),
+    end: (signal) => end(signal),
   }
 }
 

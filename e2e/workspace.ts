@@ -1,11 +1,12 @@
 import { test as base, expect, type Page } from '@playwright/test'
-import { execFile } from 'node:child_process'
+import { exec, execFile } from 'node:child_process'
 import { mkdir, realpath, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { projectIdForPath } from '../src/contract/projects'
 import { connectAgent, type Agent } from './prompt'
-import { startServer, type RunningServer } from './server'
+import { startServer, type RunningServer, type ServerProgram } from './server'
+import { createServerHost } from './server-host'
 
 export { expect } from '@playwright/test'
 
@@ -24,11 +25,19 @@ type Fixtures = {
 }
 
 /** Playwright's own `test` with a server for this test alone, which has one project. Pages open below its address. */
-export const test = base.extend<Fixtures>({
+export const test = base.extend<Fixtures, { serverHost: ServerProgram }>({
   baseURL: ({ workspace }, provide) => provide(workspace.address),
-  // oxlint-disable-next-line no-empty-pattern -- Playwright reads from the pattern which fixtures are needed
-  workspace: async ({}, provide) => {
-    const workspace = await startWorkspace()
+  serverHost: [
+    // oxlint-disable-next-line no-empty-pattern -- Playwright reads from the pattern which fixtures are needed
+    async ({}, provide) => {
+      const host = createServerHost()
+      await provide(host)
+      await host.end()
+    },
+    { scope: 'worker' },
+  ],
+  workspace: async ({ serverHost }, provide) => {
+    const workspace = await startWorkspace({}, serverHost)
     await provide(workspace)
     await workspace.stop()
   },
@@ -58,8 +67,8 @@ function holdBackFetching(): void {
   window.requestIdleCallback = (task, options) => ((options?.timeout ?? 0) < 10_000 ? request(task, options) : 0)
 }
 
-export async function startWorkspace(variables?: Record<string, string>): Promise<Workspace> {
-  const server = await startServer(variables)
+export async function startWorkspace(variables?: Record<string, string>, program?: ServerProgram): Promise<Workspace> {
+  const server = await startServer(variables, program)
   const { address, home } = server
   const project = await createRepository(join(home, 'harbor'))
   const saveSettings = async (settings: Record<string, unknown>) => {
@@ -84,15 +93,16 @@ export async function removeModels({ home }: Workspace): Promise<void> {
 export async function createRepository(path: string): Promise<string> {
   await mkdir(path, { recursive: true })
   await writeFile(join(path, 'README.md'), '# Harbor\n')
-  await git(path, 'init', '--initial-branch=main')
-  await git(path, 'add', '.')
-  await git(path, 'commit', '--message=Begin')
+  // At once, for every process that a worker starts is a copy of that big one first.
+  const commands = ['init --initial-branch=main', 'add .', 'commit --message=Begin']
+  await promisify(exec)(commands.map((command) => `git ${gitSettings.join(' ')} ${command}`).join(' && '), { cwd: path })
   return realpath(path)
 }
 
+const gitSettings = ['user.name=Tester', 'user.email=tester@example.com', 'commit.gpgsign=false', 'maintenance.auto=false'].flatMap((setting) => ['-c', setting])
+
 export async function git(directory: string, ...args: string[]): Promise<string> {
-  const author = ['-c', 'user.name=Tester', '-c', 'user.email=tester@example.com', '-c', 'commit.gpgsign=false']
-  return (await promisify(execFile)('git', [...author, ...args], { cwd: directory })).stdout.trim()
+  return (await promisify(execFile)('git', [...gitSettings, ...args], { cwd: directory })).stdout.trim()
 }
 
 /** Opens the application, at a session when one is named, and waits until it can be worked with. */
