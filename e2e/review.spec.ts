@@ -93,8 +93,11 @@ test('whoever stages the next part before git is done with the last one loses ne
   await expect(fileOf(page, 'next.txt')).toBeHidden()
   await expect.poll(() => git(project, 'status', '--short')).toBe('M  list.txt\nA  next.txt\n?? other.txt')
   await page.keyboard.press('Enter')
-  await page.getByRole('button', { name: 'Commit…' }).click()
-  await expect(page.getByRole('textbox', { name: 'Commit message' })).toBeVisible()
+  await expect(page.getByRole('button', { name: 'Commit…' })).toBeVisible()
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  await expect(page.getByRole('textbox', { name: 'Commit message' })).toBeFocused()
 })
 
 test('the diff follows whoever writes, and what is read stays where it is', async ({ page, workspace }) => {

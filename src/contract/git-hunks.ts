@@ -20,3 +20,12 @@ export type HunkAction = ApplyHunkRequest['action']
 export function linesOfHunk(hunk: string): string {
   return hunk.slice(hunk.indexOf('\n') + 1)
 }
+
+/**
+ * Whether they begin at the same line on the side that the action leaves alone. Only there do the hunks below one that was staged,
+ * unstaged or reverted stay where they were.
+ */
+export function beginAlike(one: string, other: string, action: HunkAction): boolean {
+  const [line, otherLine] = [one, other].map((hunk) => /^@@ -(\d+)\S* \+(\d+)/.exec(hunk)?.[action === 'stage' ? 2 : 1])
+  return line !== undefined && line === otherLine
+}

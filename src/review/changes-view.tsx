@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { UnreadableRepository } from '../git/view/unreadable-repository'
 import { useRepository } from '../git/view/use-repository'
 import { useI18n } from '../i18n/i18n-provider'
@@ -9,6 +9,7 @@ import { readRepository } from '../sessions/worktrees/read-repository'
 import { askForFocus } from '../shell/awaited-focus'
 import type { SurfacePlace } from '../shell/context-panel/context-surface-views'
 import { useUIStore } from '../shell/ui-store'
+import { recoverFocus } from '../sidebar/rows/row-focus'
 import { Button } from '../ui/button'
 import { LoadFailure } from '../ui/load-failure'
 import { Placeholder } from '../ui/placeholder'
@@ -81,6 +82,14 @@ function Changes({ folder, directory, tab, visible }: SurfacePlace & { folder: s
   // They take a moment to start, and the first diff comes soon.
   useEffect(() => void getDiffWorkers(), [])
 
+  const body = useRef<HTMLDivElement>(null)
+  const hasFocus = useRef(false)
+  const isEmpty = files?.length === 0
+  useEffect(() => {
+    // After the last part is staged by keyboard, what comes next is one Tab away.
+    if (isEmpty && hasFocus.current) recoverFocus(() => body.current)
+  }, [isEmpty])
+
   const draw = () => {
     if (!folder) return <Placeholder icon="folder">{t('diffView.state.selectSessionDirectory')}</Placeholder>
     if (scope === 'turn') {
@@ -97,7 +106,7 @@ function Changes({ folder, directory, tab, visible }: SurfacePlace & { folder: s
       if (scope === 'branch' || scope === 'commit') return <Placeholder icon="git-commit">{comparison?.emptyText}</Placeholder>
       const commit = () => {
         useUIStore.getState().showContextSurface(directory, 'git')
-        askForFocus('git')
+        askForFocus('commit-message')
       }
       return <NothingChanged scope={scope} counts={counts} onScopeChange={setScope} onCommit={folder === directory ? commit : undefined} />
     }
@@ -129,7 +138,16 @@ function Changes({ folder, directory, tab, visible }: SurfacePlace & { folder: s
         controls={setControls}
       />
       <CommentsElsewhere files={files} />
-      <div className="min-h-0 flex-1">{draw()}</div>
+      <div
+        ref={body}
+        tabIndex={-1}
+        className="min-h-0 flex-1 outline-none"
+        onFocus={() => (hasFocus.current = true)}
+        // A button that goes with its file loses the focus to nobody.
+        onBlur={({ relatedTarget }) => (hasFocus.current &&= relatedTarget === null)}
+      >
+        {draw()}
+      </div>
       <WaitingComments directory={directory} />
     </div>
   )

@@ -6,8 +6,8 @@ import type { ContextSurfaceMode } from './context-panel/context-surfaces'
 // Whoever opens a panel by key, or a terminal or file at all, wants to go on in it, and it may still have to be fetched. None takes
 // the focus unasked: a terminal that did would run, as a command, the message that somebody is typing.
 
-/** A panel, or in that of the files the one that it is about to show, or its search. */
-type Place = ContextSurfaceMode | 'open-file' | 'file-search'
+/** A panel; in that of the files the one that it is about to show, or its search; in that of git the message of a commit. */
+type Place = ContextSurfaceMode | 'open-file' | 'file-search' | 'commit-message'
 
 const placesToWrite: ReadonlySet<Place> = new Set<Place>(['terminal', 'open-file', 'file-search'])
 

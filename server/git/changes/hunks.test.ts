@@ -198,8 +198,17 @@ test('of two hunks with the same lines, the one that is left is not taken for th
   git('commit', '--message=First')
   const changed = block.replace('4\n', '4\nnew\n')
   writeFileSync(place('a.txt'), changed + changed)
-  const [first] = await readHunks('a.txt')
-  expect(await apply('a.txt', first!, 'stage', undefined, true)).toMatchObject({ status: 200 })
-  expect(await apply('a.txt', first!, 'revert', undefined, true)).toMatchObject({ status: 409 })
+  const [first, second] = await readHunks('a.txt')
+  const take = async (hunk: string | undefined, action: HunkAction) => (await apply('a.txt', hunk!, action, undefined, true)).status
+  expect(await take(first, 'stage')).toBe(200)
+  expect([await take(first, 'revert'), await take(first, 'stage')]).toEqual([409, 409])
   expect(readFileSync(place('a.txt'), 'utf8')).toBe(changed + changed)
+
+  // Whoever is quick presses the next before the list shows where it stands by now.
+  expect(await take(second, 'stage')).toBe(200)
+  expect(git('show', ':a.txt')).toBe(changed + changed)
+  const staged = await readHunks('a.txt', { staged: 'true' })
+  expect([await take(staged[0], 'unstage'), await take(staged[1], 'unstage')]).toEqual([200, 200])
+  expect([await take(first, 'revert'), await take(second, 'revert')]).toEqual([200, 200])
+  expect([git('status', '--short'), readFileSync(place('a.txt'), 'utf8')]).toEqual(['', block + block])
 })

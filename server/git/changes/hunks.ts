@@ -1,7 +1,7 @@
 import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { linesOfHunk, type ApplyHunkRequest } from '../../../src/contract/git-hunks'
+import { beginAlike, linesOfHunk, type ApplyHunkRequest } from '../../../src/contract/git-hunks'
 import { HttpFailure } from '../../http/failure'
 import type { Checkout } from '../checkout'
 import { gitFailure, tryChange } from '../run/change-checkout'
@@ -77,12 +77,12 @@ async function isFiltered(checkout: Checkout, { path, action }: ApplyHunkRequest
 
 /**
  * The file may have changed elsewhere, which moves the hunk. Then only one that is there once can be meant, and only if it was the
- * only one before: of two, the other may be left.
+ * only one before: of two, the other may be left, and its place tells.
  */
-function findHunk(hunks: readonly string[], { hunk: wanted, hasTwin }: ApplyHunkRequest): string | undefined {
+function findHunk(hunks: readonly string[], { hunk: wanted, hasTwin, action }: ApplyHunkRequest): string | undefined {
   const textOf = (hunk: string) => Buffer.from(hunk, 'latin1').toString('utf8')
   const alike = hunks.filter((hunk) => linesOfHunk(textOf(hunk)) === linesOfHunk(wanted))
-  return alike.length === 1 && !hasTwin ? alike[0] : alike.find((hunk) => textOf(hunk) === wanted)
+  return alike.length === 1 && !hasTwin ? alike[0] : alike.find((hunk) => beginAlike(hunk, wanted, action))
 }
 
 /** A file that became a link, or the other way round: both halves belong together. */

@@ -19,16 +19,30 @@ type Settings = Readonly<Record<string, string>>
 const known = new Map<string, { stamp: string; settings: Settings }>()
 const mostKnown = 1_000
 
+/** After each change of the index several questions come at once. They need the same answer. */
+const underWay = new Map<string, { stamp: string; answer: Promise<Settings> }>()
+
 /** Settings that take back the filters of this repository and of those inside it, and show all its submodules. The user's own ones stay. */
 export async function withoutFilters(checkout: Checkout | null, signal?: AbortSignal): Promise<Settings> {
   if (!checkout) return {}
+  const { root } = checkout
   const stamp = stampOf(checkout)
-  const remembered = known.get(checkout.root)
+  const remembered = known.get(root)
   if (remembered?.stamp === stamp) return remembered.settings
-  const { settings, mayChangeUnseen } = await readFilters([checkout.root], signal)
+  const shared = underWay.get(root)
+  // Whoever has asked first may be gone by now, and has ended it.
+  const settings = shared?.stamp === stamp && (await shared.answer.catch(() => null))
+  if (settings) return settings
+  const answer = readAndRemember(root, stamp, signal)
+  underWay.set(root, { stamp, answer })
+  return answer.finally(() => underWay.get(root)?.answer === answer && underWay.delete(root))
+}
+
+async function readAndRemember(root: string, stamp: string, signal?: AbortSignal): Promise<Settings> {
+  const { settings, mayChangeUnseen } = await readFilters([root], signal)
   if (known.size >= mostKnown) known.clear()
-  if (mayChangeUnseen) known.delete(checkout.root)
-  else known.set(checkout.root, { stamp, settings })
+  if (mayChangeUnseen) known.delete(root)
+  else known.set(root, { stamp, settings })
   return settings
 }
 

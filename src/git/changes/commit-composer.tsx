@@ -3,6 +3,7 @@ import { useConfigStore } from '../../config/config-store'
 import type { GitStatus } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useDeviceInfo } from '../../runtime/platform'
+import { useFocusWhenAsked } from '../../shell/awaited-focus'
 import { useUIStore } from '../../shell/ui-store'
 import { recoverFocus } from '../../sidebar/rows/row-focus'
 import { Button } from '../../ui/button'
@@ -25,15 +26,15 @@ const GitmojiPicker = lateView(() => import('./gitmoji-picker').then((module) =>
 /** A hook that takes longer than this may hang. */
 const usualCommitTime = 2_000
 
-type CommitComposerProps = { directory: string; status: GitStatus }
+type CommitComposerProps = { directory: string; status: GitStatus; isVisible: boolean }
 
 /** While nothing is staged it also tells of the other files, as they would all be committed. */
 export const CommitComposer = memo(Composer, (one, other) => {
   const isOfIndex = one.status.files === other.status.files || one.status.files.some(isStaged)
-  return one.directory === other.directory && isOfIndex && hasSameIndex(one.status, other.status)
+  return one.directory === other.directory && one.isVisible === other.isVisible && isOfIndex && hasSameIndex(one.status, other.status)
 })
 
-function Composer({ directory, status }: CommitComposerProps) {
+function Composer({ directory, status, isVisible }: CommitComposerProps) {
   const { t } = useI18n()
   const { message, highlights, running, amended, failure } = useCommitWork(directory)
   const hasGitmojis = useConfigStore((state) => state.settingsGitmojiEnabled)
@@ -58,6 +59,7 @@ function Composer({ directory, status }: CommitComposerProps) {
   useEffect(() => {
     if (amendedCommit) field.current?.focus()
   }, [amendedCommit])
+  useFocusWhenAsked('commit-message', isVisible, () => field.current?.focus())
   const hasFocus = useRef(false)
   const { hasTouchInput } = useDeviceInfo()
   useEffect(() => {
@@ -120,7 +122,9 @@ function Composer({ directory, status }: CommitComposerProps) {
           onClick={() => void writeCommitMessage(directory, files, areStaged)}
         />
         {hasGitmojis && <IconButton icon="emotion-happy" label={t('gitView.commit.addGitmoji')} onClick={() => setIsPicking(true)} />}
-        <span className="min-w-0 flex-1 truncate ps-1 text-muted-foreground">{count === 0 && !isMerge && !amended && t('gitView.commit.stageFilesHint')}</span>
+        <span className="min-w-0 flex-1 truncate ps-1 text-muted-foreground">
+          {hasConflicts ? t('gitView.operation.conflictsLeft') : count === 0 && !isMerge && !amended && t('gitView.commit.stageFilesHint')}
+        </span>
         {running === 'commit' && <StopButton directory={directory} />}
         <Button size="sm" disabled={!canCommit} onClick={() => void commitStaged(directory)}>
           {running === 'commit' && <Spinner />}

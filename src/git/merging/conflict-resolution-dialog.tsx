@@ -7,6 +7,7 @@ import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
+import { useGitStore } from '../state/git-store'
 import { askAndAbort } from './ask-and-abort'
 import { buildConflictHandoff } from './conflict-handoff'
 import { handToCurrentSession, handToNewSession, type Handoff } from './hand-to-agent'
@@ -16,6 +17,7 @@ import { getConflictDetails } from './merging-api'
 export function ConflictResolutionDialog({ directory, isNew, onClose }: { directory: string; isNew: boolean; onClose: () => void }) {
   const { t } = useI18n()
   const hasSession = useSessionUiStore((state) => state.currentSessionId !== null)
+  const begun = useGitStore((state) => state.directories.get(directory)?.status?.attentionReason)
   const [details, setDetails] = useState<ConflictDetails | null>(null)
   const [failure, setFailure] = useState<string | null>(null)
   useEffect(() => {
@@ -38,18 +40,19 @@ export function ConflictResolutionDialog({ directory, isNew, onClose }: { direct
       toast.failure(t('gitView.conflict.errorLoadingDetails'), error)
     }
   }
-  const abort = (begun: ConflictDetails) => {
+  const abort = (known: ConflictDetails) => {
     onClose()
-    askAndAbort(directory, begun.operation, isNew ? begun : undefined).catch((error: Error) => toast.failure(t('gitView.operation.abortFailed'), error))
+    askAndAbort(directory, known.operation, isNew ? known : undefined).catch((error: Error) => toast.failure(t('gitView.operation.abortFailed'), error))
   }
+  const operation = details?.operation ?? begun
+  // Either of both answers comes in a moment. A title that changes while it is read says less.
+  if (!operation && failure === null) return null
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
       <DialogContent className="max-w-xl">
         <DialogHeader>
           <DialogTitle>
-            {details
-              ? t('gitView.conflict.detectedTitle', { operation: t(`gitView.operation.${details.operation}`) })
-              : t('gitView.operation.conflictsLeft')}
+            {operation ? t('gitView.conflict.detectedTitle', { operation: t(`gitView.operation.${operation}`) }) : t('gitView.operation.conflictsLeft')}
           </DialogTitle>
           <DialogDescription>{t('gitView.conflict.detectedDescription')}</DialogDescription>
         </DialogHeader>

@@ -1,7 +1,8 @@
-import { useState } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import type { GitStatus } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
+import { recoverFocus } from '../../sidebar/rows/row-focus'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { LateDialog } from '../../ui/late-view'
@@ -47,6 +48,13 @@ function Banner({ directory, status, operation }: BannerProps) {
     const { conflict } = await continueOperation(directory, operation)
     if (conflict) openConflicts(directory)
   }
+  const section = useRef<HTMLElement>(null)
+  const hadFocus = useRef(false)
+  useLayoutEffect(() => {
+    const panel = section.current!.parentElement
+    // Once it is over the keys go on in the panel. On a button another Enter would do something unmeant.
+    return () => void (hadFocus.current && recoverFocus(() => panel))
+  }, [])
   const title = count === 0
     ? t('gitView.operation.inProgressTitle', { operation: name })
     : t(count === 1 ? 'gitView.operation.inProgressTitleOneConflict' : 'gitView.operation.inProgressTitleManyConflicts', { operation: name, count })
@@ -72,7 +80,14 @@ function Banner({ directory, status, operation }: BannerProps) {
     </>
   )
   return (
-    <section aria-label={title} className="shrink-0">
+    <section
+      ref={section}
+      aria-label={title}
+      className="shrink-0"
+      onFocus={() => (hadFocus.current = true)}
+      // A button that is disabled meanwhile loses the focus to nobody.
+      onBlur={({ relatedTarget }) => (hadFocus.current &&= relatedTarget === null)}
+    >
       <PanelNotice tone="warning" icon={<Icon name="git-merge" className="size-3.5" />} title={title} actions={actions}>
         {describeOperation(status)} {t(hintOf(operation, count))}
       </PanelNotice>

@@ -62,11 +62,13 @@ function Stashes({ directory }: { directory: string }) {
     setBusy(what)
     try {
       const done = await work()
+      // So that nobody reads "Stashed" above a list without it.
+      await load()
       if (done) toast.success(done)
     } catch (error) {
       toast.failure(t(failed), error)
+      await load()
     }
-    await load()
     setBusy(null)
   }
   const create = () => run('new', async () => {

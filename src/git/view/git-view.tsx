@@ -66,7 +66,7 @@ function Repository({ directory, visible }: GitViewProps) {
   if (!status && statusError) return <UnreadableRepository directory={directory} failure={statusError} />
   if (!status) return <Placeholder isBusy>{t('gitView.loading.checkingRepository')}</Placeholder>
   return (
-    <div className="flex h-full min-h-0 flex-col">
+    <div tabIndex={-1} className="flex h-full min-h-0 flex-col outline-none">
       <GitHeader directory={directory} onOpen={setDialog} />
       <GitDialogs directory={directory} name={dialog} onClose={() => setDialog(null)} />
       <TransferNotice directory={directory} visible={visible} />
@@ -81,7 +81,7 @@ function Repository({ directory, visible }: GitViewProps) {
       {status.isClean
         ? <div className="flex min-h-40 shrink-0"><CleanTreeEmptyState stashCount={status.stashCount} onOpenStashes={status.stashCount ? () => setDialog('stashes') : undefined} /></div>
         : <ChangesList directory={directory} files={status.files} changedLines={changedLines} onView={view} isVisible={visible} />}
-      {(canCommit(status) || (isAmending && !status.attentionReason)) && <CommitComposer directory={directory} status={status} />}
+      {(canCommit(status) || (isAmending && !status.attentionReason)) && <CommitComposer directory={directory} status={status} isVisible={visible} />}
       <RecentHistory directory={directory} refs={status.refs} />
       {viewed && (
         <FileDiffDialog

@@ -1,5 +1,5 @@
 import { useMemo, useState, type RefObject } from 'react'
-import { linesOfHunk, type HunkAction } from '../../contract/git-hunks'
+import { beginAlike, linesOfHunk, type HunkAction } from '../../contract/git-hunks'
 import { translateNow } from '../../i18n/translate-now'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
@@ -28,8 +28,9 @@ export function useHunkActions({ directory, file, patch, reload, frame }: Option
   const [underWay, setUnderWay] = useState<readonly Press[]>([])
   const { head, hunks } = useMemo(() => splitPatch(patch), [patch])
   // What was staged above it has moved it, perhaps.
-  const busyAt = (index: number) => underWay.find(({ hunk, hasTwin }) => {
-    return hunk === hunks[index] || (!hasTwin && hunks[index] !== undefined && linesOfHunk(hunk) === linesOfHunk(hunks[index]))
+  const busyAt = (index: number) => underWay.find(({ hunk, hasTwin, action }) => {
+    const shown = hunks[index] ?? ''
+    return linesOfHunk(hunk) === linesOfHunk(shown) && (!hasTwin || beginAlike(hunk, shown, action))
   })?.action
   const act = async (index: number, action: HunkAction) => {
     const hunk = hunks[index]
