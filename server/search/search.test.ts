@@ -13,6 +13,11 @@ const answer = (id: string, created: number, text: string, thought: string) => {
   return { id, type: 'assistant', time: { created }, content: [{ type: 'reasoning', text: thought }, { type: 'text', text }] }
 }
 
+/** What a prompt says about a line of a file. */
+const remark = (id: string, created: number, text: string) => {
+  return { id, type: 'synthetic', time: { created }, text: `Comment on app.ts: ${text}`, metadata: { morvalenContext: { kind: 'code-comment', text } } }
+}
+
 type Session = {
   id: string
   location: { directory: string }
@@ -35,7 +40,7 @@ beforeEach(async () => {
       id: 'a', location: { directory: '/app' }, time: { updated: 1 },
       messages: [user('m1', 1, 'Retry the UPLOAD'), answer('m2', 2, 'Uploads retry now', 'upload?')],
     },
-    { id: 'b', location: { directory: '/web' }, time: { updated: 1 }, messages: [user('m3', 3, 'An upload (.*) button')] },
+    { id: 'b', location: { directory: '/web' }, time: { updated: 1 }, messages: [user('m3', 3, 'An upload (.*) button'), remark('c4', 4, 'Rename total'), remark('c5', 4, 'Say why'), user('m4', 4, '')] },
   ]
   const listeners: ((event: OpenCodeEvent) => void)[] = []
   tell = (type, sessionID) => listeners.forEach((listener) => listener({ id: '', created: 0, type, data: { sessionID } }))
@@ -64,6 +69,7 @@ test.each([
   [{ q: '(.*)' }, ['m3']],
   [{ q: 'upload', session: 'a', reasoning: '0' }, ['m2', 'm1']],
   [{ q: 'upload', directory: '/app', role: 'user' }, ['m1']],
+  [{ q: 'rename WHY' }, ['m4']],
   [{ q: 'upload', session: 'gone' }, []],
 ])('%j finds %j', async (query, found) => expect(await find(query)).toEqual(found))
 
@@ -111,7 +117,7 @@ test('the index tells what it holds and how far it is, is built anew, and delete
   isHeld = new Promise((resolve) => (release = resolve))
   expect(await ask('GET')).toMatchObject({ state: 'on', index: { backfill: { state: 'running', done: 1, total: 2 } } })
   release()
-  const whole = { state: 'on', index: { sessions: 2, messages: 4, backfill: { state: 'done', done: 2, total: 2 } } }
+  const whole = { state: 'on', index: { sessions: 2, messages: 5, backfill: { state: 'done', done: 2, total: 2 } } }
   await expect.poll(() => ask('GET')).toMatchObject(whole)
 
   asked = []

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { ServerCallError } from '../runtime/call-server'
 import { OpenCodeApiError } from '../runtime/opencode/errors'
 import { describeFailure } from './describe-failure'
 
@@ -7,6 +8,7 @@ test.each([
   [new Error('archive failed: Failed to fetch'), 'The server does not answer.'],
   [new Error('archive failed: session directory is unknown'), expect.stringMatching(/folder .* is not known\./)],
   [new OpenCodeApiError('session.fork', 'There is no such message', { status: 404 }), 'There is no such message'],
+  [new ServerCallError('fatal: example.org: Connection timed out', 500), 'fatal: example.org: Connection timed out'],
   [undefined, undefined],
 ])('%s is told in words', (error, words) => {
   expect(describeFailure(error)).toEqual(words)

@@ -1,5 +1,6 @@
 import type { TranslationKey } from '../i18n/translate'
 import { translateNow } from '../i18n/translate-now'
+import { ServerCallError } from '../runtime/call-server'
 import { isTransientNetworkError, OpenCodeApiError } from '../runtime/opencode/errors'
 
 /** The first that fits decides. */
@@ -11,6 +12,8 @@ const knownReasons: [RegExp, TranslationKey][] = [
 
 /** Why something failed, as a sentence for the user; nothing where nobody knows. */
 export function describeFailure(error: unknown): string | undefined {
+  // The server's own words, or git's: what they say of a connection is about another one.
+  if (error instanceof ServerCallError) return error.message
   const text = error instanceof OpenCodeApiError ? error.detail : error instanceof Error ? error.message : String(error ?? '')
   const known = knownReasons.find(([pattern]) => pattern.test(text))
   if (known) return translateNow(known[1])

@@ -33,6 +33,8 @@ const icons = {
 
 /** The toast library has variables of its own under these names; the theme's are the ones that count. */
 const themeColors = Object.fromEntries(['error', 'warning', 'success', 'info'].map((state) => [`--${state}-text`, 'inherit']))
+/** Beside a wide panel the chat is narrower than a message would like to be. */
+const listStyle: Record<string, string> = { ...themeColors, '--width': 'min(356px, calc(var(--mv-chat-width, 100vw) - 32px))' }
 
 export type Sonner = typeof sonner
 
@@ -51,11 +53,11 @@ export function ToastList({ onReady }: { onReady(shows: Sonner): () => void }) {
       dir={direction}
       // At the bottom they would cover the buttons that send and stop; the header's stay free, too.
       position={isMobile ? 'top-center' : `top-${side}`}
-      offset={{ top: 52, [side]: 'calc(var(--mv-beside-chat, 0px) + 16px)' }}
-      mobileOffset={{ top: 'calc(52px + env(safe-area-inset-top, 0px))' }}
+      offset={{ top: 'var(--mv-toast-top, 52px)', [side]: 'calc(var(--mv-beside-chat, 0px) + 16px)' }}
+      mobileOffset={{ top: 'calc(var(--mv-toast-top, 52px) + env(safe-area-inset-top, 0px))' }}
       gap={8}
       icons={icons}
-      style={themeColors}
+      style={listStyle}
       closeButton
       containerAriaLabel={t('common.toasts.label')}
       toastOptions={{ unstyled: true, classNames, closeButtonAriaLabel: t('common.toasts.close') }}

@@ -10,6 +10,8 @@ import { sessionPath } from '../ask-opencode'
 type Making<Stored, Digest> = {
   /** Where they are kept, below the data folder. */
   folder: string
+  /** Another one has everything read anew: a digest holds more than it used to. */
+  version?: number
   stored: z.ZodType<Stored>
   /** What is kept of a session. */
   digest(info: SessionInfo, messages: SessionMessageInfo[]): Stored
@@ -127,7 +129,7 @@ export class SessionDigests<Stored, Digest> {
     const address = sessionPath(id)
     const info = listed ?? (await this.#ask<SessionInfo>(address))?.data
     if (!info) return this.#forget(id)
-    const stamp = JSON.stringify([info.time, info.tokens, info.revert?.messageID])
+    const stamp = JSON.stringify([info.time, info.tokens, info.revert?.messageID, this.making.version])
     const readStored = async () => this.#storedSchema.parse(JSON.parse(await readFile(this.#fileOf(id), 'utf8')))
     const stored = listed ? await readStored().catch(() => null) : null
     let content = stored?.content

@@ -7,6 +7,7 @@ import { readTypedPrompt } from '../../sessions/sending/typed-prompt'
 import { readMessageParts, readSessionMessages } from '../../sync/sync-reads'
 import { toast } from '../../ui/toast'
 import '../context/prompt-returns'
+import { readPromptRemarks } from '../context/prompt-remarks'
 import { askBesideLaterChanges } from './ask-beside-later-changes'
 import { readRevertedFiles, writeRevertedFiles } from './reverted-files'
 import { afterOthers } from './take-backs'
@@ -46,10 +47,11 @@ async function revertByNewest(sessionId: string, messageId: string): Promise<boo
 
 /** Takes back the last prompt that still stands. */
 export async function undo(sessionId: string): Promise<boolean> {
-  const target = splitPrompts(readSessionMessages(sessionId), readRevertMarker(sessionId))?.standing.at(-1)
+  const messages = readSessionMessages(sessionId)
+  const target = splitPrompts(messages, readRevertMarker(sessionId))?.standing.at(-1)
   if (!target) return true
-  const { text } = readTypedPrompt(target, readMessageParts(target.id))
-  const preview = text.length > previewLength ? `${text.slice(0, previewLength)}...` : text || translateNow('chat.revert.toast.noText')
+  const text = readTypedPrompt(target, readMessageParts(target.id)).text || readPromptRemarks(messages, target.id)
+  const preview = text.length > previewLength ? `${text.slice(0, previewLength)}...` : text || translateNow('chat.revertPopover.noTextContent')
   if (!(await revertByNewest(sessionId, target.id))) return false
   toast.success(translateNow('chat.revert.toast.undo', { preview }))
   return true

@@ -100,7 +100,7 @@ function QueuedMessageRow({ message, lead, hint, isSending, onTakeBack, ...actio
   // The second click of a double click would meet the row that moved up.
   const once = (action: () => void) => (event: MouseEvent) => event.detail <= 1 && action()
   return (
-    <StripRow>
+    <StripRow className="@max-md:py-1">
       {isSending && !onTakeBack ? <Spinner className="size-3.5" /> : lead}
       <span className="flex min-w-0 flex-col @md:flex-row @md:items-baseline @md:gap-2">
         <bdi className="truncate text-foreground">

@@ -3,6 +3,7 @@ import { readSubagentRun } from '../../runtime/opencode/tool-calls/background-re
 import { readTypedPrompt } from '../../sessions/sending/typed-prompt'
 import type { ChildStoreState } from '../../sync/directories/child-store'
 import { findMessageIndex } from '../../sync/messages/message-order'
+import { readPromptRemarks } from '../context/prompt-remarks'
 
 /** `text` is empty for a message without words or files. */
 export type RevertedItem = { id: string; text: string }
@@ -16,7 +17,7 @@ export function listRevertedItems(
   const start = findMessageIndex(messages, revertMessageID)
   if (start < 0) return []
   const reverted = messages.slice(start).filter((message) => message.role === 'user' || readSubagentRun(message))
-  return reverted.map((message) => ({ id: message.id, text: describe(message, parts[message.id]) }))
+  return reverted.map((message) => ({ id: message.id, text: describe(message, parts[message.id], messages) }))
 }
 
 /**
@@ -36,9 +37,10 @@ export function readFileOutcome(
   return { count: files.length, elsewhere: move?.previous }
 }
 
-function describe(message: MessageRecord, parts: readonly PartRecord[] | undefined): string {
+function describe(message: MessageRecord, parts: readonly PartRecord[] | undefined, messages: readonly MessageRecord[]): string {
   if (message.role === 'synthetic') return message.description?.trim() ?? ''
-  const { text, files: [file] } = readTypedPrompt(message, parts)
+  const { text: typed, files: [file] } = readTypedPrompt(message, parts)
+  const text = typed || readPromptRemarks(messages, message.id)
   // One line shows, however long the prompt is.
   return text.slice(0, 1_000).replace(/\s+/g, ' ') || (file?.filename ? `[${file.filename}]` : '')
 }

@@ -3,6 +3,7 @@ import { translateNow } from '../../i18n/translate-now'
 import { normalizePath } from '../../lib/paths'
 import { ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { describeFailure } from '../../sessions/describe-failure'
 import { toast } from '../../ui/toast'
 import { createGitCommit } from '../api/changes-api'
 import { isRepositoryShown } from '../state/git-state'
@@ -42,5 +43,5 @@ export async function commitStaged(directory: string): Promise<string | null> {
 }
 
 function describe(error: unknown): string {
-  return error instanceof Error ? error.message : translateNow('gitView.commit.failed')
+  return describeFailure(error) ?? translateNow('gitView.commit.failed')
 }

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import type { HistoryCommit, WantedCommits } from '../../contract/git-history'
 import { normalizePath } from '../../lib/paths'
 import { ServerCallError } from '../../runtime/call-server'
+import { describeFailure } from '../../sessions/describe-failure'
 import { onReturnToWindow } from '../../ui/after-paint'
 import { onGitMutation } from '../api/change-repository'
 import { assignCommitLanes, type LanedCommit, type LaneSlots } from './commit-lanes'
@@ -82,7 +83,7 @@ export function useHistory(directory: string, isAll: boolean, needed: number, re
       if (!signal.aborted) await read({ ...wanted, inLines: true })
     }
     readAll()
-      .catch((error: Error) => signal.aborted || setFailure(error.message))
+      .catch((error: unknown) => signal.aborted || setFailure(describeFailure(error) ?? String(error)))
       .finally(() => signal.aborted || setDone({ revision, wanted }))
     return () => stop.abort()
   }, [directory, isAll, revision, refs, wanted])
@@ -110,10 +111,10 @@ export function useHistory(directory: string, isAll: boolean, needed: number, re
         const { rows, slots } = layOut(commits, loaded.wanted, loaded.slots)
         show({ ...loaded, rows: [...loaded.rows, ...rows], slots })
       },
-      (error: Error) => {
+      (error: unknown) => {
         if (!isCurrent) return
         if (error instanceof ServerCallError && error.code === 'changed') refresh()
-        else setFailure(error.message)
+        else setFailure(describeFailure(error) ?? String(error))
       },
     )
     return () => {

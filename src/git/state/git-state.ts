@@ -4,6 +4,7 @@ import { isPathWithin, normalizePath } from '../../lib/paths'
 import { ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { describeFailure } from '../../sessions/describe-failure'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
 import { afterPaint } from '../../ui/after-paint'
 import { getGitBranches } from '../api/branches-api'
@@ -142,7 +143,7 @@ export function fetchIdentity(path: string): Promise<void> {
 }
 
 function describe(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
+  return describeFailure(error) ?? String(error)
 }
 
 // ---- when to read again

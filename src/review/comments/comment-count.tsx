@@ -13,7 +13,9 @@ export function CommentCount({ file, folder }: { file: ChangedPlace; folder: str
   const fileLabel = labelCommentedFile(file, folder, target.directory)
   const isHere = (comment: AnyComment) => comment.fileLabel === fileLabel && ['diff', 'file'].includes(comment.source)
   const saved = useContextDraftsStore(({ drafts }) => drafts[key]?.filter((draft) => draft.text.trim() && isHere(draft)).length ?? 0)
-  const begun = useOpenCommentsStore(({ comments }) => comments[key]?.filter((comment) => comment.savedText === undefined && isHere(comment)).length ?? 0)
+  const begun = useOpenCommentsStore(({ comments, texts }) => {
+    return comments[key]?.filter((comment) => comment.savedText === undefined && texts[comment.id]?.trim() && isHere(comment)).length ?? 0
+  })
   const count = saved + begun
   if (count === 0) return null
   const label = t(count === 1 ? 'inlineComment.count.one' : 'inlineComment.count.many', { count })

@@ -6,6 +6,7 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { useUIStore } from '../../../shell/ui-store'
 import { LateView, leaveOut } from '../../../ui/late-view'
 import { LinkButton } from '../../../ui/link-button'
+import { Spinner } from '../../../ui/spinner'
 import { useDictationStore } from '../../../voice/dictation-store'
 import { ModelControls } from '../../pickers/model-controls'
 import type { ComposerSelection } from '../../pickers/use-session-selection'
@@ -34,7 +35,7 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
   const canDictate = (useConfigStore(hasDictation) || isDictating) && !isSide
   const hint = <WaitingHint draftId={target.draftId} />
   const controls = (
-    <div data-chat-input-footer="true" className="@container flex shrink-0 items-center gap-0.5 px-2 pt-1.5 pb-2">
+    <div data-chat-input-footer="true" className="@container/footer flex shrink-0 items-center gap-0.5 px-2 pt-1.5 pb-2">
       {isMobile ? (
         <PhoneOptions target={target} />
       ) : (
@@ -74,9 +75,13 @@ function WaitingHint({ draftId }: { draftId: number | null }) {
   const hint = isWaiting ? t('chat.chatInput.waitingForOpenCodeHint') : words
   return (
     <>
-      <span role="status" title={hint} className="min-w-12 flex-1 truncate px-2 text-meta text-muted-foreground">
-        {t(isWaiting ? 'chat.chatInput.waitingForOpenCode' : 'chat.chatInput.startingSession')}
-        {words && <bdi className="ms-2 text-foreground">{words}</bdi>}
+      {/* Beside a wide panel there is room for the controls alone. */}
+      <span role="status" title={hint} className="flex min-w-12 flex-1 items-center px-2 text-meta text-muted-foreground @max-sm/footer:min-w-6 @max-sm/footer:px-1">
+        <Spinner className="hidden size-3.5 shrink-0 @max-sm/footer:block" />
+        <span className="truncate @max-sm/footer:sr-only">
+          {t(isWaiting ? 'chat.chatInput.waitingForOpenCode' : 'chat.chatInput.startingSession')}
+          {words && <bdi className="ms-2 text-foreground">{words}</bdi>}
+        </span>
       </span>
       {(message?.state === 'waiting' || message?.state === 'lined-up') && (
         <LinkButton className="shrink-0 text-meta" onClick={() => takeBackMessage(message.id)}>{t('chat.outbox.takeBack')}</LinkButton>

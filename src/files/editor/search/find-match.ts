@@ -37,7 +37,7 @@ export function showFirstMatch(view: EditorView): void {
   const match = next.done ? quickest.getCursor(view.state).next() : next
   if (match.done) return
   const { from: anchor, to: head } = match.value
-  view.dispatch({ selection: { anchor, head }, effects: EditorView.scrollIntoView(anchor, { y: 'nearest', yMargin: 48 }) })
+  view.dispatch({ selection: { anchor, head }, effects: EditorView.scrollIntoView(anchor, { y: 'nearest', yMargin: 48, xMargin: 96 }) })
 }
 
 function findLastEnd({ state }: EditorView, query: SearchQuery, from: number, to: number): number | null {

@@ -66,7 +66,6 @@ export const composer = {
   'chat.revert.changed.restore': 'Restore anyway',
   'chat.revert.toast.undo': 'Took back “{preview}”',
   'chat.revert.toast.redo': 'Brought the prompt back',
-  'chat.revert.toast.noText': '[No text]',
 
   'chat.chatInput.chooseProject': 'Choose a project',
   'chat.chatInput.branch': 'Branch',
