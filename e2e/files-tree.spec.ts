@@ -98,13 +98,15 @@ test('dropped files are uploaded, and a dragged one is moved, each after a quest
 
 test('the search finds names and text, and a place opens its file', async ({ page, workspace: { project } }) => {
   await writeFile(join(project, 'boats.ts'), 'const anchor = 1\n  const second = anchor\n')
+  // Has the letters of a word that is searched, and no more.
+  await writeFile(join(project, 'an-charts-of-rain.txt'), '')
   await openTree(page)
   await page.getByRole('searchbox', { name: 'Search files' }).fill('boat')
   await expect(page.getByRole('region', { name: 'Names' }).getByRole('button')).toHaveText([/boats\.ts/])
   await page.getByRole('searchbox', { name: 'Search files' }).fill('anchor')
   const places = page.getByRole('region', { name: 'Text in files' }).getByRole('button')
   await expect(places).toHaveText([/const anchor = 1/, /const second = anchor/])
-  await page.getByRole('searchbox', { name: 'Search files' }).press('ArrowDown')
-  await page.keyboard.press('Enter')
+  await expect(page.getByRole('region', { name: 'Names' }).getByRole('button')).toHaveText([/rain/])
+  await page.getByRole('searchbox', { name: 'Search files' }).press('Enter')
   await expect(page.getByRole('tab', { name: 'boats.ts' })).toBeVisible()
 })

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { findChanges, findSameLine } from './text-changes'
+import { findChanges, findSameLine, findWordChanges } from './text-changes'
 
 const apply = (text: string, changes: ReturnType<typeof findChanges>) =>
   changes.toReversed().reduce((result, { from, to, insert }) => result.slice(0, from) + insert + result.slice(to), text)
@@ -24,7 +24,15 @@ it('makes the new text out of any old one', () => {
   for (let round = 0; round < 2_000; round++) {
     const [text, newText] = [write(), write()]
     expect(apply(text, findChanges(text, newText)), JSON.stringify([text, newText])).toBe(newText)
+    expect(apply(text, findWordChanges(text, newText)), JSON.stringify([text, newText])).toBe(newText)
   }
+})
+
+it('leaves the words of a text alone that was formatted anew', () => {
+  const [text, newText] = ['f(a) {\n  b = c\n  return  b\n}\n', 'f( a ) {\n    b = c;\n    return b;\n}\n']
+  expect(findWordChanges(text, newText).map(({ from, to, insert }) => [text.slice(from, to), insert])).toEqual([
+    ['', ' '], ['', ' '], ['', '  '], ['', ';'], ['', '  '], [' ', ''], ['', ';'],
+  ])
 })
 
 it.each([

@@ -5,37 +5,47 @@ const farthestMeeting = 400
 /** A blank line or a bracket that both texts have says nothing; so many lines in a row do, or so many characters. */
 const linesInCommon = 3
 const charactersInCommon = 12
+const wordsInCommon = 2
+/** In characters. To look at the words of more takes too long between two keys. */
+const longestInWords = 1_000_000
 
 /**
  * What turns one text into another, in the order of the text. Only what differs is in it, so that whatever an editor keeps about the
  * other lines stays true: the cursor, folds, the place in sight.
  */
 export function findChanges(text: string, newText: string): TextChange[] {
-  const start = skipCommonStart(text, newText)
-  const sameEnd = countCommonEnd(text, newText, start)
-  const [lines, newLines] = [text, newText].map((one) => splitLines(one.slice(start, one.length - sameEnd))) as [string[], string[]]
-  let [end, newEnd] = [lines.length, newLines.length]
-  while (end > 0 && newEnd > 0 && lines[end - 1] === newLines[newEnd - 1]) [end, newEnd] = [end - 1, newEnd - 1]
+  return findChangedLines(text, newText).map(({ from, old, now }) => withoutCommonEnds(from, old, now))
+}
 
-  const changes: TextChange[] = []
-  let offset = start
-  for (let line = 0, newLine = 0; line < end || newLine < newEnd; ) {
-    if (line < end && newLine < newEnd && lines[line] === newLines[newLine]) {
-      offset += lines[line]!.length
-      line += 1
-      newLine += 1
-      continue
+/**
+ * The same word by word. Who formats a text changes the white space of every line, and the words keep their places all the same: a
+ * cursor beside them, and what can be undone there.
+ */
+export function findWordChanges(text: string, newText: string): TextChange[] {
+  return findChangedLines(text, newText).flatMap(({ from, old, now }) => {
+    if (old.length > longestInWords) return withoutCommonEnds(from, old, now)
+    const [words, newWords] = [splitWords(old), splitWords(now)]
+    const bare = (some: string[]) => some.map((word) => word.trimStart())
+    const changes: TextChange[] = []
+    let [offset, done, newDone] = [from, 0, 0]
+    const passSameWords = (end: number) => {
+      for (; done < end; done++, newDone++) {
+        const [word, newWord] = [words[done]!, newWords[newDone]!]
+        if (word !== newWord) changes.push(withoutCommonEnds(offset, word, newWord, { isEndFirst: true }))
+        offset += word.length
+      }
     }
-    const near = farthestMeeting + linesInCommon
-    const meeting = findMeeting(lines.slice(line, Math.min(end, line + near)), newLines.slice(newLine, Math.min(newEnd, newLine + near)))
-    const [next, newNext] = meeting ?? [end - line, newEnd - newLine]
-    const replaced = lines.slice(line, line + next).join('')
-    changes.push(withoutCommonEnds(offset, replaced, newLines.slice(newLine, newLine + newNext).join('')))
-    offset += replaced.length
-    line += next
-    newLine += newNext
-  }
-  return changes
+    for (const difference of findDifferences(bare(words), bare(newWords), wordsInCommon)) {
+      passSameWords(difference.from)
+      const replaced = words.slice(done, difference.to).join('')
+      changes.push(withoutCommonEnds(offset, replaced, newWords.slice(newDone, difference.newTo).join('')))
+      offset += replaced.length
+      done = difference.to
+      newDone = difference.newTo
+    }
+    passSameWords(words.length)
+    return changes
+  })
 }
 
 /** The number that a line, counted from 1, has in the new text. 0: it isn't there. */
@@ -79,8 +89,53 @@ export function splitLines(text: string): string[] {
   return lines
 }
 
+type ChangedLines = { from: number; old: string; now: string }
+
+function findChangedLines(text: string, newText: string): ChangedLines[] {
+  const start = skipCommonStart(text, newText)
+  const sameEnd = countCommonEnd(text, newText, start)
+  const [lines, newLines] = [text, newText].map((one) => splitLines(one.slice(start, one.length - sameEnd))) as [string[], string[]]
+  let [offset, done] = [start, 0]
+  return findDifferences(lines, newLines).map(({ from, to, newFrom, newTo }) => {
+    for (; done < from; done++) offset += lines[done]!.length
+    const changed = { from: offset, old: lines.slice(from, to).join(''), now: newLines.slice(newFrom, newTo).join('') }
+    offset += changed.old.length
+    done = to
+    return changed
+  })
+}
+
+/** Each with the white space before it. */
+function splitWords(text: string): string[] {
+  return text.match(/\s*(?:[\p{L}\p{N}_]+|\S)|\s+$/gu) ?? []
+}
+
+type Difference = { from: number; to: number; newFrom: number; newTo: number }
+
+/** Which lines or words took the place of which. */
+function findDifferences(lines: readonly string[], newLines: readonly string[], inCommon = linesInCommon): Difference[] {
+  let [end, newEnd] = [lines.length, newLines.length]
+  while (end > 0 && newEnd > 0 && lines[end - 1] === newLines[newEnd - 1]) [end, newEnd] = [end - 1, newEnd - 1]
+
+  const differences: Difference[] = []
+  for (let line = 0, newLine = 0; line < end || newLine < newEnd; ) {
+    if (line < end && newLine < newEnd && lines[line] === newLines[newLine]) {
+      line += 1
+      newLine += 1
+      continue
+    }
+    const near = farthestMeeting + inCommon
+    const meeting = findMeeting(lines.slice(line, Math.min(end, line + near)), newLines.slice(newLine, Math.min(newEnd, newLine + near)), inCommon)
+    const [next, newNext] = meeting ?? [end - line, newEnd - newLine]
+    differences.push({ from: line, to: line + next, newFrom: newLine, newTo: newLine + newNext })
+    line += next
+    newLine += newNext
+  }
+  return differences
+}
+
 /** How many lines of each to leave out until both go on with the same ones, as few as possible. */
-function findMeeting(lines: string[], newLines: string[]): [number, number] | null {
+function findMeeting(lines: string[], newLines: string[], inCommon: number): [number, number] | null {
   const isSame = (line: number, newLine: number) => line < lines.length && lines[line] === newLines[newLine]
   const farthest = Math.min(farthestMeeting, lines.length + newLines.length)
   for (let distance = 1; distance <= farthest; distance++) {
@@ -90,18 +145,22 @@ function findMeeting(lines: string[], newLines: string[]): [number, number] | nu
       for (let count = 0; isSame(line + count, newLine + count); ) {
         characters += lines[line + count]!.trim().length
         count += 1
-        if (count === linesInCommon || characters >= charactersInCommon) return [line, newLine]
+        if (count === inCommon || characters >= charactersInCommon) return [line, newLine]
       }
     }
   }
   return null
 }
 
-function withoutCommonEnds(from: number, text: string, newText: string): TextChange {
+/** `isEndFirst`: where the same characters come again and again, those at the end are taken for the old ones. */
+function withoutCommonEnds(from: number, text: string, newText: string, { isEndFirst = false } = {}): TextChange {
   const shorter = Math.min(text.length, newText.length)
-  let start = 0
-  while (start < shorter && text[start] === newText[start]) start += 1
-  let end = 0
+  let [start, end] = [0, 0]
+  const skipStart = () => {
+    while (start < shorter - end && text[start] === newText[start]) start += 1
+  }
+  if (!isEndFirst) skipStart()
   while (end < shorter - start && text.at(-1 - end) === newText.at(-1 - end)) end += 1
+  if (isEndFirst) skipStart()
   return { from: from + start, to: from + text.length - end, insert: newText.slice(start, newText.length - end) }
 }

@@ -27,6 +27,7 @@ it.each([
   ['indented by tabs', '  a\n  b\n    c\n  d\n', '  a\n  b mine\n    c\n    new\n  d\n', '\ta\n\tb\n\t\tc\n\td\n', '\ta\n\tb mine\n\t\tc\n\t\tnew\n\td\n'],
   ['wrapped in a block', 'x {\n  a\n  b\n  c\n}\n', 'x {\n  a\n  mine\n  b\n  c\n}\n', 'x {\n  if {\n    a\n    b\n    c\n  }\n}\n', 'x {\n  if {\n    a\n    mine\n    b\n    c\n  }\n}\n'],
   ['with the same line ends everywhere', 'a\r\nb\r\nc\n', 'a\r\nmine\r\nb\r\nc\n', 'a\nb\nc\n', 'a\nmine\nb\nc\n'],
+  ['indented more, below its last line', 'if a:\n  if b:\n    c\n', 'if a:\n  if b:\n    c\n    mine\n', 'if a:\n    if b:\n        c\n', 'if a:\n    if b:\n        c\n        mine\n'],
   ['set with spaces', 'a(b)\nc(d)\ne(f)\n', 'a(b)\nc(mine)\nmine\ne(f)\n', 'a( b )\nc(d)\ne( f )\n', 'a( b )\nc(mine)\nmine\ne( f )\n'],
 ])('takes a change into a text that somebody else has %s', (_name, base, mine, theirs, text) => {
   expect(mergeTexts(base, mine, theirs)).toEqual({ text, base: theirs, clashes: [] })

@@ -25,8 +25,7 @@ const longestFormed = 1_000_000
 
 /** What two people have made of one text. */
 export function mergeTexts(base: string, mine: string, theirs: string): Merge {
-  const merge = mergeLines(base, mine, theirs)
-  if (merge.clashes.length === 0 || base.length > longestFormed) return merge
+  if (theirs === base || base.length > longestFormed) return mergeLines(base, mine, theirs)
   const formed = takeOverForm(base, mine, theirs)
   return mergeLines(formed.base, formed.mine, theirs)
 }

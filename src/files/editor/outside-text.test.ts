@@ -34,3 +34,20 @@ it('keeps what comes from outside while an input method writes, and lets it be u
   undo({ state: view.state, dispatch: (transaction) => (view.state = transaction.state) })
   expect(view.state.doc.toString()).toBe('zero\none\ntwo more words\nTHREE')
 })
+
+it('takes back what was typed where it stands, also after somebody has formatted the text', () => {
+  vi.stubGlobal('requestAnimationFrame', () => 0)
+  const begun = 'f() {\n  a = 1\n  b = 2\n  c = 3\n}\n'
+  const view = {
+    composing: false,
+    state: EditorState.create({ doc: begun, extensions: history() }),
+    dispatch: (spec: TransactionSpec) => (view.state = view.state.update(spec).state),
+  }
+  const place = begun.indexOf('2')
+  view.dispatch({ changes: { from: place, to: place + 1, insert: '5' }, selection: { anchor: place + 1 } })
+  new OutsideText(view as unknown as EditorView).take('f() {\n    a = 1;\n    b = 5;\n    c = 3;\n}\n')
+  const { state } = view
+  expect(state.sliceDoc(state.selection.main.head - 5, state.selection.main.head)).toBe('b = 5')
+  undo({ state, dispatch: (transaction) => (view.state = transaction.state) })
+  expect(view.state.doc.toString()).toBe('f() {\n    a = 1;\n    b = 2;\n    c = 3;\n}\n')
+})

@@ -2,7 +2,7 @@ import { forceParsing } from '@codemirror/language'
 import { Annotation, type ChangeSet, Transaction } from '@codemirror/state'
 import type { EditorView, ViewUpdate } from '@codemirror/view'
 import { textOf } from '../../lib/editor-text'
-import { findChanges } from '../../lib/text-changes'
+import { findWordChanges } from '../../lib/text-changes'
 
 const mostReports = 16
 /** In milliseconds. */
@@ -39,7 +39,7 @@ export class OutsideText {
     }
     this.reports = []
     const { state } = this.view
-    this.withheld = text === textOf(state) ? null : state.changes(findChanges(textOf(state), text))
+    this.withheld = text === textOf(state) ? null : state.changes(findWordChanges(textOf(state), text))
     this.showWithheld()
   }
 

@@ -1,16 +1,32 @@
 import { fileStatusOf } from '../../git/changes/file-status'
 import { StatusLetter } from '../../git/changes/status-letter'
 import { useI18n } from '../../i18n/i18n-provider'
+import { useIsUnsaved } from '../view/use-is-unsaved'
 
 // What stands behind the names in trees of files.
 
 /** `gitLetter`: what git says of the file, if it has changed. */
-export function FileStatusMarks({ isOpen, gitLetter }: { isOpen: boolean; gitLetter: string | undefined }) {
+export function FileStatusMarks({ path, isOpen, gitLetter }: { path: string; isOpen: boolean; gitLetter: string | undefined }) {
   return (
     <>
-      {isOpen && <span aria-hidden="true" className="size-1.5 shrink-0 rounded-full bg-faint-foreground" />}
+      {isOpen && <OpenMark path={path} />}
       {gitLetter && <StatusLetter status={fileStatusOf(gitLetter)} />}
     </>
+  )
+}
+
+/** A ring, and a full dot as on the file's tab while it has unsaved text. */
+function OpenMark({ path }: { path: string }) {
+  const { t } = useI18n()
+  const isUnsaved = useIsUnsaved(path)
+  const label = isUnsaved ? t('filesView.state.unsaved') : undefined
+  return (
+    <span
+      role={label && 'img'}
+      aria-label={label}
+      title={label}
+      className={`size-2 shrink-0 rounded-full ${isUnsaved ? 'bg-primary' : 'border border-faint-foreground'}`}
+    />
   )
 }
 

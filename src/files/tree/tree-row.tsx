@@ -67,7 +67,7 @@ export const SidebarFileTreeRow = memo(function SidebarFileTreeRow(props: Sideba
         {revealHiddenCharacters(node.name)}
       </bdi>
       {(isLoading || isBusy) && <span className="mv-after-a-while flex text-muted-foreground"><Spinner className="size-3.5" /></span>}
-      {isFolder ? changeCount && <ChangeCount count={changeCount} /> : <FileStatusMarks {...{ isOpen, gitLetter }} />}
+      {isFolder ? changeCount && <ChangeCount count={changeCount} /> : <FileStatusMarks path={node.path} {...{ isOpen, gitLetter }} />}
       {(wasVisited || menuPlace) && (
         <span className="-my-0.5 hidden group-hover:flex data-open:flex pointer-coarse:flex" data-open={menuPlace ? '' : undefined} {...ownEvents}>
           <ActionMenu

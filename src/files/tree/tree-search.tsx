@@ -22,18 +22,21 @@ type TreeSearchProps = {
   onFirstOpened(): void
 }
 
-/** What the query finds in a workspace: first the files with such names, then the places in their text. */
+/** What the query finds in a workspace: files with such names, and places in their text. */
 export function TreeSearch({ root, query, options, selectedPath, isFirstWanted, onFirstOpened }: TreeSearchProps) {
   const { t } = useI18n()
   const files = useFilesApi()
   const names = useNameSearch({ files, directory: root, query })
   const contents = useSidebarContentSearch({ files, directory: root, query, ...options })
+  const isTextFirst = names?.hits[0] !== undefined && !holdsWords(names.hits[0].preview[0], names.query)
   const openFirst = useEffectEvent(() => {
     const isCurrent = (found: { query: string }) => found.query === query.trim()
     if (!names || !isCurrent(names)) return
     const [name] = names.hits
     const match = contents.status === 'results' && isCurrent(contents) ? contents.matches[0] : undefined
-    if (name) openFileToUse(root, name.path)
+    const isTextComing = contents.status === 'searching' || (contents.status === 'results' && !isCurrent(contents))
+    if (isTextFirst && isTextComing) return
+    if (name && !(isTextFirst && match)) openFileToUse(root, name.path)
     else if (match) openMatch(root, match, true)
     else return
     onFirstOpened()
@@ -41,18 +44,26 @@ export function TreeSearch({ root, query, options, selectedPath, isFirstWanted, 
   useEffect(() => {
     if (isFirstWanted) openFirst()
   }, [isFirstWanted, names, contents])
+  const sections = [
+    <Section key="names" title={t('sidebarFilesTree.search.names')}>
+      {names === null && <Note isBusy>{t('sidebarFilesTree.state.searching')}</Note>}
+      {names?.hits.length === 0 && <Note>{t('sidebarFilesTree.search.noNames')}</Note>}
+      <ul>{names?.hits.map((hit) => <NameHit key={hit.path} {...{ root, hit }} isActive={hit.path === selectedPath} />)}</ul>
+    </Section>,
+    <Section key="contents" title={t('sidebarFilesTree.search.contents')}>
+      <SidebarContentSearchResults root={root} state={contents} />
+    </Section>,
+  ]
   return (
     <div className="flex flex-col gap-3 px-2 pb-2" onKeyDown={moveBetweenResults}>
-      <Section title={t('sidebarFilesTree.search.names')}>
-        {names === null && <Note isBusy>{t('sidebarFilesTree.state.searching')}</Note>}
-        {names?.hits.length === 0 && <Note>{t('sidebarFilesTree.search.noNames')}</Note>}
-        <ul>{names?.hits.map((hit) => <NameHit key={hit.path} {...{ root, hit }} isActive={hit.path === selectedPath} />)}</ul>
-      </Section>
-      <Section title={t('sidebarFilesTree.search.contents')}>
-        <SidebarContentSearchResults root={root} state={contents} />
-      </Section>
+      {isTextFirst ? sections.toReversed() : sections}
     </div>
   )
+}
+
+/** A name that only has the letters of the query somewhere says less than a text that holds them. */
+function holdsWords(path: string, query: string): boolean {
+  return query.toLowerCase().split(/\s+/).every((word) => path.toLowerCase().includes(word))
 }
 
 function Section({ title, children }: { title: string; children: ReactNode }) {

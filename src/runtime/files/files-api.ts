@@ -259,7 +259,8 @@ function parseEntry(entry: unknown): DirectoryEntry[] {
 }
 
 function searchHit(directory: string, relativePath: string): FileSearchHit {
-  const relative = normalizePath(relativePath)
+  // A name may begin with a blank.
+  const relative = normalizePath(`/${relativePath}`).slice(1)
   return { path: normalizePath(directory ? `${directory}/${relative}` : relative), preview: [relative] }
 }
 

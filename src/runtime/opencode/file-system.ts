@@ -166,7 +166,8 @@ export function createFileSystemOperations(core: ClientCore) {
 }
 
 function toSearchHit(hit: string, base: string | null): FileSearchHit {
-  const relativePath = normalizePath(hit)
+  // A name may begin with a blank.
+  const relativePath = normalizePath(`/${hit}`).slice(1)
   const name = relativePath ? pathBaseName(relativePath) : relativePath
   const extension = name.includes('.') ? name.slice(name.lastIndexOf('.') + 1).toLowerCase() : undefined
   const path = base ? normalizePath(`${base}/${relativePath}`) : relativePath
