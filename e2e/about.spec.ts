@@ -7,10 +7,12 @@ test('the search for updates can be tried again, and what is copied for a report
   await context.grantPermissions(['clipboard-read', 'clipboard-write'])
   await openWindow(page)
   await page.goto('/?settings=about')
-  await page.route('**/update-check?*', (route) => route.fulfill({ status: 502, json: { error: 'The feed is away.' } }), { times: 1 })
+  // The window looks by itself, too, at a time of its own.
+  await page.route('**/update-check?*', (route) => route.fulfill({ status: 502, json: { error: 'The feed is away.' } }))
   const check = page.getByRole('button', { name: 'Check for updates' })
   await check.click()
   await expect(page.getByText('The feed is away.')).toBeVisible()
+  await page.unroute('**/update-check?*')
   await check.click()
   await expect(page.getByText('no feed of releases')).toBeVisible()
 

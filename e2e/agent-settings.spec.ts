@@ -24,7 +24,7 @@ test('the user’s own OpenCode takes over when it works, and else the old agent
   const program = join(workspace.home, 'opencode')
   await writeFile(program, ownOpenCode)
   const session = await workspace.agent.createSession({ title: 'At work', model: 'paced' })
-  await workspace.agent.show(session, 'stream seconds=60')
+  await workspace.agent.show(session, 'stream seconds=600 rate=20')
   await openWindow(page)
   await page.goto('/?settings=general')
   const settings = page.getByRole('dialog', { name: 'Settings' })

@@ -47,7 +47,8 @@ export const test = base.extend<Fixtures, { serverHost: ServerProgram }>({
   },
   expectedErrors: [
     async ({ context }, provide) => {
-      const expected: RegExp[] = []
+      // When a busy server answers late, windows ask for the public list of models, which a test may not reach.
+      const expected = [/https:\/\/models\.dev/]
       const errors: string[] = []
       context.on('console', (message) => message.type() === 'error' && errors.push(`${message.text()} ${message.location().url}`))
       context.on('weberror', (error) => errors.push(error.error().message))

@@ -9,8 +9,9 @@ export function createTestBrowser() {
     values,
     readRecord: (key: string) => JSON.parse(values.get(key) ?? 'null') as { state: Record<string, unknown>; version: number } | null,
     writeRecord: (key: string, state: unknown, version: number) => values.set(key, JSON.stringify({ state, version })),
-    /** Every window hears that another one has stored something. */
-    tellStorage: () => windows.forEach((window) => window.dispatchEvent(new Event('storage'))),
+    /** Every window hears that another one has stored something: what exactly, if that matters. */
+    tellStorage: (change: Pick<StorageEvent, 'key' | 'oldValue' | 'newValue'> = { key: null, oldValue: null, newValue: null }) =>
+      windows.forEach((window) => window.dispatchEvent(Object.assign(new Event('storage'), change))),
     /** Modules imported after this call belong to the new window. `tab`: what that of an earlier one has kept for itself. */
     async openWindow(tab = new Map<string, string>()) {
       vi.resetModules()

@@ -9,6 +9,8 @@ export type RemoteServer = { url: string; headers?: Record<string, string>; time
 /** Whoever adds a server for a folder hears of that folder only when its first session begins. */
 const longestWait = 2_000
 const defaultCallTime = 60_000
+/** One that is gone refuses at once. One on a busy machine may have to load its program first. */
+const longestConnecting = 30_000
 
 class RemoteServers {
   readonly #servers = new Map<string, RemoteServer | null>()
@@ -38,7 +40,7 @@ export async function withMcpClient<Result>({ url, headers }: RemoteServer, work
   ])
   const client = new Client({ name: 'morvalen-demonstration', version: '1' })
   try {
-    await client.connect(new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } }), { timeout: 5_000 })
+    await client.connect(new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } }), { timeout: longestConnecting })
     return await work(client)
   } finally {
     await client.close()

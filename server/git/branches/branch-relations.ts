@@ -11,7 +11,7 @@ export async function readRelations({ root }: Checkout, { current, commit, track
   if (remotes.length < 2 || !commit || current === 'HEAD') return {}
   const [pushRemote, upstreamComparison] = await Promise.all([
     tracking ? undefined : readPushRemote(root, current),
-    remotes.includes('upstream') ? compareWithUpstream(root, tracking) : undefined,
+    remotes.includes('upstream') ? compareWithUpstream(root, commit, tracking) : undefined,
   ])
   return { ...(pushRemote && { pushRemote }), ...(upstreamComparison && { upstreamComparison }) }
 }
@@ -22,8 +22,11 @@ async function readPushRemote(root: string, branch: string): Promise<string | un
   return output.split('\n')[0] || undefined
 }
 
-/** Whoever works in a fork has the original under this name. */
-async function compareWithUpstream(root: string, tracking: string | null): Promise<GitStatus['upstreamComparison']> {
+/**
+ * Whoever works in a fork has the original under this name. Compared with the commit that the status names: the branch may have
+ * moved on since, and what shows together must belong together.
+ */
+async function compareWithUpstream(root: string, commit: string, tracking: string | null): Promise<GitStatus['upstreamComparison']> {
   const place = 'refs/remotes/upstream'
   const format = '--format=%(refname:lstrip=3) %(symref:lstrip=3)'
   const known = new Map((await askGit(root, ['for-each-ref', format, `${place}/HEAD`, `${place}/main`, `${place}/master`]))
@@ -31,7 +34,7 @@ async function compareWithUpstream(root: string, tracking: string | null): Promi
   // Git learns which branch is the main one only when it clones.
   const branch = known.get('HEAD') || ['main', 'master'].find((name) => known.has(name))
   if (!branch || tracking === `upstream/${branch}`) return undefined
-  const { isFine, output } = await tryAskGit(root, ['rev-list', '--left-right', '--count', `HEAD...${place}/${branch}`])
+  const { isFine, output } = await tryAskGit(root, ['rev-list', '--left-right', '--count', `${commit}...${place}/${branch}`])
   const [ahead = 0, behind = 0] = output.trim().split('\t').map(Number)
   return isFine ? { remote: 'upstream', branch, ahead, behind } : undefined
 }

@@ -76,6 +76,13 @@ function parseRecord(text: string | null): DraftsRecord {
   return { version: 2, drafts: Object.fromEntries(drafts) }
 }
 
+/** The keys of the drafts whose text another window's writing has changed. */
+export function changedDrafts({ key, oldValue, newValue }: Partial<StorageEvent>): string[] {
+  if (key !== storageKey) return []
+  const [before, after] = [parseRecord(oldValue ?? null).drafts, parseRecord(newValue ?? null).drafts]
+  return Object.keys({ ...before, ...after }).filter((name) => before[name]?.text !== after[name]?.text)
+}
+
 // ---- one draft
 
 export function readDraft(identity: DraftIdentity | null): { text: string; confirmedMentions: Set<string> } {

@@ -100,6 +100,30 @@ test('two windows that write at the same moment keep a text each, over a reload 
   vi.useRealTimers()
 })
 
+test('a text outlasts another window that writes down its own drafts before it has heard of it', async () => {
+  vi.useFakeTimers()
+  const browser = createTestBrowser()
+  const key = 'morvalen.chatDrafts.v2'
+  const store = (drafts: Record<string, string>) => {
+    const entries = Object.entries(drafts).map(([id, text]) => [JSON.stringify(['local', '/work', id]), { text, confirmedMentions: [], touchedAt: 1 }])
+    const [oldValue, newValue] = [browser.values.get(key) ?? null, JSON.stringify({ version: 2, drafts: Object.fromEntries(entries) })]
+    browser.values.set(key, newValue)
+    browser.tellStorage({ key, oldValue, newValue })
+  }
+  store({ b: 'being sent' })
+  const page = await openPage(browser)
+  page.type('half a thought')
+  await vi.advanceTimersByTimeAsync(300)
+  store({})
+  expect(page.shown().text).toBe('half a thought')
+  await vi.advanceTimersByTimeAsync(300)
+  expect((await openPage(browser)).shown().text).toBe('half a thought')
+  // When it alone goes, it was sent from there.
+  store({})
+  expect(page.shown().text).toBe('')
+  vi.useRealTimers()
+})
+
 test('two new sessions that are begun in two windows stay two', async () => {
   vi.useFakeTimers()
   const browser = createTestBrowser()

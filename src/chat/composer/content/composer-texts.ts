@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react'
 import { changeRecords, deleteRecords, readRecords } from '../../../runtime/draft-database'
 import { registerPageHideFlush } from '../../../runtime/storage'
-import { type DraftIdentity, draftKey, readDraft, subscribeDraftClears, writeDraft } from '../../../sessions/drafts/composer-drafts'
+import { changedDrafts, type DraftIdentity, draftKey, readDraft, subscribeDraftClears, writeDraft } from '../../../sessions/drafts/composer-drafts'
 import { useUIStore } from '../../../shell/ui-store'
 import type { InputMode } from '../../sending/send-types'
 import { readText, removeText, writeText } from '../../../sessions/browser-storage'
@@ -47,6 +47,8 @@ const shellMark = '\0'
 const typingPause = 1_000
 /** So long after another window has emptied a composer it may turn out that it deleted the session. */
 const emptyingMemory = 10_000
+/** So long after a change here another window may still write all drafts down without having heard of it. */
+const hearingTime = 10_000
 
 const slots = new Map<string, Slot>()
 const listeners = new Set<() => void>()
@@ -220,10 +222,24 @@ registerPageHideFlush(saveComposerTexts)
 
 // Two windows on one chat show one draft: what is sent from one of them is gone from the other.
 // But two new sessions that are begun side by side are two.
-globalThis.window?.addEventListener('storage', () => {
-  for (const slot of slots.values()) if (slot.identity.sessionId !== null || slot.value.text) adoptStored(slot)
+globalThis.window?.addEventListener('storage', (event) => {
+  const changed = changedDrafts(event)
+  for (const [key, slot] of slots) {
+    const isRecent = event.key !== null && Date.now() - slot.changedAt < hearingTime
+    if (isRecent && !changed.includes(key)) continue
+    // A window changes one draft at a time: with it, this one was written over with what stood there before.
+    if (isRecent && changed.length > 1) writeAgain(slot)
+    else if (slot.identity.sessionId !== null || slot.value.text) adoptStored(slot)
+  }
   notify()
 })
+
+function writeAgain(slot: Slot): void {
+  if (slot.isApart) return
+  slot.stored = readDraft(slot.identity).text
+  slot.isChanged = true
+  saveTimer ??= setTimeout(saveComposerTexts, saveDelay)
+}
 
 subscribeDraftClears((identity) => {
   changeComposerText(identity, emptyComposerText)
