@@ -49,6 +49,10 @@ test('the first screen is drawn whole, from files that the page names itself', a
       const column = document.querySelector('[data-chat-column]')?.getAttribute('data-composer-place')
       Reflect.set(window, 'firstPicture', { missing, scripts, column })
     }).observe(document, { childList: true, subtree: true })
+    addEventListener('morvalen:app-ready', () => {
+      const links = document.querySelectorAll<HTMLLinkElement>('link[rel="modulepreload"]')
+      Reflect.set(window, 'scriptsUntilReady', [...links].map(({ href }) => new URL(href).pathname))
+    })
   })
   const readFirstPicture = () => page.evaluate(() => Reflect.get(window, 'firstPicture') as { scripts: string[] })
   const html = await (await page.goto('/'))!.text()
@@ -64,6 +68,14 @@ test('the first screen is drawn whole, from files that the page names itself', a
   }, picture.scripts)
   expect(kilobytes).toBeGreaterThan(0)
   expect(kilobytes, 'packed script of the first screen').toBeLessThanOrEqual(400)
+
+  // A window that takes longer than a second begins with the late files all the same: then it gets another try.
+  await expect(async () => {
+    await page.reload()
+    await expectReady(page)
+    const scripts = await page.evaluate(() => Reflect.get(window, 'scriptsUntilReady') as string[])
+    expect(scripts.filter((path) => !html.includes(path)), 'fetched before the window was ready').toEqual([])
+  }).toPass()
 
   // A link never shows the screen of a new session on its way.
   await page.goto(`/?session=${await createSession(server.address)}`)

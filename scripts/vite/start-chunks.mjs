@@ -30,9 +30,10 @@ const chunkNamesOf = ({ name }) => [name, `${name}-libraries`]
 
 /**
  * These stay files of their own. React makes errors while it loads, and for their stack traces a browser with its tools open
- * reads the importing file once more: that one had better be small.
+ * reads the importing file once more: that one had better be small. The list of popups goes with what it lists: beside views that
+ * draw with them it would be made first, and stay empty.
  */
-const ownFiles = ['entries/main.tsx', 'entries/application.tsx'].map(idOf)
+const ownFiles = ['entries/main.tsx', 'entries/application.tsx', 'ui/popups/library.ts'].map(idOf)
 
 /** The bundler's `codeSplitting`. Big libraries change seldom, so they have files of their own that browsers keep. */
 export function startChunks() {

@@ -101,9 +101,20 @@ function Opening() {
 /** For `onFailure`, where nobody has to be told. */
 export const leaveOut = () => {}
 
-/** A view that is fetched once the start is over, or sooner when it is drawn. It is left out while it can't be fetched. */
-export function lateView<Props extends object>(load: LoadView<Props>) {
+/**
+ * A view that is fetched once the start is over, or sooner when it is drawn. It is left out while it can't be fetched.
+ * `isInFirstPicture`: being drawn is no reason to hurry, or its file would hold up the start.
+ */
+export function lateView<Props extends object>(load: LoadView<Props>, { isInFirstPicture = false } = {}) {
   const late = lateModule(load)
   modules.set(load, late)
-  return Object.assign((props: Props) => <LateView load={load} props={props} onFailure={leaveOut} />, { load: late.load })
+  const View = isInFirstPicture
+    ? (props: Props) => <WhenFetched late={late} props={props} />
+    : (props: Props) => <LateView load={load} props={props} onFailure={leaveOut} />
+  return Object.assign(View, { load: late.load })
+}
+
+function WhenFetched<Props extends object>({ late, props }: { late: LateModule<ComponentType<Props>>; props: Props }) {
+  const View = useLateModule(late)
+  return View && createElement(View, props)
 }

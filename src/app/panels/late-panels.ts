@@ -3,7 +3,7 @@ import { lateView } from '../../ui/late-view'
 
 // What only a window with panels draws, with the dragging that belongs to it.
 
-export const RailButtons = lateView(() => import('./rail/context-rail-buttons').then((module) => module.RailButtons))
+export const RailButtons = lateView(() => import('./rail/context-rail-buttons').then((module) => module.RailButtons), { isInFirstPicture: true })
 export const ContextZoneHeader = lateView(() => import('./zones/context-zone-header').then((module) => module.ContextZoneHeader))
 
 /** Fetches what a window needs that begins with panels. The buttons of the rail have their place kept, and may come a moment later. */

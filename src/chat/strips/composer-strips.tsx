@@ -8,7 +8,7 @@ import { Spinner } from '../../ui/spinner'
 import { SessionDoneHintRow, SessionSuggestionChip } from './hint-strips'
 import { StripRow } from './strip-parts'
 
-const SessionStrips = lateView(() => import('./session-strips').then((module) => module.SessionStrips))
+const SessionStrips = lateView(() => import('./session-strips').then((module) => module.SessionStrips), { isInFirstPicture: true })
 const lateQueueStrip = lateModule(() => import('./queued-message-strip'))
 
 type ComposerStripsProps = {

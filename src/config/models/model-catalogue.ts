@@ -2,6 +2,7 @@ import { publicModelCatalog } from '../../contract/public-model-catalog'
 import { parseUrl } from '../../lib/parse-url'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { runtimeFetch } from '../../runtime/request'
+import { awaitStartTurn } from '../../runtime/start-order'
 import { useConfigStore } from '../config-store'
 import { addListedModels, parseModelCatalog, type ModelMetadata } from './model-metadata'
 
@@ -53,6 +54,8 @@ export async function ensureModelCatalogue(): Promise<void> {
 }
 
 async function load(isCurrent: () => boolean): Promise<boolean> {
+  // It is long, and a window can begin without it.
+  await awaitStartTurn('requests')
   const catalogue = await fetchModelCatalog()
   if (catalogue.size === 0 || !isCurrent()) return false
   useConfigStore.setState(({ providers, directoryScoped }) => {

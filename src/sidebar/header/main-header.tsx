@@ -32,7 +32,9 @@ import type { HeaderCommands, SessionTabMenuItemsProps } from './tab-menu-items'
 import { dropHiddenTabs, noteShownSession } from './tab-navigation'
 import { useHeaderShortcuts } from './use-header-shortcuts'
 
-const ProjectActionButton = lateView(() => import('../../terminal/actions/project-action-button').then((module) => module.ProjectActionButton))
+const ProjectActionButton = lateView(
+  () => import('../../terminal/actions/project-action-button').then((module) => module.ProjectActionButton), { isInFirstPicture: true },
+)
 const lateMoveDialog = lateModule(() => import('./move-chat-dialog'))
 
 const unknownSession = { id: '', title: '' }

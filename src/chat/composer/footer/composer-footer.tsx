@@ -4,7 +4,7 @@ import { hasDictation } from '../../../config/has-dictation'
 import { useSendGateStore } from '../../../config/opencode/send-gate-store'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { useUIStore } from '../../../shell/ui-store'
-import { LateView, leaveOut } from '../../../ui/late-view'
+import { lateView } from '../../../ui/late-view'
 import { LinkButton } from '../../../ui/link-button'
 import { Spinner } from '../../../ui/spinner'
 import { useDictationStore } from '../../../voice/dictation-store'
@@ -18,7 +18,9 @@ import { PermissionModeButton } from './permission-mode-button'
 import { PhoneOptions } from './phone-options'
 import { ComposerSendControl } from './send-control'
 
-const loadDictation = () => import('../../../voice/dictation-control').then((module) => module.ComposerDictationControl)
+const DictationControl = lateView(
+  () => import('../../../voice/dictation-control').then((module) => module.ComposerDictationControl), { isInFirstPicture: true },
+)
 
 type ComposerFooterProps = {
   composer: Composer
@@ -52,7 +54,7 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
           ? <ModelControls sessionId={target.identity.sessionId} selection={selection} agentSelectable={!isSide} />
           : <ModelControls />}
       </div>
-      {canDictate && <LateView load={loadDictation} props={{ composer }} onFailure={leaveOut} />}
+      {canDictate && <DictationControl composer={composer} />}
       <ComposerSendControl composer={composer} />
     </div>
   )
