@@ -139,6 +139,77 @@ test('who turns to another chat, or loads the page anew, finds the words where t
   expectAllNumbers((await chat.field.innerText()).replace('Count:', ''), 4)
 })
 
+test('whoever types while the words of an earlier page are written down loses neither', async ({ page, workspace }) => {
+  await workspace.saveSettings(ownService())
+  const chat = await openChat(page)
+  const { start, press, panel, recorded } = dictationOf(page)
+  await start()
+  await recorded('0:05')
+  const { answer } = service
+  let goOn = () => {}
+  const mayGoOn = new Promise<void>((resolve) => (goOn = resolve))
+  service.answer = (...speech) => mayGoOn.then(() => refuse(...speech))
+  page.once('dialog', (question) => question.accept())
+  await page.reload()
+  await expect(panel).toContainText('Writing down what you said')
+  await page.keyboard.type('Typed')
+  await expect(panel).toBeHidden()
+  goOn()
+  await expect(page.getByText('The speech service failed (500).')).toBeVisible()
+  await page.keyboard.type(' meanwhile')
+  await expect(chat.field).toHaveText('Typed meanwhile')
+  service.answer = answer
+  await chat.card.getByRole('button', { name: 'A dictation could not be written down' }).click()
+  await press('Try again')
+  await expect(chat.field).toContainText(/^Typed meanwhile 1 2 3 4 /)
+})
+
+test('no recording stays in the browser once its session is deleted, or nothing unsent is to be kept', async ({ page, context, workspace }) => {
+  await workspace.saveSettings(ownService())
+  const [deleted, other] = [await workspace.agent.createSession(), await workspace.agent.createSession()]
+  const readOwners = (window: Page) => window.evaluate(() => new Promise<string[]>((resolve) => {
+    indexedDB.open('morvalen-drafts').addEventListener('success', ({ target }) => {
+      const { result } = target as IDBOpenDBRequest
+      const keys = result.transaction('records').objectStore('records').getAllKeys()
+      keys.addEventListener('success', () => resolve((keys.result as string[][]).map(([owner]) => owner!).filter((owner) => owner.startsWith('recording'))))
+    })
+  }))
+  const leaveRecording = async (session: string) => {
+    const window = await context.newPage()
+    await openChat(window, session)
+    const { start, recorded } = dictationOf(window)
+    await start()
+    await recorded('0:03')
+    window.once('dialog', (question) => question.accept())
+    await window.close({ runBeforeUnload: true })
+    await expect.poll(() => context.pages().length).toBe(1)
+  }
+  await openChat(page)
+  await leaveRecording(deleted)
+  expect(await readOwners(page)).toContain('recordings')
+  await workspace.agent.client.session.remove({ sessionID: deleted })
+  await expect.poll(() => readOwners(page)).toEqual([])
+
+  await leaveRecording(other)
+  expect(await readOwners(page)).toContain('recordings')
+  await workspace.saveSettings({ persistDraftMessages: false })
+  await page.reload()
+  await expect.poll(() => readOwners(page)).toEqual([])
+})
+
+test('where the browser keeps nothing for the page, dictating works all the same', async ({ page, workspace }) => {
+  await page.addInitScript(() => {
+    LockManager.prototype.request = () => Promise.reject(new DOMException('', 'SecurityError'))
+  })
+  await workspace.saveSettings(ownService())
+  const chat = await openChat(page)
+  const { start, heard, press } = dictationOf(page)
+  await start()
+  await heard(2)
+  await press('Insert')
+  await expect(chat.field).toContainText('1 2')
+})
+
 test('what was to be sent is sent, also when its new session has been left meanwhile', async ({ page, workspace: { agent, saveSettings } }) => {
   await saveSettings(ownService())
   const other = await agent.createSession({ title: 'Second' })

@@ -31,20 +31,33 @@ export function placeOf(composer: Composer): DictationPlace {
   function findShown(): Composer | undefined {
     return [...shownComposers.values()].find(({ target: shown }) => {
       if (draftKey(shown.identity) === draftKey(identity)) return true
-      return draftId !== null && (shown.draftId === draftId || shown.sessionId === chosen.draft.sessionId)
+      if (draftId === null) return false
+      const { newSessionDraft, materializedDraftSessionId: made } = useSessionUiStore.getState()
+      const isMadeOfIt = made !== null && shown.sessionId === made && newSessionDraft.draftId === draftId
+      return isMadeOfIt || shown.draftId === draftId || shown.sessionId === chosen.draft.sessionId
     })
   }
 
   function insert(text: string): void {
-    const shown = findShown()
-    const editor = shown?.editor.current
-    if (!editor) return giveBackContent(target, { ...noContent, text, inputMode: getComposerText(identity).inputMode })
+    const editor = findShown()?.editor.current
+    if (!editor) return giveBack(text)
     const { start, end } = editor.getSelection()
     editor.insertText(fitInsertion(text, editor.getText(Math.max(0, start - 1), start), editor.getText(end, end + 1)))
   }
 
+  function insertBehind(text: string): void {
+    const editor = findShown()?.editor.current
+    if (!editor) return giveBack(text)
+    const { start, end } = editor.getSelection()
+    const { length } = editor.getValue()
+    editor.replaceRange(length, length, fitInsertion(text, editor.getText(Math.max(0, length - 1), length), ''), start, end)
+  }
+
+  const giveBack = (text: string) => giveBackContent(target, { ...noContent, text, inputMode: getComposerText(identity).inputMode })
+
   return {
     key,
+    draft: draftKey(identity),
     isShown: () => shownComposers.has(key),
     isGone: () => sessionId !== null && isForgottenSession(sessionId),
     show() {
@@ -54,6 +67,7 @@ export function placeOf(composer: Composer): DictationPlace {
     },
     keepChosen: () => void (chosen = readChosen()),
     insert,
+    insertBehind,
     insertAndSend(text) {
       insert(text)
       const shown = findShown()

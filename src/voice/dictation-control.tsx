@@ -3,11 +3,14 @@ import { createPortal } from 'react-dom'
 import type { Composer } from '../chat/composer/composer-types'
 import { FooterButton } from '../chat/composer/footer/footer-button'
 import { useI18n } from '../i18n/i18n-provider'
+import { getRuntimeKey } from '../runtime/endpoint'
+import { draftKey } from '../sessions/drafts/composer-drafts'
 import { getShortcutBinding } from '../shell/shortcuts/actions'
 import { formatShortcutBinding } from '../shell/shortcuts/labels'
 import { useUIStore } from '../shell/ui-store'
 import { Icon } from '../ui/icons/icon'
 import { LateView } from '../ui/late-view'
+import { Spinner } from '../ui/spinner'
 import { toast } from '../ui/toast'
 import { placeKey, placeOf, shownComposers } from './composer-place'
 import { useDictationStore } from './dictation-store'
@@ -20,7 +23,9 @@ const loadPanel = () => import('./dictation-panel').then((module) => module.Dict
 export function ComposerDictationControl({ composer }: { composer: Composer }) {
   const { t } = useI18n()
   const [button, setButton] = useState<HTMLElement | null>(null)
+  const { identity } = composer.target
   const key = placeKey(composer.target)
+  const draft = draftKey(identity)
   const state = useDictationStore((dictations) => dictations[key])
   const shortcut = useUIStore(({ shortcutOverrides }) => formatShortcutBinding(getShortcutBinding('toggle_dictation', shortcutOverrides)))
   const card = button?.closest('section')
@@ -37,14 +42,17 @@ export function ComposerDictationControl({ composer }: { composer: Composer }) {
   }, [key])
 
   const goOnWithLeft = useEffectEvent(async (signal: AbortSignal) => {
-    const left = await takeLeftRecording(key, signal)
+    const left = await takeLeftRecording(draft, signal)
     if (!left) return
     const module = await import('./dictation').catch(() => null)
-    if (!module || signal.aborted) left.kept.letGo()
+    // What was said to one server never goes to another.
+    if (!module || signal.aborted || identity.runtimeKey !== getRuntimeKey()) left.kept.letGo()
     else module.goOnWithRecording(placeOf(composer), left)
   })
+  const isFree = state === undefined
+  const aside = state?.isAside ? state : undefined
   useEffect(() => {
-    if (!isDictationSupported()) return undefined
+    if (!isFree || !isDictationSupported()) return undefined
     let looking = new AbortController()
     const look = () => {
       looking.abort()
@@ -58,7 +66,7 @@ export function ComposerDictationControl({ composer }: { composer: Composer }) {
       looking.abort()
       window.removeEventListener('focus', look)
     }
-  }, [key])
+  }, [draft, isFree])
 
   const start = () => {
     const place = placeOf(composer)
@@ -68,10 +76,16 @@ export function ComposerDictationControl({ composer }: { composer: Composer }) {
   if (!isDictationSupported()) return null
   return (
     <>
-      <FooterButton ref={setButton} label={t('chat.dictation.start')} hint={shortcut} disabled={state !== undefined} onClick={start}>
-        <Icon name="mic" />
+      <FooterButton
+        ref={setButton}
+        label={t(!aside ? 'chat.dictation.start' : aside.status === 'failed' ? 'chat.dictation.failedElsewhere' : 'chat.dictation.processing')}
+        hint={!aside && shortcut}
+        disabled={state && !aside}
+        onClick={aside ? () => aside.dictation.comeForward() : start}
+      >
+        {aside?.status === 'uploading' ? <Spinner /> : <Icon name="mic" className={aside && 'text-error'} />}
       </FooterButton>
-      {state && card && createPortal(<LateView load={loadPanel} props={{ state, composer }} />, card)}
+      {state && !aside && card && createPortal(<LateView load={loadPanel} props={{ state, composer }} />, card)}
     </>
   )
 }

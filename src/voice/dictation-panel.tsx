@@ -1,4 +1,5 @@
 import { type RefObject, useCallback, useEffect, useEffectEvent, useRef, useSyncExternalStore } from 'react'
+import { flushSync } from 'react-dom'
 import type { Composer } from '../chat/composer/composer-types'
 import { useI18n } from '../i18n/i18n-provider'
 import { useDeviceInfo } from '../runtime/platform'
@@ -23,7 +24,7 @@ export function DictationPanel({ state, composer }: PanelProps) {
   const wordsRef = useRef<HTMLDivElement>(null)
   useCoveredComposer(panelRef, composer)
   useRoomBelowQuestions(panelRef, wordsRef)
-  useDictationKeys(panelRef, status, dictation)
+  useDictationKeys(panelRef, state, composer)
   const statusLine = downloaded !== null && status !== 'failed' ? t('chat.dictation.downloadingModel', { percent: downloaded }) : {
     preparing: t('chat.dictation.preparing'),
     recording: t(isSilent ? 'chat.dictation.silent' : 'chat.dictation.listening'),
@@ -167,15 +168,20 @@ function useRoomBelowQuestions(panelRef: RefObject<HTMLElement | null>, wordsRef
 }
 
 /** Enter inserts and Escape cancels, unless the keys go to something else: a question of the agent, a menu, another chat. */
-function useDictationKeys(panelRef: RefObject<HTMLElement | null>, status: DictationState['status'], dictation: Dictation): void {
+function useDictationKeys(panelRef: RefObject<HTMLElement | null>, { status, dictation }: DictationState, { editor }: Composer): void {
   const take = useEffectEvent((event: KeyboardEvent) => {
     const { target, key } = event
     const isOurs = target === document.body || (target instanceof Node && panelRef.current?.contains(target))
-    const isPlain = !event.shiftKey && !event.metaKey && !event.ctrlKey && !event.altKey
+    const isPlain = !event.metaKey && !event.ctrlKey && !event.altKey
     if (!isOurs || !isPlain || isImeComposing(event) || isShortcutGuardActive()) return
+    const isOnButton = target instanceof HTMLButtonElement
+    if (key.length === 1 && !(isOnButton && key === ' ') && flushSync(() => dictation.stepAside())) {
+      // The letter goes where the focus is by then.
+      return void editor.current?.focus({ preventScroll: true })
+    }
     const isCancel = key === 'Escape' && (status === 'recording' || status === 'preparing')
-    const isInsert = key === 'Enter' && status === 'recording' && !(target instanceof HTMLButtonElement)
-    if (!isCancel && !isInsert) return
+    const isInsert = key === 'Enter' && status === 'recording' && !isOnButton
+    if (event.shiftKey || (!isCancel && !isInsert)) return
     event.preventDefault()
     event.stopPropagation()
     if (isCancel) dictation.discard()

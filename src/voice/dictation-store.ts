@@ -11,6 +11,8 @@ export type DictationState = {
   isSilent: boolean
   /** The whole text takes long: the user need not wait for it. */
   isSlow: boolean
+  /** Somebody writes in the composer meanwhile: nothing lies over it. */
+  isAside: boolean
   /** How much of the speech model has arrived, in percent; null: all, or none is needed. */
   downloaded: number | null
   /** What is wrong, in a sentence. */

@@ -17,6 +17,8 @@ import { SpeechUpload } from './speech-upload'
 export type DictationPlace = {
   /** Tells it from all others. */
   key: string
+  /** The key of what is written there: new sessions of two projects have one each. */
+  draft: string
   isShown(): boolean
   /** Its session was deleted. */
   isGone(): boolean
@@ -24,10 +26,12 @@ export type DictationPlace = {
   /** A message goes out with the model, the folder and whatever else is chosen now. */
   keepChosen(): void
   insert(text: string): void
+  /** The caret stays where it is. */
+  insertBehind(text: string): void
   insertAndSend(text: string): void
 }
 
-type HandOff = 'insert' | 'insertAndSend'
+type HandOff = 'insert' | 'insertBehind' | 'insertAndSend'
 
 /** There is one microphone: a recording for another place ends, and its words go there. */
 export function startDictation(place: DictationPlace): void {
@@ -62,7 +66,8 @@ const patience = 5_000
 export class Dictation {
   readonly levels = new Set<(level: number) => void>()
   #state: DictationState = {
-    status: 'preparing', text: '', isUnderWay: false, isSilent: false, isSlow: false, downloaded: null, trouble: null, dictation: this,
+    status: 'preparing', text: '', isUnderWay: false, isSilent: false, isSlow: false, isAside: false, downloaded: null,
+    trouble: null, dictation: this,
   }
   /** The number of segments until then. */
   #lastSound = 0
@@ -71,8 +76,8 @@ export class Dictation {
   readonly #upload: SpeechUpload
   #kept: KeptRecording
 
-  constructor(private readonly place: DictationPlace, left?: LeftRecording) {
-    this.#kept = left?.kept ?? keepRecording(place.key)
+  constructor(private readonly place: DictationPlace, private readonly left?: LeftRecording) {
+    this.#kept = left?.kept ?? keepRecording(place.draft)
     this.#state = { ...this.#state, text: left?.text ?? '' }
     this.#upload = new SpeechUpload({
       onText: (text) => {
@@ -128,6 +133,18 @@ export class Dictation {
     await this.#writeDown()
   }
 
+  /** It was left by an earlier page: whoever has turned to writing since isn't held up. Answers whether the composer is free now. */
+  stepAside(): boolean {
+    if (!this.left) return false
+    this.#handOff = 'insertBehind'
+    this.#show({ isAside: true })
+    return true
+  }
+
+  comeForward(): void {
+    this.#show({ isAside: false })
+  }
+
   /** Sends the recording once more. */
   async retry(): Promise<void> {
     if (this.#state.status !== 'failed') return
@@ -149,7 +166,7 @@ export class Dictation {
     const bringBack = () => {
       if (isBack) return
       isBack = true
-      this.#kept = keepRecording(this.place.key)
+      this.#kept = keepRecording(this.place.draft)
       this.#kept.add(this.#upload.segments)
       void this.goOn()
     }
@@ -197,6 +214,7 @@ export class Dictation {
 
   async #writeDown(): Promise<void> {
     this.#show({ status: 'uploading', trouble: null, isSlow: false })
+    this.#kept.save()
     const timer = setTimeout(() => this.#show({ isSlow: true }), patience)
     try {
       const text = await this.#upload.finish().finally(() => clearTimeout(timer))
@@ -208,16 +226,25 @@ export class Dictation {
         this.breakOff()
         return void toast.error(translateNow('chat.dictation.failedElsewhere'), { description: message })
       }
-      if (this.place.isShown()) return
+      if (this.place.isShown() && !this.#state.isAside) return
       const description = translateNow('chat.dictation.failedElsewhereHint', { problem: message })
-      const action = { label: translateNow('common.open'), onClick: () => this.place.show() }
+      const action = { label: translateNow('common.open'), onClick: () => this.#open() }
       toast.error(translateNow('chat.dictation.failedElsewhere'), { description, action })
     }
   }
 
+  #open(): void {
+    this.place.show()
+    this.comeForward()
+  }
+
   #deliver(text: string): void {
     this.#end()
-    if (text) return this.place[this.#handOff](text)
+    if (text) {
+      this.place[this.#handOff](text)
+      // The recording is gone: a crash must not take its words.
+      return saveComposerTexts()
+    }
     toast.info(translateNow('chat.dictation.nothingHeard'), { description: translateNow('chat.dictation.nothingHeardHint') })
   }
 

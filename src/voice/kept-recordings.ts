@@ -1,28 +1,35 @@
 import { randomId } from '../lib/random-id'
 import { changeRecords, deleteRecords, readRecords } from '../runtime/draft-database'
+import { draftKey, subscribeDraftClears } from '../sessions/drafts/composer-drafts'
 import { useUIStore } from '../shell/ui-store'
 
 // A recording outlives its page: whoever reloads or closes the window while speaking finds the words all the same. The page that has
 // it holds a lock, which the browser opens when that page is gone.
 
-/** `place`: the composer that it is for. `text`: the words known so far. */
+/** `place`: the draft that it is for. `text`: the words known so far. */
 type Entry = { id: string; place: string; begunAt: number; text: string }
 
-type Sound = { id: string; segment: string }
+type Sound = { id: string; segments: string[] }
 
 const entries = 'recordings'
 const soundOf = (id: string) => `recording:${id}`
 /** What nobody has come back for by then belongs to a chat that is deleted or forgotten. */
 const longestStay = 30 * 24 * 60 * 60 * 1000
+/** A crash costs the last second. Writing more often would cost more than all else of a recording. */
+const segmentsAWrite = 5
 
 export class KeptRecording {
-  #count = 0
+  #writes = 0
+  #unsaved: string[] = []
   #isWhole = useUIStore.getState().persistDraftMessages
 
   constructor(
     private entry: Entry,
     private readonly lock = closeLock(entry.id),
-  ) {}
+  ) {
+    // Without a lock no other page could tell whether this one is still there.
+    lock.catch(() => this.remove())
+  }
 
   /** Another page can go on with it. */
   get isWhole(): boolean {
@@ -30,11 +37,17 @@ export class KeptRecording {
   }
 
   add(segments: readonly string[]): void {
-    if (this.#count === 0) this.#write(entries, [this.entry])
+    this.#unsaved.push(...segments)
+    if (this.#unsaved.length >= segmentsAWrite) this.save()
+  }
+
+  save(): void {
+    if (this.#unsaved.length === 0) return
+    if (this.#writes === 0) this.#write(entries, [this.entry])
     // They are read in the order of their names.
-    const sounds = segments.map((segment, index): Sound => ({ id: String(this.#count + index).padStart(6, '0'), segment }))
-    this.#write(soundOf(this.entry.id), sounds)
-    this.#count += segments.length
+    this.#write(soundOf(this.entry.id), [{ id: String(this.#writes).padStart(6, '0'), segments: this.#unsaved }])
+    this.#writes += 1
+    this.#unsaved = []
   }
 
   setText(text: string): void {
@@ -44,12 +57,14 @@ export class KeptRecording {
 
   remove(): void {
     this.#isWhole = false
+    this.#unsaved = []
     void removeRecording(this.entry.id).then(() => this.letGo())
   }
 
   /** Whoever shows the composer next goes on with it. */
   letGo(): void {
-    void this.lock.then((open) => open())
+    this.save()
+    this.lock.then((open) => open(), () => {})
   }
 
   #write(owner: string, records: Entry[] | Sound[]): void {
@@ -70,22 +85,36 @@ export type LeftRecording = { kept: KeptRecording; segments: string[]; text: str
 /** One that a page has left behind. While that page is still there, its end is awaited. */
 export async function takeLeftRecording(place: string, signal: AbortSignal): Promise<LeftRecording | null> {
   const known = await readRecords<Entry>(entries)
-  for (const { id, begunAt } of known) if (Date.now() - begunAt > longestStay) void removeRecording(id)
-  for (const { id } of known.filter((entry) => entry.place === place)) {
+  const isKeeping = useUIStore.getState().persistDraftMessages
+  const isOver = ({ begunAt }: Entry) => !isKeeping || Date.now() - begunAt > longestStay
+  for (const { id } of known.filter(isOver)) void removeRecording(id)
+  for (const { id } of known.filter((entry) => entry.place === place && !isOver(entry))) {
     const open = await closeLock(id, signal).catch(() => null)
     if (!open) return null
     // Most likely its page has brought it to an end.
     const entry = (await readRecords<Entry>(entries)).find((one) => one.id === id)
     const sounds = entry ? await readRecords<Sound>(soundOf(id)) : []
-    if (!entry || sounds.length === 0) open()
-    else return { kept: new KeptRecording(entry, Promise.resolve(open)), segments: sounds.map(({ segment }) => segment), text: entry.text }
+    if (entry && sounds.length > 0) {
+      return { kept: new KeptRecording(entry, Promise.resolve(open)), segments: sounds.flatMap(({ segments }) => segments), text: entry.text }
+    }
+    void removeRecording(id).then(open)
   }
   return null
 }
 
+/** The sound first: without its entry nobody would ever find it. */
 async function removeRecording(id: string): Promise<void> {
-  await Promise.all([changeRecords(entries, [], [id]), deleteRecords(soundOf(id))])
+  await deleteRecords(soundOf(id))
+  await changeRecords(entries, [], [id])
 }
+
+// A session was deleted. A recording that is still under way is brought to its end by its page.
+subscribeDraftClears(async (identity) => {
+  const known = await readRecords<Entry>(entries)
+  for (const { id } of known.filter(({ place }) => place === draftKey(identity))) {
+    closeLock(id).then((open) => removeRecording(id).then(open), () => {})
+  }
+})
 
 /** Waits for its turn, and answers what opens the lock again. */
 function closeLock(id: string, signal?: AbortSignal): Promise<() => void> {
