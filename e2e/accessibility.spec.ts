@@ -162,7 +162,11 @@ for (const [name, viewport] of [['a wide window', undefined], ['a page enlarged 
       await expect(page.getByRole('combobox')).toBeFocused()
       await page.keyboard.type('retry')
       const option = page.getByRole('option', { name: /Retry failed uploads/ })
-      await expect(page.getByRole('combobox')).toHaveAttribute('aria-activedescendant', (await option.getAttribute('id'))!)
+      await expect(async () => {
+        // Each letter may draw the list anew.
+        const id = await option.getAttribute('id', { timeout: 1_000 })
+        await expect(page.getByRole('combobox')).toHaveAttribute('aria-activedescendant', id!, { timeout: 1_000 })
+      }).toPass()
       await page.keyboard.press('Enter')
       await expect(page).toHaveURL(new RegExp(far))
       // Without a word, Enter leads back to the session that was left.

@@ -174,7 +174,7 @@ test('what is written into a file right after an undo is not lost when that is r
   })
   await chat.send('/undo ')
   await expect(chat.card).toContainText('its changes to 2 files')
-  expect(await readFile(file, 'utf8')).toBe('mine')
+  await expect.poll(() => readFile(file, 'utf8')).toBe('mine')
 
   await chat.card.getByRole('button', { name: 'Restore' }).click()
   const question = page.getByRole('dialog', { name: 'Files have changed since' })

@@ -129,7 +129,8 @@ test('the browser speaks piece by piece in the language of the answer', async ({
         if (spoken !== utterance) return
         end()
         utterance.dispatchEvent(new Event('end'))
-      }, 50)
+        // The fourth is still being spoken when the test ends it.
+      }, said.length < 4 ? 50 : 60_000)
     }
   })
   const said = () => page.evaluate(() => Reflect.get(window, 'said') as string[])

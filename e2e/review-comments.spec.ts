@@ -139,7 +139,7 @@ test('files and rendered documents take comments, too', async ({ page, workspace
   await writeFile(join(project, 'list.txt'), numbered())
   await writeFile(join(project, 'plan.md'), '# Plan\n\nFirst the **harbor** is counted.\n')
   await openWindow(page, await agent.createSession())
-  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Files' }).click()
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Files', exact: true }).click()
   await page.getByText('list.txt').first().click()
   await page.locator('.cm-lineNumbers').getByText('3', { exact: true }).click()
   await fieldFor(page, 'Line 3').fill('Not this one')
