@@ -22,7 +22,8 @@ export default defineConfig({
     },
     { name: 'together', grepInvert: /@alone|@whole-browser/ },
     // Tests that watch the time of single frames come last and one by one, when nothing else keeps the machine busy.
-    { name: 'alone', grep: /@alone/, workers: 1, dependencies: ['whole-browser', 'together'] },
+    // What Playwright records beside a test would take time from the page.
+    { name: 'alone', grep: /@alone/, workers: 1, dependencies: ['whole-browser', 'together'], use: { trace: 'off' } },
   ],
   use: {
     ...devices['Desktop Chrome'],

@@ -59,7 +59,8 @@ const program: UserConfig = {
         copyPublicDir: false,
         rolldownOptions: {
           input: {
-            main: 'server/main.ts', embedded: 'server/embedded.ts', agent: 'server/agent/main.ts', speech: 'server/voice/local/engine-process.ts',
+            main: 'server/main.ts', embedded: 'server/embedded.ts', agent: 'server/agent/main.ts', 'embedded-agent': 'server/agent/start-agent.ts',
+            speech: 'server/voice/local/engine-process.ts',
             'starter-process': 'server/processes/starter-process.js',
           },
           output: { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js' },

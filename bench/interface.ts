@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { chromium, type Page } from '@playwright/test'
-import { buildGallery, serveGallery } from '../e2e/gallery'
+import { serveGallery } from '../e2e/gallery'
+import { buildGallery } from '../e2e/gallery-build'
 import { findChromium } from '../scripts/chromium.mjs'
 import type { Figure } from './figure'
 import { median } from './figure'

@@ -1,12 +1,10 @@
-import { test as base, type Page } from '@playwright/test'
-import { mkdir, readFile, rename } from 'node:fs/promises'
+import type { Page } from '@playwright/test'
+import { readFile } from 'node:fs/promises'
 import { extname, join } from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
-import { fileURLToPath } from 'node:url'
+import { test as base } from './worker'
 
 export { expect } from '@playwright/test'
 
-const root = fileURLToPath(new URL('..', import.meta.url))
 const contentTypes: Record<string, string> = { '.html': 'text/html', '.js': 'text/javascript', '.css': 'text/css', '.woff2': 'font/woff2' }
 
 export type GalleryView = { page: string; theme?: 'light' | 'dark'; locale?: string }
@@ -19,12 +17,7 @@ type GalleryFixtures = {
 }
 
 /** Playwright's own `test` with the widget gallery, which no server of ours has: its files come straight from their build. */
-export const test = base.extend<GalleryFixtures, { galleryFolder: string }>({
-  galleryFolder: [
-    // oxlint-disable-next-line no-empty-pattern -- Playwright reads from the pattern which fixtures are needed
-    async ({}, provide, { project }) => provide(process.env.BUILT_GALLERY ?? await buildOnce(join(project.outputDir, 'gallery'))),
-    { scope: 'worker', timeout: 120_000 },
-  ],
+export const test = base.extend<GalleryFixtures>({
   complaints: async ({ page }, provide) => {
     const complaints: string[] = []
     page.on('console', (message) => message.type() === 'error' && complaints.push(message.text()))
@@ -39,31 +32,6 @@ export const test = base.extend<GalleryFixtures, { galleryFolder: string }>({
     })
   },
 })
-
-/**
- * `npm test` has built it beforehand. Otherwise the worker that comes first builds, and the others wait for it. Every run begins
- * with an empty output folder.
- */
-async function buildOnce(folder: string): Promise<string> {
-  const unfinished = `${folder}-unfinished`
-  await mkdir(join(folder, '..'), { recursive: true })
-  const isFirst = await mkdir(unfinished).then(
-    () => true,
-    () => false,
-  )
-  if (isFirst) {
-    await buildGallery(unfinished)
-    await rename(unfinished, folder)
-    await mkdir(unfinished)
-  }
-  while (!(await readFile(join(folder, 'gallery.html')).catch(() => null))) await wait(50)
-  return folder
-}
-
-export async function buildGallery(folder: string): Promise<void> {
-  const { build } = await import('vite')
-  await build({ root, mode: 'gallery', logLevel: 'warn', build: { outDir: folder, emptyOutDir: false } })
-}
 
 /** Answers for `http://gallery.localhost`, an address that exists for this page of the browser only. */
 export async function serveGallery(page: Page, folder: string): Promise<void> {

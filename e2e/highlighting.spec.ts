@@ -3,9 +3,6 @@ import { median } from '../bench/figure'
 import { timeFrames } from './frame-times'
 import { expect, test } from './gallery'
 
-// What Playwright records beside a test takes time from the page.
-test.use({ trace: 'off' })
-
 /** The highlighter and its grammar load with the first code. */
 const firstUse = { timeout: 30_000 }
 

@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test'
-import { expect, test } from './server'
+import { expect, test } from './shared-server'
 
 async function createSession(address: string): Promise<string> {
   const answer = await fetch(`${address}/api/session`, { method: 'POST', headers: { 'content-type': 'application/json' }, body: '{}' })

@@ -4,9 +4,6 @@ import { median } from '../bench/figure'
 import { timeFrames } from './frame-times'
 import { expect, test } from './gallery'
 
-// What Playwright records beside a test takes time from the page.
-test.use({ trace: 'off' })
-
 async function showText(page: Page, text: string): Promise<void> {
   await page.getByLabel('Markdown', { exact: true }).fill(text)
 }

@@ -1,7 +1,7 @@
 import type { Locator, Page } from '@playwright/test'
 import { findBarriers } from './barriers'
 import { openPlainWindow } from './plain-views'
-import { expect, test as base } from './server'
+import { expect, test as base } from './shared-server'
 
 // The frame of the window with plain views in its places (src/entries/hosts/plain-views.tsx).
 

@@ -1,4 +1,5 @@
 import { readEnvironment, startServer } from '../dist/server/embedded.js'
+import { startAgent } from './agent-host.mjs'
 
 // Runs servers one after the other for server-host.ts, which says with which variables, and when one shall end.
 
@@ -7,7 +8,9 @@ let server = null
 process.on('message', async ({ variables }) => {
   if (variables) {
     Object.assign(process.env, variables)
-    server = await startServer({ ...readEnvironment(process.env), workingDirectory: variables.HOME }).catch(giveUp)
+    const environment = readEnvironment(process.env)
+    const agentCommand = { ...environment.agentCommand, start: startAgent }
+    server = await startServer({ ...environment, agentCommand, workingDirectory: variables.HOME }).catch(giveUp)
     process.send(server.address)
   } else {
     await end()

@@ -1,4 +1,3 @@
-import { test as base } from '@playwright/test'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtemp, rm } from 'node:fs/promises'
@@ -7,27 +6,11 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
 
-export { expect } from '@playwright/test'
-
-type TestServer = {
+export type TestServer = {
   address: string
   /** The home folder of its user, empty at first. Projects of a test belong in here. */
   home: string
 }
-
-/** Like Playwright's own `test`, with a server for each worker. Pages open below its address. */
-export const test = base.extend<object, { server: TestServer }>({
-  baseURL: ({ server }, provide) => provide(server.address),
-  server: [
-    // oxlint-disable-next-line no-empty-pattern -- Playwright reads from the pattern which fixtures are needed
-    async ({}, provide) => {
-      const server = await startServer()
-      await provide(server)
-      await server.stop()
-    },
-    { scope: 'worker' },
-  ],
-})
 
 export type RunningServer = TestServer & {
   /** Ends it, and starts it again at the same address with the same data. "SIGKILL": it can't clear up before. */

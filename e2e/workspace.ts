@@ -1,4 +1,4 @@
-import { test as base, expect, type Page } from '@playwright/test'
+import { expect, type Page } from '@playwright/test'
 import { exec, execFile } from 'node:child_process'
 import { mkdir, realpath, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -6,7 +6,7 @@ import { promisify } from 'node:util'
 import { projectIdForPath } from '../src/contract/projects'
 import { connectAgent, type Agent } from './prompt'
 import { startServer, type RunningServer, type ServerProgram } from './server'
-import { createServerHost } from './server-host'
+import { test as base } from './worker'
 
 export { expect } from '@playwright/test'
 
@@ -25,17 +25,8 @@ type Fixtures = {
 }
 
 /** Playwright's own `test` with a server for this test alone, which has one project. Pages open below its address. */
-export const test = base.extend<Fixtures, { serverHost: ServerProgram }>({
+export const test = base.extend<Fixtures>({
   baseURL: ({ workspace }, provide) => provide(workspace.address),
-  serverHost: [
-    // oxlint-disable-next-line no-empty-pattern -- Playwright reads from the pattern which fixtures are needed
-    async ({}, provide) => {
-      const host = createServerHost()
-      await provide(host)
-      await host.end()
-    },
-    { scope: 'worker' },
-  ],
   workspace: async ({ serverHost }, provide) => {
     const workspace = await startWorkspace({}, serverHost)
     await provide(workspace)

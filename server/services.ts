@@ -1,3 +1,4 @@
+import type { ChildProcessWithoutNullStreams, SpawnOptionsWithoutStdio } from 'node:child_process'
 import type { PermissionRequest } from '@opencode-ai/client'
 import type { Hono } from 'hono'
 import type { WebSocket } from 'ws'
@@ -39,6 +40,9 @@ export type Services = {
   restart?(): void
 }
 
+/** `spawn`, or what another program does in its place. */
+export type StartProgram = (command: string, args: readonly string[], options: SpawnOptionsWithoutStdio) => ChildProcessWithoutNullStreams
+
 export type Environment = {
   host: string
   port: number
@@ -51,7 +55,7 @@ export type Environment = {
   openCodeUrl: string | null
   openCodeCredentials: { user: string; password: string } | null
   /** How the demonstration agent is started; it takes its port, data folder and secret from its environment. */
-  agentCommand: { command: string; arguments: string[] }
+  agentCommand: { command: string; arguments: string[]; start?: StartProgram }
   /** How the engine for speech models is started. */
   speechCommand: { command: string; arguments: string[] }
   allowedOrigins: string[]

@@ -94,7 +94,7 @@ export class AgentProcess {
     const variables = readVariables()
     const secrets = [program.variables.MORVALEN_AGENT_SECRET ?? '', ...Object.values(variables).flatMap((value) => value.split('\n'))]
       .filter(({ length }) => length >= shortestSecret)
-    const child = spawn(program.command, program.arguments, {
+    const child = (program.start ?? spawn)(program.command, program.arguments, {
       cwd: environment.workingDirectory,
       env: { ...outerVariables(), ...variables, ...program.variables },
       stdio: 'pipe',

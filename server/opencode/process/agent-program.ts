@@ -2,7 +2,7 @@ import type { ChildProcessWithoutNullStreams } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
-import type { Environment } from '../../services'
+import type { Environment, StartProgram } from '../../services'
 import { basicAuthorization, type Target } from '../link/http-request'
 
 /** What this server can start as its agent, and how it learns where that listens. */
@@ -11,6 +11,8 @@ export type AgentProgram = {
   binary: string | null
   command: string
   arguments: string[]
+  /** Missing: as a process of its own. */
+  start?: StartProgram
   variables: Record<string, string>
   /** It ends in good order when its standard input does, also after the end of a server that was killed. */
   endsWithInput: boolean

@@ -1,0 +1,43 @@
+import { test as base } from '@playwright/test'
+import { join } from 'node:path'
+import { buildOnce } from './gallery-build'
+import { startServer, type ServerProgram, type TestServer } from './server'
+import { createServerHost } from './server-host'
+
+type KeptByWorkers = {
+  server: TestServer
+  /** For the servers of single tests. */
+  serverHost: ServerProgram
+  /** The built widget gallery. */
+  galleryFolder: string
+}
+
+/**
+ * Playwright's own `test` with all that a worker keeps from one test to the next. Each begins with the first test that asks for it.
+ * They stand together because tests that know different ones never share a worker, nor its browser.
+ */
+export const test = base.extend<object, KeptByWorkers>({
+  server: [
+    // oxlint-disable-next-line no-empty-pattern -- Playwright reads from the pattern which fixtures are needed
+    async ({}, provide) => {
+      const server = await startServer()
+      await provide(server)
+      await server.stop()
+    },
+    { scope: 'worker' },
+  ],
+  serverHost: [
+    // oxlint-disable-next-line no-empty-pattern -- as above
+    async ({}, provide) => {
+      const host = createServerHost()
+      await provide(host)
+      await host.end()
+    },
+    { scope: 'worker' },
+  ],
+  galleryFolder: [
+    // oxlint-disable-next-line no-empty-pattern -- as above
+    async ({}, provide, { project }) => provide(process.env.BUILT_GALLERY ?? await buildOnce(join(project.outputDir, 'gallery'))),
+    { scope: 'worker', timeout: 120_000 },
+  ],
+})
