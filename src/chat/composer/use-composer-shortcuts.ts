@@ -34,6 +34,8 @@ export function useComposerShortcuts(): void {
 }
 
 function goToField(): void {
+  // It would lie over what is typed next.
+  useUIStore.getState().setCommandPaletteOpen(false)
   if (isCovered() || !findChatInput()?.closest('[inert]')) return focusChatInput()
   uncoverChat()
   requestAnimationFrame(focusChatInput)

@@ -51,7 +51,7 @@ export async function undo(sessionId: string): Promise<boolean> {
   const target = splitPrompts(messages, readRevertMarker(sessionId))?.standing.at(-1)
   if (!target) return true
   const text = readTypedPrompt(target, readMessageParts(target.id)).text || readPromptRemarks(messages, target.id)
-  const preview = text.length > previewLength ? `${text.slice(0, previewLength)}...` : text || translateNow('chat.revertPopover.noTextContent')
+  const preview = text.length > previewLength ? `${text.slice(0, previewLength)}...` : text || translateNow('chat.revert.toast.noText')
   if (!(await revertByNewest(sessionId, target.id))) return false
   toast.success(translateNow('chat.revert.toast.undo', { preview }))
   return true

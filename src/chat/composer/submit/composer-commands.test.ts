@@ -8,7 +8,8 @@ test.each([
   ['/debug it hangs', 'normal', false, { kind: 'prompt', name: 'debug', argument: 'it hangs' }],
   ['/undo the renaming', 'normal', true, null],
   ['/undo', 'shell', true, null],
-  ['/undo', 'normal', false, null],
+  ['/undo', 'normal', false, { kind: 'action', name: 'undo', argument: '' }],
+  ['/btw why?', 'normal', false, null],
   ['/summary', 'normal', false, null],
   ['/constructor', 'normal', true, null],
 ] as const)('%j (%s, with a session: %s)', (text, mode, hasSession, command) => {

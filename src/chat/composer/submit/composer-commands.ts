@@ -31,8 +31,7 @@ export function parseComposerCommand(text: string, inputMode: InputMode, hasSess
   if (Object.hasOwn(magicPrompts, name)) {
     return hasSession || name !== 'summary' ? { kind: 'prompt', name: name as PromptCommand['name'], argument } : null
   }
-  if (!hasSession) return null
-  if (name === 'btw') return { kind: 'side-question', argument }
+  if (name === 'btw') return hasSession ? { kind: 'side-question', argument } : null
   const action = actions.find((known) => known === name)
   // "/undo the renaming" is a wish to the agent: the action would throw the words away.
   return action && (action === 'fork' || !argument) ? { kind: 'action', name: action, argument } : null

@@ -21,8 +21,9 @@ const failures: Record<Exclude<ActionCommand['name'], 'timeline'>, TranslationKe
 }
 
 /** Attachments and quotes stay in the composer. The text comes back when the action fails. */
-export async function runAction(composer: Composer, sessionId: string, { name, argument }: ActionCommand): Promise<void> {
-  const { identity, directory } = composer.target
+export async function runAction(composer: Composer, { name, argument }: ActionCommand): Promise<void> {
+  const { sessionId, identity, directory } = composer.target
+  if (sessionId === null) return void toast.info(translateNow('chat.chatInput.toast.notBegun', { command: `/${name}` }))
   const { text, mentions } = getComposerText(identity)
   clearText(identity)
   if (name === 'timeline') return composer.openTimeline()

@@ -243,6 +243,14 @@ test('what was written behind an undo that the user calls off does not go out', 
   expect(await whereabouts()).toMatchObject({ sent: [], written: 'Another way' })
 })
 
+test('before there is a session, an undo says that there is nothing, and goes to nobody', async () => {
+  Object.assign(composer.target, { sessionId: null, draftId: 1, queueTarget: null })
+  vi.mocked(toast.info).mockClear()
+  await enter('send', '/undo')
+  expect(toast.info).toHaveBeenCalledWith(expect.stringContaining('nothing for /undo yet'))
+  expect(written()).toBe('/undo')
+})
+
 test('what was written behind an undo that fails without a network does not go out later', async () => {
   await refreshSessionMessages(session.id)
   useConfigStore.setState({ isConnected: false })

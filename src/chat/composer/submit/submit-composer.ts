@@ -39,15 +39,16 @@ export async function submitComposer(composer: Composer, request: ComposerSendRe
   if (!isFilled && queued.length === 0) return
 
   const parsed = parseComposerCommand(content.text, content.inputMode, sessionId !== null)
-  // Actions are about the session on screen, not about the side conversation over it.
-  const command = isSide && parsed?.kind === 'action' ? null : parsed
   const isAgentCommand = isOpenCodeCommand(content.text, target)
+  // Actions are about the session on screen, not about the side conversation over it. In a draft, a command of that name is meant.
+  const isNoAction = isSide || (sessionId === null && isAgentCommand)
+  const command = isNoAction && parsed?.kind === 'action' ? null : parsed
   const isPlain = isPrompt && !isSide && !command
   const mayReadBack = isPlain && isFilled && !delivery && presetText === undefined && request.readback !== 'skip'
   if (mayReadBack && !isAgentCommand && composer.offerToReadback(content.text, request.readback === 'force')) return
   if (command?.kind === 'side-question') return openSideConversation(target, command.argument)
   if (!isSignedIn()) return
-  if (command?.kind === 'action') return runAction(composer, sessionId!, command)
+  if (command?.kind === 'action') return runAction(composer, command)
   if (!hasModel(composer, queuedOnly ? queued : [])) return
 
   const isFirstOnTheSide = isSide && !target.side?.sessionId

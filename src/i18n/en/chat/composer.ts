@@ -48,6 +48,7 @@ export const composer = {
   'chat.chatInput.toast.noProvider': 'There is no model to answer yet.',
   'chat.chatInput.toast.attachNamedFailed': '{name} could not be attached. Check that the file is still there.',
   'chat.chatInput.toast.clipboardTextAttachFailed': 'The pasted text could not be attached. Paste it again.',
+  'chat.chatInput.toast.notBegun': 'There is nothing for {command} yet. The session begins with your first message.',
   'chat.chatInput.toast.undoFailed': 'The last prompt could not be taken back.',
   'chat.chatInput.toast.redoFailed': 'The prompt could not be brought back.',
   'chat.chatInput.toast.compactFailed': 'The session could not be summed up.',
@@ -66,6 +67,7 @@ export const composer = {
   'chat.revert.changed.restore': 'Restore anyway',
   'chat.revert.toast.undo': 'Took back “{preview}”',
   'chat.revert.toast.redo': 'Brought the prompt back',
+  'chat.revert.toast.noText': '[No text]',
 
   'chat.chatInput.chooseProject': 'Choose a project',
   'chat.chatInput.branch': 'Branch',
