@@ -94,9 +94,8 @@ test('a fork gets the news of its original, and its branches go where git was to
   await page.getByRole('dialog', { name: 'Merge or rebase' }).getByRole('button', { name: 'Merge', exact: true }).last().click()
   const merged = await git(theirs, 'rev-parse', 'main')
   await expect.poll(() => git(project, 'rev-parse', 'main')).toBe(merged)
-  // Only what the window knows of is sent. Nothing behind an open dialog can be found by its role.
+  // Nothing behind an open dialog can be found by its role.
   await expect(page.getByRole('dialog')).toHaveCount(0)
-  await expect(page.getByRole('button', { name: 'upstream/main ↓1' })).toBeHidden()
   await sync(page).click()
   await expect(sync(page)).toHaveText('Sync')
   expect(await git(remote, 'rev-parse', 'main')).toBe(merged)

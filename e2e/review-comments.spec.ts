@@ -103,7 +103,7 @@ test('a comment follows its lines, and nothing half-written is lost', async ({ p
 
   // The line itself says something else, then all is committed.
   await writeFile(join(project, 'one.txt'), numbered({ 10: 'zehn' }))
-  await expect(fileOf(page, 'one.txt').getByText('These lines are not part of what is shown here:').first()).toBeVisible()
+  await expect(fileOf(page, 'one.txt').getByText('These lines have changed since:').first()).toBeVisible()
   await fieldFor(page, 'Line 12').focus()
   await git(project, 'commit', '--all', '--message=Done')
   await expect(page.getByText('2 comments on files that aren’t listed here')).toBeVisible()

@@ -108,7 +108,8 @@ function Changes({ folder, directory, tab, visible }: SurfacePlace & { folder: s
         useUIStore.getState().showContextSurface(directory, 'git')
         askForFocus('commit-message')
       }
-      return <NothingChanged scope={scope} counts={counts} onScopeChange={setScope} onCommit={folder === directory ? commit : undefined} />
+      const text = t(scope === 'turn' && !turn.hasTurn ? 'diffView.state.noTurn' : emptyTexts[scope])
+      return <NothingChanged {...{ scope, text, counts }} onScopeChange={setScope} onCommit={folder === directory ? commit : undefined} />
     }
     const list = `${getRuntimeKey()} ${folder} ${scope} ${comparison ? JSON.stringify(comparison.source) : ''}`
     return (
@@ -161,6 +162,7 @@ const sources = {
 
 type NothingChangedProps = {
   scope: keyof typeof emptyTexts
+  text: string
   counts: ReviewCounts
   onScopeChange: (scope: ReviewScope) => void
   /** Left out where the git panel is about another folder. */
@@ -171,7 +173,7 @@ const emptyTexts = { working: 'diffView.state.cleanWorkingTree', staged: 'diffVi
 const leads = { working: 'diffView.actions.showChanged', staged: 'diffView.actions.showStaged', turn: 'diffView.actions.showLastTurn' } as const
 
 /** An agent may have staged or committed what it did: the way there is one press. */
-function NothingChanged({ scope, counts, onScopeChange, onCommit }: NothingChangedProps) {
+function NothingChanged({ scope, text, counts, onScopeChange, onCommit }: NothingChangedProps) {
   const { t } = useI18n()
   const elsewhere = (['working', 'staged', 'turn'] as const).find((other) => other !== scope && counts[other])
   const action = elsewhere && (
@@ -180,7 +182,7 @@ function NothingChanged({ scope, counts, onScopeChange, onCommit }: NothingChang
       {elsewhere === 'staged' && onCommit && <Button size="sm" onClick={onCommit}>{t('diffView.actions.commit')}</Button>}
     </>
   )
-  return <Placeholder icon="git-commit" action={action}>{t(emptyTexts[scope])}</Placeholder>
+  return <Placeholder icon="git-commit" action={action}>{text}</Placeholder>
 }
 
 /** Git names files from there. */

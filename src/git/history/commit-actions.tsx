@@ -40,6 +40,7 @@ export function CommitActions({ directory, commit: { hash, subject } }: { direct
   const shortHash = hash.slice(0, 8)
 
   const act = async (action: Action) => {
+    if (running) return
     const question = {
       title: t(`gitView.history.actions.${action === 'checkout' || action in operations ? action as 'checkout' : 'reset'}`),
       message: `${shortHash} ${subject}\n\n${t(`gitView.history.actions.${action}Confirm`, { hash: shortHash, branch })}`,
@@ -69,8 +70,10 @@ export function CommitActions({ directory, commit: { hash, subject } }: { direct
     await createBranch(directory, usable, hash).then(() => setName(null), tell)
     setRunning(null)
   }
+  // Disabled they would lose the focus that comes back to them from the menu and the question.
+  const isWaiting = running !== null || undefined
   const button = (action: Action) => (
-    <Button key={action} size="xs" variant="outline" disabled={running !== null} onClick={() => void act(action)}>
+    <Button key={action} size="xs" variant="outline" aria-disabled={isWaiting} onClick={() => void act(action)}>
       {running === action && <Spinner />}
       {t(`gitView.history.actions.${action as 'checkout'}`)}
     </Button>
@@ -112,11 +115,11 @@ export function CommitActions({ directory, commit: { hash, subject } }: { direct
       {(isLast ? ['revert'] as const : ['cherryPick', 'revert', 'merge', 'rebase'] as const).map(button)}
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
-          <Button size="xs" variant="outline" disabled={running !== null}>{t('gitView.history.actions.reset')}</Button>
+          <Button size="xs" variant="outline" aria-disabled={isWaiting}>{t('gitView.history.actions.reset')}</Button>
         </DropdownMenuTrigger>
         <DropdownMenuContent>
           {(['resetSoft', 'resetMixed', 'resetHard'] as const).map((action) => (
-            <DropdownMenuItem key={action} onClick={() => void act(action)}>{t(`gitView.history.actions.${action}`)}</DropdownMenuItem>
+            <DropdownMenuItem key={action} disabled={isWaiting} onClick={() => void act(action)}>{t(`gitView.history.actions.${action}`)}</DropdownMenuItem>
           ))}
         </DropdownMenuContent>
       </DropdownMenu>

@@ -4,11 +4,15 @@ import {
 } from '../../contract/git-history'
 import { callServer } from '../../runtime/call-server'
 import { changeRepository } from '../api/change-repository'
+import { untilRefreshed } from '../state/git-state'
 
-// Calls that bring lines of the history together. Each rejects with git's own words; a conflict is an answer.
+// Calls that bring lines of the history together. Each rejects with git's own words; a conflict is an answer. They answer when the
+// window shows the new state: whoever goes on at once means that.
 
-function begin(path: string, directory: string, body: object): Promise<MergeResult> {
-  return changeRepository(path, mergeResultSchema, { directory, body, failure: 'Git failed' })
+async function begin(path: string, directory: string, body: object): Promise<MergeResult> {
+  const result = await changeRepository(path, mergeResultSchema, { directory, body, failure: 'Git failed' })
+  await untilRefreshed(directory)
+  return result
 }
 
 type Options = {
@@ -26,10 +30,12 @@ export const continueOperation = (directory: string, operation: GitOperation) =>
 
 export async function abortOperation(directory: string, operation: GitOperation | 'bisect'): Promise<void> {
   await changeRepository('operation/abort', gitSuccessSchema, { directory, body: { operation }, failure: 'Failed to abort' })
+  await untilRefreshed(directory)
 }
 
 export async function resetTo(directory: string, body: ResetRequest): Promise<void> {
   await changeRepository('reset', gitSuccessSchema, { directory, body, failure: 'Failed to reset' })
+  await untilRefreshed(directory)
 }
 
 export function getConflictDetails(directory: string): Promise<ConflictDetails> {

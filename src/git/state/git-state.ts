@@ -1,6 +1,7 @@
 import type { ChangedFile, GitStatus } from '../../contract/git'
 import { hasSameItems } from '../../lib/collections'
 import { isPathWithin, normalizePath } from '../../lib/paths'
+import { pause } from '../../lib/pause'
 import { ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
@@ -188,9 +189,12 @@ onGitMutation((path) => {
   refreshes.set(directory, refreshRepository(directory))
 })
 
-/** Answers when the store knows what the last change has left. */
+/** In milliseconds. */
+const longestWait = 10_000
+
+/** Answers when the store knows what the last change has left. Nobody waits for ever for a disk that doesn't answer. */
 export async function untilRefreshed(path: string): Promise<void> {
-  await refreshes.get(normalizePath(path))
+  await Promise.race([refreshes.get(normalizePath(path)), pause(longestWait)])
 }
 
 onGitRefreshHint(({ directory: changed }) => {

@@ -9,6 +9,7 @@ import { isTransferring, loadRemotes, runTransfer } from '../network/run-transfe
 import { placeOf } from '../network/transfer-texts'
 import { removeGitRemote } from '../network/transfers-api'
 import { useTransfersStore } from '../network/transfers-store'
+import { untilRefreshed } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
 import { withEndpoint, type Place, type SyncTargets } from './sync-plan'
 
@@ -34,10 +35,14 @@ export async function pullBranch(directory: string, branch: string, place: Place
 }
 
 /**
- * Up to the last commit that the window shows, or to one that was just made; `status` is then from before. A branch that follows
+ * Up to the last commit that the window shows, or to one that was just made; `before` is the status without it. A branch that follows
  * nothing yet follows what it is pushed to. Answers whether it is there.
  */
-export async function pushBranch(directory: string, place: Place, made?: string, status = statusOf(directory)): Promise<boolean> {
+export async function pushBranch(directory: string, place: Place, made?: string, before = statusOf(directory)): Promise<boolean> {
+  // Whoever has just committed or pulled means that, too: the window is about to show it.
+  if (!made) await untilRefreshed(directory)
+  const now = statusOf(directory)
+  const status = !made && now?.current === before?.current ? now : before
   const commit = made ?? status?.commit
   const to = withEndpoint(place, 'push', remotesOf(directory))
   if (!status || !commit || !to) return false

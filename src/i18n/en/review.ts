@@ -30,6 +30,7 @@ export const review = {
   'diffView.state.cleanWorkingTree': 'Every change is staged or committed.',
   'diffView.state.nothingStaged': 'Nothing is staged.',
   'diffView.state.noLastTurnChanges': 'The agent changed no files in its last turn.',
+  'diffView.state.noTurn': 'Files that the agent changes will show here.',
   'diffView.state.largeDiff': 'A long change: {count} lines.',
   'diffView.state.longLines': 'A change with very long lines.',
   'diffView.state.cut': 'The rest of this long change is left out.',

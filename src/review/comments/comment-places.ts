@@ -1,7 +1,7 @@
 import { normalizePath, relativePath } from '../../lib/paths'
 import type { OpenComment } from '../../sessions/drafts/open-comments-store'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
-import { findCommentedLines, type Stretch } from './commented-lines'
+import { findCommentedLines, findEditedLines, type Stretch } from './commented-lines'
 import type { InlineCommentController } from './inline-comment-controller'
 
 export type AnyComment = InlineCommentDraft | OpenComment
@@ -12,6 +12,8 @@ export type CommentPlace = {
   lines: { start: number; end: number } | null
   /** The lines that it was written for are not there. */
   isLost: boolean
+  /** They say something else now, at the same place. */
+  isEdited?: boolean
 }
 
 export const isOpen = (comment: AnyComment): comment is OpenComment => !('text' in comment)
@@ -23,9 +25,13 @@ export function placeComments(
   hasGuests = true,
 ): CommentPlace[] {
   const place = (comment: AnyComment): CommentPlace => {
-    const found = findCommentedLines(readLines(comment), comment)
+    const stretches = readLines(comment)
+    const found = findCommentedLines(stretches, comment)
+    if (found) return { comment, lines: found, isLost: false }
+    const edited = findEditedLines(stretches, comment)
     // Nothing moves away from under somebody who is writing.
-    return { comment, lines: found ?? (isOpen(comment) ? findNearestLine(readLines(comment), comment.endLine) : null), isLost: !found }
+    const lines = edited ?? (isOpen(comment) ? findNearestLine(stretches, comment.endLine) : null)
+    return { comment, lines, isLost: true, isEdited: edited !== null }
   }
   return [...[...drafts, ...open].map(place), ...(hasGuests ? guests.map(place).filter(({ isLost }) => !isLost) : [])]
 }

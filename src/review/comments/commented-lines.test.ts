@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { findCommentedLines, readCommentedLines, type Stretch } from './commented-lines'
+import { findCommentedLines, findEditedLines, readCommentedLines, type Stretch } from './commented-lines'
 
 const textOf = (...lines: string[]): Stretch[] => [{ start: 1, lines }]
 const file = ['function one() {', '  return 1', '}', '', 'function two() {', '  return 2', '}', '', 'function three() {', '  return 3', '}']
@@ -17,6 +17,16 @@ test.each([
   ['one of its lines is gone', 5, 6, file.toSpliced(5, 1), null],
 ])('%s', (_name, start, end, changed, expected) => {
   expect(follow(start, end, textOf(...changed))).toEqual(expected && { start: expected[0], end: expected[1] })
+})
+
+test.each([
+  ['one line became another', 6, 6, file.with(5, '  return 4'), [6, 6]],
+  ['lines were written above, too', 6, 6, ['// 1', '// 2', ...file.with(5, '  return 4')], [8, 8]],
+  ['one line became two', 6, 6, file.toSpliced(5, 1, '  look()', '  return 4'), null],
+  ['another part of the file is shown', 6, 6, file.slice(0, 4), null],
+])('the place of edited lines: %s', (_name, start, end, changed, expected) => {
+  const comment = readCommentedLines(textOf(...file), { start, end })!
+  expect(findEditedLines(textOf(...changed), comment)).toEqual(expected && { start: expected[0], end: expected[1] })
 })
 
 test('a diff shows only parts of the file: what is around the lines may be missing', () => {

@@ -38,9 +38,30 @@ export function findCommentedLines(stretches: readonly Stretch[], comment: Comme
   })
   const isTelling = code.some((line) => /\w{3}/.test(line))
   const likely = found.filter(({ line, alike, differs }) => alike > 0 || (!differs && line === startLine) || (isTelling && found.length === 1))
-  const distance = (line: number) => Math.abs(line - startLine)
-  const [best] = likely.toSorted((one, other) => other.alike - one.alike || distance(one.line) - distance(other.line))
+  const best = pickLikeliest(likely, startLine)
   return best ? { start: best.line, end: best.line + code.length - 1 } : null
+}
+
+/** Where lines stood that say something else now, by what is around them. Null when that can't be told. */
+export function findEditedLines(stretches: readonly Stretch[], { startLine, endLine, around }: CommentedLines): { start: number; end: number } | null {
+  if (!around) return null
+  const length = endLine - startLine + 1
+  const found = stretches.flatMap(({ start, lines }) => lines.flatMap((_line, index) => {
+    const [isBelow, isAbove] = [lines[index - 1] === around.before.at(-1), lines[index + length] === around.after[0]]
+    // Most lines need no closer look.
+    if (!isBelow && !isAbove) return []
+    const { alike } = compareSurroundings(lines, index, length, around)
+    // What follows on one side only may also stand elsewhere.
+    const isTelling = alike >= (isBelow && isAbove ? 2 : reach)
+    return isTelling ? { line: start + index, end: start + Math.min(index + length, lines.length) - 1, alike } : []
+  }))
+  const best = pickLikeliest(found, startLine)
+  return best ? { start: best.line, end: best.end } : null
+}
+
+function pickLikeliest<Place extends { line: number; alike: number }>(places: readonly Place[], formerLine: number): Place | undefined {
+  const distance = ({ line }: Place) => Math.abs(line - formerLine)
+  return places.toSorted((one, other) => other.alike - one.alike || distance(one) - distance(other))[0]
 }
 
 /** Quotes may begin and end within a line. */

@@ -13,14 +13,14 @@ type PlacedCommentProps = {
 }
 
 /** A comment, or the field that it is written in. One that has lost its lines brings them along. */
-export function PlacedComment({ place: { comment: written, lines, isLost }, reason, controller }: PlacedCommentProps) {
+export function PlacedComment({ place: { comment: written, lines, isLost, isEdited }, reason, controller }: PlacedCommentProps) {
   const { t } = useI18n()
   const comment = lines && !isLost ? { ...written, startLine: lines.start, endLine: lines.end } : written
   return (
     <div className="font-sans text-ui">
       {isLost && (
         <div className="mb-1 text-meta text-muted-foreground">
-          {t(reason === 'changed' ? 'inlineComment.lost.changed' : 'inlineComment.lost.notShown')}
+          {t(isEdited || reason === 'changed' ? 'inlineComment.lost.changed' : 'inlineComment.lost.notShown')}
           {comment.code.trim() && (
             <pre dir="ltr" className="max-h-16 overflow-auto border-s-2 border-border-strong ps-2 font-mono text-meta">{comment.code}</pre>
           )}

@@ -15,6 +15,8 @@ type Answer = { turn: string; diffs: FileDiffInfo[]; failure?: string }
 export type TurnFiles = {
   /** Null while they are being read for the first time. */
   files: ReviewFile[] | null
+  /** Whether the agent has answered anything yet. */
+  hasTurn: boolean
   failure?: string
   reload: () => void
 }
@@ -59,5 +61,5 @@ export function useTurnFiles(directory: string, isVisible: boolean): TurnFiles {
 
   const known = answer?.turn === turn ? answer : null
   const files = useMemo(() => (known ? listTurnFiles(known.diffs, directory) : turn ? null : []), [known, turn, directory])
-  return { files, failure: known?.failure, reload: () => setAttempt((count) => count + 1) }
+  return { files, hasTurn: turn !== null, failure: known?.failure, reload: () => setAttempt((count) => count + 1) }
 }
