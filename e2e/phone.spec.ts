@@ -42,3 +42,15 @@ test('Back closes what lies open, the topmost first, and then leads to the sessi
   await back()
   await expect.poll(() => shownSession(page)).toBe(first)
 })
+
+test('a panel over the chat does not hide that the agent asks there', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession({ title: 'Asks' })
+  await openWindow(page, session)
+  await chatOf(page).ready()
+  const panels = page.getByRole('navigation', { name: 'Panels' })
+  await panels.getByRole('button', { name: 'Files' }).tap()
+  await agent.show(session, 'permission')
+  await panels.getByRole('button', { name: 'Chat. The agent waits for you.' }).tap()
+  await expect(page.getByLabel('Right panel', { exact: true })).toBeHidden()
+  await expect(panels.getByRole('button', { name: 'Chat', exact: true })).toBeVisible()
+})

@@ -49,13 +49,18 @@ registerPageHideFlush(() => {
   writeText(storageKey, JSON.stringify(stored), 'sessionStorage')
 })
 
-/** By list. */
+const mostLists = 50
+
+/** By list, the one that was read last at the end. */
 const useReadingStore = create<ReadonlyMap<string, Reading>>(readStored)
 
 export const useReading = (list: string) => useReadingStore((readings) => readings.get(list) ?? unread)
 
 export function changeReading(list: string, change: Partial<Reading>): void {
-  useReadingStore.setState((readings) => new Map(readings).set(list, { ...(readings.get(list) ?? unread), ...change }), true)
+  useReadingStore.setState((readings) => {
+    const others = [...readings].filter(([other]) => other !== list).slice(1 - mostLists)
+    return new Map([...others, [list, { ...(readings.get(list) ?? unread), ...change }]])
+  }, true)
 }
 
 export function setFileOpen(list: string, path: string, isOpen: boolean): void {

@@ -27,11 +27,12 @@ type Concerned = {
 export async function askBesideLaterChanges({ directory, messages = [], reverted }: Concerned): Promise<boolean> {
   const runtime = captureRuntime()
   const changedAt = new Map<string, number>()
-  const lastWriting = Math.max(0, ...reverted.writtenAt.values())
   for (const message of messages) {
     if (message.role !== 'assistant') continue
-    const time = Math.max(message.time.completed ?? Infinity, lastWriting) + tolerance
-    for (const file of message.snapshot?.files ?? []) changedAt.set(resolvePath(directory, file), time)
+    for (const file of message.snapshot?.files ?? []) {
+      const path = resolvePath(directory, file)
+      changedAt.set(path, Math.max(message.time.completed ?? Infinity, reverted.writtenAt.get(path) ?? 0) + tolerance)
+    }
   }
   // What was being typed is saved when its editor is left, as by the click that led here.
   await whenFilesAreSaved()

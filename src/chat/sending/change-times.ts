@@ -2,7 +2,8 @@ import { fileStatSchema } from '../../contract/files'
 import { fewAtATime } from '../../lib/in-turn'
 import { runtimeFetch } from '../../runtime/request'
 
-const mostFiles = 200
+/** Of more, the last ones count. */
+export const mostFiles = 200
 
 /** When these files were last written, in milliseconds. What is not there is left out. */
 export async function readChangeTimes(directory: string, paths: readonly string[]): Promise<Map<string, number>> {

@@ -2,6 +2,7 @@ export const contextRail = {
   'contextRail.aria.rail': 'Panels',
   /** Leads back from a panel that lies over the chat. */
   'contextRail.chat': 'Chat',
+  'contextRail.chatAwaited': 'Chat. The agent waits for you.',
 
   'contextRail.surface.notes': 'Notes',
   'contextRail.surface.context.description': 'What the agent has in mind, and how full it is',

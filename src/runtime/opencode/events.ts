@@ -53,8 +53,8 @@ type EventProperties = {
   'session.patched': { sessionID: string; patch: SessionPatch }
   'session.forked': { sessionID: string; parentID: string }
   'session.deleted': { sessionID: string }
-  /** A revert, or its end, has put files back until then, by OpenCode's clock. */
-  'session.revert.written': { sessionID: string; at: number }
+  /** A revert, or its end (null), has put files back until then, by OpenCode's clock. */
+  'session.revert.written': { sessionID: string; at: number; revert: SessionRevert | null }
   /** Everything from message `to` on is gone. */
   'session.revert.committed': { sessionID: string; to: string }
   'session.status': { sessionID: string; status: SessionStatus }

@@ -24,13 +24,13 @@ export function useWaitingSessions(): ReadonlySet<string> {
   return useIds(useGlobalSessions(({ entityById }) => (waiting.size > 0 ? joinWithAncestors(waiting.keys(), entityById) : '')))
 }
 
-/** Whether the agent waits for the user in another chat than the one on screen, which shows the requests of its sub-sessions, too. */
-export function useIsAwaitedElsewhere(): boolean {
+/** Whether the agent waits for the user in the chat on screen, which shows the requests of its sub-sessions, too, or in another one. */
+export function useIsAwaited(where: 'here' | 'elsewhere'): boolean {
   const waiting = usePendingRequestsStore((state) => state.bySession)
   const currentId = useSessionUiStore((state) => state.currentSessionId)
   return useGlobalSessions(({ entityById }) => [...waiting.keys()].some((id) => {
-    const family = joinWithAncestors([id], entityById).split(' ')
-    return entityById.has(id) && !(currentId && family.includes(currentId))
+    const isHere = currentId !== null && joinWithAncestors([id], entityById).split(' ').includes(currentId)
+    return entityById.has(id) && isHere === (where === 'here')
   }))
 }
 

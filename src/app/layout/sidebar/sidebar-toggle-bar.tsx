@@ -5,7 +5,7 @@ import { useLayoutViews } from '../../../shell/layout-views'
 import { getShortcutBinding } from '../../../shell/shortcuts/actions'
 import { formatShortcutBinding } from '../../../shell/shortcuts/labels'
 import { useUIStore } from '../../../shell/ui-store'
-import { useIsAwaitedElsewhere } from '../../../sidebar/list/sessions-in-sight'
+import { useIsAwaited } from '../../../sidebar/list/sessions-in-sight'
 import { Button } from '../../../ui/button'
 import { mergeClassNames } from '../../../ui/class-names'
 import { IconButton } from '../../../ui/icon-button'
@@ -49,7 +49,7 @@ function SidebarToggle() {
   const isOpen = useUIStore((state) => (state.isMobile ? state.isSessionSwitcherOpen : state.isSidebarOpen))
   const shortcut = useUIStore((state) => formatShortcutBinding(getShortcutBinding('toggle_sidebar', state.shortcutOverrides)))
   // The open list says which one it is.
-  const isAwaited = useIsAwaitedElsewhere() && !isOpen
+  const isAwaited = useIsAwaited('elsewhere') && !isOpen
   const awaited = t('header.actions.openSessionsAwaited')
   return (
     <IconButton

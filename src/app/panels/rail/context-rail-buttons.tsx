@@ -9,6 +9,7 @@ import { moveItem } from '../../../shell/move-item'
 import { showChat } from '../../../shell/show-chat'
 import { getOpenMainSurface } from '../../../shell/ui-state/ui-main-surfaces'
 import { useUIStore } from '../../../shell/ui-store'
+import { useIsAwaited } from '../../../sidebar/list/sessions-in-sight'
 import { mergeClassNames } from '../../../ui/class-names'
 import { IconButton } from '../../../ui/icon-button'
 import { Icon } from '../../../ui/icons/icon'
@@ -50,15 +51,7 @@ export function RailButtons({ directory }: { directory: string }) {
   }
   return (
     <nav aria-label={t('contextRail.aria.rail')} className="mv-rail-buttons">
-      <button
-        type="button"
-        aria-pressed={!isPageOpen && !views.left.isOpen && !views.right.isOpen}
-        className={mergeClassNames(railButtonLook, 'mv-rail-chat')}
-        onClick={showChat}
-      >
-        <Icon name="chat-4" className="size-4.5" />
-        <span className="mv-rail-name">{t('contextRail.chat')}</span>
-      </button>
+      <ChatButton isActive={!isPageOpen && !views.left.isOpen && !views.right.isOpen} />
       <SortingArea surfaces={surfaces} directory={directory}>
         {surfaces.map((known, index) => {
           const surface = { ...known, ...looks[known.mode] }
@@ -87,6 +80,31 @@ export function RailButtons({ directory }: { directory: string }) {
       />
       {wasConfigured && <LateView load={loadConfigureDialog} props={{ open: isConfiguring, onOpenChange: setConfiguring }} />}
     </nav>
+  )
+}
+
+/** Only phones show it: there a panel hides the chat, and with it what the agent asks. */
+function ChatButton({ isActive }: { isActive: boolean }) {
+  const { t } = useI18n()
+  const isAwaited = useIsAwaited('here') && !isActive
+  return (
+    <button
+      type="button"
+      aria-label={isAwaited ? t('contextRail.chatAwaited') : undefined}
+      aria-pressed={isActive}
+      className={mergeClassNames(railButtonLook, 'mv-rail-chat')}
+      onClick={showChat}
+    >
+      <span
+        className={mergeClassNames(
+          'relative grid',
+          isAwaited && 'after:absolute after:-end-1 after:-top-1 after:size-2 after:rounded-full after:bg-warning',
+        )}
+      >
+        <Icon name="chat-4" className="size-4.5" />
+      </span>
+      <span className="mv-rail-name">{t('contextRail.chat')}</span>
+    </button>
   )
 }
 

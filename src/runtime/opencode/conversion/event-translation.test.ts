@@ -208,7 +208,7 @@ test('a session that was watched equals the same session read from its history',
 
 test.each([
   [[1, 'session.renamed', { sessionID, title: 'New' }], { sessionID, patch: { title: 'New' } }],
-  [[1, 'session.revert.cleared', { sessionID }], [{ sessionID, patch: { revert: null } }, { sessionID, at: 1 }]],
+  [[1, 'session.revert.cleared', { sessionID }], [{ sessionID, patch: { revert: null } }, { sessionID, at: 1, revert: null }]],
   [[1, 'form.replied', { id: 'frm_1', sessionID, answer: {} }], { sessionID, formID: 'frm_1' }],
   [[1, 'permission.replied', { sessionID, requestID: 'per_1', reply: 'once' }], { sessionID, requestID: 'per_1' }],
   [

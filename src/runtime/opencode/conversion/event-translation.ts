@@ -156,10 +156,10 @@ const table: { [Type in EventType]?: Translation<Type> } = {
   'session.viewed': ({ data: { sessionID, idle } }) => [patchSession(sessionID, { time: { viewed: idle } })],
   'session.usage.updated': ({ data: { sessionID, cost, tokens } }) => [patchSession(sessionID, { cost, tokens })],
   'session.revert.staged': ({ created: at, data: { sessionID, revert } }) => {
-    return [patchSession(sessionID, { revert }), tell('session.revert.written', { sessionID, at })]
+    return [patchSession(sessionID, { revert }), tell('session.revert.written', { sessionID, at, revert })]
   },
   'session.revert.cleared': ({ created: at, data: { sessionID } }) => {
-    return [patchSession(sessionID, { revert: null }), tell('session.revert.written', { sessionID, at })]
+    return [patchSession(sessionID, { revert: null }), tell('session.revert.written', { sessionID, at, revert: null })]
   },
   'session.revert.committed': ({ data: { sessionID, to } }) => [tell('session.revert.committed', { sessionID, to })],
   'session.agent.selected': (event) => {

@@ -1,0 +1,62 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { OpenCodeEvent } from '../../runtime/opencode/events'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { tellFollowers, tellStreamFollowers } from '../../sync/events/event-followers'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { answer } from '../messages/test-messages'
+import { askBesideLaterChanges } from './ask-beside-later-changes'
+import { readRevertedFiles } from './reverted-files'
+
+const stored = vi.hoisted(() => new Map<string, string>())
+const disk = vi.hoisted(() => new Map<string, number>())
+
+vi.mock('../../sessions/browser-storage', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  readJson: (key: string): unknown => (stored.has(key) ? JSON.parse(stored.get(key)!) : undefined),
+  writeText: (key: string, text: string) => Boolean(stored.set(key, text)),
+}))
+vi.mock('./change-times', () => ({ mostFiles: 200, readChangeTimes: async () => disk }))
+
+const sessionID = 'ses_1'
+const ask = vi.spyOn(confirmQuestion, 'ask').mockResolvedValue(false)
+const messages = ['a.ts', 'b.ts'].map((file) => answer([], { time: { created: 0, completed: 1_000 }, snapshot: { files: [file] } }).info)
+
+beforeEach(() => {
+  stored.clear()
+  ask.mockClear()
+  useGlobalSessions.getState().upsertSession({ id: sessionID, title: '', directory: '/shop', time: { created: 0, updated: 0 } } as SessionRecord)
+})
+
+const tell = (event: OpenCodeEvent) => tellFollowers(event, '/shop')
+const reconnect = () => tellStreamFollowers({ type: 'connected', runtimeKey: '', eventsMissed: true })
+const commit = () => tell({ type: 'session.revert.committed', properties: { sessionID, to: 'msg' } })
+
+/** Another browser takes back what was done to this file. Null: it restores that. */
+function revertElsewhere(at: number, file: string | null) {
+  const files = [{ file: file ?? '', status: 'modified' as const, additions: 1, deletions: 1, patch: '' }]
+  tell({ type: 'session.revert.written', properties: { sessionID, at, revert: file === null ? null : { messageID: 'msg', files } } })
+}
+
+/** Another file is taken back after the first revert has ended in this way. */
+const after = (end: () => void) => () => {
+  end()
+  revertElsewhere(18_000, 'a.ts')
+}
+
+test.each([
+  ['an undo and redo in another browser', () => {}, [1_000, 20_000], null],
+  ['what was written since', () => {}, [1_000, 25_000], 'b.ts'],
+  ['what was written before into a file that they left alone', () => {}, [15_000, 20_000], 'a.ts'],
+  ['what was written after a revert that ended unheard', after(reconnect), [20_000, 15_000], 'b.ts'],
+  ['what was written after a revert that became final', after(commit), [20_000, 15_000], 'b.ts'],
+] as const)('before a prompt is taken back: %s', async (_name, between, [first, second], asked) => {
+  reconnect()
+  revertElsewhere(10_000, 'b.ts')
+  between()
+  revertElsewhere(20_000, null)
+  disk.set('/shop/a.ts', first).set('/shop/b.ts', second)
+  const isAllowed = await askBesideLaterChanges({ directory: '/shop', messages, reverted: readRevertedFiles(sessionID) })
+  expect(isAllowed).toBe(asked === null)
+  expect(ask.mock.calls.map(([{ message }]) => message)).toEqual(asked ? [expect.stringContaining(`changed ${asked} after`)] : [])
+})
