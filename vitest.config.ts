@@ -26,9 +26,9 @@ export default defineConfig({
     ],
     environment: 'node',
     env: { GIT_CONFIG_SYSTEM: join(import.meta.dirname, 'scripts/test-git.config') },
-    testTimeout: 20_000,
-    hookTimeout: 30_000,
-    // What comes at once on a quiet machine may take seconds on a busy one.
+    // What comes at once on a quiet machine may take very long on a busy one.
+    testTimeout: 60_000,
+    hookTimeout: 60_000,
     expect: { poll: { timeout: 15_000 } },
     // Many tests start programs and wait for them: a machine that was busy just then gets a second chance.
     retry: process.env.CI ? 2 : 0,

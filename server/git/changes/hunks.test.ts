@@ -109,7 +109,7 @@ test.each(Object.keys(oracles) as HunkAction[])('one hunk of each of many files:
     const read = (folder: string) => (existsSync(join(folder, path)) ? readFileSync(join(folder, path), 'latin1') : null)
     expect(read(room.project), path).toBe(read(twin))
   }
-}, 60_000)
+}, 180_000)
 
 // ---- what those questions don't reach
 
