@@ -18,7 +18,13 @@ async function readRow(page: Page, row: number): Promise<string> {
   const position = { x: 12, y: 14 + row * 19 }
   await screen(page).click({ position, clickCount: 3 })
   await screen(page).click({ position, button: 'right' })
-  await page.getByRole('menuitem', { name: 'Copy' }).click()
+  const copy = page.getByRole('menuitem', { name: 'Copy' })
+  if (await copy.isDisabled()) {
+    // What the terminal has printed meanwhile took the selection away.
+    await page.keyboard.press('Escape')
+    return ''
+  }
+  await copy.click()
   return page.evaluate(() => navigator.clipboard.readText())
 }
 
