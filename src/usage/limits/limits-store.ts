@@ -68,12 +68,14 @@ async function readLimits(id: string, isFresh: boolean): Promise<void> {
 /** Asks only the server: which providers there are, and which it has a key for. */
 export async function listLimitProviders(): Promise<void> {
   const runtime = captureRuntime()
+  const before = useLimitsStore.getState().watched
   const list = callServer('/api/quota', limitProviders, { failure: '' })
   const [listed, settings] = await Promise.all([list, loadDesktopSettings()]).catch(() => [null, null])
   if (!runtime.isCurrent()) return
-  useLimitsStore.setState(listed && settings
-    ? { providers: arrange(listed.providers), watched: settings.usageDropdownProviders ?? null, hasFailed: false }
-    : { hasFailed: true })
+  const { watched } = useLimitsStore.getState()
+  // What the user has chosen meanwhile is newer than the answer.
+  const known = watched === before ? (settings?.usageDropdownProviders ?? null) : watched
+  useLimitsStore.setState(listed && settings ? { providers: arrange(listed.providers), watched: known, hasFailed: false } : { hasFailed: true })
 }
 
 /** `isFresh`: not what was read a moment ago. */
