@@ -65,20 +65,16 @@ async function readLimits(id: string, isFresh: boolean): Promise<void> {
   else change(id, { isLoading: false, failure: result?.reason ?? 'server' })
 }
 
-/** The user's last choice on its way to the server, which would tell of the one before. */
-let saving: Promise<unknown> = Promise.resolve()
-
 /** Asks only the server: which providers there are, and which it has a key for. */
 export async function listLimitProviders(): Promise<void> {
   const runtime = captureRuntime()
-  const before = useLimitsStore.getState().watched
-  const list = callServer('/api/quota', limitProviders, { failure: '' })
-  const [listed, settings] = await Promise.all([list, saving.then(loadDesktopSettings)]).catch(() => [null, null])
+  const listed = await callServer('/api/quota', limitProviders, { failure: '' }).catch(() => null)
+  // Only now: they hold what the user has chosen while the list was on its way.
+  const settings = listed && (await loadDesktopSettings().catch(() => null))
   if (!runtime.isCurrent()) return
-  const { watched } = useLimitsStore.getState()
-  // What the user has chosen meanwhile is newer than the answer.
-  const known = watched === before ? (settings?.usageDropdownProviders ?? null) : watched
-  useLimitsStore.setState(listed && settings ? { providers: arrange(listed.providers), watched: known, hasFailed: false } : { hasFailed: true })
+  useLimitsStore.setState(listed && settings
+    ? { providers: arrange(listed.providers), watched: settings.usageDropdownProviders ?? null, hasFailed: false }
+    : { hasFailed: true })
 }
 
 /** `isFresh`: not what was read a moment ago. */
@@ -100,7 +96,7 @@ export function setWatched(id: string, isWanted: boolean): void {
   const others = (watched ?? providers?.map((provider) => provider.id) ?? []).filter((other) => other !== id)
   const next = isWanted ? [...others, id] : others
   useLimitsStore.setState({ watched: next })
-  saving = updateDesktopSettings({ usageDropdownProviders: next }).catch(() => {})
+  void updateDesktopSettings({ usageDropdownProviders: next })
 }
 
 /** Null: what was given before is forgotten. Rejects when the server doesn't have the change. */
