@@ -149,6 +149,19 @@ gallery.describe('files and messages', () => {
     await expect(page.getByRole('option', { name: 'src/storage/upload.ts' })).toHaveAttribute('aria-selected', 'true')
   })
 
+  gallery('a search of messages alone waits for no files', async ({ page }) => {
+    await page.route('**/api/fs/find*', () => {})
+    await openPalette(page, 'nowhere')
+    await expect(options(page)).toHaveText([/^Search all messages/])
+    await page.keyboard.press('ArrowDown')
+    await page.keyboard.press('Enter')
+    await page.keyboard.press('Control+a')
+    await page.keyboard.type('upload')
+    await expect(options(page)).toHaveCount(31)
+    await page.keyboard.press('Enter')
+    await expect(palette(page)).toBeHidden()
+  })
+
   gallery('messages have a search of their own', async ({ page }) => {
     await openPalette(page, 'upload')
     await expect(options(page).filter({ hasText: 'the service upload and' })).toHaveCount(3)

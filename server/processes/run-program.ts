@@ -151,8 +151,9 @@ export function follow(child: RunningProgram, folder: string, options: RunOption
   child.stdin?.end(input)
   const abort = () => {
     end(child)
-    // Also when the program itself has heeded that: what it started may not.
-    if (child.pid) setTimeout(() => end(child, 'SIGKILL'), longestFarewell).unref()
+    // Also when the program itself has heeded that: what it started may not. Windows has ended all of it at once, and by then the
+    // number may be another program's.
+    if (child.pid && process.platform !== 'win32') setTimeout(() => end(child, 'SIGKILL'), longestFarewell).unref()
   }
   if (!options.outlivesServer) running.add(child)
   if (child.pid) options.onStart?.(child.pid)

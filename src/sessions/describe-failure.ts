@@ -13,7 +13,7 @@ const knownReasons: [RegExp, TranslationKey][] = [
 /** Why something failed, as a sentence for the user; nothing where nobody knows. */
 export function describeFailure(error: unknown): string | undefined {
   // The server's own words, or git's: what they say of a connection is about another one.
-  if (error instanceof ServerCallError) return error.message
+  if (error instanceof ServerCallError) return error.message || undefined
   const text = error instanceof OpenCodeApiError ? error.detail : error instanceof Error ? error.message : String(error ?? '')
   const known = knownReasons.find(([pattern]) => pattern.test(text))
   if (known) return translateNow(known[1])

@@ -1,4 +1,4 @@
-import { getZoneState } from './context-panel/context-panel'
+import { contextPanelDirectoryKey, getZoneState } from './context-panel/context-panel'
 import { contextZones } from './context-panel/context-surfaces'
 import { useUIStore } from './ui-store'
 
@@ -21,14 +21,14 @@ export function showChat(): void {
   }
 }
 
-/** The same for whoever goes on in the chat: a panel that fills the window gets its former size back, too. */
-export function uncoverChat(): void {
+/** The same for whoever goes on in the chat of this folder: a panel that fills the window gets its former size back, too. */
+export function uncoverChat(directory: string): void {
   showChat()
   const { contextPanelByDirectory, toggleContextPanelExpanded } = useUIStore.getState()
-  for (const [directory, panel] of Object.entries(contextPanelByDirectory)) {
-    for (const zone of contextZones) {
-      const { isOpen, expanded } = getZoneState(panel, zone)
-      if (isOpen && expanded) toggleContextPanelExpanded(directory, zone)
-    }
+  const panel = contextPanelByDirectory[contextPanelDirectoryKey(directory)]
+  if (!panel) return
+  for (const zone of contextZones) {
+    const { isOpen, expanded } = getZoneState(panel, zone)
+    if (isOpen && expanded) toggleContextPanelExpanded(directory, zone)
   }
 }

@@ -14,7 +14,7 @@ export type LateModule<Module> = {
 const waiting: LateModule<unknown>[] = []
 let hasBegun = false
 
-/** `isUrgent`: it is the first to be fetched. `isOnDemand`: it is only fetched when somebody asks for it. */
+/** `isUrgent`: it is fetched before all others. `isOnDemand`: it is only fetched when somebody asks for it. */
 export function lateModule<Module>(importModule: () => Promise<Module>, { isUrgent = false, isOnDemand = false } = {}): LateModule<Module> {
   let module: Module | null = null
   let loading: Promise<Module | null> | null = null

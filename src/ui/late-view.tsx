@@ -103,10 +103,10 @@ export const leaveOut = () => {}
 
 /**
  * A view that is fetched once the start is over, or sooner when it is drawn. It is left out while it can't be fetched.
- * `isInFirstPicture`: being drawn is no reason to hurry, or its file would hold up the start.
+ * `isInFirstPicture`: being drawn is no reason to hurry, or its file would hold up the start. It comes first after that.
  */
 export function lateView<Props extends object>(load: LoadView<Props>, { isInFirstPicture = false } = {}) {
-  const late = lateModule(load)
+  const late = lateModule(load, { isUrgent: isInFirstPicture })
   modules.set(load, late)
   const View = isInFirstPicture
     ? (props: Props) => <WhenFetched late={late} props={props} />

@@ -26,23 +26,21 @@ type WindowAction = {
   /** Whether the window has what the action is about; always, if it doesn't say. */
   isOffered?: (views: WindowViews) => boolean
   run: ShortcutHandler
-  /** It opens nothing that the palette would lie over. */
-  keepsPalette?: true
 }
 
 const ui = () => useUIStore.getState()
 
 /** What the window itself does with its shortcuts. What belongs to a feature is entered by that feature. */
 const windowActions: { [Id in ShortcutActionId]?: WindowAction } = {
-  open_command_palette: { run: () => ui().toggleCommandPalette(), keepsPalette: true },
+  open_command_palette: { run: () => ui().toggleCommandPalette() },
   open_help: { run: () => ui().toggleHelpDialog() },
-  cycle_theme: { run: cycleTheme, keepsPalette: true },
+  cycle_theme: { run: cycleTheme },
   open_settings: {
     isOffered: (views) => views.has('settings'),
     run: () => void leaveForms(() => ui().setSettingsDialogOpen(!ui().isSettingsDialogOpen)),
   },
   new_chat: { isOffered: (views) => views.has('chat'), run: openNewChat },
-  toggle_sidebar: { isOffered: (views) => views.has('sidebar'), run: toggleSidebar, keepsPalette: true },
+  toggle_sidebar: { isOffered: (views) => views.has('sidebar'), run: toggleSidebar },
   toggle_source_board: {
     isOffered: (views) => !isVSCodeWebView() && views.hasPage('isSourceBoardOpen'),
     run: () => !ui().isMobile && ui().setSourceBoardOpen(!ui().isSourceBoardOpen),
@@ -64,17 +62,9 @@ export function useWindowActions(): void {
   const offered = Object.entries(windowActions).filter(([, { isOffered }]) => isOffered?.(views) ?? true)
   const hasRail = useHasRail(usePanelDirectory())
   useShortcutActions({
-    ...Object.fromEntries(offered.map(([id, { run, keepsPalette }]) => [id, keepsPalette ? run : leavePalette(run)])),
+    ...Object.fromEntries(offered.map(([id, { run }]) => [id, run])),
     ...(hasRail && { switch_context_surface: openSurfaceAt }),
   })
-}
-
-/** Whoever presses a shortcut in the palette goes on where it leads, as after choosing the same in there. */
-function leavePalette(run: ShortcutHandler): ShortcutHandler {
-  return (event) => {
-    ui().setCommandPaletteOpen(false)
-    return run(event)
-  }
 }
 
 /** A new session where the current one works. Outside of all projects that is a chat. */

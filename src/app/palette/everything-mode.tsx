@@ -61,6 +61,8 @@ export function EverythingMode(props: EverythingModeProps) {
   const firstRow = sections[0]?.entries[0]?.value ?? (file && fileValue(file)) ?? (hit ? messageValue(hit) : moreMessagesValue)
   const isKnown = !isSearching || sections.length > 0 || files.length > 0
   useEffect(() => onFirstRow(firstRow, isKnown), [onFirstRow, firstRow, isKnown, text])
+  // In a search of messages alone Enter waits for no files.
+  useEffect(() => () => onFirstRow('', true), [onFirstRow])
   return (
     <>
       <CommandList label={t('commandPalette.title')}>

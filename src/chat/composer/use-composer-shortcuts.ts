@@ -6,6 +6,7 @@ import { cycleAgentName } from '../../config/choices/cycle-agent-name'
 import { useSelectionStore } from '../../config/choices/selection-store'
 import { abortSessionRun } from '../../sessions/sending/abort-session-run'
 import { findChatInput, focusChatInput } from '../../sessions/chat-scope'
+import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { isShortcutGuardActive } from '../../shell/shortcuts/shortcut-guard'
 import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
@@ -34,10 +35,8 @@ export function useComposerShortcuts(): void {
 }
 
 function goToField(): void {
-  // It would lie over what is typed next.
-  useUIStore.getState().setCommandPaletteOpen(false)
   if (isCovered() || !findChatInput()?.closest('[inert]')) return focusChatInput()
-  uncoverChat()
+  uncoverChat(getChatDirectory() ?? '')
   requestAnimationFrame(focusChatInput)
 }
 

@@ -11,12 +11,7 @@ export function SessionSearch({ sessionId, scrollNode }: { sessionId: string; sc
   const { focusInput } = useChatActions()
   const isEnabled = useUIStore((state) => state.messageSearchEnabled)
   const [openings, setOpenings] = useState(0)
-  const open = () => {
-    // It would lie over the search.
-    useUIStore.getState().setCommandPaletteOpen(false)
-    setOpenings((count) => count + 1)
-  }
-  useShortcutActions(isEnabled ? { find_in_file: open } : {})
+  useShortcutActions(isEnabled ? { find_in_file: () => setOpenings((count) => count + 1) } : {})
   useEffect(() => {
     if (!isEnabled) return undefined
     const run = () => setOpenings((count) => count + 1)

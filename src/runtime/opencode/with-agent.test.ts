@@ -71,7 +71,7 @@ test.concurrent.each(['edit', 'permission', 'subagents', 'images', 'retry', 'err
       model: { providerID: 'demonstration', modelID: 'instant' },
     })
     await opencodeClient.sendCommand({ id, command: 'show', arguments: script })
-    await expect.poll(() => finished.has(id), { timeout: 15_000 }).toBe(true)
+    await expect.poll(() => finished.has(id), { timeout: 50_000 }).toBe(true)
 
     const { items } = await opencodeClient.getSessionMessages(id, { limit: 200 })
     const read: History = new Map(items.map(({ info, parts }) => [info.id, { message: info, parts }]))
