@@ -1,6 +1,8 @@
 import { defineConfig, devices } from '@playwright/test'
 import { findChromium, findHeadlessShell, withoutOwnPages as args } from './scripts/chromium.mjs'
 
+const executablePath = findHeadlessShell() ?? findChromium() ?? undefined
+
 // Every worker starts the built server for itself (e2e/server.ts), so tests run side by side without meeting.
 export default defineConfig({
   testDir: 'e2e',
@@ -20,7 +22,12 @@ export default defineConfig({
       grep: /@whole-browser/,
       use: { channel: 'chromium', launchOptions: { executablePath: findChromium() ?? undefined, args } },
     },
-    { name: 'together', grepInvert: /@alone|@whole-browser/ },
+    // The other workers keep all cores busy, so a page that spreads its script over threads only pays for these.
+    {
+      name: 'together',
+      grepInvert: /@alone|@whole-browser/,
+      use: { launchOptions: { executablePath, args: [...args, '--js-flags=--single-threaded'] } },
+    },
     // Tests that watch the time of single frames come last and one by one, when nothing else keeps the machine busy.
     // What Playwright records beside a test would take time from the page.
     { name: 'alone', grep: /@alone/, workers: 1, dependencies: ['whole-browser', 'together'], use: { trace: 'off' } },
@@ -28,7 +35,7 @@ export default defineConfig({
   use: {
     ...devices['Desktop Chrome'],
     viewport: { width: 1440, height: 900 },
-    launchOptions: { executablePath: findHeadlessShell() ?? findChromium() ?? undefined, args },
+    launchOptions: { executablePath, args },
     // Recording every test would double the time of all.
     trace: 'on-first-retry',
     screenshot: 'only-on-failure',
