@@ -1,3 +1,6 @@
+import type { Locator } from '@playwright/test'
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { chatOf, shownSession } from './composer'
 import { expect, openWindow, test } from './workspace'
 
@@ -53,4 +56,65 @@ test('a panel over the chat does not hide that the agent asks there', async ({ p
   await panels.getByRole('button', { name: 'Chat. The agent waits for you.' }).tap()
   await expect(page.getByLabel('Right panel', { exact: true })).toBeHidden()
   await expect(panels.getByRole('button', { name: 'Chat', exact: true })).toBeVisible()
+})
+
+test('a panel made large on a wide screen gives the chat back on a narrow one', async ({ page, workspace: { agent } }) => {
+  await page.setViewportSize({ width: 1000, height: 800 })
+  const session = await agent.createSession({ title: 'Asks' })
+  await openWindow(page, session)
+  const panels = page.getByRole('navigation', { name: 'Panels' })
+  await panels.getByRole('button', { name: 'Terminal' }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Move to the bottom panel' }).click()
+  await panels.getByRole('button', { name: 'Terminal' }).tap()
+  await page.getByRole('button', { name: 'Expand panel' }).tap()
+  await page.setViewportSize({ width: 390, height: 800 })
+  await agent.show(session, 'permission')
+  await panels.getByRole('button', { name: 'Chat. The agent waits for you.' }).tap()
+  await page.getByRole('button', { name: 'Deny' }).tap({ trial: true })
+
+  await panels.getByRole('button', { name: 'Files', exact: true }).tap()
+  await expect(page.getByLabel('Right panel', { exact: true })).toBeVisible()
+  await panels.getByRole('button', { name: 'Terminal' }).tap()
+  await expect(page.getByLabel('Right panel', { exact: true })).toBeHidden()
+})
+
+test('a keyboard hides neither the line that is written nor the buttons of a comment', async ({ page, workspace: { project } }) => {
+  await writeFile(join(project, 'README.md'), 'A ship with a name that takes more than one line of a phone\n'.repeat(30))
+  await openWindow(page)
+  const panels = page.getByRole('navigation', { name: 'Panels' })
+  const panel = page.getByLabel('Right panel', { exact: true })
+  const showKeyboard = (covered: number) => page.evaluate((height) => {
+    Object.defineProperty(visualViewport, 'height', { configurable: true, value: innerHeight - height })
+    visualViewport!.dispatchEvent(new Event('resize'))
+  }, covered)
+  const expectAboveKeyboard = (what: Locator) =>
+    expect.poll(() => what.evaluate((element) => element.getBoundingClientRect().bottom)).toBeLessThanOrEqual(450)
+
+  await panels.getByRole('button', { name: 'Changes', exact: true }).tap()
+  await panel.locator('[data-column-number="8"]').last().tap()
+  const comment = panel.getByRole('textbox', { name: /^Comment on/ })
+  await expect(comment).toBeFocused()
+  await showKeyboard(350)
+  await comment.fill('Why so many? '.repeat(12))
+  await expectAboveKeyboard(panel.getByRole('button', { name: 'Comment', exact: true }))
+  await showKeyboard(0)
+
+  await panels.getByRole('button', { name: 'Files', exact: true }).tap()
+  await panel.getByRole('treeitem', { name: 'README.md' }).tap()
+  await panel.getByRole('button', { name: 'Edit' }).tap()
+  const lineNumber = panel.locator('.cm-lineNumbers .cm-activeLineGutter')
+  await expect(lineNumber).toHaveText('1')
+  await page.touchscreen.tap(200, 700)
+  await expect(lineNumber).not.toHaveText('1')
+  await showKeyboard(350)
+  await expectAboveKeyboard(lineNumber)
+})
+
+test('phones open the palette by a button', async ({ page }) => {
+  await openWindow(page)
+  await page.getByRole('button', { name: 'Sessions sidebar' }).tap()
+  await page.getByRole('dialog', { name: 'Sessions' }).getByRole('button', { name: 'Command palette' }).tap()
+  await page.getByRole('combobox', { name: 'Command palette' }).fill('readme')
+  await page.getByRole('option', { name: /README\.md/ }).tap()
+  await expect(page.getByLabel('Right panel', { exact: true }).getByRole('heading', { name: 'Harbor' })).toBeVisible()
 })

@@ -26,7 +26,7 @@ type ChangedFilesTreeProps = {
 /** All changed files beside the one that is read. */
 export function ChangedFilesTree({ files, directory, selectedPath, onSelect }: ChangedFilesTreeProps) {
   const { t } = useI18n()
-  const rowHeight = useDeviceInfo().hasTouchInput ? 44 : 28
+  const rowHeight = useDeviceInfo().hasCoarsePointer ? 44 : 28
   const [closed, setClosed] = useState<ReadonlySet<string>>(new Set())
   const rows = useMemo(() => {
     return flattenChangesTree(files.map((file) => ({ path: file.label, file })), closed)

@@ -60,6 +60,8 @@ export type DeviceInfo = {
   breakpoint: Breakpoint
   hasTouchInput: boolean
   hasTouchOnlyPointer: boolean
+  /** Whoever sets sizes in a script agrees with the style sheets, which make buttons larger only for this. */
+  hasCoarsePointer: boolean
 }
 
 const breakpoints: Record<Breakpoint, number> = { xs: 0, sm: 640, md: 768, lg: 1024, xl: 1280 }
@@ -100,6 +102,7 @@ export function classifyDevice(facts: DeviceFacts): DeviceInfo {
     breakpoint: reached.at(-1) ?? 'xs',
     hasTouchInput,
     hasTouchOnlyPointer,
+    hasCoarsePointer: facts.coarsePointer,
   }
 }
 

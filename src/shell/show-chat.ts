@@ -13,11 +13,16 @@ export function isChatRowNarrow(): boolean {
 
 /** For whoever opens a session: nothing lies over the chat any longer, neither a page nor, in a narrow window, a panel. */
 export function showChat(): void {
-  const { contextPanelByDirectory, closeMainSurfaces, closeContextZone } = useUIStore.getState()
+  const { contextPanelByDirectory, closeMainSurfaces, closeContextZone, toggleContextPanelExpanded } = useUIStore.getState()
   closeMainSurfaces()
   if (!isChatRowNarrow()) return
   for (const [directory, panel] of Object.entries(contextPanelByDirectory)) {
-    for (const zone of ['left', 'right'] as const) if (getZoneState(panel, zone).isOpen) closeContextZone(directory, zone)
+    for (const zone of contextZones) {
+      const { isOpen, expanded } = getZoneState(panel, zone)
+      if (!isOpen) continue
+      if (zone !== 'bottom') closeContextZone(directory, zone)
+      else if (expanded) toggleContextPanelExpanded(directory, zone)
+    }
   }
 }
 

@@ -44,7 +44,7 @@ export function SearchInput({ value, label, onValueChange, onKeyDown, className,
           icon="close"
           label={t('searchInput.clear')}
           hasTooltip={false}
-          className="absolute end-1 size-6"
+          className="absolute end-1 size-6 pointer-coarse:end-0 pointer-coarse:size-10"
           onClick={() => {
             onValueChange('')
             field.current?.focus()

@@ -17,7 +17,7 @@ export function giveWayToKeyboard(): () => void {
       covered = next
       root.classList.toggle('mv-keyboard-open', covered > 0)
       root.style.setProperty('--mv-keyboard-inset', `${covered}px`)
-      if (covered > 0) document.activeElement?.scrollIntoView({ block: 'nearest' })
+      if (covered > 0) showWrittenLine()
     }
     if (covered > 0 && viewport.scale === 1 && viewport.offsetTop > 0) window.scrollTo(0, 0)
   }
@@ -29,4 +29,15 @@ export function giveWayToKeyboard(): () => void {
     root.classList.remove('mv-keyboard-open')
     root.style.removeProperty('--mv-keyboard-inset')
   }
+}
+
+/** An editor may be higher than what is left of the window, and wider: only the line with the caret has to show. */
+function showWrittenLine(): void {
+  const field = document.activeElement
+  const editor = field?.closest('.cm-scroller')
+  const { focusNode = null } = editor ? (getSelection() ?? {}) : {}
+  const line = (focusNode instanceof Element ? focusNode : focusNode?.parentElement)?.closest('.cm-line')
+  const sideways = editor?.scrollLeft ?? 0
+  ;(line ?? field)?.scrollIntoView({ block: 'nearest' })
+  if (editor) editor.scrollLeft = sideways
 }

@@ -86,7 +86,7 @@ function Workspace() {
     observer.observe(rowRef.current!)
     return () => observer.disconnect()
   }, [])
-  useToastRoom(chatAreaRef, isCovered)
+  useToastRoom(chatAreaRef, coveringZone)
   return (
     <div ref={rowRef} data-workspace-row="true" className="relative flex min-w-0 grow">
       <ContextZoneFrame zone="left" />

@@ -2,11 +2,11 @@ import { normalizePath } from '../../lib/paths'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { isFileTab } from '../../shell/context-panel/context-panel-tabs'
 import { closeLayersOnBack } from '../../shell/history-places'
-import { isChatRowNarrow, showChat } from '../../shell/show-chat'
+import { uncoverChat } from '../../shell/show-chat'
 import { getOpenMainSurface } from '../../shell/ui-state/ui-main-surfaces'
 import { useUIStore } from '../../shell/ui-store'
 import { consumeOverlayBack, countOverlays, followOverlays } from '../../ui/dialogs/overlay-stack'
-import { readZone } from '../panels/zones/zone-view'
+import { readCoveringZone, readZone } from '../panels/zones/zone-view'
 
 /**
  * On phones and tablets Back closes menus, dialogs and sheets, then the panel or page that hides the chat. From a file that was
@@ -27,7 +27,7 @@ export function closeOnBack(): () => void {
     closeTop() {
       if (consumeOverlayBack()) return
       if (isFromList) useUIStore.getState().setContextEditorVisible(false)
-      else showChat()
+      else uncoverChat(getChatDirectory() ?? '')
     },
   })
   const stops = [stop, followOverlays(follow), useUIStore.subscribe(follow)]
@@ -42,8 +42,9 @@ function readPlace(): Place {
   const state = useUIStore.getState()
   if (getOpenMainSurface(state) !== null) return 'other'
   const directory = normalizePath(getChatDirectory())
-  const panel = (['left', 'right'] as const).map((zone) => readZone(directory, zone)).find(({ isOpen }) => isOpen)
-  if (!panel?.activeTab || !isChatRowNarrow()) return 'chat'
-  if (panel.activeTab.mode !== 'file') return 'other'
-  return isFileTab(panel.activeTab) && state.contextEditorVisible ? 'file' : 'files'
+  const zone = readCoveringZone(directory)
+  const tab = zone && readZone(directory, zone).activeTab
+  if (!tab) return 'chat'
+  if (tab.mode !== 'file') return 'other'
+  return isFileTab(tab) && state.contextEditorVisible ? 'file' : 'files'
 }

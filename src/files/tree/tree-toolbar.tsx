@@ -62,7 +62,7 @@ export function TreeToolbar({ searchRef, actions, selectedPath, query, onQueryCh
         <TreeMenu actions={actions} rootNode={rootNode} />
       </PanelToolbar>
       {query.trim() !== '' && (
-        <div className="flex gap-1 p-2">
+        <div className="mv-touch-buttons flex gap-1 p-2">
           <Button variant="chip" size="xs" aria-pressed={searchOptions.regex} title={t('sidebarFilesTree.search.regex')} aria-label={t('sidebarFilesTree.search.regex')} onClick={() => toggle('regex')}>
             .*
           </Button>

@@ -61,11 +61,11 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
   }, [amendedCommit])
   useFocusWhenAsked('commit-message', isVisible, () => field.current?.focus())
   const hasFocus = useRef(false)
-  const { hasTouchInput } = useDeviceInfo()
+  const { hasCoarsePointer } = useDeviceInfo()
   useEffect(() => {
     // On a phone it would bring up the keyboard.
-    if (running === null && hasFocus.current && !hasTouchInput) recoverFocus(() => field.current)
-  }, [running, hasTouchInput])
+    if (running === null && hasFocus.current && !hasCoarsePointer) recoverFocus(() => field.current)
+  }, [running, hasCoarsePointer])
   // After the last change is committed the keys go on at what comes next.
   useLayoutEffect(() => () => {
     if (hasFocus.current) recoverFocus(() => document.querySelector<HTMLElement>('[data-sync]'))

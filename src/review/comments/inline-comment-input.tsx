@@ -37,6 +37,20 @@ export function InlineCommentInput({ comment, onSave, onCancel }: InlineCommentI
     if (formRef.current) bringIntoView(formRef.current, 'nearest')
   }, [id])
 
+  // Its buttons stay in sight when the keyboard of a phone opens, and as the text grows towards it.
+  useEffect(() => {
+    const form = formRef.current
+    if (!form) return
+    const show = () => form.contains(document.activeElement) && bringIntoView(form, 'nearest')
+    const observer = new ResizeObserver(show)
+    observer.observe(form)
+    visualViewport?.addEventListener('resize', show)
+    return () => {
+      observer.disconnect()
+      visualViewport?.removeEventListener('resize', show)
+    }
+  }, [])
+
   const leaveIfEmpty = useEffectEvent(({ target }: MouseEvent) => {
     if (isEmpty && !(target as Element).closest(`[data-comment-id="${CSS.escape(id)}"]`)) onCancel()
   })

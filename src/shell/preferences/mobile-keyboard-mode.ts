@@ -5,6 +5,8 @@ export type MobileKeyboardMode = 'native' | 'resize-content'
 
 const storageKey = 'morvalen.mobileKeyboardMode'
 const viewport = 'width=device-width, initial-scale=1, viewport-fit=cover'
+/** Phones and tablets of Apple enlarge the page when a field with small text gets the focus, and leave it so. */
+const isEnlargingBrowser = () => CSS.supports('-webkit-touch-callout', 'none')
 
 function normalizeMobileKeyboardMode(value: unknown, fallback: MobileKeyboardMode = 'resize-content'): MobileKeyboardMode {
   return value === 'native' || value === 'resize-content' ? value : fallback
@@ -24,7 +26,9 @@ export function applyMobileKeyboardMode(value: unknown): MobileKeyboardMode {
   if (typeof document === 'undefined') return mode
   document.documentElement.setAttribute('data-mv-mobile-keyboard-mode', mode)
   const meta = document.querySelector<HTMLMetaElement>('meta[name="viewport"]')
-  const content = mode === 'native' ? viewport : `${viewport}, interactive-widget=resizes-content`
+  // Two fingers still enlarge the page there.
+  const scale = isEnlargingBrowser() ? ', maximum-scale=1' : ''
+  const content = `${viewport}${scale}${mode === 'native' ? '' : ', interactive-widget=resizes-content'}`
   if (meta && meta.content !== content) meta.content = content
   return mode
 }

@@ -11,7 +11,7 @@ type FooterButton = {
   icon: IconName
   labelKey: TranslationKey
   /** Whether what it opens is there. */
-  isOffered(views: LayoutViews): boolean
+  isOffered(views: LayoutViews, isPhone: boolean): boolean
   /** For pages, which a second press closes. */
   isPressed?(state: UIState): boolean
   press(state: UIState): void
@@ -42,16 +42,24 @@ const buttons: readonly FooterButton[] = [
   {
     icon: 'command',
     labelKey: 'sessions.sidebar.footer.actions.shortcuts',
-    isOffered: () => true,
+    isOffered: (_, isPhone) => !isPhone,
     press: (state) => state.toggleHelpDialog(),
+  },
+  {
+    // Where there are no keys, nothing else opens it.
+    icon: 'search',
+    labelKey: 'commandPalette.title',
+    isOffered: (_, isPhone) => isPhone,
+    press: (state) => state.setCommandPaletteOpen(true),
   },
 ]
 
 export function SidebarFooter() {
   const views = useLayoutViews()
+  const isPhone = useUIStore((state) => state.isMobile)
   return (
     <div className="flex h-11 shrink-0 items-center gap-0.5 border-t px-2">
-      {buttons.map((button) => button.isOffered(views) && <FooterIcon key={button.labelKey} {...button} />)}
+      {buttons.map((button) => button.isOffered(views, isPhone) && <FooterIcon key={button.labelKey} {...button} />)}
       <UpdateButton />
     </div>
   )

@@ -124,7 +124,7 @@ export function CommandShortcut({ className, ...props }: ComponentProps<'span'>)
   return (
     <span
       data-slot="command-shortcut"
-      className={mergeClassNames('ms-auto shrink-0 ps-4 text-meta whitespace-nowrap text-muted-foreground', className)}
+      className={mergeClassNames('ms-auto shrink-0 ps-4 text-meta whitespace-nowrap text-muted-foreground pointer-coarse:hidden', className)}
       {...props}
     />
   )

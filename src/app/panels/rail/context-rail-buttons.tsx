@@ -17,7 +17,7 @@ import { LateView } from '../../../ui/late-view'
 import { SortableList } from '../../../ui/sorting/sortable-list'
 import type { Point } from '../dragging/drop-targets'
 import { startSurfaceDrag } from '../dragging/surface-drag'
-import { useZoneViews } from '../zones/zone-view'
+import { useCoveringZone, useZoneViews } from '../zones/zone-view'
 import { ContextRailButton, railButtonLook } from './context-rail-button'
 import { railBadge } from './rail-badge'
 import { railSurfaceLabel, useOrderedRailSurfaces, useVisibleRailSurfaces } from './rail-surfaces'
@@ -38,12 +38,15 @@ export function RailButtons({ directory }: { directory: string }) {
   if (isConfiguring && !wasConfigured) setWasConfigured(true)
   useClosedPullRequests(directory)
 
+  const coveringZone = useCoveringZone(directory)
   const directoryKey = contextPanelDirectoryKey(directory)
   const activeModes = contextZones.flatMap((zone) => (views[zone].isOpen ? views[zone].activeTab!.mode : []))
   const isPhone = useUIStore((state) => state.isMobile)
   const select = ({ mode }: ContextRailSurface) => {
-    const { toggleContextSurface, setContextEditorVisible } = useUIStore.getState()
+    const { toggleContextSurface, setContextEditorVisible, contextSurfaceZones } = useUIStore.getState()
     setSurfaceNotices(mode, 0)
+    // A panel below the chat would open, or already lie, under the one that covers both.
+    if (isPhone && coveringZone && coveringZone !== 'bottom' && zoneOfSurface(contextSurfaceZones, mode) === 'bottom') showChat()
     // On phones the chat has a button, too. A second tap leads from a file back to the list, and from nowhere else away.
     if (!isPhone || !activeModes.includes(mode)) toggleContextSurface(directory, mode)
     else if (mode === 'file') setContextEditorVisible(false)
@@ -51,7 +54,7 @@ export function RailButtons({ directory }: { directory: string }) {
   }
   return (
     <nav aria-label={t('contextRail.aria.rail')} className="mv-rail-buttons">
-      <ChatButton isActive={!isPageOpen && !views.left.isOpen && !views.right.isOpen} />
+      <ChatButton isActive={!isPageOpen && coveringZone === null} />
       <SortingArea surfaces={surfaces} directory={directory}>
         {surfaces.map((known, index) => {
           const surface = { ...known, ...looks[known.mode] }

@@ -54,7 +54,7 @@ export function ContextZoneHeader({ zone, directory, view }: ContextZoneHeaderPr
           return mode && <ContextTabMenu {...info} directory={directory} mode={mode} />
         }}
       />
-      <div ref={setHeaderSlot} className="flex shrink-0 items-center gap-1 empty:hidden" />
+      <div ref={setHeaderSlot} className="mv-touch-buttons flex shrink-0 items-center gap-1 empty:hidden pointer-coarse:gap-0" />
       <div className="mv-touch-buttons flex shrink-0 items-center">
         <IconButton
           className="@max-[680px]/workspace:hidden"

@@ -69,6 +69,14 @@ export function useZoneViews(directory: string): Record<ContextZone, ZoneView> {
 /** The zone that lies over the whole chat, if any: a large one, or one beside the chat where there is no room for both. */
 export function useCoveringZone(directory: string): ContextZone | null {
   const views = useZoneViews(directory)
-  const isRowNarrow = useLayoutStore((state) => state.isRowNarrow)
-  return contextZones.find((zone) => views[zone].isOpen && (views[zone].isExpanded || (isRowNarrow && zone !== 'bottom'))) ?? null
+  return findCoveringZone((zone) => views[zone], useLayoutStore((state) => state.isRowNarrow))
+}
+
+export function readCoveringZone(directory: string): ContextZone | null {
+  return findCoveringZone((zone) => readZone(directory, zone), useLayoutStore.getState().isRowNarrow)
+}
+
+function findCoveringZone(view: (zone: ContextZone) => ZoneView, isRowNarrow: boolean): ContextZone | null {
+  const covers = (zone: ContextZone) => view(zone).isOpen && (view(zone).isExpanded || (isRowNarrow && zone !== 'bottom'))
+  return contextZones.find(covers) ?? null
 }

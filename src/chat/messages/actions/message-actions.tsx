@@ -93,7 +93,7 @@ export function MessageActionSheet({ actions, heading }: { actions: readonly Mes
             variant="ghost"
             size="touch"
             disabled={action.disabled}
-            className="w-full justify-start gap-3 px-3 font-normal text-foreground"
+            className="h-auto min-h-touch w-full justify-start gap-3 px-3 py-2 font-normal text-foreground"
             onClick={() => choose(action)}
           >
             <Icon name={action.icon} className="text-muted-foreground" />

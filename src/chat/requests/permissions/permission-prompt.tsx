@@ -89,7 +89,8 @@ function AlwaysButton({ permission, ...press }: { permission: PermissionRequest;
       title={full}
       aria-label={full}
       aria-keyshortcuts="Alt+Shift+Enter"
-      className="max-w-[min(20rem,100%)]"
+      // In a narrow card a long name is cut rather than put on a line of its own.
+      className="max-w-[min(20rem,100%)] @max-sm:min-w-0 @max-sm:flex-1 @max-sm:basis-40"
       {...press}
     >
       <bdi className="truncate">
@@ -102,7 +103,7 @@ function AlwaysButton({ permission, ...press }: { permission: PermissionRequest;
 
 function KeyHint({ reply }: { reply: PermissionReply }) {
   const keys = formatShortcutBinding(replyBindings[reply])
-  return <kbd aria-hidden dir="ltr" className="font-sans text-micro font-normal @max-lg:hidden">{keys}</kbd>
+  return <kbd aria-hidden dir="ltr" className="font-sans text-micro font-normal @max-lg:hidden pointer-coarse:hidden">{keys}</kbd>
 }
 
 export function permissionToolName(permission: PermissionRequest): string {

@@ -65,8 +65,9 @@ export function TextEditor({ path, directory, file, readOnly, visible, aid, onAi
   const hasVimKeys = useUIStore((state) => state.fileEditorKeymap === 'vim')
   const language = useFileLanguage(path, text.length)
   const isSmall = text.length <= longestColoredText
-  // Prose has a line for each paragraph.
-  const isProse = isSmall && ['md', 'markdown', 'txt'].includes(fileExtension(path))
+  // Prose has a line for each paragraph, and on phones hardly a line of code fits.
+  const isPhone = useUIStore((state) => state.isMobile)
+  const wrapsLines = isSmall && (isPhone || ['md', 'markdown', 'txt'].includes(fileExtension(path)))
   const quoting = useMemo(() => {
     const quote = (quoted: EditorView) => quoteSelectedLines(quoted, path, directory)
     const tell = ({ startState, state, view: changed }: ViewUpdate) => {
@@ -76,8 +77,8 @@ export function TextEditor({ path, directory, file, readOnly, visible, aid, onAi
     return [leaving(quote), EditorView.updateListener.of(tell)]
   }, [path, directory, onQuotable])
   const extensions = useMemo(
-    () => [past, quoting, language, highlightActiveLineGutter(), clashChoices(file), isSmall ? [gitGutter, folding, conflictChoices] : [], isProse ? EditorView.lineWrapping : []],
-    [past, quoting, language, file, isSmall, isProse],
+    () => [past, quoting, language, highlightActiveLineGutter(), clashChoices(file), isSmall ? [gitGutter, folding, conflictChoices] : [], wrapsLines ? EditorView.lineWrapping : []],
+    [past, quoting, language, file, isSmall, wrapsLines],
   )
   useEffect(() => () => onQuotable(null), [onQuotable])
   const { above, commentOnSelection, ...comments } = useLineComments({ path, file, view, visible })

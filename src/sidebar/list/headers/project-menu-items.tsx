@@ -24,7 +24,9 @@ function Item({ icon, action, keys, isDestructive, onSelect }: ItemProps) {
       <Icon name={icon} />
       {t(`sessions.sidebar.project.actions.${action}`)}
       {keys && (
-        <kbd aria-hidden="true" className="ms-auto ps-4 font-sans text-micro text-muted-foreground">{formatShortcutBinding(keys)}</kbd>
+        <kbd aria-hidden="true" className="ms-auto ps-4 font-sans text-micro text-muted-foreground pointer-coarse:hidden">
+          {formatShortcutBinding(keys)}
+        </kbd>
       )}
     </DropdownMenuItem>
   )
@@ -33,6 +35,8 @@ function Item({ icon, action, keys, isDestructive, onSelect }: ItemProps) {
 export function ProjectMenuItems({ project, isRepo, onArchiveAll }: { project: SidebarProject; isRepo: boolean; onArchiveAll(): void }) {
   const { t } = useI18n()
   const { id, normalizedPath: path } = project
+  // It opens on the machine of the server, which is not the phone.
+  const canOpenFolder = !useUIStore((state) => state.isMobile) && getRuntimeApis()?.files?.revealPath !== undefined
   const hasWorktreesPage = useLayoutViews((state) => state.pages.worktreesPageProjectId !== undefined)
   const order = useCanReorder('project-header') ? readManualProjectOrder() : []
   const [above, below] = [order[order.indexOf(id) - 1], order[order.indexOf(id) + 1]]
@@ -48,9 +52,7 @@ export function ProjectMenuItems({ project, isRepo, onArchiveAll }: { project: S
         <Item icon="add" action="newSession" onSelect={() => openDraft({ selectedProjectId: id, directoryOverride: path })} />
       )}
       {isRepo && hasWorktreesPage && <Item icon="git-branch" action="manageWorktrees" onSelect={openWorktreesPage} />}
-      {getRuntimeApis()?.files?.revealPath && (
-        <Item icon="folder-received" action="openFolder" onSelect={() => revealProjectFolder(path, t)} />
-      )}
+      {canOpenFolder && <Item icon="folder-received" action="openFolder" onSelect={() => revealProjectFolder(path, t)} />}
       <Item icon="pencil" action="edit" onSelect={() => setEditingProjectId(id)} />
       {above && <Item icon="arrow-up" action="moveUp" keys="alt+arrowup" onSelect={() => moveProject(id, above)} />}
       {below && <Item icon="arrow-down" action="moveDown" keys="alt+arrowdown" onSelect={() => moveProject(id, below)} />}
