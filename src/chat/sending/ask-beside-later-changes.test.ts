@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { opencodeClient } from '../../runtime/opencode/client'
 import type { OpenCodeEvent } from '../../runtime/opencode/events'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
@@ -6,7 +7,7 @@ import { tellFollowers, tellStreamFollowers } from '../../sync/events/event-foll
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { answer } from '../messages/test-messages'
 import { askBesideLaterChanges } from './ask-beside-later-changes'
-import { readRevertedFiles } from './reverted-files'
+import { readLoggedReverts, readRevertedFiles } from './reverted-files'
 
 const stored = vi.hoisted(() => new Map<string, string>())
 const disk = vi.hoisted(() => new Map<string, number>())
@@ -59,4 +60,16 @@ test.each([
   const isAllowed = await askBesideLaterChanges({ directory: '/shop', messages, reverted: readRevertedFiles(sessionID) })
   expect(isAllowed).toBe(asked === null)
   expect(ask.mock.calls.map(([{ message }]) => message)).toEqual(asked ? [expect.stringContaining(`changed ${asked} after`)] : [])
+})
+
+test.each([
+  ['is not asked about what they have written', 20_000, 0],
+  ['is asked about what was written since', 25_000, 1],
+])('whoever opens a window after others have taken back and restored %s', async (_name, time, questions) => {
+  const files = [{ file: 'b.ts', status: 'modified' as const, additions: 1, deletions: 1, patch: '' }]
+  vi.spyOn(opencodeClient, 'listReverts').mockResolvedValue([{ at: 10_000, revert: { messageID: 'msg', files } }, { at: 20_000, revert: null }])
+  disk.set('/shop/a.ts', 1_000).set('/shop/b.ts', time)
+  const learnMore = () => readLoggedReverts(sessionID)
+  await askBesideLaterChanges({ directory: '/shop', messages, reverted: readRevertedFiles(sessionID), learnMore })
+  expect(ask).toHaveBeenCalledTimes(questions)
 })

@@ -18,13 +18,15 @@ type Concerned = {
   messages?: readonly MessageRecord[]
   /** What is taken back already comes back first, and nothing keeps what was written into its files meanwhile. */
   reverted: RevertedFiles
+  /** Asked once before the user is: more may be known of `reverted`, and takes longer to find out. */
+  learnMore?: () => Promise<RevertedFiles | null>
 }
 
 /**
  * Files go back and forth as a whole, with what the user or a pull has written into them since. Answers whether to go on; asks only
  * when there is such a file.
  */
-export async function askBesideLaterChanges({ directory, messages = [], reverted }: Concerned): Promise<boolean> {
+export async function askBesideLaterChanges({ directory, messages = [], reverted, learnMore }: Concerned): Promise<boolean> {
   const runtime = captureRuntime()
   const changedAt = new Map<string, number>()
   for (const message of messages) {
@@ -49,6 +51,9 @@ export async function askBesideLaterChanges({ directory, messages = [], reverted
   }
   const later = [...times].filter(([path, time]) => time > changedAt.get(path)!).map(([path]) => path)
   if (later.length === 0) return true
+  const known = await learnMore?.()
+  runtime.assertCurrent()
+  if (known) return askBesideLaterChanges({ directory, messages, reverted: known })
   const names = later.map((path) => revealHiddenCharacters(pathBaseName(path)))
   const files = names.length > mostNames ? `${names.slice(0, mostNames).join(', ')}, …` : names.join(', ')
   const isLost = later.some((path) => revertedPaths.includes(path))

@@ -1,5 +1,6 @@
 import { isRecord } from '../../lib/is-record'
 import { resolvePath } from '../../lib/paths'
+import { opencodeClient } from '../../runtime/opencode/client'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { readJson, writeText } from '../../sessions/browser-storage'
 import { getDirectoryForSession } from '../../sessions/directories/session-directory'
@@ -78,6 +79,22 @@ followEvent('session.revert.written', ({ sessionID, at, revert }) => {
   standing.set(sessionID, paths)
   if (written.length > 0) writeNote(sessionID, revert?.messageID, written.map((path) => [path, at + tolerance]))
 })
+
+/** Also knows the reverts that this browser has not heard of. They stand in the log of their session, which may be long. Null: it can't be read. */
+export async function readLoggedReverts(sessionId: string): Promise<RevertedFiles | null> {
+  const log = await opencodeClient.listReverts(sessionId, getDirectoryForSession(sessionId)).catch(() => null)
+  if (!log) return null
+  const written = new Map<string, number>()
+  let [paths, messageID]: [string[], string | undefined] = [[], undefined]
+  for (const { at, revert } of log) {
+    const next = revert === 'committed' ? [] : listFiles(sessionId, revert).map(({ path }) => path)
+    if (revert !== 'committed') for (const path of [...paths, ...next]) written.set(path, at + tolerance)
+    paths = next
+    messageID = revert === 'committed' ? undefined : revert?.messageID
+  }
+  writeNote(sessionId, messageID, written)
+  return readRevertedFiles(sessionId)
+}
 
 /** Reverts, or ends a revert, and notes when that has written files: the event may not come, or not in time. */
 export async function writeRevertedFiles(sessionId: string, write: () => Promise<void>): Promise<void> {

@@ -9,7 +9,7 @@ import { toast } from '../../ui/toast'
 import '../context/prompt-returns'
 import { readPromptRemarks } from '../context/prompt-remarks'
 import { askBesideLaterChanges } from './ask-beside-later-changes'
-import { readRevertedFiles, writeRevertedFiles } from './reverted-files'
+import { readLoggedReverts, readRevertedFiles, writeRevertedFiles } from './reverted-files'
 import { afterOthers } from './take-backs'
 
 const previewLength = 50
@@ -31,7 +31,8 @@ export function restoreRevertedMessages(sessionId: string): Promise<boolean> {
 /** `messages`: those that are to be taken back. */
 async function mayPutFilesBack(sessionId: string, messages?: readonly MessageRecord[]): Promise<boolean> {
   const directory = getDirectoryForSession(sessionId)
-  return !directory || askBesideLaterChanges({ directory, messages, reverted: readRevertedFiles(sessionId) })
+  const learnMore = () => readLoggedReverts(sessionId)
+  return !directory || askBesideLaterChanges({ directory, messages, reverted: readRevertedFiles(sessionId), learnMore })
 }
 
 /** Reverts by what OpenCode holds now: another device may have written since. */

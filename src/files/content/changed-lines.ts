@@ -1,10 +1,15 @@
 import type { TextChange } from '../../lib/text-changes'
 
+export type Part = { from: number; to: number }
 export type ChangedLines = { from: number; to: number; own: TextChange[]; others: TextChange[] }
 
-/** Whole lines with what was changed in them. Changes that touch the same line are together. */
-export function findChangedLines(text: string, own: TextChange[], others: TextChange[]): ChangedLines[] {
+/**
+ * Whole lines with what was changed in them. Changes that touch the same line are together, and so are all in one of the
+ * `inseparable` parts, which are whole lines in the order of the text.
+ */
+export function findChangedLines(text: string, own: TextChange[], others: TextChange[], inseparable: readonly Part[] = []): ChangedLines[] {
   const found: ChangedLines[] = []
+  let part = 0
   const ownOnes = new Set(own)
   let changedTo = 0
   for (const one of [...own, ...others].toSorted((first, second) => first.from - second.from || first.to - second.to)) {
@@ -15,12 +20,18 @@ export function findChangedLines(text: string, own: TextChange[], others: TextCh
     const isBesideNewOnes = lines?.from === start && end === start
     // The empty line at the end of a text has no length, and is one all the same.
     const isInLastLine = start === text.length && changedTo === start
-    if (!lines || (start >= lines.to && !isBesideNewOnes && !isInLastLine)) found.push((lines = { from: start, to: end, own: [], others: [] }))
+    while (part < inseparable.length && inseparable[part]!.to <= start) part += 1
+    const isInSamePart = lines !== undefined && part < inseparable.length && reaches(lines, inseparable[part]!)
+    if (!lines || (start >= lines.to && !isBesideNewOnes && !isInLastLine && !isInSamePart)) found.push((lines = { from: start, to: end, own: [], others: [] }))
     lines.to = Math.max(lines.to, end)
     lines[ownOnes.has(one) ? 'own' : 'others'].push(one)
     changedTo = Math.max(changedTo, one.to)
   }
   return found
+}
+
+function reaches({ from, to }: Part, later: Part): boolean {
+  return to > later.from || from === later.from
 }
 
 function isLineEnd(text: string, place: number): boolean {

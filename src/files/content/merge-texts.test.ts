@@ -38,6 +38,8 @@ it.each([
   ['white space between the same words', '  a\n  f(b)\n  c\n', '  a\n  f(mine)\n  c\n', '    a\n    f( b )\n    c\n', '    f(mine)\n', '    f( b )\n'],
   ['lines that could stand in two blocks', 'a\n  b\n  c\n', 'a\n  b\n  mine\n  c\n', 'a\n      b\n    c\n', '  b\n  mine\n  c\n', '      b\n    c\n'],
   ['lines deeper than all others', '  a\n  b\n  c\n', '  a\n  b\n  x {\n    y\n  }\n  c\n', '    a\n    b\n    c\n', '  b\n  x {\n    y\n  }\n  c\n', '    b\n    c\n'],
+  ['a line that I have put into a block', 'if a:\n  b\nc\nd\n', 'if a:\n  b\n  c\nd\n', 'if a:\n    b\nc\nd\n', '  b\n  c\n', '    b\nc\n'],
+  ['a line that they have put into a block', 'if a:\n  b\nc\nd\n', 'if a:\n    b\nc\nd\n', 'if a:\n  b\n  c\nd\n', '    b\nc\n', '  b\n  c\n'],
   ['lines that both have indented', '  a\n  b\n', '    a\n    b mine\n', '\ta\n\tb\n', '    a\n    b mine\n', '\ta\n\tb\n'],
 ])('asks in a text that was indented anew only about %s', (_name, base, mine, theirs, my, their) => {
   const merge = mergeTexts(base, mine, theirs)

@@ -1,5 +1,5 @@
-import { findChanges } from '../../lib/text-changes'
-import { changeText, findChangedLines } from './changed-lines'
+import { findChanges, type TextChange } from '../../lib/text-changes'
+import { changeText, findChangedLines, type Part } from './changed-lines'
 import { takeOverForm } from './take-over-form'
 
 /** Lines that two people have changed, each in their own way. */
@@ -27,14 +27,17 @@ const longestFormed = 1_000_000
 export function mergeTexts(base: string, mine: string, theirs: string): Merge {
   if (theirs === base || base.length > longestFormed) return mergeLines(base, mine, theirs)
   const formed = takeOverForm(base, mine, theirs)
-  return mergeLines(formed.base, formed.mine, theirs)
+  return mergeLines(formed.base, formed.mine, theirs, formed.unsure)
 }
 
-function mergeLines(base: string, mine: string, theirs: string): Merge {
+function mergeLines(base: string, mine: string, theirs: string, unsure: readonly Part[] = []): Merge {
   const merge: Merge = { text: '', base: '', clashes: [] }
   if (theirs === base) return { ...merge, text: mine, base }
   let end = 0
-  for (const { from, to, own, others } of findChangedLines(base, findChanges(base, mine), findChanges(base, theirs))) {
+  const theirChanges = findChanges(base, theirs)
+  // What a line belongs to is told by those above and below it: with other ones it could mean something else.
+  const inseparable = unsure.filter((part) => theirChanges.some((one) => one.from < part.to && one.to >= part.from && isOfIndents(base, one)))
+  for (const { from, to, own, others } of findChangedLines(base, findChanges(base, mine), theirChanges, inseparable)) {
     const unchanged = base.slice(end, from)
     end = to
     merge.text += unchanged
@@ -49,6 +52,13 @@ function mergeLines(base: string, mine: string, theirs: string): Merge {
     merge.base += isClash ? old : their
   }
   return { ...merge, text: merge.text + base.slice(end), base: merge.base + base.slice(end) }
+}
+
+/** Whether lines come, go or are indented in another way. */
+function isOfIndents(text: string, { from, to, insert }: TextChange): boolean {
+  const start = text.lastIndexOf('\n', from - 1) + 1
+  const indentsOf = (lines: string) => lines.match(/^[ \t]*/gm)?.join('\n')
+  return indentsOf(text.slice(start, to)) !== indentsOf(text.slice(start, from) + insert)
 }
 
 /** The same merge after somebody has decided about these lines: what `text` has there is now a change to theirs. */

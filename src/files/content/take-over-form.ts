@@ -1,5 +1,5 @@
 import { findChanges, splitLines } from '../../lib/text-changes'
-import { changeText, findChangedLines } from './changed-lines'
+import { changeText, findChangedLines, type Part } from './changed-lines'
 
 type Line = { indent: string; words: string; end: string }
 /** `theirs`: the line as others have written it, with other white space at most. Missing where they have changed more. */
@@ -11,16 +11,23 @@ type MyChange = { start: number; end: number; above: number; below: number; my: 
 /** What others have made of such a beginning or end of a line. Null: not always the same. */
 type Forms = ReadonlyMap<string, string | null>
 
+type Formed = {
+  base: string
+  mine: string
+  /** Where in `base` nobody can tell how mine are indented beside lines that others have indented. */
+  unsure: Part[]
+}
+
 /**
  * A tool that formats a file changes every line of it and hardly a word. Gives what both began with, and mine, the form that theirs
  * has: then only words are left to be merged. What I have written is indented like the lines around it. Where these don't tell how,
  * they keep their old form, too, so that the user sees all of them and decides.
  */
-export function takeOverForm(base: string, mine: string, theirs: string): { base: string; mine: string } {
+export function takeOverForm(base: string, mine: string, theirs: string): Formed {
   const lines = pairLines(base, theirs)
   const indents = learnForms(lines, 'indent')
   const ends = learnForms(lines, 'end')
-  const formed = { base: '', mine: '' }
+  const formed: Formed = { base: '', mine: '', unsure: [] }
   let done = 0
   const copyTo = (end: number, isFormed: boolean) => {
     const text = lines.slice(done, end).map(({ old, theirs: their = old }) => writeLine(isFormed ? their : old)).join('')
@@ -32,6 +39,7 @@ export function takeOverForm(base: string, mine: string, theirs: string): { base
     const written = changes.map((change) => indentMine(change, lines, isRegular(indents) ? indents : new Map()))
     const isFormed = !written.includes(null)
     copyTo(changes[0]!.above, true)
+    const from = formed.base.length
     for (const [index, { start, end, my }] of changes.entries()) {
       copyTo(start, isFormed)
       const changed = lines.slice(start, end).map(({ old, theirs: their }) => (isFormed ? { ...old, ...their, words: old.words } : old))
@@ -41,6 +49,9 @@ export function takeOverForm(base: string, mine: string, theirs: string): { base
       done = end
     }
     copyTo(changes.at(-1)!.below, isFormed)
+    const around = lines.slice(changes[0]!.above, changes.at(-1)!.below)
+    const isIndented = around.some(({ old, theirs: their }) => their && old.words && their.indent !== old.indent)
+    if (!isFormed && (isIndented || changes.some((change) => isIndentedAnew(change, lines)))) formed.unsure.push({ from, to: formed.base.length })
   }
   copyTo(lines.length, true)
   return formed
@@ -123,8 +134,9 @@ function groupNeighbours(changes: readonly MyChange[]): MyChange[][] {
 }
 
 /** Null: nobody can tell how. `indents`: for what the lines around don't show. */
-function indentMine({ start, end, above, below, my }: MyChange, lines: readonly PairedLine[], indents: Forms): Line[] | null {
-  if (isIndentedAnew(lines.slice(start, end).map(({ old }) => old), my)) return null
+function indentMine(change: MyChange, lines: readonly PairedLine[], indents: Forms): Line[] | null {
+  const { above, below, my } = change
+  if (isIndentedAnew(change, lines)) return null
   const around = learnForms(lines.slice(above, below), 'indent')
   const indented: Line[] = []
   for (const line of my) {
@@ -137,7 +149,8 @@ function indentMine({ start, end, above, below, my }: MyChange, lines: readonly 
 }
 
 /** I may have indented these lines myself. Then nobody knows which form the others have. */
-function isIndentedAnew(old: readonly Line[], my: readonly Line[]): boolean {
+function isIndentedAnew({ start, end, my }: MyChange, all: readonly PairedLine[]): boolean {
+  const old = all.slice(start, end).map((line) => line.old)
   const [first, myFirst] = [old, my].map((some) => some.find((line) => line.words))
   if (first && myFirst && first.indent !== myFirst.indent) return true
   const words = new Set(old.map((line) => line.words))

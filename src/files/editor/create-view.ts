@@ -7,6 +7,7 @@ import { codeColors } from './code-colors'
 import { findIndentation } from './indentation'
 import { lineEnds } from './line-ends'
 import { saveCommand } from './save-command'
+import { completeHistoryStep, typedLines } from './typed-lines'
 
 /** What can change while an editor lives. Each part is replaced by itself, so that nothing else is lost. */
 const slots = {
@@ -27,12 +28,17 @@ export function createView(text: string, parts: EditorParts, { onUpdate, onSave 
   const nonce = document.querySelector<HTMLMetaElement>('meta[name="csp-nonce"]')?.content || readHostText('__MORVALEN_CSP_NONCE__')
   return new EditorView({
     doc: text,
+    dispatchTransactions: (transactions, view) => {
+      const rest = transactions.length > 0 ? completeHistoryStep(transactions.at(-1)!) : null
+      view.update(rest ? [...transactions, rest] : transactions)
+    },
     extensions: [
       nonce ? EditorView.cspNonce.of(nonce) : [],
       lineEnds,
       gutters({ fixed: true }),
       slots.lineNumbers.of(parts.lineNumbers),
       history(),
+      typedLines,
       indentUnit.of(findIndentation(text)),
       slots.vim.of(parts.vim),
       keymap.of([indentWithTab, ...defaultKeymap, ...historyKeymap]),

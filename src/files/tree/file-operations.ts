@@ -35,6 +35,12 @@ function describeConflict({ root }: TreeScope, folder: string, name: string): st
   return translateNow('sidebarFilesTree.toast.nameTaken', { name, folder: nameFolder(root, folder) })
 }
 
+/** The tree may not have this file any more. Answers what is to be done about it. */
+function showUnsaved({ root }: TreeScope, path: string): string {
+  useUIStore.getState().openContextFile(root, path)
+  return translateNow('sidebarFilesTree.toast.nameHasUnsavedText', { name: pathBaseName(path) })
+}
+
 export function describeOrExcuse(error: unknown): string {
   return describeFailure(error) ?? translateNow('sidebarFilesTree.toast.operationFailed')
 }
@@ -78,6 +84,7 @@ export async function renameNode(files: FilesApi, scope: TreeScope, { path }: Tr
   const complaint = checkName(name)
   if (complaint || name === pathBaseName(path)) return complaint
   const outcome = await moveWorkspacePath(files, path, joinPath(folder, name))
+  if (outcome.status === 'unsaved') return showUnsaved(scope, outcome.path)
   if (outcome.status === 'conflict') return describeConflict(scope, folder, name)
   if (outcome.status === 'failed') return outcome.reason ?? translateNow('sidebarFilesTree.toast.operationFailed')
   await showChanges(scope, folder)
@@ -136,7 +143,10 @@ export async function moveNode(files: FilesApi, scope: TreeScope, { path, name }
   if (!isConfirmed || !runtime.isCurrent()) return
   const outcome = await moveWorkspacePath(files, path, joinPath(folder, name))
   if (outcome.status !== 'moved') {
-    const description = outcome.status === 'failed' ? outcome.reason : describeConflict(scope, folder, name)
+    const description =
+      outcome.status === 'failed' ? outcome.reason
+      : outcome.status === 'unsaved' ? showUnsaved(scope, outcome.path)
+      : describeConflict(scope, folder, name)
     toast.error(translateNow('sidebarFilesTree.toast.moveFailed', { name }), { description })
   }
   await showChanges(scope, from, folder)

@@ -1,15 +1,27 @@
+import { isPathWithin } from '../../lib/paths'
 import { isFileSystemError, type FilesApi } from '../../runtime/files/files-api'
 import { describeFailure } from '../../sessions/describe-failure'
 import { moveFileComments } from '../../sessions/drafts/move-file-comments'
 import { useUIStore } from '../../shell/ui-store'
+import { listUnsavedFiles } from '../content/drafts-store'
 import { beginWorkspacePathMove, remapMovedPath } from '../tabs/workspace-path-moves'
 
-/** `reason`: a sentence for the user, where one is known. */
-type MoveOutcome = { status: 'moved' | 'conflict' } | { status: 'failed'; reason?: string }
+type MoveOutcome =
+  | { status: 'moved' | 'conflict' }
+  /** Of a file that was there: its text would have no place any more. */
+  | { status: 'unsaved'; path: string }
+  /** `reason`: a sentence for the user, where one is known. */
+  | { status: 'failed'; reason?: string }
 
 /** Moves a file or folder with all that is kept of it by path. Never fails. */
 export async function moveWorkspacePath(files: FilesApi, from: string, to: string): Promise<MoveOutcome> {
   if (!files.rename) return { status: 'failed' }
+  // Another spelling of the same name is no other file.
+  const unsaved = listUnsavedFiles(to).find((path) => !isPathWithin(path, from))
+  if (unsaved) {
+    const isOnDisk = await files.statFile?.(unsaved).then(() => true, () => false)
+    return isOnDisk ? { status: 'conflict' } : { status: 'unsaved', path: unsaved }
+  }
   const move = beginWorkspacePathMove(from)
   try {
     const { success } = await files.rename(from, to)

@@ -110,9 +110,13 @@ describe('a request', () => {
   })
 })
 
-it('keeps a byte order mark, and tells text that would be destroyed by saving', async () => {
-  answer = () => new Response(new Uint8Array([0xef, 0xbb, 0xbf, 0x61]))
-  expect(await files.readFile('/a')).toEqual({ content: '\uFEFFa', path: '/a', isUtf8: true })
-  answer = () => new Response(new Uint8Array([0x67, 0xfc]))
-  expect(await files.readFile('/a')).toEqual({ content: 'g\uFFFD', path: '/a', isUtf8: false })
+it.each([
+  ['with its byte order mark', [0xef, 0xbb, 0xbf, 0x61], '\uFEFFa', true],
+  ['of older programs', [0x67, 0xfc], 'gü', false],
+  ['of which a part is damaged', [0xc3, 0xbc, 0xfc], 'ü\uFFFD', false],
+  ['in two bytes a letter', [0xff, 0xfe, 0x61, 0, 0xfc, 0], 'aü', false],
+  ['that is none', [0x67, 0xfc, 0x01], 'g\uFFFD\x01', false],
+])('reads text %s, and tells whether saving would destroy it', async (_name, bytes, content, isUtf8) => {
+  answer = () => new Response(new Uint8Array(bytes))
+  expect(await files.readFile('/a')).toEqual({ content, path: '/a', isUtf8 })
 })

@@ -37,6 +37,12 @@ export type NewSession = {
   metadata?: Record<string, unknown>
 }
 
+/** Null: what was taken back has come back. "committed": it became final. */
+export type LoggedRevert = { at: number; revert: SessionRevert | null | 'committed' }
+
+/** In milliseconds. The log of a long session is long, and somebody waits for it. */
+const logTimeout = 5_000
+
 /** The state "stale": this space's sessions are not all listed, so none of them may be forgotten. */
 const listedSpaces = z.array(z.object({ id: z.string(), directory: z.string(), state: z.enum(['complete', 'stale']) }))
 export type ListedSpace = z.output<typeof listedSpaces>[number]
@@ -150,6 +156,18 @@ export function createSessionOperations(core: ClientCore) {
 
     clearRevert(sessionID: string, directory?: Directory): Promise<void> {
       return runOpenCodeOperation('session.revert.clear', () => clientFor(directory).session.revert.clear({ sessionID }))
+    },
+
+    /** What has become of each revert since the session began. */
+    async listReverts(sessionID: string, directory?: Directory): Promise<LoggedRevert[]> {
+      const reverts: LoggedRevert[] = []
+      const log = clientFor(directory).session.log({ sessionID }, { signal: AbortSignal.timeout(logTimeout) })
+      for await (const event of log) {
+        if (event.type === 'session.revert.staged') reverts.push({ at: event.created, revert: event.data.revert })
+        if (event.type === 'session.revert.cleared') reverts.push({ at: event.created, revert: null })
+        if (event.type === 'session.revert.committed') reverts.push({ at: event.created, revert: 'committed' })
+      }
+      return reverts
     },
 
     async compactSession(sessionID: string, directory?: Directory): Promise<void> {
