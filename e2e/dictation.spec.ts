@@ -3,9 +3,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { findChromium, findHeadlessShell, withoutOwnPages } from '../scripts/chromium.mjs'
 import { openSpeechService } from '../server/voice/test-speech-service'
+import { projectIdForPath } from '../src/contract/projects'
 import { chatOf, openChat, readPromptTexts, shownSession } from './composer'
 import { hearNumbers, recordNumbers } from './spoken-numbers'
-import { expect, test } from './workspace'
+import { createRepository, expect, test } from './workspace'
 
 const recording = join(tmpdir(), 'morvalen-spoken-numbers.wav')
 const fakeMicrophone = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream', `--use-file-for-fake-audio-capture=${recording}%noloop`]
@@ -162,6 +163,76 @@ test('whoever types while the words of an earlier page are written down loses ne
   await chat.card.getByRole('button', { name: 'A dictation could not be written down' }).click()
   await press('Try again')
   await expect(chat.field).toContainText(/^Typed meanwhile 1 2 3 4 /)
+})
+
+test('who can wait no longer for a service writes, by touch as well, and has the words all the same', async ({ browser, workspace }) => {
+  await workspace.saveSettings(ownService())
+  const session = await workspace.agent.createSession()
+  const context = await browser.newContext({ baseURL: workspace.address, viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true })
+  const page = await context.newPage()
+  const chat = await openChat(page, session)
+  const { start, press, panel, recorded } = dictationOf(page)
+  const { answer } = service
+  service.answer = refuse
+  await start()
+  await recorded('0:05')
+  await press('Insert')
+  await panel.getByText('Your recording is kept.').tap({ position: { x: 8, y: 8 } })
+  await expect(panel).toBeHidden()
+  await expect(chat.field).toBeFocused()
+  await page.keyboard.type('Typed')
+  service.answer = answer
+  await page.reload()
+  await expect(chat.field).toContainText(/^Typed\s+1 2 3 4 /)
+  await context.close()
+})
+
+test('the draft of one project shows nothing of what was said in another one', async ({ page, workspace }) => {
+  const quay = await createRepository(join(workspace.home, 'quay'))
+  const projects = [workspace.project, quay].map((path) => ({ id: projectIdForPath(path), path }))
+  await workspace.saveSettings({ ...ownService(), projects })
+  const chat = await openChat(page)
+  const { start, press, panel, recorded } = dictationOf(page)
+  const openDraftIn = async (name: string) => {
+    const row = page.locator('[data-sidebar-sticky-header]', { hasText: name })
+    await row.hover()
+    await row.getByRole('button', { name: 'New session in this project' }).click()
+  }
+  const { answer } = service
+  service.answer = refuse
+  await start()
+  await recorded('0:05')
+  await press('Insert')
+  await expect(panel).toContainText('Your recording is kept.')
+  await openDraftIn('quay')
+  await expect(panel).toBeHidden()
+  await expect(chat.card.getByRole('button', { name: 'Dictate' })).toBeVisible()
+  service.answer = answer
+  await openDraftIn('harbor')
+  await press('Try again')
+  await expect(chat.field).toContainText('1 2 3 4')
+})
+
+test('nothing of a recording is loaded before somebody speaks, nor once all of it is written down', async ({ page, workspace }) => {
+  await workspace.saveSettings(ownService())
+  const loaded: string[] = []
+  page.on('request', (request) => /\/(dictation|dictation-panel|kept-recordings)\.[^/]+js$/.test(request.url()) && loaded.push(request.url()))
+  const chat = await openChat(page)
+  await expect(chat.card.getByRole('button', { name: 'Dictate' })).toBeVisible()
+  await page.waitForLoadState('networkidle')
+  expect(loaded).toEqual([])
+  const { start, heard, press } = dictationOf(page)
+  await start()
+  await heard(2)
+  expect(loaded).toHaveLength(3)
+  await press('Insert')
+  await expect(chat.field).toContainText('1 2')
+  await expect.poll(() => page.evaluate(() => localStorage.getItem('morvalen.recordings'))).toBeNull()
+  loaded.length = 0
+  await page.reload()
+  await expect(chat.card.getByRole('button', { name: 'Dictate' })).toBeVisible()
+  await page.waitForLoadState('networkidle')
+  expect(loaded).toEqual([])
 })
 
 test('no recording stays in the browser once its session is deleted, or nothing unsent is to be kept', async ({ page, context, workspace }) => {

@@ -4,6 +4,7 @@ import { getComposerText } from '../chat/composer/content/composer-texts'
 import { submitComposer } from '../chat/composer/submit/submit-composer'
 import { fitInsertion } from '../chat/editor/paste-text'
 import { setCurrentSession } from '../sessions/current-session'
+import { chatsProjectId } from '../sessions/directories/chat-directories'
 import { draftKey } from '../sessions/drafts/composer-drafts'
 import { openNewSessionDraft } from '../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../sessions/session-ui-store'
@@ -11,32 +12,27 @@ import { useUIStore } from '../shell/ui-store'
 import { isForgottenSession } from '../sync/forget-session'
 import type { DictationPlace } from './dictation'
 
-/** The composers on screen that can be dictated into, by their place. */
+/** The composers on screen that can be dictated into, by the key of what is written there. */
 export const shownComposers = new Map<string, Composer>()
-
-/** There is one draft of a new session at a time. A recording that failed there waits for the next one. */
-export function placeKey({ draftId, identity }: ComposerTarget): string {
-  return draftKey(draftId === null ? identity : { ...identity, directory: '' })
-}
 
 /** What is dictated goes to the chat in which it was begun, whatever the window shows by then. */
 export function placeOf(composer: Composer): DictationPlace {
   const { target } = composer
   const { sessionId, draftId, identity } = target
-  const key = placeKey(target)
+  const key = draftKey(identity)
   const readChosen = () => ({ choice: composer.readChoice(), draft: useSessionUiStore.getState().newSessionDraft })
   let chosen = readChosen()
 
   /** A draft can move to another project, and become a session. */
-  function findShown(): Composer | undefined {
-    return [...shownComposers.values()].find(({ target: shown }) => {
-      if (draftKey(shown.identity) === draftKey(identity)) return true
-      if (draftId === null) return false
-      const { newSessionDraft, materializedDraftSessionId: made } = useSessionUiStore.getState()
-      const isMadeOfIt = made !== null && shown.sessionId === made && newSessionDraft.draftId === draftId
-      return isMadeOfIt || shown.draftId === draftId || shown.sessionId === chosen.draft.sessionId
-    })
+  function isAt(shown: ComposerTarget): boolean {
+    if (draftKey(shown.identity) === key) return true
+    if (draftId === null) return false
+    const { newSessionDraft, materializedDraftSessionId: made } = useSessionUiStore.getState()
+    const isMadeOfIt = made !== null && shown.sessionId === made && newSessionDraft.draftId === draftId
+    return isMadeOfIt || shown.draftId === draftId || shown.sessionId === chosen.draft.sessionId
   }
+
+  const findShown = () => [...shownComposers.values()].find(({ target: shown }) => isAt(shown))
 
   function insert(text: string): void {
     const editor = findShown()?.editor.current
@@ -57,13 +53,13 @@ export function placeOf(composer: Composer): DictationPlace {
 
   return {
     key,
-    draft: draftKey(identity),
-    isShown: () => shownComposers.has(key),
+    isAt,
+    isShown: () => findShown() !== undefined,
     isGone: () => sessionId !== null && isForgottenSession(sessionId),
     show() {
       useUIStore.getState().closeMainSurfaces()
       if (sessionId) setCurrentSession(sessionId, identity.directory)
-      else openNewSessionDraft()
+      else openNewSessionDraft(identity.directory === chatsProjectId ? { target: 'chat' } : { directoryOverride: identity.directory })
     },
     keepChosen: () => void (chosen = readChosen()),
     insert,

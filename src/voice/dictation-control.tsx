@@ -12,10 +12,10 @@ import { Icon } from '../ui/icons/icon'
 import { LateView } from '../ui/late-view'
 import { Spinner } from '../ui/spinner'
 import { toast } from '../ui/toast'
-import { placeKey, placeOf, shownComposers } from './composer-place'
-import { useDictationStore } from './dictation-store'
+import { placeOf, shownComposers } from './composer-place'
+import { findDictation, useDictationStore } from './dictation-store'
 import { isDictationSupported } from './is-dictation-supported'
-import { takeLeftRecording } from './kept-recordings'
+import { loadKeptRecordings } from './recordings-mark'
 
 const loadPanel = () => import('./dictation-panel').then((module) => module.DictationPanel)
 
@@ -24,9 +24,8 @@ export function ComposerDictationControl({ composer }: { composer: Composer }) {
   const { t } = useI18n()
   const [button, setButton] = useState<HTMLElement | null>(null)
   const { identity } = composer.target
-  const key = placeKey(composer.target)
-  const draft = draftKey(identity)
-  const state = useDictationStore((dictations) => dictations[key])
+  const key = draftKey(identity)
+  const state = useDictationStore((dictations) => findDictation(dictations, composer.target))
   const shortcut = useUIStore(({ shortcutOverrides }) => formatShortcutBinding(getShortcutBinding('toggle_dictation', shortcutOverrides)))
   const card = button?.closest('section')
 
@@ -38,11 +37,14 @@ export function ComposerDictationControl({ composer }: { composer: Composer }) {
   }, [key, composer])
   useEffect(() => () => {
     // The same composer may only be drawn anew.
-    setTimeout(() => !shownComposers.has(key) && useDictationStore.getState()[key]?.dictation.leave(), 0)
+    setTimeout(() => {
+      for (const { dictation } of Object.values(useDictationStore.getState())) if (!dictation.place.isShown()) dictation.leave()
+    }, 0)
   }, [key])
 
   const goOnWithLeft = useEffectEvent(async (signal: AbortSignal) => {
-    const left = await takeLeftRecording(draft, signal)
+    const recordings = await loadKeptRecordings()
+    const left = await recordings?.takeLeftRecording(key, signal)
     if (!left) return
     const module = await import('./dictation').catch(() => null)
     // What was said to one server never goes to another.
@@ -66,7 +68,7 @@ export function ComposerDictationControl({ composer }: { composer: Composer }) {
       looking.abort()
       window.removeEventListener('focus', look)
     }
-  }, [draft, isFree])
+  }, [key, isFree])
 
   const start = () => {
     const place = placeOf(composer)

@@ -24,7 +24,13 @@ export function DictationPanel({ state, composer }: PanelProps) {
   const wordsRef = useRef<HTMLDivElement>(null)
   useCoveredComposer(panelRef, composer)
   useRoomBelowQuestions(panelRef, wordsRef)
-  useDictationKeys(panelRef, state, composer)
+  const turnToWriting = () => {
+    const isFree = flushSync(() => dictation.stepAside())
+    // A letter goes where the focus is by then, and a phone brings up its keyboard.
+    if (isFree) composer.editor.current?.focus({ preventScroll: true })
+    return isFree
+  }
+  useDictationKeys(panelRef, state, turnToWriting)
   const statusLine = downloaded !== null && status !== 'failed' ? t('chat.dictation.downloadingModel', { percent: downloaded }) : {
     preparing: t('chat.dictation.preparing'),
     recording: t(isSilent ? 'chat.dictation.silent' : 'chat.dictation.listening'),
@@ -45,8 +51,14 @@ export function DictationPanel({ state, composer }: PanelProps) {
         'in-[[data-composer-bound]:has([data-composer-panel])]:max-h-[calc(100%+2px)]',
       )}
     >
-      {/* Turned round, a list stays at its end by itself. */}
-      <div className="flex min-h-0 flex-1 flex-col-reverse overflow-y-auto px-3.5 pt-3 pb-1">
+      {/* Turned round, a list stays at its end by itself. Keys do the same as the click. */}
+      <div
+        className={mergeClassNames('flex min-h-0 flex-1 flex-col-reverse overflow-y-auto px-3.5 pt-3 pb-1', dictation.mayStepAside && 'cursor-text')}
+        onClick={({ target }) => {
+          const isSelecting = getSelection()?.isCollapsed === false
+          if (!isSelecting && !(target as Element).closest('button')) turnToWriting()
+        }}
+      >
         <div ref={wordsRef} className="mb-auto text-markdown">
           {text && <p className="whitespace-pre-wrap">{text}</p>}
           <p role="status" className={mergeClassNames('text-muted-foreground', text && (status === 'recording' && !isSilent ? 'sr-only' : 'text-meta'))}>{statusLine}</p>
@@ -168,17 +180,14 @@ function useRoomBelowQuestions(panelRef: RefObject<HTMLElement | null>, wordsRef
 }
 
 /** Enter inserts and Escape cancels, unless the keys go to something else: a question of the agent, a menu, another chat. */
-function useDictationKeys(panelRef: RefObject<HTMLElement | null>, { status, dictation }: DictationState, { editor }: Composer): void {
+function useDictationKeys(panelRef: RefObject<HTMLElement | null>, { status, dictation }: DictationState, turnToWriting: () => boolean): void {
   const take = useEffectEvent((event: KeyboardEvent) => {
     const { target, key } = event
     const isOurs = target === document.body || (target instanceof Node && panelRef.current?.contains(target))
     const isPlain = !event.metaKey && !event.ctrlKey && !event.altKey
     if (!isOurs || !isPlain || isImeComposing(event) || isShortcutGuardActive()) return
     const isOnButton = target instanceof HTMLButtonElement
-    if (key.length === 1 && !(isOnButton && key === ' ') && flushSync(() => dictation.stepAside())) {
-      // The letter goes where the focus is by then.
-      return void editor.current?.focus({ preventScroll: true })
-    }
+    if (key.length === 1 && !(isOnButton && key === ' ') && turnToWriting()) return
     const isCancel = key === 'Escape' && (status === 'recording' || status === 'preparing')
     const isInsert = key === 'Enter' && status === 'recording' && !isOnButton
     if (event.shiftKey || (!isCancel && !isInsert)) return

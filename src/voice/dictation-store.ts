@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import type { ComposerTarget } from '../chat/composer/composer-types'
 import type { Dictation } from './dictation'
 
 export type DictationState = {
@@ -22,3 +23,7 @@ export type DictationState = {
 
 /** The dictations under way, by the key of their place. */
 export const useDictationStore = create<Readonly<Record<string, DictationState>>>()(() => ({}))
+
+export function findDictation(dictations: Readonly<Record<string, DictationState>>, target: ComposerTarget): DictationState | undefined {
+  return Object.values(dictations).find(({ dictation }) => dictation.place.isAt(target))
+}

@@ -1,3 +1,4 @@
+import type { ComposerTarget } from '../chat/composer/composer-types'
 import { saveComposerTexts } from '../chat/composer/content/composer-texts'
 import { longestSpeech } from '../contract/speech-format'
 import type { TranslationKey } from '../i18n/translate'
@@ -15,10 +16,9 @@ import { SpeechUpload } from './speech-upload'
 
 /** The composer that a dictation is for. */
 export type DictationPlace = {
-  /** Tells it from all others. */
+  /** Of what is written there: new sessions of two projects have one each. */
   key: string
-  /** The key of what is written there: new sessions of two projects have one each. */
-  draft: string
+  isAt(target: ComposerTarget): boolean
   isShown(): boolean
   /** Its session was deleted. */
   isGone(): boolean
@@ -76,8 +76,8 @@ export class Dictation {
   readonly #upload: SpeechUpload
   #kept: KeptRecording
 
-  constructor(private readonly place: DictationPlace, private readonly left?: LeftRecording) {
-    this.#kept = left?.kept ?? keepRecording(place.draft)
+  constructor(readonly place: DictationPlace, private readonly left?: LeftRecording) {
+    this.#kept = left?.kept ?? keepRecording(place.key)
     this.#state = { ...this.#state, text: left?.text ?? '' }
     this.#upload = new SpeechUpload({
       onText: (text) => {
@@ -133,9 +133,16 @@ export class Dictation {
     await this.#writeDown()
   }
 
-  /** It was left by an earlier page: whoever has turned to writing since isn't held up. Answers whether the composer is free now. */
+  /** Whoever turns to writing isn't held up by a recording that an earlier page has left, that failed or that takes long. */
+  get mayStepAside(): boolean {
+    const { status, isSlow } = this.#state
+    if (status === 'failed') return true
+    return status === 'uploading' && this.#handOff !== 'insertAndSend' && (isSlow || this.left !== undefined)
+  }
+
+  /** Answers whether the composer is free now. */
   stepAside(): boolean {
-    if (!this.left) return false
+    if (!this.mayStepAside) return false
     this.#handOff = 'insertBehind'
     this.#show({ isAside: true })
     return true
@@ -166,7 +173,7 @@ export class Dictation {
     const bringBack = () => {
       if (isBack) return
       isBack = true
-      this.#kept = keepRecording(this.place.draft)
+      this.#kept = keepRecording(this.place.key)
       this.#kept.add(this.#upload.segments)
       void this.goOn()
     }

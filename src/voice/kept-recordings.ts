@@ -1,7 +1,7 @@
 import { randomId } from '../lib/random-id'
 import { changeRecords, deleteRecords, readRecords } from '../runtime/draft-database'
-import { draftKey, subscribeDraftClears } from '../sessions/drafts/composer-drafts'
 import { useUIStore } from '../shell/ui-store'
+import { markRecordings, unmarkRecordings } from './recordings-mark'
 
 // A recording outlives its page: whoever reloads or closes the window while speaking finds the words all the same. The page that has
 // it holds a lock, which the browser opens when that page is gone.
@@ -43,6 +43,7 @@ export class KeptRecording {
 
   save(): void {
     if (this.#unsaved.length === 0) return
+    if (this.#isWhole && !markRecordings()) return this.remove()
     if (this.#writes === 0) this.#write(entries, [this.entry])
     // They are read in the order of their names.
     this.#write(soundOf(this.entry.id), [{ id: String(this.#writes).padStart(6, '0'), segments: this.#unsaved }])
@@ -84,15 +85,16 @@ export type LeftRecording = { kept: KeptRecording; segments: string[]; text: str
 
 /** One that a page has left behind. While that page is still there, its end is awaited. */
 export async function takeLeftRecording(place: string, signal: AbortSignal): Promise<LeftRecording | null> {
-  const known = await readRecords<Entry>(entries)
+  const known = await readEntries()
   const isKeeping = useUIStore.getState().persistDraftMessages
   const isOver = ({ begunAt }: Entry) => !isKeeping || Date.now() - begunAt > longestStay
   for (const { id } of known.filter(isOver)) void removeRecording(id)
-  for (const { id } of known.filter((entry) => entry.place === place && !isOver(entry))) {
+  const left = known.filter((entry) => entry.place === place && !isOver(entry))
+  for (const { id } of left.toSorted((one, other) => one.begunAt - other.begunAt)) {
     const open = await closeLock(id, signal).catch(() => null)
     if (!open) return null
     // Most likely its page has brought it to an end.
-    const entry = (await readRecords<Entry>(entries)).find((one) => one.id === id)
+    const entry = (await readEntries()).find((one) => one.id === id)
     const sounds = entry ? await readRecords<Sound>(soundOf(id)) : []
     if (entry && sounds.length > 0) {
       return { kept: new KeptRecording(entry, Promise.resolve(open)), segments: sounds.flatMap(({ segments }) => segments), text: entry.text }
@@ -106,15 +108,24 @@ export async function takeLeftRecording(place: string, signal: AbortSignal): Pro
 async function removeRecording(id: string): Promise<void> {
   await deleteRecords(soundOf(id))
   await changeRecords(entries, [], [id])
+  await readEntries()
 }
 
-// A session was deleted. A recording that is still under way is brought to its end by its page.
-subscribeDraftClears(async (identity) => {
-  const known = await readRecords<Entry>(entries)
-  for (const { id } of known.filter(({ place }) => place === draftKey(identity))) {
+/** Their session was deleted. A recording that is still under way is brought to its end by its page. */
+export async function forgetRecordings(place: string): Promise<void> {
+  const known = await readEntries()
+  for (const { id } of known.filter((entry) => entry.place === place)) {
     closeLock(id).then((open) => removeRecording(id).then(open), () => {})
   }
-})
+}
+
+async function readEntries(): Promise<Entry[]> {
+  const known = await readRecords<Entry>(entries)
+  // A page that is going away reads nothing either, but it can't write. A recording that another window has just begun sets the mark
+  // again with its next second.
+  if (known.length === 0 && (await changeRecords(entries, []))) unmarkRecordings()
+  return known
+}
 
 /** Waits for its turn, and answers what opens the lock again. */
 function closeLock(id: string, signal?: AbortSignal): Promise<() => void> {

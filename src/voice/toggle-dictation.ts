@@ -8,7 +8,7 @@ import { useUIStore } from '../shell/ui-store'
 import { toast } from '../ui/toast'
 import { placeOf, shownComposers } from './composer-place'
 import { startDictation } from './dictation'
-import { useDictationStore } from './dictation-store'
+import { findDictation, useDictationStore } from './dictation-store'
 
 /** Begins a dictation in the composer that was used last; while one is recorded there, inserts it. */
 export function toggleDictation(): void {
@@ -22,8 +22,8 @@ export function toggleDictation(): void {
   const composers = [...shownComposers.values()]
   const composer = composers.find(({ target }) => draftKey(target.identity) === attachmentDraftKey) ?? composers[0]
   if (!composer) return
-  const place = placeOf(composer)
-  const running = useDictationStore.getState()[place.key]
-  if (running) void running.dictation.finish('insert')
-  else startDictation(place)
+  const running = findDictation(useDictationStore.getState(), composer.target)
+  if (!running) startDictation(placeOf(composer))
+  else if (running.isAside) running.dictation.comeForward()
+  else void running.dictation.finish('insert')
 }
