@@ -156,6 +156,24 @@ test('a message is taken back only after a question when its files have changed 
   expect(await readFile(file, 'utf8')).toBe('mine alone')
 })
 
+test('an undo asks before it takes back what another session has changed meanwhile', async ({ page, workspace: { agent, project } }) => {
+  const [asking, editing] = [await agent.createSession({ title: 'Asks' }), await agent.createSession({ title: 'Edits' })]
+  const chat = await openChat(page, asking)
+  await chat.send('/show permission ')
+  const allow = page.getByRole('button', { name: /Allow once/ })
+  await expect(allow).toBeVisible()
+  await agent.show(editing, 'edit')
+  await agent.idle(editing)
+  await allow.click()
+  await expect(page.getByText('See what has changed')).toBeVisible()
+  await chat.send('/undo ')
+  const question = page.getByRole('dialog', { name: 'Another session has worked here, too' })
+  await expect(question).toContainText('scale.mjs')
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  await expect(question).toBeHidden()
+  expect(await readFile(join(project, 'morvalen-demo/recipes/scale.mjs'), 'utf8')).toContain('Math.round')
+})
+
 test('what is written into a file right after an undo is not lost when that is restored', async ({ page, workspace: { agent, project } }) => {
   const session = await agent.createSession({ title: 'Edits' })
   for (const script of ['read', 'edit']) {

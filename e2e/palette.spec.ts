@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
 import { expect, test as gallery } from './gallery'
@@ -54,6 +55,26 @@ test('sessions, projects and commands are found by the beginnings of their words
     await openPalette(page)
   }
   expect(await page.evaluate(() => document.documentElement.style.colorScheme)).not.toBe(before)
+})
+
+test('a file that has the name comes before a setting with such a keyword, and the settings lead back to where one was', async ({ page, workspace: { project } }) => {
+  await writeFile(join(project, 'scale.mjs'), 'export {}\n')
+  await openWindow(page)
+  await openPalette(page, 'scale')
+  await expect(options(page).filter({ hasText: 'Appearance' })).toBeVisible()
+  await expect(options(page).first()).toHaveText('scale.mjs')
+  await page.keyboard.press('Enter')
+  const editor = page.getByRole('textbox', { name: 'scale.mjs' })
+  await expect(editor).toBeFocused()
+
+  await openPalette(page, 'interface font')
+  await expect(options(page).first()).toHaveText(/^Interface font/)
+  await page.keyboard.press('Enter')
+  const settings = page.getByRole('dialog', { name: 'Settings' })
+  await expect(settings.locator(':focus')).toBeVisible()
+  await page.keyboard.press('Escape')
+  await expect(settings).toBeHidden()
+  await expect(editor).toBeFocused()
 })
 
 test('a palette that can not be fetched says so, and opens at the next try', async ({ page, expectedErrors }) => {

@@ -62,7 +62,7 @@ test('single parts of a file are staged, unstaged and discarded', async ({ page,
 
   await choose(page, 'Staged')
   await list.getByRole('button', { name: 'Unstage change 1' }).click()
-  await expect(page.getByText('Nothing is staged.')).toBeVisible()
+  await expect(page.getByRole('heading', { name: 'Nothing is staged' })).toBeVisible()
   expect(await git(project, 'diff', '--cached')).toBe('')
 })
 

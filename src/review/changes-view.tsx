@@ -91,7 +91,7 @@ function Changes({ folder, directory, tab, visible }: SurfacePlace & { folder: s
   }, [isEmpty])
 
   const draw = () => {
-    if (!folder) return <Placeholder icon="folder">{t('diffView.state.selectSessionDirectory')}</Placeholder>
+    if (!folder) return <Placeholder icon="folder" title={t('contextPanel.noProject')}>{t('diffView.state.selectSessionDirectory')}</Placeholder>
     if (scope === 'turn') {
       if (!files) return <Placeholder isBusy>{t('diffView.state.loadingDiff')}</Placeholder>
       if (files.length === 0 && turn.failure) {
@@ -103,7 +103,9 @@ function Changes({ folder, directory, tab, visible }: SurfacePlace & { folder: s
       if (!files) return <Placeholder isBusy>{t('diffView.state.loadingRepositoryStatus')}</Placeholder>
     }
     if (files.length === 0) {
-      if (scope === 'branch' || scope === 'commit') return <Placeholder icon="git-commit">{comparison?.emptyText}</Placeholder>
+      if (scope === 'branch' || scope === 'commit') {
+        return <Placeholder icon="git-commit" title={t('gitView.empty.cleanTitle')}>{comparison?.emptyText}</Placeholder>
+      }
       const commit = () => {
         useUIStore.getState().showContextSurface(directory, 'git')
         askForFocus('commit-message')
@@ -169,6 +171,7 @@ type NothingChangedProps = {
   onCommit: (() => void) | undefined
 }
 
+const emptyTitles = { working: 'diffView.state.cleanTitle', staged: 'diffView.state.nothingStagedTitle', turn: 'gitView.empty.cleanTitle' } as const
 const emptyTexts = { working: 'diffView.state.cleanWorkingTree', staged: 'diffView.state.nothingStaged', turn: 'diffView.state.noLastTurnChanges' } as const
 const leads = { working: 'diffView.actions.showChanged', staged: 'diffView.actions.showStaged', turn: 'diffView.actions.showLastTurn' } as const
 
@@ -182,7 +185,7 @@ function NothingChanged({ scope, text, counts, onScopeChange, onCommit }: Nothin
       {elsewhere === 'staged' && onCommit && <Button size="sm" onClick={onCommit}>{t('diffView.actions.commit')}</Button>}
     </>
   )
-  return <Placeholder icon="git-commit" action={action}>{text}</Placeholder>
+  return <Placeholder icon="git-commit" title={t(emptyTitles[scope])} action={action}>{text}</Placeholder>
 }
 
 /** Git names files from there. */

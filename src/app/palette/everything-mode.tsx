@@ -8,6 +8,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { CommandGroup, CommandItem, CommandList, CommandShortcut } from '../../ui/popups/command'
 import { useDebouncedValue } from '../../ui/use-debounced-value'
 import { FileRow, fileValue } from './file-row'
+import { scoreWords } from './match-words'
 import { MessageList, moreMessagesValue } from './messages/message-list'
 import { messageValue } from './messages/message-row'
 import { useMessageHits } from './messages/use-message-hits'
@@ -58,28 +59,33 @@ export function EverythingMode(props: EverythingModeProps) {
   const isEmpty = sections.length === 0 && files.length === 0 && !canSearchMessages
   const [file] = files
   const [hit] = messages.state.hits
-  const firstRow = sections[0]?.entries[0]?.value ?? (file && fileValue(file)) ?? (hit ? messageValue(hit) : moreMessagesValue)
-  const isKnown = !isSearching || sections.length > 0 || files.length > 0
+  const first = sections[0]?.entries[0]
+  // What only fits by further words, such as a setting, gives way to a file that has the name.
+  const isNamed = first !== undefined && (!text || scoreWords(first.title, text) !== null)
+  const areFilesFirst = file !== undefined && !isNamed && (!first || scoreWords(file.name, text) !== null)
+  const firstRow = (areFilesFirst ? fileValue(file) : first?.value) ?? (hit ? messageValue(hit) : moreMessagesValue)
+  const isKnown = !isSearching || isNamed || areFilesFirst
   useEffect(() => onFirstRow(firstRow, isKnown), [onFirstRow, firstRow, isKnown, text])
   // In a search of messages alone Enter waits for no files.
   useEffect(() => () => onFirstRow('', true), [onFirstRow])
+  const found = sections.map(({ id, entries }) => (
+    <CommandGroup key={id} heading={t(headings[id])}>
+      {entries.map((entry) => (
+        <EntryRow key={entry.value} entry={entry} onChoose={onChoose} />
+      ))}
+    </CommandGroup>
+  ))
+  const foundFiles = files.length > 0 && (
+    <CommandGroup key="files" heading={t('commandPalette.group.files')}>
+      {files.map((file) => (
+        <FileRow key={file.path} file={file} onSelect={() => onChoose(() => openFileToUse(directory!, file.path))} />
+      ))}
+    </CommandGroup>
+  )
   return (
     <>
       <CommandList label={t('commandPalette.title')}>
-        {sections.map(({ id, entries }) => (
-          <CommandGroup key={id} heading={t(headings[id])}>
-            {entries.map((entry) => (
-              <EntryRow key={entry.value} entry={entry} onChoose={onChoose} />
-            ))}
-          </CommandGroup>
-        ))}
-        {files.length > 0 && (
-          <CommandGroup heading={t('commandPalette.group.files')}>
-            {files.map((file) => (
-              <FileRow key={file.path} file={file} onSelect={() => onChoose(() => openFileToUse(directory!, file.path))} />
-            ))}
-          </CommandGroup>
-        )}
+        {areFilesFirst ? [foundFiles, found] : [found, foundFiles]}
         {canSearchMessages && (
           <MessageList
             search={search}

@@ -6,6 +6,7 @@ import type { MessageRecord } from '../../runtime/opencode/records'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { readChangeTimes } from './change-times'
+import { findFilesOfOthers } from './find-files-of-others'
 import type { RevertedFiles } from './reverted-files'
 
 /** In milliseconds: not every disk counts time as finely as OpenCode. */
@@ -23,8 +24,8 @@ type Concerned = {
 }
 
 /**
- * Files go back and forth as a whole, with what the user or a pull has written into them since. Answers whether to go on; asks only
- * when there is such a file.
+ * Files go back and forth as a whole, with what the user, a pull or another session has written into them. Answers whether to go on;
+ * asks only when there is such a file.
  */
 export async function askBesideLaterChanges({ directory, messages = [], reverted, learnMore }: Concerned): Promise<boolean> {
   const runtime = captureRuntime()
@@ -50,12 +51,19 @@ export async function askBesideLaterChanges({ directory, messages = [], reverted
     changedAt.set(path, isGone ? -Infinity : (noted ?? untilThen))
   }
   const later = [...times].filter(([path, time]) => time > changedAt.get(path)!).map(([path]) => path)
-  if (later.length === 0) return true
+  if (later.length === 0) {
+    const ofOthers = await findFilesOfOthers(directory, messages)
+    runtime.assertCurrent()
+    return ofOthers.length === 0 || confirmQuestion.ask({
+      title: translateNow('chat.revert.changed.othersTitle'),
+      message: translateNow('chat.revert.changed.others', { files: nameFiles(ofOthers) }),
+      action: translateNow('chat.revert.changed.takeBack'),
+    })
+  }
   const known = await learnMore?.()
   runtime.assertCurrent()
   if (known) return askBesideLaterChanges({ directory, messages, reverted: known })
-  const names = later.map((path) => revealHiddenCharacters(pathBaseName(path)))
-  const files = names.length > mostNames ? `${names.slice(0, mostNames).join(', ')}, …` : names.join(', ')
+  const files = nameFiles(later)
   const isLost = later.some((path) => revertedPaths.includes(path))
   const isGuess = isUnknown && later.length === 1
   return confirmQuestion.ask({
@@ -64,4 +72,9 @@ export async function askBesideLaterChanges({ directory, messages = [], reverted
     action: translateNow(messages.length > 0 ? 'chat.revert.changed.takeBack' : 'chat.revert.changed.restore'),
     destructive: isLost,
   })
+}
+
+function nameFiles(paths: readonly string[]): string {
+  const names = paths.map((path) => revealHiddenCharacters(pathBaseName(path)))
+  return names.length > mostNames ? `${names.slice(0, mostNames).join(', ')}, …` : names.join(', ')
 }

@@ -33,7 +33,7 @@ export function SidebarFilesTree({ visible }: { visible: boolean }) {
   const root = normalizePath(useChatDirectory())
   // A chat without a project gets its own folder there with its first message.
   const chatsRoot = normalizePath(useChatsRoot())
-  if (!root || root === chatsRoot) return <Placeholder icon="folder">{t('sidebarFilesTree.empty.noFolder')}</Placeholder>
+  if (!root || root === chatsRoot) return <Placeholder icon="folder" title={t('contextPanel.noProject')}>{t('sidebarFilesTree.empty.noFolder')}</Placeholder>
   return <WorkspaceTree key={root} root={root} visible={visible} />
 }
 

@@ -165,7 +165,7 @@ function RootFailure({ message, onRetry }: { message: string; onRetry(): void })
 
 function EmptyTree({ isFiltered, isMissing }: { isFiltered: boolean; isMissing: boolean | undefined }) {
   const { t } = useI18n()
-  if (isMissing) return <Placeholder icon="folder" className="h-auto">{t('sidebarFilesTree.empty.missing')}</Placeholder>
+  if (isMissing) return <Placeholder icon="folder" className="h-auto" title={t('sidebarFilesTree.empty.missing')} />
   return (
     <Placeholder icon="folder" className="h-auto" title={t('sidebarFilesTree.empty.title')}>
       {t('sidebarFilesTree.empty.description')}

@@ -170,9 +170,11 @@ type MatchProps = { root: string; match: ContentSearchMatch; isActive: boolean; 
 
 function Match({ root, match, isActive, onOpen }: MatchProps) {
   const { path, relativePath, line, text, cutStart, ranges } = match
-  const begin = findBeginning(text, ranges)
+  const before = text.slice(0, findBeginning(text, ranges))
+  // Browsers put a space at the end of what is cut at its beginning on the other side.
+  const begin = before.trimEnd().length || before.length
   // Gives way first where there is no room for the whole line.
-  const farBefore = (cutStart ? '…' : '') + text.slice(0, begin).trimStart()
+  const farBefore = (cutStart ? '…' : '') + before.trim()
   return (
     <li data-file-tree-path={path}>
       <button

@@ -84,7 +84,8 @@ export function CommitHistoryList({ directory, history, hasGraph, forkPoint, emp
     return <LoadFailure title={t('gitView.history.failed')} onTryAgain={refresh}>{failure}</LoadFailure>
   }
   if (total === 0 && (isFormer || (isLoading && emptyText))) return <Placeholder isBusy />
-  if (total === 0) return <Placeholder icon="git-commit">{emptyText ?? t('gitView.history.noCommits')}</Placeholder>
+  if (total === 0 && emptyText) return <Placeholder icon="git-commit" title={t('gitView.history.noneFound')}>{emptyText}</Placeholder>
+  if (total === 0) return <Placeholder icon="git-commit" title={t('gitView.history.noCommits')}>{t('gitView.history.noCommitsDescription')}</Placeholder>
   const isStuck = failure !== null && (isFormer || items.some(({ index }) => !rows[index]))
   return (
     <>

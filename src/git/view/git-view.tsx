@@ -53,7 +53,7 @@ function Repository({ directory, visible }: GitViewProps) {
     else setViewed(file)
   }, [directory, panelDirectory])
 
-  if (!directory) return <Placeholder icon="git-branch">{t('gitView.empty.selectSessionOrDirectory')}</Placeholder>
+  if (!directory) return <Placeholder icon="folder" title={t('contextPanel.noProject')}>{t('gitView.empty.selectSessionOrDirectory')}</Placeholder>
   if (isOfChat) return <Placeholder icon="git-branch" title={t('gitView.empty.notGitRepository')}>{t('gitView.empty.chat')}</Placeholder>
   if (isBeingMade) return <Placeholder title={t('gitView.empty.worktreeSetupInProgress')} isBusy>{t('gitView.empty.worktreeSetupDescription')}</Placeholder>
   if (isGitRepo === false) {

@@ -52,7 +52,7 @@ function WorktreeList({ project, onCreate }: { project: ProjectRecord; onCreate(
   const { worktrees, failure, retry } = useProjectWorktrees(project.path)
   const isRepository = useGitStore((state) => state.directories.get(normalizePath(project.path))?.isGitRepo !== false)
   useEffect(() => void refreshGitState(project.path), [project.path])
-  if (!isRepository) return <Placeholder icon="git-branch">{t('worktree.page.gitOnly')}</Placeholder>
+  if (!isRepository) return <Placeholder icon="git-branch" title={t('gitView.empty.notGitRepository')}>{t('worktree.page.gitOnly')}</Placeholder>
   return (
     <div className="min-h-0 grow overflow-y-auto px-2 pb-[calc(1rem+var(--mv-safe-area-bottom,0px))]">
       <Button data-new-worktree variant="outline" className="mt-1 mb-3" onClick={onCreate}>
@@ -65,7 +65,9 @@ function WorktreeList({ project, onCreate }: { project: ProjectRecord; onCreate(
       {worktrees === null && failure === null && (
         <Placeholder isBusy className="h-auto">{t('worktree.page.loading')}</Placeholder>
       )}
-      {worktrees?.length === 0 && failure === null && <Placeholder icon="node-tree" className="h-auto">{t('worktree.page.empty')}</Placeholder>}
+      {worktrees?.length === 0 && failure === null && (
+        <Placeholder icon="node-tree" className="h-auto" title={t('worktree.page.emptyTitle')}>{t('worktree.page.empty')}</Placeholder>
+      )}
       {worktrees && worktrees.length > 0 && (
         <ul className="divide-y divide-border overflow-clip rounded-lg border">
           {worktrees.map((worktree) => <WorktreeRow key={worktree.path} worktree={worktree} />)}

@@ -27,6 +27,7 @@ export const contextPanel = {
 
   'contextPanel.fileTree.show': 'Show the file tree',
   'contextPanel.fileTree.hide': 'Hide the file tree',
+  'contextPanel.noProject': 'No project is open',
   'contextPanel.editorEmpty.title': 'No file is open',
   'contextPanel.editorEmpty.description': 'Choose one in the file tree.',
   'contextPanel.iframe.sessionChatTitle': 'Chat of session {sessionID}',

@@ -11,9 +11,10 @@ export const worktree = {
 
   'worktree.page.title': 'Worktrees of {project}',
   'worktree.page.close': 'Close the worktrees',
-  'worktree.page.gitOnly': 'This folder is no git repository, so it has no worktrees.',
+  'worktree.page.gitOnly': 'Worktrees are a feature of git.',
   'worktree.page.loading': 'Loading worktrees…',
-  'worktree.page.empty': 'No worktrees yet. Each is a folder with a branch of its own, where a session can work beside the others.',
+  'worktree.page.emptyTitle': 'No worktrees yet',
+  'worktree.page.empty': 'Each is a folder with a branch of its own, where a session can work beside the others.',
   'worktree.page.failed': 'The worktrees could not be read',
   'worktree.page.detachedHead': 'No branch',
   'worktree.page.pending': 'Being set up',

@@ -34,7 +34,7 @@ export function CommitPicker({ commits, selectedHash, isLoading, error, refresh,
         }
         return (
           <>
-            <CommandEmpty>{t('commitComparison.noCommits')}</CommandEmpty>
+            <CommandEmpty>{t('gitView.history.noneFound')}</CommandEmpty>
             <CommandGroup>
               {found.map(({ hash, message, author_name: author, date }) => (
                 <CommandItem

@@ -64,7 +64,7 @@ export function useComparison({ scope, folder, root, branch, version }: Options)
   const draw = () => {
     if (failure) return <LoadFailure title={t('diffView.state.failedToLoadDiff')} onTryAgain={reload}>{failure}</LoadFailure>
     if (!wanted && commit.error) return <LoadFailure title={t('commitComparison.loadError')} onTryAgain={commit.refresh}>{commit.error}</LoadFailure>
-    if (!wanted && !commit.isLoading) return <Placeholder icon="git-commit">{t('commitComparison.noCommits')}</Placeholder>
+    if (!wanted && !commit.isLoading) return <Placeholder icon="git-commit" title={t('gitView.history.noCommits')} />
     return <Placeholder isBusy>{t('diffView.state.loadingDiff')}</Placeholder>
   }
   return {

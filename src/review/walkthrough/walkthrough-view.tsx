@@ -29,7 +29,7 @@ export function WalkthroughView({ directory, tab, visible }: SurfacePlace) {
   // A chat outside all projects has a folder of its own, without a history.
   const isOfChat = isPathWithin(folder, useChatsRoot())
   const { isGitRepo, statusError } = useRepository(folder, visible && !isOfChat)
-  if (!folder) return <Placeholder icon="folder">{t('walkthrough.noFolder')}</Placeholder>
+  if (!folder) return <Placeholder icon="folder" title={t('contextPanel.noProject')}>{t('walkthrough.noFolder')}</Placeholder>
   if (isOfChat || isGitRepo === false) {
     return <Placeholder icon="git-branch" title={t('gitView.empty.notGitRepository')}>{t('walkthrough.noRepository')}</Placeholder>
   }

@@ -73,5 +73,7 @@ function findLastFocus(opener: Element | null): HTMLElement | boolean {
   const hasGoneOn = activeElement !== null && activeElement !== document.body && !activeElement.closest('[data-settings-view]')
   if (hasGoneOn) return false
   if (!opener || opener.isConnected || matchMedia('(pointer: coarse)').matches) return true
+  // The palette goes as soon as it has led here. Whoever used it goes on where it was opened.
+  if (opener.closest('[role="dialog"]')) return true
   return findChatInput() ?? true
 }

@@ -88,7 +88,7 @@ function SessionSearch({ inputRef, onClose }: { inputRef: RefObject<HTMLInputEle
     event.stopPropagation()
   }
   return (
-    <div role="search" className="flex shrink-0 gap-1 px-2 pb-2" onKeyDown={onKeyDown}>
+    <div role="search" className={`flex shrink-0 gap-1 px-2 ${mobileVariant ? 'pb-2' : 'pb-1'}`} onKeyDown={onKeyDown}>
       <div className="min-w-0 grow">
         <SearchInput
           ref={inputRef}

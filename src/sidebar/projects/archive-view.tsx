@@ -89,6 +89,6 @@ function Nothing({ isSearch, status }: { isSearch: boolean; status: GlobalSessio
   const { t } = useI18n()
   if (status === 'error') return <Placeholder isFailure>{t('sessions.sidebar.group.empty.loadFailed')}</Placeholder>
   if (status !== 'ready') return <Placeholder isBusy>{t('sessions.sidebar.group.empty.loadingSessions')}</Placeholder>
-  if (isSearch) return <Placeholder icon="search">{t('sessions.archivePage.empty.noMatches')}</Placeholder>
-  return <Placeholder icon="archive">{t('sessions.archivePage.empty.noArchived')}</Placeholder>
+  if (isSearch) return <Placeholder icon="search" title={t('sessions.archivePage.empty.noMatches')} />
+  return <Placeholder icon="archive" title={t('sessions.archivePage.empty.title')}>{t('sessions.archivePage.empty.noArchived')}</Placeholder>
 }

@@ -8,6 +8,7 @@ import { lateView } from '../../../ui/late-view'
 import { LinkButton } from '../../../ui/link-button'
 import { Spinner } from '../../../ui/spinner'
 import { useDictationStore } from '../../../voice/dictation-store'
+import { isDictationSupported } from '../../../voice/is-dictation-supported'
 import { ModelControls } from '../../pickers/model-controls'
 import type { ComposerSelection } from '../../pickers/use-session-selection'
 import type { Composer } from '../composer-types'
@@ -54,7 +55,10 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
           ? <ModelControls sessionId={target.identity.sessionId} selection={selection} agentSelectable={!isSide} />
           : <ModelControls />}
       </div>
-      {canDictate && <DictationControl composer={composer} />}
+      {canDictate && (
+        // The button comes a moment after the others, which stay where they are.
+        <div className={isDictationSupported() ? 'min-w-7 pointer-coarse:min-w-8' : 'contents'}><DictationControl composer={composer} /></div>
+      )}
       <ComposerSendControl composer={composer} />
     </div>
   )

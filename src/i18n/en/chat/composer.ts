@@ -63,6 +63,9 @@ export const composer = {
   'chat.revert.changed.guessTitle': 'Files may have changed since',
   'chat.revert.changed.guess':
     'The agent’s changes were taken back in another browser. They come back now, and if somebody has written in {files} meanwhile, that is lost.',
+  'chat.revert.changed.othersTitle': 'Another session has worked here, too',
+  'chat.revert.changed.others':
+    'It changed {files} while this was answered, and that goes back, too. You can restore it until you send the next message.',
   'chat.revert.changed.takeBack': 'Take back anyway',
   'chat.revert.changed.restore': 'Restore anyway',
   'chat.revert.toast.undo': 'Took back “{preview}”',

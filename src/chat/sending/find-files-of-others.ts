@@ -1,0 +1,40 @@
+import { normalizePath, resolvePath } from '../../lib/paths'
+import { isFileChangeTool } from '../../lib/tool-names'
+import { opencodeClient } from '../../runtime/opencode/client'
+import type { MessageRecord, MessageWithParts } from '../../runtime/opencode/records'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { collectChangedFiles, getChangedFilePath } from '../tools/diffs/tool-changes'
+
+/** Of more, the last ones count. */
+const mostSessions = 5
+const mostMessages = 50
+
+/**
+ * The files of these messages that other sessions have changed meanwhile. OpenCode compares the folder before and after each message,
+ * and takes back all that differs.
+ */
+export async function findFilesOfOthers(directory: string, messages: readonly MessageRecord[]): Promise<string[]> {
+  const own = messages.filter((message) => message.role === 'assistant')
+  const taken = new Set(own.flatMap(({ snapshot }) => snapshot?.files ?? []).map((file) => resolvePath(directory, file)))
+  const [first, last] = [own[0], own.at(-1)]
+  if (!first || !last || taken.size === 0) return []
+  const [from, to] = [first.time.created, last.time.completed ?? Infinity]
+  const others = useGlobalSessions.getState().activeSessions.filter((session) => {
+    const isOwn = session.id === first.sessionID || session.parentID === first.sessionID
+    return !isOwn && normalizePath(session.directory) === normalizePath(directory) && session.time.updated >= from && session.time.created <= to
+  })
+  const written = await Promise.all(others.slice(0, mostSessions).map(async ({ id }) => {
+    const { items } = await opencodeClient.getSessionMessages(id, { limit: mostMessages }, directory).catch(() => ({ items: [] }))
+    return items.filter(({ info: { time } }) => time.created <= to && (time.completed ?? Infinity) >= from).flatMap((message) => listWrittenFiles(directory, message))
+  }))
+  return [...new Set(written.flat())].filter((path) => taken.has(path))
+}
+
+function listWrittenFiles(directory: string, { parts }: MessageWithParts): string[] {
+  return parts.flatMap((part) => {
+    if (part.type !== 'tool' || part.state.status !== 'completed' || !isFileChangeTool(part.tool)) return []
+    const { input, metadata } = part.state
+    const paths = [getChangedFilePath(part.tool, input, metadata), ...collectChangedFiles(metadata, directory).map(({ path }) => path)]
+    return paths.flatMap((path) => (path ? resolvePath(directory, path) : []))
+  })
+}
