@@ -220,7 +220,7 @@ test('a worktree stays while it is locked or holds another one; one whose folder
   git('worktree', 'add', join(path, 'inner'))
   expect((await remove(path, true)).status).toBe(409)
   git('worktree', 'lock', join(path, 'inner'))
-  expect((await remove(join(path, 'inner'), true)).status).toBe(500)
+  expect((await remove(join(path, 'inner'), true)).status).toBe(409)
   expect([existsSync(join(path, 'inner/a.txt')), git('branch').split('\n').length]).toEqual([true, 3])
 
   git('worktree', 'unlock', join(path, 'inner'))

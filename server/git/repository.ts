@@ -1,5 +1,6 @@
-import { resolve } from 'node:path'
+import { join, resolve } from 'node:path'
 import { oneAtATimeByKey } from '../../src/lib/in-turn'
+import { readRegularFile } from '../storage/regular-file'
 import type { Checkout } from './checkout'
 import { remember } from './remember'
 import { askGit, tryAskGit } from './run/run-git'
@@ -13,6 +14,11 @@ export async function readCurrentBranch(root: string): Promise<string> {
 export async function findCommit(root: string, name: string): Promise<string | null> {
   const { isFine, output } = await tryAskGit(root, ['rev-parse', '--verify', '--quiet', '--end-of-options', `${name}^{commit}`])
   return isFine ? output.trim() : null
+}
+
+/** A shallow clone ends at this commit. For git it has no parents then, and has made all files that it holds. */
+export async function isEndOfClone({ sharedData }: Checkout, hash: string): Promise<boolean> {
+  return (await readRegularFile(join(sharedData, 'shallow')).then(String, () => '')).split('\n').includes(hash)
 }
 
 /** The commit, to compare with. Where there is none yet, the tree without files. */

@@ -35,6 +35,13 @@ const pathsSchema = z.array(z.string().min(1)).min(1)
 /** POST /stage and /unstage. */
 export const stageRequestSchema = z.object({ paths: pathsSchema })
 
+/**
+ * POST /choose-side resolves a conflict with the whole file of one side, or without the file if that side has none. Lines that were
+ * changed in it since the conflict came up refuse it with the code "uncommitted-changes", unless `overwrite` is set.
+ */
+export const chooseSideRequestSchema = z.object({ path: z.string().min(1), side: z.enum(['current', 'incoming']), overwrite: z.boolean().optional() })
+export type ChooseSideRequest = z.output<typeof chooseSideRequestSchema>
+
 /** POST /revert */
 export const revertRequestSchema = z.object({
   paths: pathsSchema,

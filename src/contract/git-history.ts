@@ -52,6 +52,8 @@ export const commitDetailsSchema = z.object({
     deletions: z.number(),
     isBinary: z.boolean(),
   })),
+  /** The clone has no older commits: nobody knows what this one has changed, and `files` are all that it holds. */
+  isEndOfClone: z.boolean().optional(),
 })
 export type CommitDetails = z.output<typeof commitDetailsSchema>
 export type CommitFile = CommitDetails['files'][number]

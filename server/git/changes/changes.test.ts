@@ -179,6 +179,37 @@ test.each([
   expect([answer.body.code, answer.body.error?.length]).toEqual([code, expect.any(Number)])
 })
 
+test('a conflict is resolved with the file of either side, or without it where that side has none, and never over edited lines', async () => {
+  const paths = ['a.txt', 'binary', 'gone-here.txt', 'gone-there.txt', 'kept.txt']
+  const commitSide = (side: string, missing: string) => {
+    room.put(Object.fromEntries(paths.map((path) => [`project/${path}`, path === 'binary' ? `\0${side}` : `${side}\n`])))
+    if (missing) rmSync(join(room.project, missing))
+    git('add', '--all')
+    git('commit', `--message=${side}`)
+  }
+  commitSide('base', '')
+  git('switch', '--create=topic')
+  commitSide('topic', 'gone-there.txt')
+  git('switch', 'main')
+  commitSide('main', 'gone-here.txt')
+  await post('merge', { branch: 'topic' })
+  const missing = Object.fromEntries((await get<GitStatus>('status')).files.map(({ path, missingIn }) => [path, missingIn]))
+  expect(missing).toEqual({ 'a.txt': undefined, binary: undefined, 'gone-here.txt': 'current', 'gone-there.txt': 'incoming', 'kept.txt': undefined })
+
+  const choose = async (path: string, side: string, overwrite?: boolean) => (await post('choose-side', { path, side, overwrite })).body
+  expect(await choose('binary', 'incoming')).toEqual({ success: true })
+  expect(await choose('gone-here.txt', 'current')).toEqual({ success: true })
+  expect(await choose('gone-there.txt', 'incoming')).toEqual({ success: true })
+  expect(await choose('kept.txt', 'current')).toEqual({ success: true })
+  writeFileSync(join(room.project, 'a.txt'), 'half resolved\n')
+  expect(await choose('a.txt', 'incoming')).toMatchObject({ code: 'uncommitted-changes' })
+  expect(text('a.txt')).toBe('half resolved\n')
+  expect(await choose('a.txt', 'incoming', true)).toEqual({ success: true })
+  expect(await choose('a.txt', 'incoming')).toMatchObject({ code: 'changed' })
+  expect(porcelain()).toEqual(['M  a.txt', 'M  binary', 'D  gone-there.txt'])
+  expect([text('a.txt'), text('binary'), text('kept.txt'), existsSync(join(room.project, 'gone-here.txt'))]).toEqual(['topic\n', '\0topic', 'main\n', false])
+})
+
 test('a hook that hangs can be stopped, and the commit is not made', async () => {
   writeFileSync(join(room.project, '.git/hooks/pre-commit'), '#!/bin/sh\ntouch started\nsleep 60\n', { mode: 0o755 })
   room.put({ 'project/a.txt': 'x\n' })

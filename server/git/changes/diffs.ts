@@ -60,5 +60,8 @@ async function readPatch({ root }: Checkout, { path, from, isStaged, since, cont
   // A file that nobody has staged yet is compared with nothing. Git calls a difference a failure.
   if (known === `${path}\0`) return (await tryAskGit(root, ['diff', '--no-index', ...options, '--', '/dev/null', path], diffLimit)).output
   const isUnmerged = !since && /^\d+ [0-9a-f]+ [123]\t/.test(known) && (await findCommit(root, 'HEAD'))
-  return isUnmerged ? compare('HEAD') : changed
+  if (!isUnmerged) return changed
+  // Without lines git has left one side on the disk, which may not differ from the last commit.
+  const isBinary = changed.includes('\nBinary files differ\n')
+  return isBinary ? `diff --git a/${path} b/${path}\nBinary files a/${path} and b/${path} differ\n` : compare('HEAD')
 }

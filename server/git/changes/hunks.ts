@@ -6,7 +6,7 @@ import { HttpFailure } from '../../http/failure'
 import type { Checkout } from '../checkout'
 import { gitFailure, tryChange } from '../run/change-checkout'
 import { withoutFilters } from '../run/file-programs'
-import { askGit, describeMessages, tryAskGit, tryGit } from '../run/run-git'
+import { askGit, describeMessages, refusal, tryAskGit, tryGit } from '../run/run-git'
 import { splitPatches } from '../split-patches'
 
 /**
@@ -55,9 +55,9 @@ async function writeSeenDiff(root: string, { path, from, action }: ApplyHunkRequ
 }
 
 async function writeDiff(run: typeof tryGit, root: string, [command = '', ...args]: readonly string[], file: string): Promise<void> {
-  const { code, messages } = await run(root, [command, `--output=${file}`, ...args], { variables: { GIT_LITERAL_PATHSPECS: '1' } })
+  const result = await run(root, [command, `--output=${file}`, ...args], { variables: { GIT_LITERAL_PATHSPECS: '1' } })
   // With "--no-index" git calls a difference a failure.
-  if (code !== 0 && code !== 1) throw new HttpFailure(500, describeMessages(messages) || 'Git failed.')
+  if (result.code !== 0 && result.code !== 1) throw refusal(result, describeMessages(result.messages) || 'Git failed.')
 }
 
 /**

@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Hono } from 'hono'
-import { commitRequestSchema, revertRequestSchema, stageRequestSchema } from '../../../src/contract/git-changes'
+import { chooseSideRequestSchema, commitRequestSchema, revertRequestSchema, stageRequestSchema } from '../../../src/contract/git-changes'
 import { applyHunkRequestSchema } from '../../../src/contract/git-hunks'
 import { writePath } from '../../files/paths'
 import { answerJson } from '../../http/answer-json'
@@ -9,6 +9,7 @@ import { HttpFailure } from '../../http/failure'
 import { changeCalls, readCount, type CheckoutFinders } from '../git-calls'
 import { readLog } from '../history/log'
 import { changeCheckout, runChange, stopChange } from '../run/change-checkout'
+import { chooseSide } from './choose-side'
 import { commit } from './commit'
 import { readDiff } from './diffs'
 import { applyHunk } from './hunks'
@@ -33,6 +34,7 @@ export function enterChangeCalls(http: Hono, finders: CheckoutFinders): void {
 
   enterChange('stage', stageRequestSchema, (checkout, { paths }, signal) => stageFiles(checkout, paths, signal))
   enterChange('unstage', stageRequestSchema, (checkout, { paths }, signal) => unstageFiles(checkout, paths, signal))
+  enterChange('choose-side', chooseSideRequestSchema, chooseSide)
   enterChange('revert', revertRequestSchema, (checkout, { paths, scope }, signal) => revertFiles(checkout, paths, scope, signal))
   enterChange('commit', commitRequestSchema, commit)
   enterChange('apply-hunk', applyHunkRequestSchema, applyHunk)

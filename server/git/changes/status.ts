@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { lstat, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { ChangedFile, ChangedLines, GitStatus, IgnoredFiles, LineCounts } from '../../../src/contract/git'
+import type { ChangedFile, ChangedLines, ConflictSide, GitStatus, IgnoredFiles, LineCounts } from '../../../src/contract/git'
 import { readRegularFile } from '../../storage/regular-file'
 import type { Checkout } from '../checkout'
 import { askGit } from '../run/run-git'
@@ -59,6 +59,9 @@ function afterWords(line: string, count: number): string {
   return line.slice(at)
 }
 
+/** By git's letters for both sides: one has deleted the file, or only the other one has made it. */
+const sidesWithout: Record<string, ConflictSide> = { DU: 'current', UA: 'current', UD: 'incoming', AU: 'incoming' }
+
 const letterAt = (line: string, at: number) => (line[at] === '.' ? ' ' : line[at] ?? ' ')
 
 function parseStatus(output: string): GitStatus {
@@ -84,7 +87,7 @@ function parseStatus(output: string): GitStatus {
       if (kind === '?' && path.endsWith('/')) file.nested = 'repository'
       if (kind !== '?' && line[5] === 'S') file.nested = 'submodule'
       // A conflict has a pair of letters for each way it can come about.
-      if (kind === 'u') Object.assign(file, { index: 'U', working_dir: 'U' })
+      if (kind === 'u') Object.assign(file, { index: 'U', working_dir: 'U', missingIn: sidesWithout[line.slice(2, 4)] })
       // The old name of a renamed or copied file follows.
       if (kind === '2') file.from = lines[(at += 1)]
       status.files.push(file)

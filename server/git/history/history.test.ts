@@ -133,6 +133,14 @@ test('a commit tells its files, also of a rename, the first commit and a merge',
   expect((await get<{ diff: string }>('commit-diff', { hash: 'HEAD', path: 'b.txt' })).diff).toContain('+b')
 })
 
+test('where a shallow clone ends, nobody pretends to know what a commit changed, and reverting it removes no files', async () => {
+  const hash = commit('Second', { 'a.txt': 'changed\n' })
+  put({ '.git/shallow': `${hash}\n` })
+  expect(await get<CommitDetails>('commit', { hash })).toMatchObject({ isEndOfClone: true })
+  expect(await post('revert-commit', { hash })).toMatchObject({ status: 409, body: { error: expect.stringContaining('older commits') } })
+  expect(text('a.txt')).toBe('changed\n')
+})
+
 const conflicts: [GitOperation, string, () => object][] = [
   ['merge', 'merge', () => ({ branch: 'topic' })],
   ['rebase', 'rebase', () => ({ onto: 'topic' })],

@@ -5,7 +5,7 @@ import { HttpFailure } from '../../http/failure'
 import { describeDiff, diffLimit } from '../changes/diffs'
 import { readStored } from '../changes/file-versions'
 import type { Checkout } from '../checkout'
-import { findBase, findCommit, readCurrentBranch } from '../repository'
+import { findBase, findCommit, isEndOfClone, readCurrentBranch } from '../repository'
 import { askGit, tryAskGit } from '../run/run-git'
 import { findCommits, type Wanted } from './find-commits'
 import { cutSubject, requireCommit } from './log'
@@ -71,15 +71,17 @@ function parseRefs(names: string): HistoryRef[] {
 /** In letters. */
 const longestMessage = 100_000
 
-export async function readCommit({ root }: Checkout, name: string): Promise<CommitDetails> {
+export async function readCommit(checkout: Checkout, name: string): Promise<CommitDetails> {
+  const { root } = checkout
   const hash = await requireCommit(root, name)
   const parent = await findBase(root, `${hash}^1`)
-  const [text, changes] = await Promise.all([
+  const [isEnd, text, changes] = await Promise.all([
+    isEndOfClone(checkout, hash),
     askGit(root, ['log', '-1', '--format=%ae%x00%B', hash]),
     askGit(root, ['diff', '--raw', '--numstat', '-z', '--find-renames', parent, hash, '--']),
   ])
   const [email = '', message = ''] = text.split('\0')
-  return { email, message: message.slice(0, longestMessage).trim(), files: parseFiles(changes) }
+  return { email, message: message.slice(0, longestMessage).trim(), files: parseFiles(changes), ...(isEnd && { isEndOfClone: true }) }
 }
 
 export function parseFiles(output: string): CommitFile[] {

@@ -4,7 +4,7 @@ import { HttpFailure } from '../../http/failure'
 import { readRegularFile } from '../../storage/regular-file'
 import { findUnfinishedWork } from '../changes/status'
 import type { Checkout } from '../checkout'
-import { findCommit, readCurrentBranch } from '../repository'
+import { findCommit, isEndOfClone, readCurrentBranch } from '../repository'
 import { gitFailure, runChange, tryChange } from '../run/change-checkout'
 import { refuseOverwriting, type Incoming } from '../run/overwriting'
 import { askGit, tryAskGit } from '../run/run-git'
@@ -27,6 +27,10 @@ export const incomingRebase = (onto: string): Incoming => ({ tree: onto, replaye
 
 export async function applyCommit(checkout: Checkout, operation: 'cherry-pick' | 'revert', name: string, signal: AbortSignal): Promise<MergeResult> {
   const hash = await requireCommit(checkout.root, name)
+  // Reverted, it would take all files with it.
+  if (await isEndOfClone(checkout, hash)) {
+    throw new HttpFailure(409, 'This clone has no older commits, so git cannot tell what this one has changed. Run "git fetch --unshallow" in a terminal, then try again.')
+  }
   // Of a merge, what it brought to the branch that it was made on.
   const isMerge = await findCommit(checkout.root, `${hash}^2`)
   const args = [...(operation === 'revert' ? ['--no-edit'] : []), ...(isMerge ? ['--mainline', '1'] : []), hash]

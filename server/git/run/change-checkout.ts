@@ -4,7 +4,7 @@ import { pause } from '../../../src/lib/pause'
 import { HttpFailure } from '../../http/failure'
 import type { RunOptions, RunResult } from '../../processes/run-program'
 import type { Checkout } from '../checkout'
-import { describeMessages, tryGit } from './run-git'
+import { describeMessages, refusal, tryGit } from './run-git'
 
 const inTurn = oneAtATimeByKey()
 const underWay = new Map<string, AbortController>()
@@ -49,13 +49,23 @@ export async function runChange(root: string, args: string[], options: RunOption
   return result.output
 }
 
-export function gitFailure({ output, messages }: RunResult, signal?: AbortSignal): HttpFailure {
+export function gitFailure(result: RunResult, signal?: AbortSignal): HttpFailure {
   if (signal?.aborted) return new HttpFailure(409, 'It was stopped.')
+  const { output, messages } = result
   const code = codeOf(`${messages}\n${output}`)
   // Git would send people to a terminal.
   const known = code === 'no-identity' && 'Git knows no name and email address to sign commits with. Choose who commits here at the top of the git panel.'
-  const text = known || describeMessages(messages) || describeMessages(output) || 'Git failed.'
-  return new HttpFailure(code ? 409 : 500, text, code && { code })
+  const words = describeMessages(messages) || describeMessages(output) || 'Git refused without a reason. Perhaps a hook of this repository did.'
+  const text = known || [words, findAdvice(words)].filter(Boolean).join('\n\n')
+  return refusal(result, text, code && { code })
+}
+
+/** Nobody can answer a question here. */
+function findAdvice(words: string): string | false {
+  if (/gpg failed to sign/.test(words)) {
+    return 'Commits are signed here. If the key asks for its passphrase, sign something in a terminal first, then try again.'
+  }
+  return /\/dev\/tty/.test(words) && 'A hook of this repository wants to ask something. Do this in a terminal, where you can answer.'
 }
 
 const signs: readonly (readonly [GitFailureCode, RegExp])[] = [

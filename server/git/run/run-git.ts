@@ -1,4 +1,7 @@
+import { stat } from 'node:fs/promises'
 import { availableParallelism } from 'node:os'
+import { stripVTControlCharacters } from 'node:util'
+import { pause } from '../../../src/lib/pause'
 import { HttpFailure } from '../../http/failure'
 import { follow, withOutputFiles, type RunOptions, type RunResult } from '../../processes/run-program'
 import { findCheckout, type Checkout } from '../checkout'
@@ -20,7 +23,11 @@ export async function runGit(folder: string, args: string[], options?: RunOption
   return outputOf(await tryGit(folder, args, options))
 }
 
-const longestReading = 60_000
+/** In milliseconds. After this time it matters whether the disk still answers. */
+const usualReading = 60_000
+const diskPatience = 3_000
+/** For hundreds of thousands of files, or a slow disk. */
+const longestReading = 5 * 60_000
 
 /** These look at no file of the working tree, whatever their options. */
 const looksAtNoFile = /^(branch|check-ref-format|config|for-each-ref|ls-tree|merge-base|remote|rev-parse|show-ref|symbolic-ref|worktree)$/
@@ -33,7 +40,9 @@ export async function tryAskGit(folder: string, args: string[], options: AskOpti
   const isPlain = looksAtNoFile.test(command)
   if (!isPlain && !looksAtFiles.test(command)) throw new Error(`Nobody has made sure that "git ${command}" only reads.`)
   return inTurn(folder, async () => {
-    const { signal = AbortSignal.timeout(longestReading), variables } = options
+    const { variables } = options
+    const limit = options.signal ? null : limitReading(folder)
+    const signal = options.signal ?? limit!.signal
     const ask = async () => {
       const settings = isPlain ? {} : await withoutFilters(options.checkout ?? (await findCheckout(folder)), signal)
       const details = { settings, variables, input: options.input }
@@ -41,17 +50,37 @@ export async function tryAskGit(folder: string, args: string[], options: AskOpti
       const git = command === 'status' ? startGit(folder, 'read', args, details) : startQuestion(folder, args, details)
       return follow(git, folder, { ...options, signal })
     }
-    return options.signal ? ask() : refuseAtEnd(ask(), signal)
+    return limit ? refuseAtEnd(ask(), limit) : ask()
   })
 }
 
+type Limit = { signal: AbortSignal; lift(): void }
+
+function limitReading(folder: string): Limit {
+  const stop = new AbortController()
+  const refuse = (reason: string) => stop.abort(new HttpFailure(504, reason))
+  const lookAtDisk = async () => {
+    const hasAnswered = await Promise.race([stat(folder).then(() => true, () => true), pause(diskPatience)])
+    if (!hasAnswered) refuse('Git has not answered for a minute, and neither does the disk that this folder lies on. Try again when it can be reached.')
+  }
+  const timers = [setTimeout(() => void lookAtDisk(), usualReading), setTimeout(() => refuse(tooLarge), longestReading)]
+  for (const timer of timers) timer.unref()
+  return { signal: stop.signal, lift: () => timers.forEach((timer) => clearTimeout(timer)) }
+}
+
+const tooLarge = 'Git has looked through this folder for five minutes and is not done. Run "git config core.untrackedCache true" and then "git status" '
+  + 'here in a terminal: git then remembers what it has seen, and is much quicker from then on.'
+
 /** Who waits for a disk that is gone can't even be killed. */
-function refuseAtEnd(answer: Promise<RunResult>, signal: AbortSignal): Promise<RunResult> {
+function refuseAtEnd(answer: Promise<RunResult>, { signal, lift }: Limit): Promise<RunResult> {
   return new Promise((resolve, reject) => {
-    const refuse = () => reject(new HttpFailure(504, 'Git has not answered for a minute. Perhaps the disk that this folder lies on cannot be reached.'))
+    const refuse = () => reject(signal.reason as HttpFailure)
     signal.addEventListener('abort', refuse)
     // While it listens, all that git has said stays in memory.
-    void answer.then(resolve, reject).finally(() => signal.removeEventListener('abort', refuse))
+    void answer.then(resolve, reject).finally(() => {
+      lift()
+      signal.removeEventListener('abort', refuse)
+    })
   })
 }
 
@@ -62,9 +91,14 @@ export async function tryGit(folder: string, args: string[], options: RunOptions
   return withOutputFiles((files) => follow(startLastingGit(folder, args, { variables }, files), folder, options))
 }
 
-function outputOf({ isFine, output, messages }: RunResult): string {
-  if (!isFine) throw new HttpFailure(500, describeMessages(messages) || 'Git failed.')
-  return output
+function outputOf(result: RunResult): string {
+  if (!result.isFine) throw refusal(result, describeMessages(result.messages) || 'Git failed.')
+  return result.output
+}
+
+/** Git has its reasons, and they lie in the repository or in what was asked for. Only one that was ended from outside is the server's failure. */
+export function refusal({ code }: Pick<RunResult, 'code'>, reason: string, fields?: Record<string, unknown>): HttpFailure {
+  return new HttpFailure(code === null ? 500 : 409, reason, fields)
 }
 
 /** A window may ask about hundreds of repositories at once. Everything else on this machine goes on meanwhile. */
@@ -128,7 +162,8 @@ const damagedIndex = 'The index of this repository is damaged. Delete the file "
 
 /** The last lines, without those of progress and without credentials. */
 export function describeMessages(messages: string): string {
-  return messages
+  // Hooks write for a terminal.
+  return stripVTControlCharacters(messages)
     .split('\n')
     .map((line) => line.trimEnd().split('\r').at(-1)!.replace(/^(fatal|error): /, '').replace(/^cannot run ssh: .*/, missingSsh).replace(/^index file corrupt$/, damagedIndex))
     .filter((line) => line && !chatter.test(line) && !/^(remote: )?(Cloning into|Preparing worktree|Delta compression|[\w ]+: +\d+% \(|Enumerating objects|Total \d)/.test(line))

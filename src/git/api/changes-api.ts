@@ -1,6 +1,6 @@
 import { changedLinesSchema, gitSuccessSchema, type ChangedLines } from '../../contract/git'
 import {
-  createdCommitSchema, gitDiffSchema, type CommitRequest, type CreatedCommit, type GitAuthor, type GitDiff, type RevertScope,
+  createdCommitSchema, gitDiffSchema, type ChooseSideRequest, type CommitRequest, type CreatedCommit, type GitAuthor, type GitDiff, type RevertScope,
 } from '../../contract/git-changes'
 import { callServer } from '../../runtime/call-server'
 import { changeRepository } from './change-repository'
@@ -34,6 +34,10 @@ export async function stageGitPaths(directory: string, paths: readonly string[])
 
 export async function unstageGitPaths(directory: string, paths: readonly string[]): Promise<void> {
   await changeRepository('unstage', gitSuccessSchema, { directory, body: { paths }, failure: 'Failed to unstage git changes' })
+}
+
+export async function chooseConflictSide(directory: string, body: ChooseSideRequest): Promise<void> {
+  await changeRepository('choose-side', gitSuccessSchema, { directory, body, failure: 'Failed to resolve the conflict' })
 }
 
 /** Throws work away: callers ask first. */

@@ -31,10 +31,14 @@ export async function editChangedFile(directory: string, panelDirectory: string,
   if (runtime.isCurrent()) useUIStore.getState().openContextFileAtLine(panelDirectory, place, conflict?.lineNumber ?? firstChangedLine(diff) ?? 1)
 }
 
-/** Marks a conflict as resolved, by staging the file. Lines that git put in to mark it are easily forgotten. */
-export async function markResolved(directory: string, { path }: Pick<ChangedFile, 'path'>): Promise<void> {
+/**
+ * Marks a conflict as resolved, by staging the file. Lines that git put in to mark it are easily forgotten. `askForSide` is called in
+ * its place where there are no such lines: the file holds no text, or one side has none.
+ */
+export async function markResolved(directory: string, { path, missingIn }: Pick<ChangedFile, 'path' | 'missingIn'>, askForSide?: () => void): Promise<void> {
   const runtime = captureRuntime()
   const { diff } = await getGitDiff(directory, { path }).catch(() => ({ diff: '' }))
+  if (askForSide && (missingIn || /^Binary files .+ differ$/m.test(diff))) return askForSide()
   const isMarked = /^\+(<{7}|>{7}) /m.test(diff)
   const isMeant = !isMarked || await confirmQuestion.ask({
     title: translateNow('gitView.changes.solvedTitle'),

@@ -8,6 +8,7 @@ import { Icon } from '../../ui/icons/icon'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator } from '../../ui/popups/dropdown-menu'
 import { toast } from '../../ui/toast'
 import { useLastShown } from '../../ui/use-last-shown'
+import { chooseSide, useSideName } from '../merging/choose-side'
 import { findChangedFile, markResolved, revertFiles } from './change-files'
 import type { ViewedFile } from './changes-rows'
 import { moveIndexPaths } from './index-queue'
@@ -51,6 +52,7 @@ function Items({ directory, file, group }: FileMenuTarget & { directory: string 
           {t(`gitView.changes.${moveText}`, { path: changedFileBasename(path) })}
         </DropdownMenuItem>
       )}
+      {group === 'conflicts' && !nested && <SideItems directory={directory} file={file} />}
       {!nested && !isDeleted && (
         <DropdownMenuItem onSelect={() => void open()}><Icon name="file-edit" />{t('gitView.changes.openFile')}</DropdownMenuItem>
       )}
@@ -66,4 +68,15 @@ function Items({ directory, file, group }: FileMenuTarget & { directory: string 
       )}
     </>
   )
+}
+
+function SideItems({ directory, file }: { directory: string; file: ChangedFile }) {
+  const { t } = useI18n()
+  const names = { current: useSideName(directory, 'current'), incoming: useSideName(directory, 'incoming') }
+  return (['current', 'incoming'] as const).map((side) => (
+    <DropdownMenuItem key={side} onSelect={() => void chooseSide(directory, file, side)}>
+      <Icon name={file.missingIn === side ? 'delete-bin' : 'file'} />
+      {t(file.missingIn === side ? 'gitView.side.delete' : 'gitView.side.use', { side: names[side] })}
+    </DropdownMenuItem>
+  ))
 }

@@ -1,4 +1,4 @@
-import { memo, type KeyboardEvent } from 'react'
+import { memo, useRef, type KeyboardEvent } from 'react'
 import type { ChangedFile } from '../../contract/git'
 import { DiffCountsText } from '../../chat/tools/diffs/diff-counts'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -7,7 +7,9 @@ import { IconButton } from '../../ui/icon-button'
 import { FileIcon } from '../../ui/icons/file-icon'
 import { Icon } from '../../ui/icons/icon'
 import { FileNameAndFolder } from '../../ui/text/file-name-and-folder'
+import { useSideName } from '../merging/choose-side'
 import { markResolved, revertFiles } from './change-files'
+import type { FileMenuTarget } from './changed-file-menu'
 import type { ChangesGroupId, ViewedFile } from './changes-rows'
 import { describeFileStatus } from './file-status'
 import { moveIndexPaths } from './index-queue'
@@ -24,11 +26,12 @@ type ChangedFileRowProps = {
   added: number | undefined
   removed: number | undefined
   onView: (viewed: ViewedFile) => void
+  onMenu: (target: FileMenuTarget) => void
 }
 
 /** Enter shows the change, Space stages or unstages the file, Delete reverts it. */
 export const ChangedFileRow = memo(function ChangedFileRow(props: ChangedFileRowProps) {
-  const { directory, isActive, file, group, depth, isTree, added, removed, onView } = props
+  const { directory, isActive, file, group, depth, isTree, added, removed, onView, onMenu } = props
   const { t } = useI18n()
   const { path, from, nested } = file
   const isStaged = group === 'staged'
@@ -36,8 +39,13 @@ export const ChangedFileRow = memo(function ChangedFileRow(props: ChangedFileRow
   const tabIndex = isActive ? 0 : -1
   const canRevert = group === 'working' && !nested
 
+  const frame = useRef<HTMLDivElement>(null)
+  const openMenu = (anchor?: Element) => {
+    const row = frame.current
+    if (row) onMenu({ file, group, row, anchor: anchor ?? row })
+  }
   const toggle = () => {
-    if (group === 'conflicts') void markResolved(directory, file)
+    if (group === 'conflicts') void markResolved(directory, file, openMenu)
     else if (nested !== 'repository') moveIndexPaths(directory, [path], isStaged ? 'unstage' : 'stage')
   }
   const onKeyDown = (event: KeyboardEvent) => {
@@ -46,10 +54,11 @@ export const ChangedFileRow = memo(function ChangedFileRow(props: ChangedFileRow
     else return
     event.preventDefault()
   }
+  const missingIn = useSideName(directory, file.missingIn)
   const actionLabel = group === 'conflicts' ? 'solvedAria' : isStaged ? 'unstageFileAria' : 'stageFileAria'
   const described = nested === 'repository' ? t('gitView.changes.repository') : from ? t('gitView.changes.renamed', { path, from }) : path
   return (
-    <div className="group/row flex h-full items-center gap-2 rounded-md pe-1.5 hover:bg-hover" style={{ paddingInlineStart: 8 + depth * 14 }}>
+    <div ref={frame} className="group/row flex h-full items-center gap-2 rounded-md pe-1.5 hover:bg-hover" style={{ paddingInlineStart: 8 + depth * 14 }}>
       {nested === 'repository' ? <Icon name="git-repository" className="size-3.5 shrink-0 text-muted-foreground" /> : (
         <Checkbox checked={isStaged} onChange={toggle} ariaLabel={t(`gitView.changes.${actionLabel}`, { path })} tabIndex={tabIndex} />
       )}
@@ -66,6 +75,7 @@ export const ChangedFileRow = memo(function ChangedFileRow(props: ChangedFileRow
         <FileIcon filePath={path} className="size-4 shrink-0" />
         <FileNameAndFolder path={path} hasFolder={!isTree} nameClassName={status.letter === 'D' ? 'text-muted-foreground line-through' : ''} />
       </button>
+      {file.missingIn && <span className="max-w-1/2 shrink-0 truncate text-meta text-muted-foreground">{t('gitView.side.missing', { side: missingIn })}</span>}
       {canRevert && (
         <IconButton
           icon="arrow-go-back"
@@ -78,6 +88,16 @@ export const ChangedFileRow = memo(function ChangedFileRow(props: ChangedFileRow
         />
       )}
       {added !== undefined && removed !== undefined && <span className="group-has-focus-visible/row:hidden group-hover/row:hidden pointer-coarse:hidden"><DiffCountsText added={added} removed={removed} /></span>}
+      {group === 'conflicts' && !nested && (
+        <IconButton
+          icon="more-2"
+          label={t('gitView.side.choose', { path })}
+          hasTooltip={false}
+          tabIndex={tabIndex}
+          className="size-6"
+          onClick={({ currentTarget }) => openMenu(currentTarget)}
+        />
+      )}
       <StatusLetter status={status} />
     </div>
   )

@@ -73,7 +73,7 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
     if (row.kind === 'directory') return <DirectoryRow {...shared} row={row} onToggle={toggle} />
     const { file, group, depth } = row
     const lines = changedLines?.[group.id === 'staged' ? 'staged' : 'working'][file.path]
-    return <ChangedFileRow {...shared} file={file} group={group.id} depth={depth} isTree={isTree} added={lines?.insertions} removed={lines?.deletions} onView={onView} />
+    return <ChangedFileRow {...shared} file={file} group={group.id} depth={depth} isTree={isTree} added={lines?.insertions} removed={lines?.deletions} onView={onView} onMenu={setMenu} />
   }
   const visible = isVirtual ? list.getVirtualItems() : rows.map((_, index) => ({ index, start: 0 }))
   return (

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import type { HistoryCommit, MergeResult } from '../../contract/git-history'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../../ui/button'
@@ -37,6 +37,13 @@ export function CommitActions({ directory, commit: { hash, subject } }: { direct
   const [running, setRunning] = useState<Action | 'createBranch' | null>(null)
   /** Null: nobody is naming a branch. */
   const [name, setName] = useState<string | null>(null)
+  const opener = useRef<HTMLButtonElement>(null)
+  const wasNaming = useRef(false)
+  useLayoutEffect(() => {
+    // Whoever has gone elsewhere meanwhile stays there.
+    if (wasNaming.current && name === null && document.activeElement?.contains(opener.current)) opener.current?.focus()
+    wasNaming.current = name !== null
+  }, [name])
   const shortHash = hash.slice(0, 8)
 
   const act = async (action: Action) => {
@@ -110,7 +117,9 @@ export function CommitActions({ directory, commit: { hash, subject } }: { direct
         </Button>
       )}
       {button('checkout')}
-      <Button size="xs" variant="outline" disabled={running !== null} onClick={() => setName('')}>{t('gitView.history.actions.createBranch')}</Button>
+      <Button ref={opener} size="xs" variant="outline" aria-disabled={isWaiting} onClick={() => !running && setName('')}>
+        {t('gitView.history.actions.createBranch')}
+      </Button>
       {/* The branch has its own last commit already. */}
       {(isLast ? ['revert'] as const : ['cherryPick', 'revert', 'merge', 'rebase'] as const).map(button)}
       <DropdownMenu>

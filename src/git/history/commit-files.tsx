@@ -43,13 +43,14 @@ export function CommitFiles({ directory, hash }: { directory: string; hash: stri
   if (!details) {
     return <p role="status" className="flex items-center gap-2 py-1 text-muted-foreground"><Spinner />{t('gitView.history.loadingFiles')}</p>
   }
-  const { message, files } = details
+  const { message, files, isEndOfClone } = details
   const body = message.slice(message.indexOf('\n')).trim()
   return (
     <>
       {message.includes('\n') && (
         <p className="max-h-60 overflow-y-auto py-1 wrap-anywhere whitespace-pre-wrap text-muted-foreground select-text">{body}</p>
       )}
+      {isEndOfClone && <p className="py-1 text-muted-foreground">{t('gitView.history.endOfClone')}</p>}
       {files.length === 0 && <p className="py-1 text-muted-foreground">{t('gitView.history.noFiles')}</p>}
       <ul>{files.slice(0, count).map((file) => <FileRow key={file.path} directory={directory} hash={hash} file={file} />)}</ul>
       {files.length > count && (

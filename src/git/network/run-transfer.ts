@@ -21,14 +21,19 @@ export function isTransferring(directory: string): boolean {
   return isUnderWay(useTransfersStore.getState().transfers.get(directory))
 }
 
-/** Never rejects: the user is told how it ends. Does nothing while another one runs in the folder. Answers whether it succeeded. */
-export async function runTransfer(path: string, target: TransferTarget): Promise<boolean> {
+/**
+ * Never rejects: the user is told how it ends. Does nothing while another one runs in the folder. `settle` may take its time to say
+ * what exactly is transferred, which shows as a part of it. Answers whether it succeeded.
+ */
+export async function runTransfer(path: string, target: TransferTarget, settle?: () => Promise<TransferTarget>): Promise<boolean> {
   const directory = normalizePath(path)
   if (isTransferring(directory)) return false
   const runtime = captureRuntime()
   showTransfer(directory, { target, transfer: null })
   try {
-    const plan = await planAndAsk(directory, target)
+    const ready = settle ? await settle() : target
+    runtime.assertCurrent()
+    const plan = await planAndAsk(directory, ready)
     if (plan) {
       await follow(directory, plan, true)
       return useTransfersStore.getState().transfers.get(directory)?.transfer?.state === 'succeeded'

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { GitStatus } from '../../contract/git'
 import { createGitCommit } from '../api/changes-api'
 import { mergeBranch } from '../merging/merging-api'
-import { showRemotes } from '../network/transfers-store'
+import { isUnderWay, showRemotes, showTransfer, useTransfersStore } from '../network/transfers-store'
 import { watchStatus } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
 import { pushBranch } from './run-sync'
@@ -35,6 +35,7 @@ beforeEach(() => {
 
 afterEach(() => {
   stopWatching()
+  showTransfer(directory, null)
   vi.useRealTimers()
   vi.unstubAllGlobals()
 })
@@ -48,6 +49,8 @@ test('whoever publishes right after a commit sends it, too', async () => {
   await createGitCommit(directory, { message: 'New', files: [], stage: false })
   expect(shownCommit()).toBe('before')
   void pushBranch(directory, { remote: 'origin', branch: 'idea' })
+  // The click shows before git has said what there is to send.
+  expect([pushed, isUnderWay(useTransfersStore.getState().transfers.get(directory))]).toEqual([[], true])
   await vi.waitFor(() => expect(pushed).toEqual(['after']))
 })
 

@@ -39,20 +39,25 @@ export async function pullBranch(directory: string, branch: string, place: Place
  * nothing yet follows what it is pushed to. Answers whether it is there.
  */
 export async function pushBranch(directory: string, place: Place, made?: string, before = statusOf(directory)): Promise<boolean> {
-  // Whoever has just committed or pulled means that, too: the window is about to show it.
-  if (!made) await untilRefreshed(directory)
-  const now = statusOf(directory)
-  const status = !made && now?.current === before?.current ? now : before
-  const commit = made ?? status?.commit
   const to = withEndpoint(place, 'push', remotesOf(directory))
-  if (!status || !commit || !to) return false
-  if (made && isTransferring(normalizePath(directory))) {
-    toast.warning(translateNow('gitView.publish.commitKept'))
-    return false
+  const describe = (status = before): TransferTarget | null => {
+    const commit = made ?? status?.commit
+    if (!status || !commit || !to) return null
+    return { operation: 'push', branch: status.current, commit, to, ...(!status.tracking && { configureUpstream: true }) }
   }
-  return runTransfer(directory, {
-    operation: 'push', branch: status.current, commit, to, ...(!status.tracking && { configureUpstream: true }),
-  })
+  const target = describe()
+  if (!target) return false
+  if (!made) {
+    return runTransfer(directory, target, async () => {
+      // Whoever has just committed or pulled means that, too: the window is about to show it.
+      await untilRefreshed(directory)
+      const now = statusOf(directory)
+      return (now?.current === before?.current && describe(now)) || target
+    })
+  }
+  if (!isTransferring(normalizePath(directory))) return runTransfer(directory, target)
+  toast.warning(translateNow('gitView.publish.commitKept'))
+  return false
 }
 
 export function fetchRemote(directory: string, { name, fetch }: GitRemote): Promise<boolean> {

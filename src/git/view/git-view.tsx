@@ -1,4 +1,4 @@
-import { useCallback, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import type { GitStatus } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
 import { isPathWithin } from '../../lib/paths'
@@ -64,7 +64,7 @@ function Repository({ directory, visible }: GitViewProps) {
     )
   }
   if (!status && statusError) return <UnreadableRepository directory={directory} failure={statusError} />
-  if (!status) return <Placeholder isBusy>{t('gitView.loading.checkingRepository')}</Placeholder>
+  if (!status) return <LoadingRepository />
   return (
     <div tabIndex={-1} className="flex h-full min-h-0 flex-col outline-none">
       <GitHeader directory={directory} onOpen={setDialog} />
@@ -94,6 +94,23 @@ function Repository({ directory, visible }: GitViewProps) {
         />
       )}
     </div>
+  )
+}
+
+/** In milliseconds. Most repositories are read in a moment. */
+const usualReadingTime = 5_000
+
+function LoadingRepository() {
+  const { t } = useI18n()
+  const [isLarge, setLarge] = useState(false)
+  useEffect(() => {
+    const timer = setTimeout(() => setLarge(true), usualReadingTime)
+    return () => clearTimeout(timer)
+  }, [])
+  return (
+    <Placeholder isBusy title={isLarge && t('gitView.loading.checkingRepository')}>
+      {t(isLarge ? 'gitView.loading.largeRepository' : 'gitView.loading.checkingRepository')}
+    </Placeholder>
   )
 }
 

@@ -22,6 +22,7 @@ export const gitHistory = {
   'gitView.history.copySha': 'Copy hash',
   'gitView.history.loadingFiles': 'Loading the files…',
   'gitView.history.wholeCommit': 'Show the whole commit',
+  'gitView.history.endOfClone': 'This clone has no older commits. What this one has changed is not known here; these are all of its files.',
   'gitView.history.noFiles': 'No files changed',
   'gitView.history.moreFiles': 'Show {count} more files',
   'gitView.history.binary': 'binary',
