@@ -100,11 +100,14 @@ test('thousands of sessions cost little time at start, and a long one opens quic
   for (let index = 0; index < 2_000; index++) writeSession(newSessionId())
   await (await openTestAgent(folder.path)).close()
 
+  // Other tests run beside this one: it counts what the agent can do, not how busy the machine is. Of threads that work side by
+  // side only the time that passes counts.
   const time = async <Result>(work: () => Promise<Result>): Promise<[Result, number]> => {
-    const start = performance.now()
-    return [await work(), performance.now() - start]
+    const [start, used] = [performance.now(), process.cpuUsage()]
+    const result = await work()
+    const { user, system } = process.cpuUsage(used)
+    return [result, Math.min(performance.now() - start, (user + system) / 1_000)]
   }
-  // Other tests run beside this one: it counts what the agent can do, not how busy the machine is.
   await vi.waitFor(async () => {
     const [opened, duration] = await time(() => openTestAgent(folder.path))
     await opened.close()

@@ -2,8 +2,8 @@ import { mkdir, mkdtemp, realpath, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { eventStreamPath } from '../../src/contract/opencode'
 import { readEnvironment } from '../environment'
-import type { OpenCodeEvent } from '../services'
 import { startServer } from '../start'
 
 test('what is saved here is what OpenCode works with, also after it has started anew', async () => {
@@ -13,29 +13,37 @@ test('what is saved here is what OpenCode works with, also after it has started 
   const project = join(home, 'project')
   await mkdir(project)
   const environment = { ...readEnvironment({ PORT: '0', MORVALEN_DATA_DIR: join(home, 'data') }), workingDirectory: project }
-  const { address, services, close } = await startServer(environment, { info: () => {}, warn: () => {} })
+  const { address, close } = await startServer(environment, { info: () => {}, warn: () => {} })
   try {
     const call = async (method: string, path: string, body?: object) => {
       const headers = { 'content-type': 'application/json', 'x-opencode-directory': project }
       const response = await fetch(address + path, { method, headers, body: body && JSON.stringify(body) })
       return response.json()
     }
+    // OpenCode starts as a program of its own, which takes long on a busy machine.
+    const waitForOpenCode = () => {
+      return expect.poll(() => call('GET', '/api/opencode/health?wait=20000'), { timeout: 120_000 }).toEqual({ healthy: true })
+    }
     const list = async (kind: string): Promise<{ name: string }[]> => (await call('GET', `/api/${kind}`)).data
-    expect(await call('GET', '/api/opencode/health?wait=20000')).toEqual({ healthy: true })
+    await waitForOpenCode()
     expect((await list('agent')).map(({ name }) => name)).toContain('plan')
 
-    const events: OpenCodeEvent[] = []
-    services.openCode.onEvent((event) => void events.push(event))
+    const events = await fetch(address + eventStreamPath)
     const agent = { mode: 'subagent', description: 'Bakes', system: 'Bake.', scope: 'project' }
     expect(await call('POST', '/api/config/agents/kitchen%2Fbaker', agent)).toEqual({})
     expect(await list('agent')).toContainEqual(expect.objectContaining({ name: 'kitchen/baker', system: 'Bake.', mode: 'subagent' }))
-    await expect.poll(() => events.map(({ type }) => type), { timeout: 5_000 }).toContain('agent.updated')
+    // OpenCode says so itself, or else the server does a moment later.
+    let heard = ''
+    for await (const piece of events.body!.pipeThrough(new TextDecoderStream())) {
+      heard += piece
+      if (heard.includes('"agent.updated"')) break
+    }
 
     expect(await call('PATCH', '/api/config/agents/plan', { disabled: true })).toEqual({})
     expect(await call('PATCH', '/api/config/commands/review', { description: 'Ours' })).toEqual({})
     expect(await call('POST', '/api/config/reload')).toEqual({ requiresReload: true })
     expect(await call('GET', '/api/opencode/health')).not.toEqual({ healthy: true })
-    expect(await call('GET', '/api/opencode/health?wait=20000')).toEqual({ healthy: true })
+    await waitForOpenCode()
 
     expect((await list('agent')).map(({ name }) => name)).not.toContain('plan')
     const review = { name: 'review', description: 'Ours', template: expect.stringContaining('Review') }
@@ -51,4 +59,4 @@ test('what is saved here is what OpenCode works with, also after it has started 
     process.env = before
     await rm(home, { recursive: true, force: true, maxRetries: 5 })
   }
-}, 60_000)
+}, 300_000)

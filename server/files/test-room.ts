@@ -1,10 +1,10 @@
-import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { openVariables } from '../config/environment-variables'
 import { IdentityBook } from '../git/identities/identity-book'
 import { SshKeyStore } from '../git/ssh/ssh-key-store'
+import { runTestGit } from '../git/test-git'
 import { createApp } from '../http/app'
 import { listen } from '../http/listener'
 import { createOriginRules } from '../http/origin-rules'
@@ -82,10 +82,7 @@ export async function serveTestRoom(rooms: Room[] = [filesRoom], more: Partial<S
         writeFileSync(join(disk, path), content)
       }
     },
-    git: (folder: string, ...args: string[]) => {
-      const author = ['-c', 'user.name=Test', '-c', 'user.email=test@example.org']
-      return execFileSync('git', [...author, ...args], { cwd: folder, encoding: 'utf8', stdio: 'pipe' })
-    },
+    git: (folder: string, ...args: string[]) => runTestGit(folder, '-c', 'user.name=Test', '-c', 'user.email=test@example.org', ...args),
     async close() {
       await listener.close()
       rmSync(disk, { recursive: true, force: true })

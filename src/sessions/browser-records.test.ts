@@ -16,7 +16,7 @@ afterEach(() => {
 
 /** A window at a server, with modules of its own. */
 async function openWindow(runtimeKey = 'here') {
-  await browser.openWindow()
+  browser.openWindow()
   vi.stubGlobal('localStorage', window.localStorage)
   const endpoint = await import('../runtime/endpoint')
   endpoint.setRuntimeEndpoint({ apiBaseUrl: `http://${runtimeKey}.invalid`, runtimeKey })

@@ -31,7 +31,7 @@ export async function openLonelyServer() {
 export type TestDevice = ReturnType<typeof createTestBrowser>
 
 export async function openDeviceWindow(device: TestDevice, address: string) {
-  await device.openWindow()
+  device.openWindow()
   const own = { window: globalThis.window, document: globalThis.document }
   const { setRuntimeEndpoint } = await import('../runtime/endpoint')
   const { installRuntimeSwitchReset } = await import('../runtime/switch-reset')

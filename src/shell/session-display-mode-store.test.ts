@@ -11,7 +11,7 @@ test.each([
 ])('version %i with %j', async (version, stored, expected) => {
   const browser = createTestBrowser()
   browser.writeRecord('session-display-mode', stored, version)
-  await browser.openWindow()
+  browser.openWindow()
   const { useSessionDisplayModeStore } = await import('./session-display-mode-store')
   expect(useSessionDisplayModeStore.getState()).toMatchObject(expected)
   expect(useSessionDisplayModeStore.getState()).not.toHaveProperty('displayMode')

@@ -13,13 +13,12 @@ export function createTestBrowser() {
     tellStorage: (change: Pick<StorageEvent, 'key' | 'oldValue' | 'newValue'> = { key: null, oldValue: null, newValue: null }) =>
       windows.forEach((window) => window.dispatchEvent(Object.assign(new Event('storage'), change))),
     /** Modules imported after this call belong to the new window. `tab`: what that of an earlier one has kept for itself. */
-    async openWindow(tab = new Map<string, string>()) {
+    openWindow(tab = new Map<string, string>()): void {
       vi.resetModules()
       const window = Object.assign(new EventTarget(), { localStorage, sessionStorage: createStorage(tab) })
       windows.push(window)
       vi.stubGlobal('window', window)
       vi.stubGlobal('document', Object.assign(new EventTarget(), { visibilityState: 'visible' }))
-      return (await import('./ui-store')).useUIStore
     },
   }
 }

@@ -18,13 +18,18 @@ afterEach(() => {
 const storedState = () => browser.readRecord('ui-store')?.state ?? {}
 const storedPanels = () => Object.keys(storedState().contextPanelByDirectory ?? {})
 
+async function openWindow() {
+  browser.openWindow()
+  return (await import('./ui-store')).useUIStore
+}
+
 describe('several windows', () => {
   test('each writes only what it changed itself', async () => {
-    const one = await browser.openWindow()
+    const one = await openWindow()
     one.getState().openContextFile('/shared', '/shared/a')
     one.getState().setShortcutOverride('open_settings', 'mod+1')
     vi.runAllTimers()
-    const two = await browser.openWindow()
+    const two = await openWindow()
 
     one.getState().setFontSize(120)
     one.getState().setShortcutOverride('open_help', 'mod+2')
@@ -42,10 +47,10 @@ describe('several windows', () => {
   })
 
   test('a panel that one window no longer remembers stays while it is among the newest', async () => {
-    const one = await browser.openWindow()
+    const one = await openWindow()
     one.getState().openContextFile('/old', '/old/a')
     vi.runAllTimers()
-    const two = await browser.openWindow()
+    const two = await openWindow()
     for (let index = 0; index < 20; index += 1) {
       vi.advanceTimersByTime(10)
       one.getState().toggleContextSurface(`/${index}`, 'git')
@@ -57,10 +62,10 @@ describe('several windows', () => {
   })
 
   test('they follow one another in where surfaces are docked, without writing it again', async () => {
-    const one = await browser.openWindow()
+    const one = await openWindow()
     one.getState().toggleContextSurface('/p', 'terminal')
     vi.runAllTimers()
-    const two = await browser.openWindow()
+    const two = await openWindow()
     const { syncContextSurfaceZonesFromStorage } = await import('./context-panel/context-zone-sync')
     const stop = syncContextSurfaceZonesFromStorage()
     one.getState().moveContextSurfaceToZone('terminal', 'bottom')
@@ -81,7 +86,7 @@ describe('several windows', () => {
 describe('what was stored', () => {
   test.each(['{"state":', '[]', '{"state":null,"version":23}'])('%j is no record: the window starts afresh and says so', async (text) => {
     browser.values.set('ui-store', text)
-    const store = await browser.openWindow()
+    const store = await openWindow()
     expect(store.getState()).toMatchObject({ fontSize: 100, contextPanelByDirectory: {} })
     expect(console.warn).toHaveBeenCalled()
     store.getState().setFontSize(110)
@@ -95,7 +100,7 @@ describe('what was stored', () => {
       contextRailOrder: ['git', ' ', 3], contextRailHiddenSurfaces: 'git', contextSurfaceZones: { git: 'left', diff: 'right', x: 'left' },
       contextEditorTreeWidth: 1000, contextPanelByDirectory: [], padding: 120,
     }, 23)
-    expect((await browser.openWindow()).getState()).toMatchObject({
+    expect((await openWindow()).getState()).toMatchObject({
       fontSize: 100, fileEditorKeymap: 'default', largeTextPasteBehavior: 'ask', toolJsonViewMode: 'summary', autoSaveEnabled: true,
       contextRailOrder: ['git'], contextRailHiddenSurfaces: [], contextSurfaceZones: { git: 'left' },
       contextEditorTreeWidth: 480, contextPanelByDirectory: {}, padding: 120,
@@ -103,12 +108,12 @@ describe('what was stored', () => {
   })
 
   test('no damaged field keeps a window from starting', async () => {
-    const intact = (await browser.openWindow()).getState()
+    const intact = (await openWindow()).getState()
     const fields = Object.entries(intact).filter(([, value]) => typeof value !== 'function')
     for (const damaged of [null, 7, 'x', [null, 'x', {}], { a: null, b: 'x', c: { tabs: [null], zones: 3 }, mode: [] }]) {
       for (const version of [0, 13, 23]) {
         browser.writeRecord('ui-store', Object.fromEntries(fields.map(([field]) => [field, damaged])), version)
-        const store = await browser.openWindow()
+        const store = await openWindow()
         expect(store.persist.hasHydrated()).toBe(true)
         store.getState().toggleContextSurface('/p', 'git')
       }
@@ -139,7 +144,7 @@ describe('what was stored', () => {
   test.each(cases)('version %i with %j', async (version, stored, expected) => {
     browser.values.set('morvalen:files:auto-save-enabled', 'false')
     browser.writeRecord('ui-store', { ...stored, diffViewMode: 'x' }, version)
-    const store = await browser.openWindow()
+    const store = await openWindow()
     expect(store.getState()).toMatchObject(expected)
     vi.runAllTimers()
     expect(browser.readRecord('ui-store')).toMatchObject({ version: 23, state: expected })
@@ -150,7 +155,7 @@ describe('what was stored', () => {
     const tabs = [{ mode: 'preview', targetPath: 'http://localhost:3000/' }, { mode: 'git' }, { mode: 'preview' }]
     const panel = { isOpen: true, activeTabId: 'preview:x', tabs, widthByMode: { preview: 700 } }
     browser.writeRecord('ui-store', { contextPanelByDirectory: { '/p': panel } }, 13)
-    expect((await browser.openWindow()).getState().contextPanelByDirectory['/p']).toMatchObject({
+    expect((await openWindow()).getState().contextPanelByDirectory['/p']).toMatchObject({
       activeTabId: 'browser:http://localhost:3000/',
       tabs: [{ id: 'browser:http://localhost:3000/' }, { id: 'git' }, { id: 'browser' }],
       widthByMode: { browser: 700 },
@@ -162,7 +167,7 @@ describe('the context panel', () => {
   const panelOf = (state: { contextPanelByDirectory: Record<string, unknown> }) => state.contextPanelByDirectory['/p']
 
   test('a rail button opens, focuses and closes its surface', async () => {
-    const { getState } = await browser.openWindow()
+    const { getState } = await openWindow()
     getState().toggleContextSurface('/p', 'chat')
     expect(panelOf(getState())).toBeUndefined()
 
@@ -182,13 +187,13 @@ describe('the context panel', () => {
 
   test('a stored zone without a tab counts as closed, so a tab opened in the background stays there', async () => {
     browser.writeRecord('ui-store', { contextPanelByDirectory: { '/p': { isOpen: true, expanded: true, tabs: [] } } }, 23)
-    const { getState } = await browser.openWindow()
+    const { getState } = await openWindow()
     getState().openAgentBrowserTab('/p', 'localhost:3000', 'ses_1')
     expect(panelOf(getState())).toMatchObject({ isOpen: false, expanded: false, tabs: [{ mode: 'browser' }] })
   })
 
   test('a terminal comes home unless a command of the project runs in it', async () => {
-    const { getState } = await browser.openWindow()
+    const { getState } = await openWindow()
     const { registerLiveTerminalTest } = await import('./context-panel/context-panel-rooms')
     registerLiveTerminalTest((directory) => directory === '/busy')
     for (const [targetDirectory, expected] of [['/busy', '/busy'], ['/idle', null]] as const) {
@@ -199,7 +204,7 @@ describe('the context panel', () => {
   })
 
   test('tracked items open beside the list of pull requests, which stays', async () => {
-    const { getState } = await browser.openWindow()
+    const { getState } = await openWindow()
     const item = { url: 'https://tracker/A-1', key: 'A-1', label: 'A-1', targetDirectory: '/p/' }
     expect([getState().openTrackerItem('/p', item), getState().openTrackerItem('/p', item)]).toEqual(['pr:tracker:A-1', 'pr:tracker:A-1'])
     expect([getState().openTrackerItem('', item), getState().openTrackerItem('/p', { ...item, url: ' ' })]).toEqual([null, null])
@@ -210,7 +215,7 @@ describe('the context panel', () => {
   })
 
   test('a file with unsaved text closes only when that text is settled', async () => {
-    const { getState } = await browser.openWindow()
+    const { getState } = await openWindow()
     const { registerContextFilesRoom } = await import('./context-panel/context-panel-rooms')
     const settled = vi.fn<(directory: string, paths: string[]) => Promise<boolean>>()
     const forgotten: string[] = []
@@ -238,7 +243,7 @@ describe('the context panel', () => {
   })
 
   test('an address reaches the browser tab that has it', async () => {
-    const { getState } = await browser.openWindow()
+    const { getState } = await openWindow()
     const navigation = await import('./context-panel/pending-browser-navigation')
     const id = 'browser:http://localhost:3000/'
     getState().openContextPreview('/p', 'localhost:3000')
@@ -258,7 +263,7 @@ describe('the context panel', () => {
 })
 
 test('of the pages in place of the chat one is open at most', async () => {
-  const { getState } = await browser.openWindow()
+  const { getState } = await openWindow()
   getState().setSpacesPageProjectId('p1')
   getState().setArchivePageOpen(true, 'old')
   getState().setArchivePageOpen(true)
@@ -274,14 +279,14 @@ test('of the pages in place of the chat one is open at most', async () => {
 })
 
 test('recent efforts keep their places, the oldest of six goes', async () => {
-  const { getState } = await browser.openWindow()
+  const { getState } = await openWindow()
   for (const effort of ['low', ' ', 'high', 'low', 'max', 'min', 'x']) getState().addRecentEffort('a', 'm', effort)
   getState().addRecentEffort(' ', 'm', 'low')
   expect(getState().recentEfforts).toEqual({ 'a/m': ['x', 'min', 'max', 'high', 'default'] })
 })
 
 test('sizes reach the page, within what can still be read', async () => {
-  const { getState } = await browser.openWindow()
+  const { getState } = await openWindow()
   const styles = new Map<string, string>()
   const style = {
     fontSize: '',

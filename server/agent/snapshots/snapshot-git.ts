@@ -1,5 +1,5 @@
 import { innerCheckouts, readFilters } from '../../git/run/file-programs'
-import { startGit } from '../../git/run/start-git'
+import { startQuestion } from '../../git/run/start-git'
 import { follow } from '../../processes/run-program'
 
 export type SnapshotGit = {
@@ -33,8 +33,9 @@ export async function runSnapshotGit(place: SnapshotGit, args: string[], options
     GIT_LITERAL_PATHSPECS: options.pathPatterns ? '0' : '1',
   }
   const signal = options.timeout === undefined ? undefined : AbortSignal.timeout(options.timeout)
-  const child = startGit(place.folder, 'read', args, { settings: { ...ownSettings, ...options.settings }, variables })
-  const { code, output, messages } = await follow(child, place.folder, { input: options.input, signal })
+  // Begun a second time, each of these commands ends as it would have the first time.
+  const child = startQuestion(place.folder, args, { settings: { ...ownSettings, ...options.settings }, variables, input: options.input })
+  const { code, output, messages } = await follow(child, place.folder, { signal })
   if (code === 0 || (code !== null && options.allowedCodes?.includes(code))) return output
   throw signal?.aborted ? new TookTooLong(`git ${args[0]} took too long`) : new Error(messages.trim() || `git ${args[0]} failed`)
 }

@@ -40,10 +40,13 @@ export async function countUnpushed(root: string, branches: string[]): Promise<R
   return Object.fromEntries(counts.flat())
 }
 
+/** Git allows many more, but for most names nobody has to ask it. */
+const plainBranchName = /^\w[\w-]*(\/\w[\w-]*)*$/
+
 /** By git's own rules. What begins with "-" would be read as an option. */
 export async function requireBranchName(root: string, name: string | undefined): Promise<string> {
-  const isPlain = name && !name.startsWith('-') && name !== 'HEAD'
-  if (isPlain && (await tryAskGit(root, ['check-ref-format', `refs/heads/${name}`])).isFine) return name
+  const isPossible = name && !name.startsWith('-') && name !== 'HEAD'
+  if (isPossible && (plainBranchName.test(name) || (await tryAskGit(root, ['check-ref-format', `refs/heads/${name}`])).isFine)) return name
   throw new HttpFailure(400, `"${name ?? ''}" cannot be the name of a branch.`)
 }
 

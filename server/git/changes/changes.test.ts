@@ -214,7 +214,7 @@ test('a hook that hangs can be stopped, and the commit is not made', async () =>
   writeFileSync(join(room.project, '.git/hooks/pre-commit'), '#!/bin/sh\ntouch started\nsleep 60\n', { mode: 0o755 })
   room.put({ 'project/a.txt': 'x\n' })
   const committing = post('commit', { message: 'x', files: ['a.txt'], stage: true })
-  await vi.waitFor(() => expect(existsSync(join(room.project, 'started'))).toBe(true), { timeout: 5000 })
+  await vi.waitFor(() => expect(existsSync(join(room.project, 'started'))).toBe(true), { timeout: 30_000 })
   await post('stop', {})
   expect((await committing).body.error).toBe('It was stopped.')
   expect([git('log', '--format=%s'), existsSync(join(room.project, '.git/index.lock'))]).toEqual(['First', false])

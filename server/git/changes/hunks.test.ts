@@ -95,8 +95,13 @@ test.each(Object.keys(oracles) as HunkAction[])('one hunk of each of many files:
 
   const answers: string[] = []
   const modes = git('diff', '--summary', ...(isStaged ? ['--cached'] : [])).replaceAll('"', '')
-  for (const path of git('diff', '--name-only', '-z', ...(isStaged ? ['--cached'] : [])).split('\0').filter(Boolean)) {
-    const hunks = await readHunks(path, isStaged ? { staged: 'true' } : {})
+  const paths = git('diff', '--name-only', '-z', ...(isStaged ? ['--cached'] : [])).split('\0').filter(Boolean)
+  // All at once: a question for each of them would take longer than the rest of this test.
+  const plain = ['--no-ext-diff', '--no-color', '--unified=3', '--src-prefix=a/', '--dst-prefix=b/']
+  const patches = git('-c', 'diff.suppressBlankEmpty=false', 'diff', ...plain, ...(isStaged ? ['--cached'] : [])).split(/^(?=diff --git )/m)
+  expect(patches).toHaveLength(paths.length)
+  for (const [index, path] of paths.entries()) {
+    const hunks = patches[index]!.split(/(?<=\n)(?=@@ )/).slice(1)
     const chosen = dice(hunks.length)
     if (modes.includes(`mode change 100644 => 100755 ${path.slice(0, 4)}`)) answers.push('n')
     answers.push(...hunks.map((_, index) => (index === chosen ? 'y' : 'n')))

@@ -10,7 +10,7 @@ afterEach(() => {
 test('of all windows only the first shows a notice, and the same one may come again later', async () => {
   const browser = createTestBrowser()
   const openWindow = async () => {
-    await browser.openWindow()
+    browser.openWindow()
     return (await import('./allow-notification')).allowNotification
   }
   const [first, second] = [await openWindow(), await openWindow()]

@@ -8,7 +8,7 @@ afterEach(() => vi.unstubAllGlobals())
 test('over a reload a store keeps which entry is selected, and no secrets', async () => {
   const browser = createTestBrowser()
   const openStore = async () => {
-    await browser.openWindow()
+    browser.openWindow()
     return (await import('../catalogues/mcp-config-store')).useMcpConfigStore
   }
   const first = await openStore()

@@ -10,7 +10,7 @@ afterEach(() => {
 function openBrowser() {
   const browser = createTestBrowser()
   const load = async () => {
-    await browser.openWindow()
+    browser.openWindow()
     const { changeRuntimeState } = await import('../../runtime/endpoint-state')
     changeRuntimeState({ runtimeKey: 'local' })
   }

@@ -5,7 +5,7 @@ const storageName = 'files-view-tabs-store'
 const browser = createTestBrowser()
 
 async function openWindow() {
-  await browser.openWindow()
+  browser.openWindow()
   const { useFilesViewTabsStore } = await import('./files-view-tabs-store')
   const { beginWorkspacePathMove, isWorkspacePathMovePending } = await import('./workspace-path-moves')
   const own = window

@@ -4,7 +4,7 @@ import { createTestBrowser } from '../../shell/test-browser'
 test('what several windows have written for their next commits is all there after a reload', async () => {
   const browser = createTestBrowser()
   const openWindow = async () => {
-    await browser.openWindow()
+    browser.openWindow()
     return import('./commit-store')
   }
   const [one, other] = [await openWindow(), await openWindow()]

@@ -58,7 +58,7 @@ const describeMessage = (message: ReviewMessage) => {
 }
 
 async function openWindow() {
-  await browser.openWindow()
+  browser.openWindow()
   const store = await import('./auto-review-store')
   const { takeStep, hasBeenLeft, clearUp } = await import('./review-steps')
   const call = async <Result>(act: () => Result, name?: 'send'): Promise<Result> => {

@@ -15,7 +15,7 @@ afterEach(() => {
 
 async function openWindow(stored: Record<string, string> = {}) {
   for (const [key, value] of Object.entries(stored)) browser.values.set(key, value)
-  await browser.openWindow()
+  browser.openWindow()
   const { useDirectoryStore, expandHomePath } = await import('./directory-store')
   const { opencodeClient } = await import('../../runtime/opencode/client')
   const { getRuntimeApis, setActiveRuntimeApis, createWebRuntimeApis } = await import('../../runtime/apis')

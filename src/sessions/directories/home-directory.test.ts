@@ -18,7 +18,7 @@ test.each<[told: string | Error, derived: string, stored: string | null, expecte
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const browser = createTestBrowser()
   if (stored) browser.values.set('homeDirectory', stored)
-  await browser.openWindow()
+  browser.openWindow()
   const { opencodeClient } = await import('../../runtime/opencode/client')
   const { getRememberedHomeDirectory, resolveHomeDirectory } = await import('./home-directory')
   vi.stubGlobal('process', { ...process, env: {}, cwd: undefined })

@@ -5,7 +5,7 @@ import { promptHistoryStorageKey } from './prompt-history'
 afterEach(() => vi.unstubAllGlobals())
 
 async function openWindow(browser: ReturnType<typeof createTestBrowser>) {
-  await browser.openWindow()
+  browser.openWindow()
   const { promptHistorySessionKey, toHistorySubmission, usePromptHistoryStore: store } = await import('./prompt-history-store')
   const keyOf = (session: string) => promptHistorySessionKey('local', '/work', session)!
   return {

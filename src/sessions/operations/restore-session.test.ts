@@ -11,7 +11,7 @@ afterEach(() => browser.values.clear())
 
 /** A window that was at the server before: then "last" was on screen in the folder "/old". */
 async function openWindow(listed: { id: string; directory: string }[] | null) {
-  await browser.openWindow()
+  browser.openWindow()
   const { setRuntimeEndpoint } = await import('../../runtime/endpoint')
   const switchTo = (runtimeKey: string) => setRuntimeEndpoint({ apiBaseUrl: `http://${runtimeKey}.invalid`, runtimeKey })
   switchTo('here')

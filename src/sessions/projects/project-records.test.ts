@@ -40,7 +40,7 @@ test('new projects take the colours in turn, and ids that fit into addresses', (
 test('in an editor the folders of its workspace are the projects, and nothing else changes them', async () => {
   vi.stubGlobal('__VSCODE_CONFIG__', { workspaceFolders: [{ name: 'App', path: '/app/' }, { path: ' ' }, { path: '/lib' }] })
   vi.useFakeTimers()
-  await createTestBrowser().openWindow()
+  createTestBrowser().openWindow()
   const { useProjectsStore } = await import('./projects-store')
   const { addProject, removeProject, setActiveProject } = await import('./open-projects')
   const { synchronizeFromSettings, syncVSCodeWorkspaceFolders } = await import('./synchronize-projects')

@@ -40,7 +40,8 @@ async function answer(input: RequestInfo | URL, init: RequestInit = {}): Promise
 }
 
 async function openPage(server = 'one') {
-  const store = await browser.openWindow()
+  browser.openWindow()
+  const { useUIStore: store } = await import('../ui-store')
   vi.stubGlobal('fetch', answer)
   vi.stubGlobal('__MORVALEN_HOME__', undefined)
   const { setRuntimeEndpoint } = await import('../../runtime/endpoint')
@@ -170,7 +171,8 @@ test('the former record of appearance counts once', async () => {
   useUIStore.getState().setShowReasoningTraces(true)
   vi.runAllTimers()
 
-  const next = await browser.openWindow()
+  browser.openWindow()
+  const { useUIStore: next } = await import('../ui-store')
   await (await import('./appearance-preferences')).initializeAppearancePreferences()
   expect(next.getState().showReasoningTraces).toBe(true)
 })

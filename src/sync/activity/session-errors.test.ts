@@ -6,7 +6,7 @@ import { createTestBrowser } from '../../shell/test-browser'
 test('why a run failed is still known after a reload, until the next run begins', async () => {
   const browser = createTestBrowser()
   const reload = async () => {
-    await browser.openWindow()
+    browser.openWindow()
     const errors = await import('./session-errors')
     const Reason = ({ id }: { id: string }) => errors.useRecordedSessionError(id)?.error.message ?? 'none'
     return { ...errors, read: () => ['ses_a', 'ses_b'].map((id) => renderToStaticMarkup(createElement(Reason, { id }))) }

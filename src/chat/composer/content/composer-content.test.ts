@@ -7,7 +7,7 @@ const identity = { runtimeKey: 'local', directory: '/work', sessionId: 'a' }
 const place = { identity, contextTarget: { directory: '/work', sessionKey: 'a' }, inputKey: null }
 
 async function openPage(browser = createTestBrowser(), tab = new Map<string, string>()) {
-  await browser.openWindow(tab)
+  browser.openWindow(tab)
   vi.stubGlobal('BroadcastChannel', class extends EventTarget { postMessage() {} })
   const texts = await import('./composer-texts')
   const { usePromptHistoryStore, promptHistorySessionKey, toHistorySubmission } = await import('../../../sessions/drafts/prompt-history-store')
