@@ -26,6 +26,8 @@ const stages = [
 
 export const idOf = (root) => normalizePath(fileURLToPath(new URL(`../../src/${root}`, import.meta.url)))
 export const firstScreenRoots = stages.filter(({ isLater }) => !isLater).flatMap((stage) => stage.roots.map(idOf))
+/** With each style sheet that arrives, the browser looks at every element anew. All of ours together are small. */
+const isOwnStyleSheet = (id) => id.startsWith(idOf('')) && id.endsWith('.css')
 const chunkNamesOf = ({ name }) => [name, `${name}-libraries`]
 
 /**
@@ -40,7 +42,7 @@ export function startChunks() {
   let stageById = null
   const name = (id, graph) => {
     stageById ??= assignStages(graph)
-    const stage = stageById.get(id)
+    const stage = isOwnStyleSheet(id) ? stages.find(({ name }) => name === 'frame') : stageById.get(id)
     if (!stage || ownFiles.includes(id)) return null
     return chunkNamesOf(stage)[stage.hasLibraries && id.includes('/node_modules/') ? 1 : 0]
   }

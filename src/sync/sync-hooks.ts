@@ -83,14 +83,16 @@ export function useSessionRecordSelector<Value>(
   })
 }
 
-/** Every session that the folders' stores hold. */
-export function useLiveSessions(): readonly SessionRecord[] {
+/** Every session that the folders' stores hold. `among`: their records of these alone, which wakes nobody when others change. */
+export function useLiveSessions(among?: readonly Pick<SessionRecord, 'id'>[]): readonly SessionRecord[] {
   const { childStores } = useSyncContext()
   const remembered = useRemembered<readonly SessionRecord[]>()
   const subscribe = useCallback((wake: () => void) => childStores.subscribeAllSelected(({ session }) => session, wake), [childStores])
   return useSyncExternalStore(subscribe, () => {
     const { sessions } = getGlobalSessionIndex()
-    return remembered.read([sessions], () => [...sessions.values()])
+    if (!among) return remembered.read([sessions], () => [...sessions.values()])
+    const wanted = among.flatMap(({ id }) => sessions.get(id) ?? [])
+    return remembered.read(wanted, () => wanted)
   })
 }
 

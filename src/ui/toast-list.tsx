@@ -6,6 +6,7 @@ import { useDeviceInfo } from '../runtime/platform'
 import { buttonClassNames } from './button'
 import { Icon } from './icons/icon'
 import { Spinner } from './spinner'
+import { useToastPlace } from './toast-place'
 
 const classNames = {
   toast:
@@ -33,8 +34,6 @@ const icons = {
 
 /** The toast library has variables of its own under these names; the theme's are the ones that count. */
 const themeColors = Object.fromEntries(['error', 'warning', 'success', 'info'].map((state) => [`--${state}-text`, 'inherit']))
-/** Beside a wide panel the chat is narrower than a message would like to be. */
-const listStyle: Record<string, string> = { ...themeColors, '--width': 'min(356px, calc(var(--mv-chat-width, 100vw) - 32px))' }
 
 export type Sonner = typeof sonner
 
@@ -43,6 +42,9 @@ export function ToastList({ onReady }: { onReady(shows: Sonner): () => void }) {
   const { t, direction } = useI18n()
   const { isMobile } = useDeviceInfo()
   const side = direction === 'rtl' ? 'left' : 'right'
+  const { top = '52px', width = '100vw', beside = '0px' } = useToastPlace()
+  // Beside a wide panel the chat is narrower than a message would like to be.
+  const style: Record<string, string> = { ...themeColors, '--width': `min(356px, calc(${width} - 32px))` }
   const listRef = useRef<HTMLElement>(null)
   useEffect(() => manageFocus(listRef.current), [])
   useEffect(() => onReady(sonner), [onReady])
@@ -53,11 +55,11 @@ export function ToastList({ onReady }: { onReady(shows: Sonner): () => void }) {
       dir={direction}
       // At the bottom they would cover the buttons that send and stop; the header's stay free, too.
       position={isMobile ? 'top-center' : `top-${side}`}
-      offset={{ top: 'var(--mv-toast-top, 52px)', [side]: 'calc(var(--mv-beside-chat, 0px) + 16px)' }}
-      mobileOffset={{ top: 'calc(var(--mv-toast-top, 52px) + env(safe-area-inset-top, 0px))' }}
+      offset={{ top, [side]: `calc(${beside} + 16px)` }}
+      mobileOffset={{ top: `calc(${top} + env(safe-area-inset-top, 0px))` }}
       gap={8}
       icons={icons}
-      style={listStyle}
+      style={style}
       closeButton
       containerAriaLabel={t('common.toasts.label')}
       toastOptions={{ unstyled: true, classNames, closeButtonAriaLabel: t('common.toasts.close') }}

@@ -10,12 +10,11 @@ export function useCornerWidth(ref: RefObject<HTMLElement | null>, corner: 'star
   useLayoutEffect(() => {
     const element = ref.current
     if (!element) return undefined
-    const publish = () => {
+    // It tells the first width, too, before the page is painted: asking here would have the page laid out once more.
+    const observer = new ResizeObserver(() => {
       const width = Math.ceil(Math.max(element.getBoundingClientRect().width, element.scrollWidth))
       useLayoutStore.setState((state) => (state[corner] === width ? state : { [corner]: width }))
-    }
-    publish()
-    const observer = new ResizeObserver(publish)
+    })
     observer.observe(element)
     return () => observer.disconnect()
   }, [ref, corner])
@@ -28,9 +27,10 @@ const railWidth = 44
  * each of its changes would cost a look at every element of the chat.
  */
 export function useCoveredCorners(): { start: number; end: number } {
-  const { startButtonsWidth, endButtonsWidth } = useLayoutStore()
   const hasSidebar = useLayoutViews((state) => state.sidebar !== null)
   const isOverSidebar = useUIStore((state) => state.isSidebarOpen && !state.isMobile) && hasSidebar
   const hasRail = useHasRail(usePanelDirectory())
-  return { start: isOverSidebar ? 0 : startButtonsWidth, end: Math.max(0, endButtonsWidth - (hasRail ? railWidth : 0)) }
+  const start = useLayoutStore(({ startButtonsWidth }) => (isOverSidebar ? 0 : startButtonsWidth))
+  const end = useLayoutStore(({ endButtonsWidth }) => Math.max(0, endButtonsWidth - (hasRail ? railWidth : 0)))
+  return { start, end }
 }

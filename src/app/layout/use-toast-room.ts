@@ -1,6 +1,7 @@
 import { useEffect, type RefObject } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { ContextZone } from '../../shell/context-panel/context-surfaces'
+import { useToastPlace } from '../../ui/toast-place'
 
 /**
  * Messages of the window show over the chat: over a panel they would cover the buttons that whoever has just pressed one there
@@ -10,27 +11,23 @@ export function useToastRoom(chatAreaRef: RefObject<HTMLElement | null>, coverin
   const { direction } = useI18n()
   const isCovered = coveringZone !== null
   useEffect(() => {
-    const { style } = document.documentElement
-    if (isCovered) style.setProperty('--mv-toast-top', '6.25rem')
-    return () => void style.removeProperty('--mv-toast-top')
+    if (isCovered) useToastPlace.setState({ top: '6.25rem' })
+    return () => useToastPlace.setState({ top: undefined })
   }, [isCovered])
 
   const isBesidePanels = coveringZone === null || coveringZone === 'bottom'
   useEffect(() => {
     const area = chatAreaRef.current
-    const { style } = document.documentElement
     if (!area || !isBesidePanels) return
     const observer = new ResizeObserver(() => {
       const { left, right, width } = area.getBoundingClientRect()
-      style.setProperty('--mv-chat-width', `${width}px`)
-      style.setProperty('--mv-beside-chat', `${direction === 'rtl' ? left : innerWidth - right}px`)
+      useToastPlace.setState({ width: `${width}px`, beside: `${direction === 'rtl' ? left : innerWidth - right}px` })
     })
     // When one panel closes as another opens, the chat moves and keeps its size.
     for (const part of area.parentElement?.children ?? []) observer.observe(part)
     return () => {
       observer.disconnect()
-      style.removeProperty('--mv-beside-chat')
-      style.removeProperty('--mv-chat-width')
+      useToastPlace.setState({ width: undefined, beside: undefined })
     }
   }, [chatAreaRef, direction, isBesidePanels])
 }

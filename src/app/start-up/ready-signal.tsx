@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useLayoutEffect, useState } from 'react'
 import { useConfigStore } from '../../config/config-store'
 import { endStartStep } from '../../runtime/start-order'
 import { recordStartupTrace } from '../../runtime/startup-trace'
@@ -28,7 +28,8 @@ export function ReadySignal() {
 /** A window that nobody sees is never painted, and a host may wait for the signal to show it. */
 function useIsPainted(): boolean {
   const [isPainted, setPainted] = useState(document.hidden)
-  useEffect(() => {
+  // Effects run after the first picture: they would wait for a second one.
+  useLayoutEffect(() => {
     const note = () => setPainted(true)
     // React takes the change up in a task of its own, after the frame.
     const frame = requestAnimationFrame(note)

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, type RefObject, useEffect, useId, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useShallow } from 'zustand/react/shallow'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -23,7 +23,7 @@ const closeDelay = 500
 type ContextDraftChipsProps = {
   draftTarget: ContextDraftTarget | null
   /** A positioned element: the drafts of a chip open above it. */
-  previewHost: HTMLElement | null
+  previewHost: RefObject<HTMLElement | null>
   className?: string
 }
 
@@ -53,7 +53,8 @@ function Chips({ target, drafts, previewHost, className }: ChipsProps) {
   if (opened && !group) setOpened(null)
   const isOpen = group !== undefined
   const isEditing = opened?.editedId !== undefined
-  const maxHeight = usePopoverHeight(isOpen ? previewHost : null)
+  const host = isOpen ? previewHost.current : null
+  const maxHeight = usePopoverHeight(host)
 
   const openerOf = (draft: InlineCommentDraft) => {
     const open = commentedPlaceOpener(target, draft)
@@ -126,7 +127,7 @@ function Chips({ target, drafts, previewHost, className }: ChipsProps) {
         </button>
       ))}
       {group &&
-        previewHost &&
+        host &&
         createPortal(
           <div
             ref={popoverRef}
@@ -166,7 +167,7 @@ function Chips({ target, drafts, previewHost, className }: ChipsProps) {
               })}
             </ol>
           </div>,
-          previewHost,
+          host,
         )}
     </div>
   )

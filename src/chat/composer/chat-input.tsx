@@ -1,4 +1,4 @@
-import { memo, useEffect, useState } from 'react'
+import { memo, useEffect, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useDeviceInfo } from '../../runtime/platform'
 import { useAppSurface, useExpandedInput, usePinnedChatScope } from '../../sessions/chat-scope'
@@ -39,7 +39,7 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
   const selection = useOwnSelection(target, isPinned)
   const { composer, readbackPanel } = useComposer(target, selection, onMessageSent)
   const { isDragOver, handlers: dropHandlers } = useFileDrop(composer)
-  const [card, setCard] = useState<HTMLElement | null>(null)
+  const cardRef = useRef<HTMLElement>(null)
   // Of several composers on screen, files are added to and removed from the one that was touched last.
   const takeAttachments = () => useComposerInputStore.getState().selectAttachmentDraft(target.identity)
   useKeptContent(target, isPinned)
@@ -53,7 +53,7 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
       <div className={mergeClassNames('relative flex flex-col', isExpanded && 'min-h-0 flex-1')}>
         {target.sessionId && <LateView load={loadFloatingPanels} props={{ target, sessionId: target.sessionId, sidePanel }} />}
         <section
-          ref={setCard}
+          ref={cardRef}
           data-btw-composer={target.side?.isActive || undefined}
           aria-label={t('chat.chatInput.composer')}
           className={mergeClassNames(
@@ -68,7 +68,7 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
         >
           <Strips composer={composer} />
           {readbackPanel}
-          <Chips composer={composer} selection={selection} previewHost={card} />
+          <Chips composer={composer} selection={selection} previewHost={cardRef} />
           <PromptField composer={composer} />
           <ComposerFooter composer={composer} selection={selection} />
           {isDragOver && <DropHint />}

@@ -1,4 +1,4 @@
-import { memo } from 'react'
+import { memo, type RefObject } from 'react'
 import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import { listFollowers } from '../../sessions/queue/message-queue'
@@ -40,7 +40,7 @@ export const Strips = memo(function Strips({ composer }: { composer: Composer })
   )
 })
 
-type ChipsProps = { composer: Composer; selection: ComposerSelection | null; previewHost: HTMLElement | null }
+type ChipsProps = { composer: Composer; selection: ComposerSelection | null; previewHost: RefObject<HTMLElement | null> }
 
 /** What goes along with the text. */
 export const Chips = memo(function Chips({ composer: { target, editor }, selection, previewHost }: ChipsProps) {

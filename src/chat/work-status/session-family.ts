@@ -5,9 +5,20 @@ import type { SessionRecord } from '../../runtime/opencode/records'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { useLiveSessions } from '../../sync/sync-hooks'
 
+type Sessions = ReadonlyMap<string, SessionRecord>
+
+/** Several views ask with every change of any session. */
+const childrenIn = new WeakMap<Sessions, ReadonlyMap<string | undefined, readonly SessionRecord[]>>()
+
+function groupChildren(sessions: Sessions) {
+  const children = childrenIn.get(sessions) ?? groupBy([...sessions.values()].filter(({ parentID }) => parentID), ({ parentID }) => parentID)
+  childrenIn.set(sessions, children)
+  return children
+}
+
 /** The session, its subagents, theirs, and so on. Empty for a session that is in no list. */
-export function listFamily(sessions: ReadonlyMap<string, SessionRecord>, sessionId: string): SessionRecord[] {
-  const children = groupBy([...sessions.values()].filter(({ parentID }) => parentID), ({ parentID }) => parentID)
+export function listFamily(sessions: Sessions, sessionId: string): SessionRecord[] {
+  const children = groupChildren(sessions)
   const family = new Set([sessions.get(sessionId)].filter((session) => session !== undefined))
   // Grows while it is walked.
   for (const { id } of family) for (const child of children.get(id) ?? []) family.add(child)
@@ -30,7 +41,7 @@ export function withLatestCosts(family: readonly SessionRecord[], live: readonly
 
 export function useSessionFamily(sessionId: string): readonly SessionRecord[] {
   const family = useGlobalSessions(useShallow(({ entityById }) => listFamily(entityById, sessionId)))
-  const live = useLiveSessions()
+  const live = useLiveSessions(family)
   return useMemo(() => withLatestCosts(family, live), [family, live])
 }
 

@@ -20,8 +20,8 @@ const allowedCounts = [500, 200, 50]
 const longestText = 1_000_000
 /** Of all folders' lists. What people typed and chose needs room, too. */
 const longestDirectories = 2_000_000
-/** Sessions at work change with every step of the agent. */
-const flushDelay = 1_000
+/** Sessions at work change with every step of the agent, and each time all are written. A page that goes away writes at once. */
+const flushDelay = 5_000
 
 // ---- the sessions of all folders
 

@@ -27,14 +27,17 @@ type BodyProps = { isVisible: boolean; showOnlyMainWorkspace: boolean }
 
 /** Everything between toolbar and footer. */
 export function SessionSidebarBody(props: BodyProps) {
+  const scrollRef = useRef<HTMLDivElement>(null)
   const [scrollElement, setScrollElement] = useState<HTMLElement | null>(null)
+  // Not while it is put into the page: React would draw the list again before the first picture is painted.
+  useEffect(() => setScrollElement(scrollRef.current), [])
   const selectionRef = useRef(noSelectionSource)
   const { confirm, dialog } = useConfirmDialog()
   return (
     <SelectionSourceContext value={selectionRef}>
       <SidebarBulkActions />
       <ScrollableOverlay
-        ref={setScrollElement}
+        ref={scrollRef}
         outerClassName="min-h-0 grow"
         className="[overflow-anchor:none]"
         disableHorizontal

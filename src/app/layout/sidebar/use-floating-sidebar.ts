@@ -21,7 +21,7 @@ export function useFloatingSidebar(): void {
 
     const stopped = new AbortController()
     const { signal } = stopped
-    followWidth()
+    if (narrow.matches) followWidth()
     narrow.addEventListener('change', followWidth, { signal })
     window.addEventListener('pointerdown', ({ target }) => closest(target, '[data-workspace-row]') && makeWay(), { capture: true, signal })
     const stopFollowing = useSessionUiStore.subscribe(({ currentSessionId, newSessionDraft }, previous) => {

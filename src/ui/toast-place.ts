@@ -1,0 +1,12 @@
+import { create } from 'zustand'
+
+type ToastPlace = {
+  top?: string
+  /** Of the chat, over which they show. */
+  width?: string
+  /** How far the chat's end is from the window's. */
+  beside?: string
+}
+
+/** Where the window has room for toasts. No variables of the page: each change of those costs a look at every element. */
+export const useToastPlace = create<ToastPlace>(() => ({}))
