@@ -2,32 +2,39 @@ import { expect, type Locator, type Page } from '@playwright/test'
 import type { Agent } from './prompt'
 import { openWindow } from './workspace'
 
-type Clipboard = { text?: string; images?: string[] }
+type Clipboard = { text?: string; images?: string[]; files?: [name: string, bytes: number[]][] }
+
+/** The field is looked up last: the full editor may take its place at any moment. */
+export async function handOver(field: Locator, type: 'paste' | 'drop', what: Clipboard): Promise<void> {
+  const data = await field.page().evaluateHandle(async ({ text, images = [], files = [] }) => {
+    const transfer = new DataTransfer()
+    if (text) transfer.setData('text/plain', text)
+    const canvas = new OffscreenCanvas(24, 24)
+    canvas.getContext('2d')?.fillRect(4, 4, 16, 16)
+    const picture = await canvas.convertToBlob()
+    for (const name of images) transfer.items.add(new File([picture], name, { type: 'image/png' }))
+    for (const [name, bytes] of files) transfer.items.add(new File([Uint8Array.from(bytes)], name))
+    return transfer
+  }, what)
+  await field.evaluate((element, [event, transfer]) => {
+    const init = { bubbles: true, cancelable: true }
+    if (event === 'paste') element.dispatchEvent(new ClipboardEvent(event, { ...init, clipboardData: transfer }))
+    else element.dispatchEvent(new DragEvent(event, { ...init, dataTransfer: transfer }))
+  }, [type, data] as const)
+}
 
 /** The composer and the chat around it, as a user finds them. */
 export function chatOf(page: Page | Locator) {
   const card = page.getByRole('region', { name: 'Composer' })
   const field = card.getByRole('textbox')
-  const hand = (kind: 'paste' | 'drop', what: Clipboard) => field.evaluate(async (element, { type, text, images }) => {
-    const data = new DataTransfer()
-    if (text) data.setData('text/plain', text)
-    const canvas = new OffscreenCanvas(24, 24)
-    canvas.getContext('2d')?.fillRect(4, 4, 16, 16)
-    const picture = await canvas.convertToBlob()
-    for (const name of images ?? []) data.items.add(new File([picture], name, { type: 'image/png' }))
-    const init = { bubbles: true, cancelable: true }
-    if (type === 'paste') element.dispatchEvent(new ClipboardEvent(type, { ...init, clipboardData: data }))
-    else element.dispatchEvent(new DragEvent(type, { ...init, dataTransfer: data }))
-  }, { type: kind, ...what })
-
   return {
     card,
     field,
     prompts: page.getByRole('article', { name: 'You', exact: true }),
     queue: card.getByRole('group', { name: 'Queued messages' }),
     attachments: card.getByRole('list', { name: 'Attachments' }).getByRole('listitem'),
-    paste: (what: Clipboard) => hand('paste', what),
-    drop: (images: string[]) => hand('drop', { images }),
+    paste: (what: Clipboard) => handOver(field, 'paste', what),
+    drop: (images: string[]) => handOver(field, 'drop', { images }),
     /** Until then there is no model to send to. */
     ready: () => expect(card.getByRole('button', { name: /Instant|Steady/ })).toBeVisible(),
     expectEmpty: () => expect(field.locator('.cm-placeholder')).toBeVisible(),

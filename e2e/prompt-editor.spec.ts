@@ -3,6 +3,7 @@ import { strToU8, zipSync } from 'fflate'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { findBarriers } from './barriers'
+import { handOver } from './composer'
 import { expect, openWindow, test } from './workspace'
 
 const promptOf = (page: Page) => page.locator('[data-chat-input="true"]').getByRole('textbox')
@@ -171,29 +172,7 @@ test('images, documents, long texts and heaps of files are taken or refused with
   await openWindow(page, await workspace.agent.createSession({ model: 'plain' }))
   const prompt = promptOf(page)
   await prompt.click()
-  const hand = (how: 'paste' | 'drop', what: { files?: [name: string, bytes: number[]][]; image?: true; lines?: number }) => {
-    return prompt.evaluate(
-      async (element, [type, { files = [], image, lines }]) => {
-        const data = new DataTransfer()
-        for (const [name, bytes] of files) data.items.add(new File([Uint8Array.from(bytes)], name))
-        if (lines) data.setData('text/plain', 'a *long* line of a log, fifty characters in all..\n'.repeat(lines))
-        if (image) {
-          const canvas = new OffscreenCanvas(8, 8)
-          canvas.getContext('2d')
-          data.items.add(new File([await canvas.convertToBlob()], 'image.png', { type: 'image/png' }))
-        }
-        const options = { bubbles: true, cancelable: true }
-        element.dispatchEvent(
-          type === 'paste'
-            ? new ClipboardEvent(type, { ...options, clipboardData: data })
-            : new DragEvent(type, { ...options, dataTransfer: data }),
-        )
-      },
-      [how, what] as const,
-    )
-  }
-
-  await hand('paste', { image: true })
+  await handOver(prompt, 'paste', { images: ['image.png'] })
   await expect(prompt.getByTitle('image.png')).toBeVisible()
   await expect(page.getByText('Plain cannot read images')).toBeVisible()
   await attachmentsOf(page).getByRole('img', { name: 'image.png' }).click()
@@ -203,7 +182,7 @@ test('images, documents, long texts and heaps of files are taken or refused with
   await expect(attachmentsOf(page)).toHaveCount(0)
 
   const document = (path: string) => [...zipSync({ [path]: strToU8('<w:p><w:t>Hello</w:t></w:p>') })]
-  await hand('drop', {
+  await handOver(prompt, 'drop', {
     files: [
       ['plan.docx', document('word/document.xml')],
       ['evil.docx', document('../x.xml')],
@@ -213,12 +192,12 @@ test('images, documents, long texts and heaps of files are taken or refused with
   await expect(page.getByText('Could not attach evil.docx, tool.exe')).toBeVisible()
   await expect(attachmentsOf(page)).toHaveText([/plan\.docx/])
 
-  await hand('drop', { files: Array.from({ length: 200 }, (_, index) => [`note-${index}.txt`, [65]]) })
+  await handOver(prompt, 'drop', { files: Array.from({ length: 200 }, (_, index) => [`note-${index}.txt`, [65]]) })
   await expect(page.getByText('Left out 151 of 200 files')).toBeVisible()
   await expect(attachmentsOf(page)).toHaveCount(50)
   await expect(prompt.getByTitle('note-48.txt')).toBeAttached()
 
-  await hand('paste', { lines: 100_000 })
+  await handOver(prompt, 'paste', { text: 'a *long* line of a log, fifty characters in all..\n'.repeat(100_000) })
   await expect(page.getByRole('button', { name: 'Attach as file' })).toBeFocused()
   await page.keyboard.press('Escape')
   await page.keyboard.insertText('the end')
