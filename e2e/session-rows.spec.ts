@@ -241,3 +241,14 @@ test('a session moves into a new worktree, which warns before it goes, and comes
   await expect.poll(findSession).toBe(workspace.project)
   await expect(row(page, 'Mover')).toBeVisible()
 })
+
+test('a panel that fills the window gives way to a session that is opened', async ({ page, workspace }) => {
+  await createSessions(workspace, 'Alpha')
+  await openSettled(page)
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Files', exact: true }).click()
+  for (const opener of [row(page, 'Alpha'), page.getByRole('button', { name: 'New session', exact: true }).first()]) {
+    await page.getByRole('button', { name: 'Expand panel' }).click()
+    await opener.click()
+    await page.getByRole('textbox', { name: 'Message' }).click()
+  }
+})

@@ -15,7 +15,7 @@ const programs = new Map<number, Program>()
 let lastId = 0
 let starter: ChildProcess | null = null
 
-/** Only for programs that change nothing: they may be started twice. */
+/** Only for programs that may be started twice, such as those that change nothing. */
 export function startApart(start: Start): RunningProgram {
   const program = new Program((lastId += 1), start)
   programs.set(lastId, program)

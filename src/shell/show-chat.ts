@@ -11,29 +11,23 @@ export function isChatRowNarrow(): boolean {
   return row !== null && row.clientWidth < narrowestRow
 }
 
-/** For whoever opens a session: nothing lies over the chat any longer, neither a page nor, in a narrow window, a panel. */
-export function showChat(): void {
+/**
+ * For whoever opens a session: nothing lies over the chat any longer, neither a page nor a panel. `directory`: for whoever goes on in
+ * the session that is shown there. The panels of other folders stay as they are.
+ */
+export function showChat(directory?: string): void {
   const { contextPanelByDirectory, closeMainSurfaces, closeContextZone, toggleContextPanelExpanded } = useUIStore.getState()
   closeMainSurfaces()
-  if (!isChatRowNarrow()) return
-  for (const [directory, panel] of Object.entries(contextPanelByDirectory)) {
+  const isNarrow = isChatRowNarrow()
+  const only = directory === undefined ? undefined : contextPanelDirectoryKey(directory)
+  for (const [key, panel] of Object.entries(contextPanelByDirectory)) {
+    if (only !== undefined && key !== only) continue
     for (const zone of contextZones) {
       const { isOpen, expanded } = getZoneState(panel, zone)
       if (!isOpen) continue
-      if (zone !== 'bottom') closeContextZone(directory, zone)
-      else if (expanded) toggleContextPanelExpanded(directory, zone)
+      if (isNarrow && zone !== 'bottom') closeContextZone(key, zone)
+      // It gets its former size back.
+      else if (expanded) toggleContextPanelExpanded(key, zone)
     }
-  }
-}
-
-/** The same for whoever goes on in the chat of this folder: a panel that fills the window gets its former size back, too. */
-export function uncoverChat(directory: string): void {
-  showChat()
-  const { contextPanelByDirectory, toggleContextPanelExpanded } = useUIStore.getState()
-  const panel = contextPanelByDirectory[contextPanelDirectoryKey(directory)]
-  if (!panel) return
-  for (const zone of contextZones) {
-    const { isOpen, expanded } = getZoneState(panel, zone)
-    if (isOpen && expanded) toggleContextPanelExpanded(directory, zone)
   }
 }

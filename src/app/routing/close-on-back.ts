@@ -2,7 +2,7 @@ import { normalizePath } from '../../lib/paths'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { isFileTab } from '../../shell/context-panel/context-panel-tabs'
 import { closeLayersOnBack } from '../../shell/history-places'
-import { uncoverChat } from '../../shell/show-chat'
+import { showChat } from '../../shell/show-chat'
 import { getOpenMainSurface } from '../../shell/ui-state/ui-main-surfaces'
 import { useUIStore } from '../../shell/ui-store'
 import { consumeOverlayBack, countOverlays, followOverlays } from '../../ui/dialogs/overlay-stack'
@@ -27,7 +27,7 @@ export function closeOnBack(): () => void {
     closeTop() {
       if (consumeOverlayBack()) return
       if (isFromList) useUIStore.getState().setContextEditorVisible(false)
-      else uncoverChat(getChatDirectory() ?? '')
+      else showChat(getChatDirectory() ?? '')
     },
   })
   const stops = [stop, followOverlays(follow), useUIStore.subscribe(follow)]

@@ -10,7 +10,7 @@ import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { isShortcutGuardActive } from '../../shell/shortcuts/shortcut-guard'
 import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
-import { uncoverChat } from '../../shell/show-chat'
+import { showChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
 import { getSessionStatusType } from '../../sync/sync-reads'
 import { isPreviousAgentKey, pickWindowAgent } from '../pickers/agents/pick-agent'
@@ -36,7 +36,7 @@ export function useComposerShortcuts(): void {
 
 function goToField(): void {
   if (isCovered() || !findChatInput()?.closest('[inert]')) return focusChatInput()
-  uncoverChat(getChatDirectory() ?? '')
+  showChat(getChatDirectory() ?? '')
   requestAnimationFrame(focusChatInput)
 }
 

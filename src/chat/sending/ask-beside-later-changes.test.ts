@@ -5,7 +5,7 @@ import type { SessionRecord } from '../../runtime/opencode/records'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { tellFollowers, tellStreamFollowers } from '../../sync/events/event-followers'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
-import { answer } from '../messages/test-messages'
+import { answer, call } from '../messages/test-messages'
 import { askBesideLaterChanges } from './ask-beside-later-changes'
 import { readLoggedReverts, readRevertedFiles } from './reverted-files'
 
@@ -25,7 +25,7 @@ const messages = ['a.ts', 'b.ts'].map((file) => answer([], { time: { created: 0,
 
 beforeEach(() => {
   stored.clear()
-  ask.mockClear()
+  ask.mockReset().mockResolvedValue(false)
   useGlobalSessions.getState().upsertSession({ id: sessionID, title: '', directory: '/shop', time: { created: 0, updated: 0 } } as SessionRecord)
 })
 
@@ -72,4 +72,22 @@ test.each([
   const learnMore = () => readLoggedReverts(sessionID)
   await askBesideLaterChanges({ directory: '/shop', messages, reverted: readRevertedFiles(sessionID), learnMore })
   expect(ask).toHaveBeenCalledTimes(questions)
+})
+
+const others = { id: 'ses_2', title: '', directory: '/shop', time: { created: 0, updated: 900 } }
+
+test.each([
+  ['what another session has changed meanwhile', {}, 1_000, ['changed b.ts while']],
+  ['that, too, after a question about later changes', {}, 5_000, ['changed a.ts after', 'changed b.ts while']],
+  ['nothing that a fork has only copied', { time: { created: 600, updated: 900 } }, 1_000, []],
+  ['nothing that a subagent of a subagent has done', { parentID: 'ses_3' }, 1_000, []],
+])('before a prompt is taken back the user is asked about %s', async (_name, fields, time, asked) => {
+  useGlobalSessions.getState().upsertSessions([{ ...others, id: 'ses_3', parentID: sessionID }, { ...others, ...fields }] as SessionRecord[])
+  const written = answer([call('edit', { input: { path: 'b.ts' } })], { time: { created: 500, completed: 550 } })
+  vi.spyOn(opencodeClient, 'getSessionMessages').mockImplementation(async (id) => ({ items: id === others.id ? [written] : [], cursor: {} }))
+  ask.mockResolvedValue(true)
+  disk.set('/shop/a.ts', time).set('/shop/b.ts', 1_000)
+  await askBesideLaterChanges({ directory: '/shop', messages, reverted: readRevertedFiles(sessionID) })
+  expect(ask.mock.calls.map(([{ message }]) => message)).toEqual(asked.map((part) => expect.stringContaining(part)))
+  useGlobalSessions.getState().removeSessions(['ses_2', 'ses_3'])
 })

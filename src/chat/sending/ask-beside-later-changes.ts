@@ -51,26 +51,27 @@ export async function askBesideLaterChanges({ directory, messages = [], reverted
     changedAt.set(path, isGone ? -Infinity : (noted ?? untilThen))
   }
   const later = [...times].filter(([path, time]) => time > changedAt.get(path)!).map(([path]) => path)
-  if (later.length === 0) {
-    const ofOthers = await findFilesOfOthers(directory, messages)
+  if (later.length > 0) {
+    const known = await learnMore?.()
     runtime.assertCurrent()
-    return ofOthers.length === 0 || confirmQuestion.ask({
-      title: translateNow('chat.revert.changed.othersTitle'),
-      message: translateNow('chat.revert.changed.others', { files: nameFiles(ofOthers) }),
-      action: translateNow('chat.revert.changed.takeBack'),
+    if (known) return askBesideLaterChanges({ directory, messages, reverted: known })
+    const files = nameFiles(later)
+    const isLost = later.some((path) => revertedPaths.includes(path))
+    const isGuess = isUnknown && later.length === 1
+    const isMeant = await confirmQuestion.ask({
+      title: translateNow(isGuess ? 'chat.revert.changed.guessTitle' : 'chat.revert.changed.title'),
+      message: translateNow(isGuess ? 'chat.revert.changed.guess' : isLost ? 'chat.revert.changed.lost' : 'chat.revert.changed.message', { files }),
+      action: translateNow(messages.length > 0 ? 'chat.revert.changed.takeBack' : 'chat.revert.changed.restore'),
+      destructive: isLost,
     })
+    if (!isMeant) return false
   }
-  const known = await learnMore?.()
+  const ofOthers = (await findFilesOfOthers(directory, messages)).filter((path) => !later.includes(path))
   runtime.assertCurrent()
-  if (known) return askBesideLaterChanges({ directory, messages, reverted: known })
-  const files = nameFiles(later)
-  const isLost = later.some((path) => revertedPaths.includes(path))
-  const isGuess = isUnknown && later.length === 1
-  return confirmQuestion.ask({
-    title: translateNow(isGuess ? 'chat.revert.changed.guessTitle' : 'chat.revert.changed.title'),
-    message: translateNow(isGuess ? 'chat.revert.changed.guess' : isLost ? 'chat.revert.changed.lost' : 'chat.revert.changed.message', { files }),
-    action: translateNow(messages.length > 0 ? 'chat.revert.changed.takeBack' : 'chat.revert.changed.restore'),
-    destructive: isLost,
+  return ofOthers.length === 0 || confirmQuestion.ask({
+    title: translateNow('chat.revert.changed.othersTitle'),
+    message: translateNow('chat.revert.changed.others', { files: nameFiles(ofOthers) }),
+    action: translateNow('chat.revert.changed.takeBack'),
   })
 }
 

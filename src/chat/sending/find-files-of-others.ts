@@ -3,7 +3,9 @@ import { isFileChangeTool } from '../../lib/tool-names'
 import { opencodeClient } from '../../runtime/opencode/client'
 import type { MessageRecord, MessageWithParts } from '../../runtime/opencode/records'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { compareByActivity } from '../../sessions/lists/session-records'
 import { collectChangedFiles, getChangedFilePath } from '../tools/diffs/tool-changes'
+import { listFamily } from '../work-status/session-family'
 
 /** Of more, the last ones count. */
 const mostSessions = 5
@@ -14,18 +16,21 @@ const mostMessages = 50
  * and takes back all that differs.
  */
 export async function findFilesOfOthers(directory: string, messages: readonly MessageRecord[]): Promise<string[]> {
-  const own = messages.filter((message) => message.role === 'assistant')
-  const taken = new Set(own.flatMap(({ snapshot }) => snapshot?.files ?? []).map((file) => resolvePath(directory, file)))
-  const [first, last] = [own[0], own.at(-1)]
+  const answers = messages.filter((message) => message.role === 'assistant')
+  const taken = new Set(answers.flatMap(({ snapshot }) => snapshot?.files ?? []).map((file) => resolvePath(directory, file)))
+  const [first, last] = [answers[0], answers.at(-1)]
   if (!first || !last || taken.size === 0) return []
   const [from, to] = [first.time.created, last.time.completed ?? Infinity]
-  const others = useGlobalSessions.getState().activeSessions.filter((session) => {
-    const isOwn = session.id === first.sessionID || session.parentID === first.sessionID
-    return !isOwn && normalizePath(session.directory) === normalizePath(directory) && session.time.updated >= from && session.time.created <= to
+  const { activeSessions, entityById } = useGlobalSessions.getState()
+  const family = listFamily(entityById, first.sessionID).map(({ id }) => id)
+  const others = activeSessions.filter(({ id, directory: folder, time }) => {
+    return !family.includes(id) && normalizePath(folder) === normalizePath(directory) && time.updated >= from && time.created <= to
   })
-  const written = await Promise.all(others.slice(0, mostSessions).map(async ({ id }) => {
+  const written = await Promise.all(others.toSorted(compareByActivity).slice(0, mostSessions).map(async ({ id, time: { created } }) => {
     const { items } = await opencodeClient.getSessionMessages(id, { limit: mostMessages }, directory).catch(() => ({ items: [] }))
-    return items.filter(({ info: { time } }) => time.created <= to && (time.completed ?? Infinity) >= from).flatMap((message) => listWrittenFiles(directory, message))
+    // A fork begins with copies of messages that are older than itself.
+    const own = items.filter(({ info: { time } }) => time.created >= created && time.created <= to && (time.completed ?? Infinity) >= from)
+    return own.flatMap((message) => listWrittenFiles(directory, message))
   }))
   return [...new Set(written.flat())].filter((path) => taken.has(path))
 }

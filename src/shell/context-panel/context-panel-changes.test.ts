@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { createContextPanel, getActiveZoneTab, limitPanels, type ContextPanelState } from './context-panel'
-import { closeTabs, focusTab, moveFilePaths, moveSurface, openTab, reorderTabs } from './context-panel-changes'
+import { closeTabs, focusTab, moveFilePaths, moveSurface, openTab, reorderTabs, toggleSurface, toggleZoneExpanded } from './context-panel-changes'
 import type { ContextPanelTabInput } from './context-panel-tabs'
 import type { ContextSurfaceZones } from './context-surfaces'
 
@@ -44,6 +44,15 @@ describe('opening', () => {
     const reopened = openTab(shown, file('/a'), {}, { reveal: false })
     expect([ids(reopened), right(reopened)]).toEqual([['file:/a', 'git'], { isOpen: true, expanded: false, activeTabId: 'git' }])
     expect(right(openTab(createContextPanel(), file('/a'), {}, { reveal: false }))).toMatchObject({ isOpen: false, activeTabId: 'file:/a' })
+  })
+
+  test('where a large panel would hide it, that one gets its former size back', () => {
+    const zones: ContextSurfaceZones = { terminal: 'bottom' }
+    const options = { hasLiveProjectAction: () => false }
+    const covered = toggleZoneExpanded(panelWith([{ mode: 'terminal' }, file('/a')], zones), 'right')
+    const shown = toggleSurface(covered, 'terminal', zones, options)
+    expect([right(shown), shown.zones.bottom.isOpen]).toEqual([{ isOpen: true, expanded: false, activeTabId: 'file:/a' }, true])
+    expect(toggleSurface(shown, 'terminal', zones, options).zones.bottom.isOpen).toBe(false)
   })
 
   test('a previewed file takes the place of the last one, and stays when it is opened for good', () => {

@@ -35,8 +35,13 @@ export function openTab(
 
   const isStaying = (tab: ContextPanelTab) => tab.id === activeTabId || tab.id === opened.id || isProtected(tab)
   const next = { ...panel, tabs: limitTabsPerMode(tabs, isStaying), touchedAt: Date.now() }
-  const isOpen = reveal || getZoneState(panel, zone).isOpen
-  return normalizePanel(withZoneState(next, zone, { activeTabId, isOpen }), zones)
+  return normalizePanel(reveal ? openZone(next, zone, activeTabId) : withZoneState(next, zone, { activeTabId }), zones)
+}
+
+/** A large panel that lies over this one gets its former size back. */
+function openZone(panel: ContextPanelState, zone: ContextZone, activeTabId: string): ContextPanelState {
+  const large = (['left', 'right'] as const).find((side) => side !== zone && getZoneState(panel, side).expanded)
+  return withZoneState(large ? withZoneState(panel, large, { expanded: false }) : panel, zone, { isOpen: true, activeTabId })
 }
 
 function placeTab(
@@ -129,10 +134,10 @@ export function focusTab(panel: ContextPanelState, id: string, zones: ContextSur
   const tab = panel.tabs.find((candidate) => candidate.id === id)
   if (!tab) return panel
   const zone = zoneOfSurface(zones, tab.mode)
-  if (getZoneState(panel, zone).isOpen && getActiveZoneTab(panel, zones, zone) === tab) return panel
+  if (isSurfaceShown(panel, zones, tab.mode) && getActiveZoneTab(panel, zones, zone) === tab) return panel
   const touchedAt = Date.now()
   const tabs = panel.tabs.map((candidate) => (candidate === tab ? { ...tab, touchedAt } : candidate))
-  return normalizePanel(withZoneState({ ...panel, tabs, touchedAt }, zone, { isOpen: true, activeTabId: id }), zones)
+  return normalizePanel(openZone({ ...panel, tabs, touchedAt }, zone, id), zones)
 }
 
 /** The moved tab takes the place that the other had. */

@@ -70,11 +70,11 @@ export function isSurfaceShown(panel: ContextPanelState | undefined, zones: Cont
   return panel !== undefined && getVisibleModes(panel, zones).includes(mode)
 }
 
-/** The surfaces that can be seen now. */
+/** The surfaces that can be seen now. A large panel beside the chat lies over all others. */
 function getVisibleModes(panel: ContextPanelState, zones: ContextSurfaceZones): ContextSurfaceMode[] {
-  return contextZones
-    .filter((zone) => hasOpenZoneTab(panel, zones, zone))
-    .map((zone) => getActiveZoneTab(panel, zones, zone)!.mode)
+  const open = contextZones.filter((zone) => hasOpenZoneTab(panel, zones, zone))
+  const large = open.find((zone) => zone !== 'bottom' && getZoneState(panel, zone).expanded)
+  return (large ? [large] : open).map((zone) => getActiveZoneTab(panel, zones, zone)!.mode)
 }
 
 /** Lets every zone name a tab of its own. A zone without one is closed. */

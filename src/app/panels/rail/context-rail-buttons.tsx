@@ -96,7 +96,7 @@ function ChatButton({ isActive }: { isActive: boolean }) {
       aria-label={isAwaited ? t('contextRail.chatAwaited') : undefined}
       aria-pressed={isActive}
       className={mergeClassNames(railButtonLook, 'mv-rail-chat')}
-      onClick={showChat}
+      onClick={() => showChat()}
     >
       <span
         className={mergeClassNames(
