@@ -28,6 +28,14 @@ const refuse: typeof service.answer = (_, response) => {
   return null
 }
 
+/** Until the answered function is called, the service thinks. */
+function holdBack(answer: typeof service.answer): () => void {
+  let goOn = () => {}
+  const mayGoOn = new Promise<void>((resolve) => (goOn = resolve))
+  service.answer = (...speech) => mayGoOn.then(() => answer(...speech))
+  return goOn
+}
+
 const ownService = () => ({ sttProvider: 'openai-compatible', sttServerUrl: service.address })
 
 function dictationOf(page: Page) {
@@ -147,9 +155,7 @@ test('whoever types while the words of an earlier page are written down loses ne
   await start()
   await recorded('0:05')
   const { answer } = service
-  let goOn = () => {}
-  const mayGoOn = new Promise<void>((resolve) => (goOn = resolve))
-  service.answer = (...speech) => mayGoOn.then(() => refuse(...speech))
+  const goOn = holdBack(refuse)
   page.once('dialog', (question) => question.accept())
   await page.reload()
   await expect(panel).toContainText('Writing down what you said')
@@ -163,6 +169,36 @@ test('whoever types while the words of an earlier page are written down loses ne
   await chat.card.getByRole('button', { name: 'A dictation could not be written down' }).click()
   await press('Try again')
   await expect(chat.field).toContainText(/^Typed meanwhile 1 2 3 4 /)
+})
+
+test('what is typed while the words are awaited stands behind them, and goes out with them', async ({ page, workspace }) => {
+  await workspace.saveSettings(ownService())
+  const chat = await openChat(page, await workspace.agent.createSession())
+  const { start, heard, panel } = dictationOf(page)
+  const { answer } = service
+  const dictate = async (write: () => Promise<void>) => {
+    await start()
+    await heard(3)
+    const goOn = holdBack(answer)
+    await page.keyboard.press('Enter')
+    await expect(panel).toContainText('Writing down what you said')
+    await write()
+    goOn()
+    service.answer = answer
+    await expect(panel).toBeHidden()
+  }
+  await dictate(() => page.keyboard.type('please'))
+  await page.keyboard.type(' now')
+  await expect(chat.field).toHaveText(/^1 2 3 .*\d please now$/)
+  await chat.field.fill('')
+
+  await dictate(async () => {
+    await page.keyboard.type('please')
+    await page.keyboard.press('Enter')
+    await page.keyboard.type('Next')
+  })
+  await expect(chat.prompts).toContainText(/1 2 3 .*\d please/)
+  await expect(chat.field).toHaveText('Next')
 })
 
 test('who can wait no longer for a service writes, by touch as well, and has the words all the same', async ({ browser, workspace }) => {
@@ -227,7 +263,7 @@ test('nothing of a recording is loaded before somebody speaks, nor once all of i
   expect(loaded).toHaveLength(3)
   await press('Insert')
   await expect(chat.field).toContainText('1 2')
-  await expect.poll(() => page.evaluate(() => localStorage.getItem('morvalen.recordings'))).toBeNull()
+  await expect.poll(() => page.evaluate(async () => (await indexedDB.databases()).map(({ name }) => name))).not.toContain('morvalen-recordings')
   loaded.length = 0
   await page.reload()
   await expect(chat.card.getByRole('button', { name: 'Dictate' })).toBeVisible()
@@ -290,9 +326,7 @@ test('what was to be sent is sent, also when its new session has been left meanw
   await start()
   await heard(3)
   const { answer } = service
-  let goOn = () => {}
-  const isLeft = new Promise<void>((resolve) => (goOn = resolve))
-  service.answer = (...speech) => isLeft.then(() => answer(...speech))
+  const goOn = holdBack(answer)
   await press('Insert and send')
   await page.locator('[data-session-row]').getByRole('button', { name: 'Second', exact: true }).click()
   await expect(panel).toBeHidden()

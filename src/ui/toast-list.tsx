@@ -16,7 +16,13 @@ const classNames = {
   content: 'flex min-w-0 grow flex-col gap-0.5',
   description: 'text-meta whitespace-pre-line text-muted-foreground',
   icon: 'relative mt-0.5 grid size-4 shrink-0 place-items-center',
-  actionButton: buttonClassNames('secondary', 'xs', '-my-0.5'),
+  actionButton: buttonClassNames(
+    'secondary', 'xs',
+    '-my-0.5 ' +
+    // A finger needs more room than the button shows, but not that of the one that closes.
+    'relative before:end-0 pointer-coarse:before:absolute pointer-coarse:before:-inset-y-2.5 pointer-coarse:before:-start-2.5 ' +
+    "pointer-coarse:before:content-['']",
+  ),
   cancelButton: buttonClassNames('ghost', 'xs', '-my-0.5'),
   closeButton:
     'absolute -end-2 -top-2 grid size-5 place-items-center rounded-full bg-popover text-muted-foreground opacity-0 shadow-popup ' +

@@ -34,11 +34,11 @@ export function placeOf(composer: Composer): DictationPlace {
 
   const findShown = () => [...shownComposers.values()].find(({ target: shown }) => isAt(shown))
 
-  function insert(text: string): void {
+  function insert(text: string, typed = ''): void {
     const editor = findShown()?.editor.current
-    if (!editor) return giveBack(text)
+    if (!editor) return giveBack(typed ? fitInsertion(text, '', typed) + typed : text)
     const { start, end } = editor.getSelection()
-    editor.insertText(fitInsertion(text, editor.getText(Math.max(0, start - 1), start), editor.getText(end, end + 1)))
+    editor.insertText(fitInsertion(text, editor.getText(Math.max(0, start - 1), start), typed || editor.getText(end, end + 1)) + typed)
   }
 
   function insertBehind(text: string): void {
@@ -64,8 +64,8 @@ export function placeOf(composer: Composer): DictationPlace {
     keepChosen: () => void (chosen = readChosen()),
     insert,
     insertBehind,
-    insertAndSend(text) {
-      insert(text)
+    insertAndSend(text, typed) {
+      insert(text, typed)
       const shown = findShown()
       // A command is looked at before it runs: the service may have heard, or made up, anything.
       if (text.startsWith('/') || getComposerText((shown ?? composer).target.identity).inputMode === 'shell') return

@@ -1,6 +1,9 @@
-import { type RefObject, useCallback, useEffect, useEffectEvent, useRef, useSyncExternalStore } from 'react'
+import {
+  type KeyboardEvent as KeyPress, type RefObject, useCallback, useEffect, useEffectEvent, useRef, useState, useSyncExternalStore,
+} from 'react'
 import { flushSync } from 'react-dom'
 import type { Composer } from '../chat/composer/composer-types'
+import { doesEnterSend } from '../chat/composer/intake/composer-keys'
 import { useI18n } from '../i18n/i18n-provider'
 import { useDeviceInfo } from '../runtime/platform'
 import { isShortcutGuardActive } from '../shell/shortcuts/shortcut-guard'
@@ -10,6 +13,7 @@ import { mergeClassNames } from '../ui/class-names'
 import { IconButton } from '../ui/icon-button'
 import { isImeComposing } from '../ui/ime-composing'
 import { Spinner } from '../ui/spinner'
+import { Textarea } from '../ui/textarea'
 import type { Dictation } from './dictation'
 import type { DictationState } from './dictation-store'
 import { DictationLevelMeter } from './level-meter'
@@ -19,16 +23,25 @@ type PanelProps = { state: DictationState; composer: Composer }
 /** Lies over the composer, and grows upwards with the words. */
 export function DictationPanel({ state, composer }: PanelProps) {
   const { t } = useI18n()
-  const { status, text, trouble, isSilent, downloaded, dictation } = state
+  const { status, text, typed, typedNext, trouble, isSilent, downloaded, dictation } = state
+  const [isWriting, setWriting] = useState(typed !== '' || typedNext !== '')
   const panelRef = useRef<HTMLDivElement>(null)
   const wordsRef = useRef<HTMLDivElement>(null)
-  useCoveredComposer(panelRef, composer)
+  const fieldRef = useRef<HTMLTextAreaElement>(null)
+  useCoveredComposer(panelRef, composer, isWriting)
   useRoomBelowQuestions(panelRef, wordsRef)
+  const canWrite = status === 'uploading' || status === 'failed'
+  /** In the composer, or behind the words that come in a moment. */
   const turnToWriting = () => {
-    const isFree = flushSync(() => dictation.stepAside())
-    // A letter goes where the focus is by then, and a phone brings up its keyboard.
-    if (isFree) composer.editor.current?.focus({ preventScroll: true })
-    return isFree
+    if (!canWrite) return false
+    const isFree = flushSync(() => {
+      setWriting(true)
+      return dictation.stepAside()
+    })
+    // A phone brings up its keyboard.
+    const field = isFree ? composer.editor : fieldRef
+    field.current?.focus({ preventScroll: true })
+    return true
   }
   useDictationKeys(panelRef, state, turnToWriting)
   const statusLine = downloaded !== null && status !== 'failed' ? t('chat.dictation.downloadingModel', { percent: downloaded }) : {
@@ -53,14 +66,27 @@ export function DictationPanel({ state, composer }: PanelProps) {
     >
       {/* Turned round, a list stays at its end by itself. Keys do the same as the click. */}
       <div
-        className={mergeClassNames('flex min-h-0 flex-1 flex-col-reverse overflow-y-auto px-3.5 pt-3 pb-1', dictation.mayStepAside && 'cursor-text')}
+        className={mergeClassNames('flex min-h-0 flex-1 flex-col-reverse overflow-y-auto px-3.5 pt-3 pb-1', canWrite && 'cursor-text')}
         onClick={({ target }) => {
           const isSelecting = getSelection()?.isCollapsed === false
-          if (!isSelecting && !(target as Element).closest('button')) turnToWriting()
+          if (!isSelecting && !(target as Element).closest('button, textarea')) turnToWriting()
         }}
       >
         <div ref={wordsRef} className="mb-auto text-markdown">
           {text && <p className="whitespace-pre-wrap">{text}</p>}
+          {dictation.isSending && typed && <p className="whitespace-pre-wrap">{typed}</p>}
+          {isWriting && (
+            <Textarea
+              ref={fieldRef}
+              simple
+              rows={1}
+              aria-label={t('chat.chatInput.label')}
+              className="text-markdown"
+              value={dictation.isSending ? typedNext : typed}
+              onChange={({ target }) => dictation.write(target.value)}
+              onKeyDown={(event) => sendByEnter(event, dictation)}
+            />
+          )}
           <p role="status" className={mergeClassNames('text-muted-foreground', text && (status === 'recording' && !isSilent ? 'sr-only' : 'text-meta'))}>{statusLine}</p>
           {(trouble || status === 'failed') && (
             <p role="alert" className={mergeClassNames('text-ui', status === 'failed' ? 'text-error' : 'text-warning')}>
@@ -81,6 +107,13 @@ export function DictationPanel({ state, composer }: PanelProps) {
       </div>
     </div>
   )
+}
+
+/** What is written while the words are awaited is sent as it would be in the composer, with them. */
+function sendByEnter(event: KeyPress, dictation: Dictation): void {
+  if (event.key !== 'Enter' || isImeComposing(event) || !doesEnterSend(event, { ...useUIStore.getState(), isExpanded: false })) return
+  event.preventDefault()
+  if (!event.repeat) dictation.sendWithTyped()
 }
 
 function Recording({ dictation }: { dictation: Dictation }) {
@@ -135,11 +168,11 @@ function Actions({ state: { status, text, isUnderWay, isSlow, dictation } }: { s
 }
 
 /** What lies below takes no keys: Enter would send the draft without the words that are still on their way. */
-function useCoveredComposer(panelRef: RefObject<HTMLElement | null>, { editor }: Composer): void {
+function useCoveredComposer(panelRef: RefObject<HTMLElement | null>, { editor }: Composer, isWriting: boolean): void {
   const { hasTouchOnlyPointer } = useDeviceInfo()
   const returnFocus = useEffectEvent(() => {
-    // On a phone the keyboard would come up over the words.
-    if (!hasTouchOnlyPointer) editor.current?.focus({ preventScroll: true })
+    // On a phone the keyboard would come up over the words, unless it is there.
+    if (!hasTouchOnlyPointer || isWriting) editor.current?.focus({ preventScroll: true })
   })
   useEffect(() => {
     const panel = panelRef.current
@@ -183,11 +216,13 @@ function useRoomBelowQuestions(panelRef: RefObject<HTMLElement | null>, wordsRef
 function useDictationKeys(panelRef: RefObject<HTMLElement | null>, { status, dictation }: DictationState, turnToWriting: () => boolean): void {
   const take = useEffectEvent((event: KeyboardEvent) => {
     const { target, key } = event
+    if (target instanceof HTMLTextAreaElement) return
     const isOurs = target === document.body || (target instanceof Node && panelRef.current?.contains(target))
     const isPlain = !event.metaKey && !event.ctrlKey && !event.altKey
     if (!isOurs || !isPlain || isImeComposing(event) || isShortcutGuardActive()) return
     const isOnButton = target instanceof HTMLButtonElement
-    if (key.length === 1 && !(isOnButton && key === ' ') && turnToWriting()) return
+    // The letter goes where the focus is by now, and not to another composer.
+    if (key.length === 1 && !(isOnButton && key === ' ') && turnToWriting()) return event.stopPropagation()
     const isCancel = key === 'Escape' && (status === 'recording' || status === 'preparing')
     const isInsert = key === 'Enter' && status === 'recording' && !isOnButton
     if (event.shiftKey || (!isCancel && !isInsert)) return

@@ -14,6 +14,10 @@ export type DictationState = {
   isSlow: boolean
   /** Somebody writes in the composer meanwhile: nothing lies over it. */
   isAside: boolean
+  /** Written behind the words while they are on their way. */
+  typed: string
+  /** Written after that, while the words wait to be sent: it is for the next message. */
+  typedNext: string
   /** How much of the speech model has arrived, in percent; null: all, or none is needed. */
   downloaded: number | null
   /** What is wrong, in a sentence. */

@@ -25,10 +25,11 @@ export type DictationPlace = {
   show(): void
   /** A message goes out with the model, the folder and whatever else is chosen now. */
   keepChosen(): void
-  insert(text: string): void
+  /** `typed`: what the user has written behind it already, and goes on with. */
+  insert(text: string, typed?: string): void
   /** The caret stays where it is. */
   insertBehind(text: string): void
-  insertAndSend(text: string): void
+  insertAndSend(text: string, typed?: string): void
 }
 
 type HandOff = 'insert' | 'insertBehind' | 'insertAndSend'
@@ -56,6 +57,8 @@ function listDictations(): Dictation[] {
 const segmentsASecond = 5
 /** Whoever discards less by mistake says it once more. */
 const worthBringingBack = 3
+/** It may have been minutes of speech. */
+const timeToRegret = 10_000
 /** From 0 to 1. A microphone that is muted stays below. Once it has been heard, only one that is switched off gives nothing at all. */
 const quietest = 0.002
 /** Seconds until the user is asked whether it is. */
@@ -66,8 +69,8 @@ const patience = 5_000
 export class Dictation {
   readonly levels = new Set<(level: number) => void>()
   #state: DictationState = {
-    status: 'preparing', text: '', isUnderWay: false, isSilent: false, isSlow: false, isAside: false, downloaded: null,
-    trouble: null, dictation: this,
+    status: 'preparing', text: '', isUnderWay: false, isSilent: false, isSlow: false, isAside: false, typed: '', typedNext: '',
+    downloaded: null, trouble: null, dictation: this,
   }
   /** The number of segments until then. */
   #lastSound = 0
@@ -133,16 +136,15 @@ export class Dictation {
     await this.#writeDown()
   }
 
-  /** Whoever turns to writing isn't held up by a recording that an earlier page has left, that failed or that takes long. */
-  get mayStepAside(): boolean {
-    const { status, isSlow } = this.#state
-    if (status === 'failed') return true
-    return status === 'uploading' && this.#handOff !== 'insertAndSend' && (isSlow || this.left !== undefined)
-  }
-
-  /** Answers whether the composer is free now. */
+  /**
+   * Whoever turns to writing isn't held up by a recording that an earlier page has left, that failed or that takes long. Answers
+   * whether the composer is free now.
+   */
   stepAside(): boolean {
-    if (!this.mayStepAside) return false
+    const { status, isSlow } = this.#state
+    const isLong = status === 'uploading' && !this.isSending && (isSlow || this.left !== undefined)
+    if (status !== 'failed' && !isLong) return false
+    this.#handOverTyped()
     this.#handOff = 'insertBehind'
     this.#show({ isAside: true })
     return true
@@ -152,21 +154,39 @@ export class Dictation {
     this.#show({ isAside: false })
   }
 
+  get isSending(): boolean {
+    return this.#handOff === 'insertAndSend'
+  }
+
+  write(text: string): void {
+    this.#show(this.isSending ? { typedNext: text } : { typed: text })
+  }
+
+  /** The words, and what is written behind them. */
+  sendWithTyped(): void {
+    const { status, typed } = this.#state
+    if (status !== 'uploading' || this.isSending || !typed.trim()) return
+    if (this.place.isShown()) this.place.keepChosen()
+    this.#handOff = 'insertAndSend'
+    this.#show({ typedNext: '' })
+  }
+
   /** Sends the recording once more. */
   async retry(): Promise<void> {
     if (this.#state.status !== 'failed') return
-    this.#handOff = 'insert'
+    this.#onlyInsert()
     await this.#writeDown()
   }
 
   /** In place of the whole text. */
   insertPart(): void {
-    this.#handOff = 'insert'
+    this.#onlyInsert()
     this.#deliver(this.#state.text)
   }
 
   /** The user can think again for as long as the notice shows. */
   discard(): void {
+    this.#handOverTyped()
     this.#end()
     if (this.seconds < worthBringingBack) return
     let isBack = false
@@ -177,7 +197,8 @@ export class Dictation {
       this.#kept.add(this.#upload.segments)
       void this.goOn()
     }
-    toast.info(translateNow('chat.dictation.discarded'), { action: { label: translateNow('chat.dictation.bringBack'), onClick: bringBack } })
+    const action = { label: translateNow('chat.dictation.bringBack'), onClick: bringBack }
+    toast.info(translateNow('chat.dictation.discarded'), { duration: timeToRegret, action })
   }
 
   /** Of the recording. It changes before the listeners of `levels` are called, and not in the store: the whole panel would be drawn anew. */
@@ -198,6 +219,7 @@ export class Dictation {
 
   /** The page or its server goes away: the next one goes on. A recording that can't be kept leaves the words known so far. */
   breakOff(): void {
+    this.#handOverTyped()
     const { isWhole } = this.#kept
     this.#end(isWhole)
     if (!isWhole && this.#state.text) this.place.insert(this.#state.text)
@@ -228,6 +250,7 @@ export class Dictation {
       this.#deliver(text.trim() || this.#state.text.trim())
     } catch (error) {
       const { message } = error as Error
+      this.#onlyInsert()
       this.#show({ status: 'failed', trouble: message })
       if (!this.#isUnderWay()) {
         this.breakOff()
@@ -248,11 +271,28 @@ export class Dictation {
   #deliver(text: string): void {
     this.#end()
     if (text) {
-      this.place[this.#handOff](text)
+      const { typed, typedNext } = this.#state
+      this.place[this.#handOff](text, typed)
+      if (typedNext) this.place.insert('', typedNext)
       // The recording is gone: a crash must not take its words.
       return saveComposerTexts()
     }
+    this.#handOverTyped()
     toast.info(translateNow('chat.dictation.nothingHeard'), { description: translateNow('chat.dictation.nothingHeardHint') })
+  }
+
+  /** Nothing goes out any more before the user has seen it. */
+  #onlyInsert(): void {
+    const { typed, typedNext } = this.#state
+    this.#handOff = 'insert'
+    this.#show({ typed: [typed, typedNext].filter(Boolean).join('\n'), typedNext: '' })
+  }
+
+  /** It doesn't wait for the words any more. */
+  #handOverTyped(): void {
+    this.#onlyInsert()
+    if (this.#state.typed) this.place.insert('', this.#state.typed)
+    this.#show({ typed: '' })
   }
 
   #isUnderWay(): boolean {

@@ -43,7 +43,7 @@ export class KeptRecording {
 
   save(): void {
     if (this.#unsaved.length === 0) return
-    if (this.#isWhole && !markRecordings()) return this.remove()
+    if (this.#isWhole) markRecordings()
     if (this.#writes === 0) this.#write(entries, [this.entry])
     // They are read in the order of their names.
     this.#write(soundOf(this.entry.id), [{ id: String(this.#writes).padStart(6, '0'), segments: this.#unsaved }])

@@ -1,24 +1,22 @@
-import { readText, removeText, writeText } from '../sessions/browser-storage'
 import { draftKey, subscribeDraftClears } from '../sessions/drafts/composer-drafts'
 
-// As long as the browser keeps recordings there is a mark in local storage. A window that finds none loads nothing of them, and does
-// not ask the database.
+// As long as the browser keeps recordings there is an empty database of this name. A window that finds none loads nothing of them.
+// Local storage is no place for it: what is written there reaches the disk much later, and a browser that crashes takes it along.
 
-const markKey = 'morvalen.recordings'
+const name = 'morvalen-recordings'
 
-const isMarked = () => readText(markKey) !== null
-
-/** Answers whether later pages will know of them. */
-export function markRecordings(): boolean {
-  return isMarked() || writeText(markKey, 'kept')
+export function markRecordings(): void {
+  const request = indexedDB.open(name)
+  request.addEventListener('success', () => request.result.close())
 }
 
 export function unmarkRecordings(): void {
-  if (isMarked()) removeText(markKey)
+  indexedDB.deleteDatabase(name)
 }
 
 export async function loadKeptRecordings() {
-  return isMarked() ? import('./kept-recordings').catch(() => null) : null
+  const databases = await indexedDB.databases().catch(() => [])
+  return databases.some((database) => database.name === name) ? import('./kept-recordings').catch(() => null) : null
 }
 
 subscribeDraftClears(async (identity) => (await loadKeptRecordings())?.forgetRecordings(draftKey(identity)))
