@@ -100,11 +100,13 @@ test('the window that began last is the only one that speaks', async ({ page, co
 test('a service that refuses is asked once more, and the user is told why nothing is heard', async ({ page, workspace, expectedErrors }) => {
   expectedErrors.push(/502/)
   service.speak = () => 401
-  await workspace.saveSettings({ voiceProvider: 'openai-compatible', openaiCompatibleUrl: service.address })
+  const asWritten = { ttsInputMode: 'raw', ttsChunkedMode: false }
+  await workspace.saveSettings({ voiceProvider: 'openai-compatible', openaiCompatibleUrl: service.address, ...asWritten })
   const { start } = await openAnswer(page, workspace)
   await start()
   await expect(page.getByText('The speech service wants a key.')).toBeVisible()
   expect(service.spoken).toHaveLength(2)
+  expect(service.spoken[0]!.input).toMatch(/^# Baking bread at home\n[^]+\n## /)
   await page.getByRole('button', { name: 'Voice settings' }).click()
   await expect(page.getByRole('textbox', { name: 'Address of the voice service' })).toHaveValue(service.address)
 })
@@ -124,6 +126,7 @@ test('the browser speaks piece by piece in the language of the answer', async ({
       if (!utterance.text) return
       spoken = utterance
       said.push(`${utterance.lang}: ${utterance.text}`)
+      Reflect.set(window, 'tone', [utterance.rate, utterance.pitch, utterance.volume])
       utterance.dispatchEvent(new Event('start'))
       setTimeout(() => {
         if (spoken !== utterance) return
@@ -134,6 +137,7 @@ test('the browser speaks piece by piece in the language of the answer', async ({
     }
   })
   const said = () => page.evaluate(() => Reflect.get(window, 'said') as string[])
+  await workspace.saveSettings({ speechRate: 1.5, speechPitch: 0.5, speechVolume: 0.25 })
   const { start, stop, notice } = await openAnswer(page, workspace)
   await start()
   await expect.poll(async () => (await said()).length).toBeGreaterThan(3)
@@ -143,4 +147,5 @@ test('the browser speaks piece by piece in the language of the answer', async ({
   expect(heard.every((piece) => piece.startsWith('en-US: '))).toBe(true)
   await expect(notice).toBeHidden()
   expect(await said()).toEqual(heard)
+  expect(await page.evaluate(() => Reflect.get(window, 'tone'))).toEqual([1.5, 0.5, 0.25])
 })

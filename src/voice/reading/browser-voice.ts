@@ -16,7 +16,7 @@ let spoken: SpeechSynthesisUtterance | null = null
 /** Rejects with a sentence for the user. */
 export async function speakInBrowser({ pieces, language, onPiece, signal }: Speech): Promise<void> {
   if (!('speechSynthesis' in window)) throw new Error(translateNow('chat.messageBody.tts.noBrowserVoice'))
-  const { browserVoice, speechRate } = useConfigStore.getState()
+  const { browserVoice, speechRate, speechPitch, speechVolume } = useConfigStore.getState()
   const voices = (await waitForBrowserVoices()).map((voice) => ({ name: voice.name, locale: voice.lang, voice }))
   const chosen = browserVoice ? chooseVoice(voices, browserVoice, language)?.voice : null
   speechSynthesis.cancel()
@@ -25,7 +25,7 @@ export async function speakInBrowser({ pieces, language, onPiece, signal }: Spee
   for (const [index, piece] of pieces.entries()) {
     signal.throwIfAborted()
     const utterance = new SpeechSynthesisUtterance(piece)
-    utterance.rate = speechRate
+    Object.assign(utterance, { rate: speechRate, pitch: speechPitch, volume: Math.min(Math.max(speechVolume, 0), 1) })
     // Without a voice the browser takes its best one for the language.
     if (chosen) utterance.voice = chosen
     utterance.lang = chosen?.lang ?? findTag(language)

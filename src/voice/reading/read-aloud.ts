@@ -32,7 +32,9 @@ export type Speech = {
 type Pieces = Omit<Speech, 'onPiece'> & { onSound(): void }
 
 /** A change of the service counts from the next text on: it may not be set up yet. */
-const soundSettings = ['browserVoice', 'openaiVoice', 'openaiCompatibleVoice', 'sayVoice', 'localTtsVoiceId', 'speechRate'] as const
+const soundSettings = [
+  'browserVoice', 'openaiVoice', 'openaiCompatibleVoice', 'sayVoice', 'localTtsVoiceId', 'speechRate', 'speechPitch', 'speechVolume',
+] as const
 const voicesOfServer = new Set(['openai', 'openai-compatible', 'say', 'local'])
 
 /** Resolves when all is said, when `signal` ends it, and when it has failed and the user knows. */
@@ -47,9 +49,15 @@ export async function readAloud(request: ReadingRequest, player: HTMLAudioElemen
   const notice = toast.loading(translateNow('chat.messageBody.tts.preparing'), control)
   const onSound = () => toast.message(translateNow('chat.messageBody.tts.reading'), { id: notice, duration: Infinity, ...control })
   try {
-    const words = cleanTextForSpeech(await shorten(request, signal))
-    if (!words) return void toast.info(translateNow('chat.messageBody.tts.nothingToRead'))
-    await speakAll({ pieces: splitForSpeech(words), language: detectLanguage(words), player, onSound, signal })
+    const text = await shorten(request, signal)
+    const { voiceProvider, ttsInputMode, ttsChunkedMode, ttsFollowTextLanguage } = useConfigStore.getState()
+    const isService = voiceProvider === 'openai' || voiceProvider === 'openai-compatible'
+    const cleaned = cleanTextForSpeech(text)
+    if (!cleaned) return void toast.info(translateNow('chat.messageBody.tts.nothingToRead'))
+    // Some services make more of the text as it was written, or of all of it at once.
+    const words = isService && ttsInputMode === 'raw' ? text.trim() : cleaned
+    const pieces = isService && !ttsChunkedMode ? [words] : splitForSpeech(words)
+    await speakAll({ pieces, language: ttsFollowTextLanguage ? detectLanguage(cleaned) : null, player, onSound, signal })
   } catch (error) {
     if (signal.aborted) return
     const setUp = () => useUIStore.getState().requestSettingsJump('voice', 'voice.provider')

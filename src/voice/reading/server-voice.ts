@@ -23,8 +23,10 @@ export async function speakFromServer({ pieces, language, player, onPiece, signa
       sounds.push(sound)
     }
   }
+  const { speechRate, speechVolume } = useConfigStore.getState()
   // The voice stays as high as it is.
-  player.defaultPlaybackRate = useConfigStore.getState().speechRate
+  player.defaultPlaybackRate = speechRate
+  player.volume = Math.min(Math.max(speechVolume, 0), 1)
   for (const [index] of pieces.entries()) {
     fetchUpTo(index + 1)
     const sound = await sounds[index]!

@@ -77,6 +77,18 @@ export const readingSection: PreferenceSection = {
       keywords: 'read aloud tts rate fast slow',
     },
     {
+      id: 'voice.pitch', control: 'number', setting: 'speechPitch', min: 0, max: 2, step: 0.25, label: 'settings.voice.page.field.pitch',
+      keywords: 'read aloud tts high low', isOffered: isSpokenBy('browser'),
+    },
+    {
+      id: 'voice.volume', control: 'number', setting: 'speechVolume', min: 0, max: 1, step: 0.1, label: 'settings.voice.page.field.volume',
+      keywords: 'read aloud tts loud quiet',
+    },
+    {
+      id: 'voice.language', control: 'switch', setting: 'ttsFollowTextLanguage', label: 'settings.voice.page.field.followLanguage',
+      keywords: 'read aloud tts language voice',
+    },
+    {
       id: 'voice.length', control: 'choice', setting: 'ttsInputMode', label: 'settings.voice.page.field.length',
       description: 'settings.voice.page.field.lengthInfo', keywords: 'read aloud tts summary summarize short',
       options: [
