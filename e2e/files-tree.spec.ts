@@ -105,8 +105,13 @@ test('the search finds names and text, and a place opens its file', async ({ pag
   await expect(page.getByRole('region', { name: 'Names' }).getByRole('button')).toHaveText([/boats\.ts/])
   await page.getByRole('searchbox', { name: 'Search files' }).fill('anchor')
   const places = page.getByRole('region', { name: 'Text in files' }).getByRole('button')
-  await expect(places).toHaveText([/const anchor = 1/, /const second = anchor/])
+  await expect(places).toHaveText([/boats\.ts2/, /1const anchor = 1/, /2const second = anchor/])
   await expect(page.getByRole('region', { name: 'Names' }).getByRole('button')).toHaveText([/rain/])
   await page.getByRole('searchbox', { name: 'Search files' }).press('Enter')
   await expect(page.getByRole('tab', { name: 'boats.ts' })).toBeVisible()
+
+  // Outwards from a line to its file, which folds together.
+  await places.nth(2).press('ArrowLeft')
+  await places.first().press('ArrowLeft')
+  await expect(places).toHaveText([/boats\.ts2/])
 })

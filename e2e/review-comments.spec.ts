@@ -157,3 +157,15 @@ test('files and rendered documents take comments, too', async ({ page, workspace
   await page.getByText('First the').click()
   await expect(cardFor(page, 'Line 3')).toContainText('And then?')
 })
+
+test.describe('with a finger', () => {
+  test.use({ viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true })
+
+  test('a tap on a line shows the button that begins a comment', async ({ page, workspace: { project, agent } }) => {
+    await changeFiles(project, ['one.txt'])
+    await openChanges(page, await agent.createSession())
+    await fileOf(page, 'one.txt').locator('[data-line="9"]').tap()
+    await fileOf(page, 'one.txt').locator('[data-utility-button]').tap()
+    await expect(fieldFor(page, 'Line 9')).toBeFocused()
+  })
+})

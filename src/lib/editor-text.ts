@@ -10,8 +10,21 @@ export function textOf({ doc }: EditorState): string {
   return stringOf(doc)
 }
 
+/** Tells what an editor was made from: to put a long text together again takes seconds. */
+export function rememberText(branch: Text, text: string): void {
+  texts.set(branch, text)
+  let start = 0
+  for (const part of branch.children ?? []) {
+    if (part.children) rememberText(part, text.slice(start, start + part.length))
+    start += part.length + 1
+  }
+}
+
 /** The editor keeps its lines in a tree, and an edit replaces only the branch that it is in. */
 function stringOf(branch: Text): string {
-  if (!texts.has(branch)) texts.set(branch, branch.children?.map(stringOf).reduce((one, next) => `${one}\n${next}`) ?? branch.toString())
+  if (!texts.has(branch)) {
+    // Joined, its lines are one piece. Added to each other, as by `toString`, the browser would have millions of pieces to copy.
+    texts.set(branch, branch.children?.map(stringOf).reduce((one, next) => `${one}\n${next}`) ?? branch.toJSON().join('\n'))
+  }
   return texts.get(branch)!
 }

@@ -98,9 +98,9 @@ type DropNotice = { id: string; key: string; changedAt: number | undefined }
 const owner = 'files'
 /** A crash costs the typing of so many milliseconds. */
 const saveDelay = 250
-/** Writing megabytes takes its time, and must not come between the keys. */
+/** Writing megabytes takes its time, and must not come between the keys: the longer the text, the longer the pause that it waits for. */
 const longText = 100_000
-const longTextSaveDelay = 1_500
+const longTextSaveDelay = (length: number) => 1_500 + length / 10_000
 
 const tabIdKey = 'morvalen.fileDrafts.tab'
 const tabId = readText(tabIdKey, 'sessionStorage') ?? createMessageId('tab')
@@ -123,7 +123,7 @@ let isRefused = false
 function saveSoon(length: number): void {
   if (length >= longText) {
     clearTimeout(saveTimer)
-    saveTimer = setTimeout(saveDrafts, longTextSaveDelay)
+    saveTimer = setTimeout(saveDrafts, longTextSaveDelay(length))
   } else saveTimer ??= setTimeout(saveDrafts, saveDelay)
 }
 

@@ -2,6 +2,7 @@ import { defaultKeymap, history, historyKeymap, indentWithTab } from '@codemirro
 import { indentUnit, syntaxHighlighting } from '@codemirror/language'
 import { Compartment, EditorState, type Extension, type StateEffect } from '@codemirror/state'
 import { drawSelection, EditorView, gutters, keymap, type ViewUpdate } from '@codemirror/view'
+import { rememberText } from '../../lib/editor-text'
 import { readHostText } from '../../runtime/host-globals'
 import { codeColors } from './code-colors'
 import { findIndentation } from './indentation'
@@ -26,7 +27,7 @@ type Handlers = { onUpdate: (update: ViewUpdate) => void; onSave: () => void }
 
 export function createView(text: string, parts: EditorParts, { onUpdate, onSave }: Handlers): EditorView {
   const nonce = document.querySelector<HTMLMetaElement>('meta[name="csp-nonce"]')?.content || readHostText('__MORVALEN_CSP_NONCE__')
-  return new EditorView({
+  const view = new EditorView({
     doc: text,
     dispatchTransactions: (transactions, view) => {
       const rest = transactions.length > 0 ? completeHistoryStep(transactions.at(-1)!) : null
@@ -54,6 +55,8 @@ export function createView(text: string, parts: EditorParts, { onUpdate, onSave 
       syntaxHighlighting(codeColors),
     ],
   })
+  rememberText(view.state.doc, text)
+  return view
 }
 
 /** Puts what differs into the editor, in one step. */

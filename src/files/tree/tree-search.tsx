@@ -1,12 +1,15 @@
-import { type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useEffectEvent, useState } from 'react'
+import { type CSSProperties, type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useEffectEvent, useState } from 'react'
 import type { ContentSearchMatch } from '../../contract/files'
 import { useI18n } from '../../i18n/i18n-provider'
+import { groupBy } from '../../lib/collections'
 import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { parentDirectory, pathBaseName } from '../../lib/paths'
 import type { FileSearchHit } from '../../runtime/files/files-api'
 import { askForFocus } from '../../shell/awaited-focus'
 import { useUIStore } from '../../shell/ui-store'
 import { FileIcon } from '../../ui/icons/file-icon'
+import { Icon } from '../../ui/icons/icon'
+import { moveThroughRows } from '../../ui/row-keys'
 import { Spinner } from '../../ui/spinner'
 import { useFilesApi } from '../content/files-api'
 import { openFileToUse } from '../content/open-file-to-use'
@@ -84,7 +87,8 @@ function Note({ isBusy = false, isError = false, children }: { isBusy?: boolean;
   )
 }
 
-const resultClasses = 'flex w-full min-w-0 flex-col rounded-md px-2 py-1 text-start hover:bg-hover active:bg-active focus-visible:bg-hover'
+const resultClasses =
+  'flex min-h-7 w-full min-w-0 items-center gap-1.5 rounded-md px-2 text-start hover:bg-hover active:bg-active focus-visible:bg-hover pointer-coarse:min-h-touch'
 const activeClasses = 'bg-selection text-selection-foreground'
 
 function NameHit({ root, hit: { path, preview }, isActive }: { root: string; hit: FileSearchHit; isActive: boolean }) {
@@ -94,6 +98,7 @@ function NameHit({ root, hit: { path, preview }, isActive }: { root: string; hit
       <button
         type="button"
         title={path}
+        data-row-main
         aria-current={isActive || undefined}
         className={`${resultClasses} ${isActive ? activeClasses : ''}`}
         onClick={(event) => (isByKey(event) ? openFileToUse(root, path) : openFile(root, path, { preview: true }))}
@@ -106,15 +111,14 @@ function NameHit({ root, hit: { path, preview }, isActive }: { root: string; hit
 }
 
 /** The folder gives way first, at its beginning. */
-function FileName({ relativePath, children }: { relativePath: string; children?: ReactNode }) {
+function FileName({ relativePath }: { relativePath: string }) {
   return (
-    <span className="flex w-full min-w-0 items-center gap-1.5">
+    <span className="flex min-w-0 grow items-center gap-1.5">
       <FileIcon filePath={relativePath} className="size-3.5" />
       <bdi className="max-w-3/4 shrink-0 truncate">{revealHiddenCharacters(pathBaseName(relativePath))}</bdi>
       <span dir="rtl" className="min-w-0 grow truncate text-end text-meta text-muted-foreground">
         <bdi dir="ltr">{revealHiddenCharacters(parentDirectory(relativePath) ?? '')}</bdi>
       </span>
-      {children}
     </span>
   )
 }
@@ -142,10 +146,14 @@ function SidebarContentSearchResults({ root, state }: { root: string; state: Con
       return (
         <>
           <ul>
-            {matches.map((match) => {
-              const key = `${match.path}:${match.line}`
-              return <Match key={key} isActive={key === openedKey} onOpen={() => setOpenedKey(key)} {...{ root, match }} />
-            })}
+            {[...groupBy(matches, ({ path }) => path)].map(([path, found]) => (
+              <FileMatches key={path} matches={found}>
+                {found.map((match) => {
+                  const key = `${path}:${match.line}`
+                  return <Match key={key} isActive={key === openedKey} onOpen={() => setOpenedKey(key)} {...{ root, match }} />
+                })}
+              </FileMatches>
+            ))}
           </ul>
           {matches.length === 0 && !stopped && <Note>{t('sidebarFilesTree.contentSearch.empty')}</Note>}
           {stopped === 'limit' && <Note>{t('sidebarFilesTree.contentSearch.limit', { count: matches.length })}</Note>}
@@ -154,6 +162,32 @@ function SidebarContentSearchResults({ root, state }: { root: string; state: Con
       )
     }
   }
+}
+
+/** A file with the lines that were found in it. */
+function FileMatches({ matches, children }: { matches: readonly ContentSearchMatch[]; children: ReactNode }) {
+  const [isOpen, setOpen] = useState(true)
+  const { path, relativePath } = matches[0]!
+  // Line numbers stand below each other.
+  const numberWidth = `${String(matches.at(-1)!.line).length}ch`
+  return (
+    <li data-file-tree-path={path} style={{ '--number-width': numberWidth } as CSSProperties}>
+      <button
+        type="button"
+        title={relativePath}
+        data-row-main
+        data-depth={0}
+        aria-expanded={isOpen}
+        className={`${resultClasses} ps-1`}
+        onClick={() => setOpen(!isOpen)}
+      >
+        <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="text-muted-foreground" />
+        <FileName relativePath={relativePath} />
+        <span className="shrink-0 text-meta text-muted-foreground tabular-nums">{matches.length}</span>
+      </button>
+      {isOpen && <ul>{children}</ul>}
+    </li>
+  )
 }
 
 /** Such a click comes from the keyboard, and the next keys are for the file. */
@@ -176,22 +210,22 @@ function Match({ root, match, isActive, onOpen }: MatchProps) {
   // Gives way first where there is no room for the whole line.
   const farBefore = (cutStart ? '…' : '') + before.trim()
   return (
-    <li data-file-tree-path={path}>
+    <li>
       <button
         type="button"
         title={`${relativePath}:${line}`}
+        data-row-main
+        data-depth={1}
         aria-current={isActive || undefined}
-        className={`${resultClasses} ${isActive ? activeClasses : ''}`}
+        className={`${resultClasses} ps-6 font-mono text-meta ${isActive ? activeClasses : ''}`}
         onClick={(event) => {
           openMatch(root, match, isByKey(event))
           onOpen()
         }}
         onDoubleClick={() => useUIStore.getState().openContextFile(root, path)}
       >
-        <FileName relativePath={relativePath}>
-          <span className="shrink-0 text-meta text-muted-foreground tabular-nums">{line}</span>
-        </FileName>
-        <span dir="ltr" className="flex w-full font-mono text-meta whitespace-pre text-muted-foreground">
+        <span className="min-w-(--number-width) shrink-0 text-end text-faint-foreground">{line}</span>
+        <span dir="ltr" className="flex min-w-0 grow whitespace-pre text-muted-foreground">
           {farBefore && (
             <span dir="rtl" className="min-w-[1.2ch] shrink-9999 overflow-hidden text-ellipsis">
               <bdi dir="ltr">{farBefore}</bdi>
@@ -231,11 +265,10 @@ function markRanges(text: string, ranges: ContentSearchMatch['ranges'], begin: n
 
 /** The arrow keys go through the results; above the first one is the search field. */
 function moveBetweenResults(event: KeyboardEvent<HTMLElement>): void {
-  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
-  if (!step) return
-  const results = [...event.currentTarget.querySelectorAll('button')]
-  const next = results.indexOf(document.activeElement as HTMLButtonElement) + step
-  event.preventDefault()
-  if (next < 0) event.currentTarget.closest('[data-file-tree]')?.querySelector('input')?.focus()
-  else results[next]?.focus()
+  const list = event.currentTarget
+  if (event.key === 'ArrowUp' && document.activeElement === list.querySelector('button')) {
+    event.preventDefault()
+    list.closest('[data-file-tree]')?.querySelector('input')?.focus()
+  }
+  moveThroughRows(event)
 }

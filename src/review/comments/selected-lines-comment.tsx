@@ -17,19 +17,27 @@ export function SelectedLinesComment({ container, onComment }: SelectedLinesComm
   useEffect(() => {
     const listeners = new AbortController()
     const { signal } = listeners
-    const read = () => setSelected(readSelection(container))
+    let isPressed = false
     container.addEventListener('pointerdown', () => {
+      isPressed = true
       setSelected(null)
-      // It may end anywhere, and the browser selects after it has told so.
-      document.addEventListener('pointerup', () => setTimeout(read), { once: true, signal })
     }, { signal })
+    // It may end anywhere, and for a finger that selects by resting there it ends as a cancelled one.
+    for (const type of ['pointerup', 'pointercancel']) {
+      document.addEventListener(type, () => {
+        // The browser selects after it has told so.
+        if (isPressed) setTimeout(() => setSelected(readSelection(container)))
+        isPressed = false
+      }, { signal })
+    }
     return () => listeners.abort()
   }, [container])
   useEffect(() => {
     if (!selected) return
-    const check = () => !readSelection(container) && setSelected(null)
-    document.addEventListener('selectionchange', check)
-    return () => document.removeEventListener('selectionchange', check)
+    // A finger goes on selecting with the browser's own handles.
+    const follow = () => setSelected(readSelection(container))
+    document.addEventListener('selectionchange', follow)
+    return () => document.removeEventListener('selectionchange', follow)
   }, [container, selected])
 
   const lines = selected && readLines(selected)

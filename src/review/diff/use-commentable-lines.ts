@@ -5,7 +5,7 @@ import type { DiffComments } from '../comments/diff-comments'
 import { nameCommentButton } from './diff-access'
 import { useDiffScroller } from './diff-scroller'
 import type { FileDiffRenderer } from './file-diff-renderer'
-import { followLineKeys, type LineKeys, offerLines } from './line-keys'
+import { followLineKeys, type LineKeys, lineSelector, offerLines } from './line-keys'
 import type { ParsedFileDiff } from './patch-file-diff'
 
 type Drawing = { container: HTMLElement; renderer: RefObject<FileDiffRenderer | null>; comments: DiffComments | null }
@@ -24,9 +24,9 @@ export function useCommentableLines({ container, renderer, comments }: Drawing) 
       select: (range) => renderer.current?.setSelectedLines(range, { notify: false }),
       comment: (range, text, goBack) => latest.current?.begin(range, { text, goBack }),
     }))
-    container.addEventListener('touchend', leaveFocus)
+    container.addEventListener('touchend', takeTap)
     return () => {
-      container.removeEventListener('touchend', leaveFocus)
+      container.removeEventListener('touchend', takeTap)
       own.end()
     }
   }, [canComment, container, renderer])
@@ -49,13 +49,15 @@ export function useCommentableLines({ container, renderer, comments }: Drawing) 
   }, [canComment, container])
 }
 
-/**
- * After a finger has gone, browsers press a mouse button for it at the same place. By then a field has opened there, and would
- * lose the focus.
- */
-function leaveFocus(event: TouchEvent): void {
+function takeTap(event: TouchEvent): void {
   const [target] = event.composedPath()
-  if (event.cancelable && target instanceof Element && target.closest('[data-column-number], [data-utility-button]')) event.preventDefault()
+  // The end of a scroll can't be cancelled.
+  if (!event.cancelable || !(target instanceof Element)) return
+  // After a finger has gone, browsers press a mouse button for it at the same place. By then a field has opened there, and would
+  // lose the focus.
+  if (target.closest('[data-column-number], [data-utility-button]')) event.preventDefault()
+  // A line shows its button to the mouse that is over it: a tap counts as that.
+  else if (target.closest(lineSelector)) target.dispatchEvent(new PointerEvent('pointermove', { pointerType: 'mouse', bubbles: true, composed: true }))
 }
 
 /** Marks the lines that somebody writes about, and goes to those of a comment that somebody looks for. */

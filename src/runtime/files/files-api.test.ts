@@ -103,6 +103,13 @@ describe('a request', () => {
     expect(sent[0]?.init.body).toBe('{"oldPath":"/w\\\\a ","newPath":" b"}')
   })
 
+  it('to write a long text carries its bytes, and what it may write over', async () => {
+    answerWith({ success: true })
+    await files.writeFile('/a', 'ü'.repeat(1_000_001), { expected: { size: 3, mtimeMs: 4.5 } })
+    expect([sent[0]?.url.pathname, sentQuery()]).toEqual(['/api/fs/upload', { path: '/a', overwrite: 'true', expected: '3,4.5', directory: '/work' }])
+    expect(sent[0]?.init.body).toHaveProperty('size', 2_000_002)
+  })
+
   it('to read passes the browser’s cache only when asked', async () => {
     answerWith('x')
     for (const options of [{}, { fresh: true }, { optional: true }]) await files.readFile('/a', options)

@@ -1,5 +1,5 @@
 import {
-  type ContentSearchMatch, type FileReason, type FileVersion, fileVersionSchema, readFileReason, readFileTag,
+  type ContentSearchMatch, fileLimits, type FileReason, type FileVersion, fileVersionSchema, readFileReason, readFileTag,
 } from '../../contract/files'
 import { downloadBlob } from '../../lib/download-blob'
 import { normalizePath, pathBaseName } from '../../lib/paths'
@@ -106,6 +106,8 @@ type FilesApiOptions = {
 }
 
 const readTimeout = 30_000
+/** In characters. To pack and unpack more takes both sides longer than the way. */
+const longestInJson = 1_000_000
 
 export function createFilesApi({ getDirectory, saveInPhoneShell }: FilesApiOptions): Required<FilesApi> {
   function request(path: string, { directory, ...options }: RuntimeFetchOptions = {}): Promise<Response> {
@@ -121,6 +123,19 @@ export function createFilesApi({ getDirectory, saveInPhoneShell }: FilesApiOptio
     })
     if (!response.ok) throw await readFailure(response, failure)
     return readRecord(response)
+  }
+
+  const uploadFile: Required<FilesApi>['uploadFile'] = async (path, bytes, { overwrite, directory, expected } = {}) => {
+    const file = normalizePath(path)
+    const response = await request('/api/fs/upload', {
+      method: 'POST',
+      query: { path: file, overwrite: overwrite || undefined, expected: expected && `${expected.size},${expected.mtimeMs}` },
+      directory,
+      headers: { 'Content-Type': 'application/octet-stream' },
+      body: bytes,
+    })
+    if (!response.ok) throw await readFailure(response, 'Failed to upload file')
+    return changeResult(await readRecord(response), file)
   }
 
   return {
@@ -188,21 +203,15 @@ export function createFilesApi({ getDirectory, saveInPhoneShell }: FilesApiOptio
 
     async writeFile(path, content, { directory, expected } = {}) {
       const file = normalizePath(path)
+      if (content.length > longestInJson) {
+        const bytes = new Blob([content])
+        // What is longer could not be read again, and the call below is refused.
+        if (bytes.size <= fileLimits.textBytes) return uploadFile(file, bytes, { directory, expected, overwrite: true })
+      }
       return changeResult(await post('/api/fs/write', { path: file, content, expected }, 'Failed to write file', directory), file)
     },
 
-    async uploadFile(path, bytes, { overwrite, directory, expected } = {}) {
-      const file = normalizePath(path)
-      const response = await request('/api/fs/upload', {
-        method: 'POST',
-        query: { path: file, overwrite: overwrite || undefined, expected: expected && `${expected.size},${expected.mtimeMs}` },
-        directory,
-        headers: { 'Content-Type': 'application/octet-stream' },
-        body: bytes,
-      })
-      if (!response.ok) throw await readFailure(response, 'Failed to upload file')
-      return changeResult(await readRecord(response), file)
-    },
+    uploadFile,
 
     async delete(path) {
       const answer = await post('/api/fs/delete', { path: normalizePath(path) }, 'Failed to delete file')
