@@ -101,9 +101,11 @@ test('a comment follows its lines, and nothing half-written is lost', async ({ p
   await page.getByText('Reviewed').first().click()
   await expect(fieldFor(page, 'Line 14')).toHaveText('Half of')
 
-  // The line itself says something else, then all is committed.
-  await writeFile(join(project, 'one.txt'), numbered({ 10: 'zehn' }))
-  await expect(fileOf(page, 'one.txt').getByText('These lines have changed since:').first()).toBeVisible()
+  // The file gets another name, then the line itself says something else, and all is committed.
+  await git(project, 'mv', 'one.txt', 'first.txt')
+  await expect(fileOf(page, 'first.txt').getByText('Ready', { exact: true })).toBeVisible()
+  await writeFile(join(project, 'first.txt'), numbered({ 10: 'zehn' }))
+  await expect(fileOf(page, 'first.txt').getByText('These lines have changed since:').first()).toBeVisible()
   await fieldFor(page, 'Line 12').focus()
   await git(project, 'commit', '--all', '--message=Done')
   await expect(page.getByText('2 comments on files that aren’t listed here')).toBeVisible()

@@ -15,6 +15,7 @@ import { LoadFailure } from '../ui/load-failure'
 import { Placeholder } from '../ui/placeholder'
 import { ChangedFiles } from './changed-files'
 import { CommentsElsewhere } from './comments/comments-elsewhere'
+import { useCommentsFollowRenames } from './comments/follow-renames'
 import { WaitingComments } from './comments/waiting-comments'
 import { useComparison } from './comparisons/use-comparison'
 import { useDiffTexts } from './diff/diff-texts'
@@ -47,6 +48,7 @@ function Changes({ folder, directory, tab, visible }: SurfacePlace & { folder: s
     const list = (side: 'working' | 'staged') => listRepositoryFiles(status, changedLines, side, { root, directory: folder })
     return { working: list('working'), staged: list('staged') }
   }, [status, changedLines, root, folder])
+  useCommentsFollowRenames(repository, root, folder)
   const comparison = useComparison({
     scope: scope === 'branch' || scope === 'commit' ? scope : null,
     folder,

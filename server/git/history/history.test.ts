@@ -157,6 +157,10 @@ test.each(conflicts)('a %s that stops on a conflict is told, aborted without a t
   git('checkout', '--', '.')
 
   const begin = () => post<MergeResult>(path, bodyOf())
+  git('config', 'user.name', '')
+  expect((await begin()).body.code).toBe('no-identity')
+  expect((await get<GitStatus>('status')).attentionReason).toBeUndefined()
+  git('config', '--unset', 'user.name')
   expect((await begin()).body).toEqual({ conflict: true, conflictFiles: ['a.txt'] })
   expect((await begin()).body.code).toBe('operation-in-progress')
   expect((await get<GitStatus>('status')).attentionReason).toBe(operation)

@@ -50,10 +50,17 @@ async function requirePlainName(root: string, name: string): Promise<string> {
 async function begin(checkout: Checkout, operation: GitOperation, args: string[], incoming: Incoming, signal: AbortSignal): Promise<MergeResult> {
   requireNoUnfinishedWork(checkout)
   await refuseOverwriting(checkout.root, incoming)
+  if (operation !== 'merge') await requireCommitter(checkout.root, incoming)
   const former = await findCommit(checkout.root, 'HEAD')
   const result = await follow(checkout, operation, [operation, ...args], signal)
   const isUnchanged = !result.conflict && (await findCommit(checkout.root, 'HEAD')) === former
   return isUnchanged ? { ...result, isUnchanged } : result
+}
+
+/** Only a merge asks git for a name before it begins. All others would stop halfway. */
+async function requireCommitter(root: string, { replayed }: Incoming): Promise<void> {
+  const makesCommits = !replayed || (await askGit(root, ['rev-list', '--max-count=1', replayed])) !== ''
+  if (makesCommits) await runChange(root, ['var', 'GIT_COMMITTER_IDENT'])
 }
 
 export function requireNoUnfinishedWork({ ownData }: Checkout): void {

@@ -65,6 +65,10 @@ function findAdvice(words: string): string | false {
   if (/gpg failed to sign/.test(words)) {
     return 'Commits are signed here. If the key asks for its passphrase, sign something in a terminal first, then try again.'
   }
+  // Git has kept no message for the commit that it could not make.
+  if (/could not read log file '.*rebase-merge\/message'/.test(words)) {
+    return 'Git knew no name to commit with when this rebase stopped, and cannot go on with it. Abort it, then begin again.'
+  }
   return /\/dev\/tty/.test(words) && 'A hook of this repository wants to ask something. Do this in a terminal, where you can answer.'
 }
 

@@ -9,6 +9,7 @@ import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSepara
 import { toast } from '../../ui/toast'
 import { useLastShown } from '../../ui/use-last-shown'
 import { chooseSide, useSideName } from '../merging/choose-side'
+import { SideItems } from '../merging/side-items'
 import { findChangedFile, markResolved, revertFiles } from './change-files'
 import type { ViewedFile } from './changes-rows'
 import { moveIndexPaths } from './index-queue'
@@ -37,6 +38,7 @@ function Items({ directory, file, group }: FileMenuTarget & { directory: string 
   const { path, nested } = file
   const isDeleted = (group === 'staged' ? file.index : file.working_dir) === 'D'
   const panelDirectory = useChatDirectory() ?? directory
+  const sides = { current: useSideName(directory, 'current'), incoming: useSideName(directory, 'incoming') }
   const findPlace = () => findChangedFile(directory, path)
   const open = async () => useUIStore.getState().openContextFile(panelDirectory, await findPlace())
   const copy = async (text: string) => {
@@ -52,7 +54,7 @@ function Items({ directory, file, group }: FileMenuTarget & { directory: string 
           {t(`gitView.changes.${moveText}`, { path: changedFileBasename(path) })}
         </DropdownMenuItem>
       )}
-      {group === 'conflicts' && !nested && <SideItems directory={directory} file={file} />}
+      {group === 'conflicts' && <SideItems file={file} names={sides} onChoose={(side) => void chooseSide(directory, file, side)} />}
       {!nested && !isDeleted && (
         <DropdownMenuItem onSelect={() => void open()}><Icon name="file-edit" />{t('gitView.changes.openFile')}</DropdownMenuItem>
       )}
@@ -68,15 +70,4 @@ function Items({ directory, file, group }: FileMenuTarget & { directory: string 
       )}
     </>
   )
-}
-
-function SideItems({ directory, file }: { directory: string; file: ChangedFile }) {
-  const { t } = useI18n()
-  const names = { current: useSideName(directory, 'current'), incoming: useSideName(directory, 'incoming') }
-  return (['current', 'incoming'] as const).map((side) => (
-    <DropdownMenuItem key={side} onSelect={() => void chooseSide(directory, file, side)}>
-      <Icon name={file.missingIn === side ? 'delete-bin' : 'file'} />
-      {t(file.missingIn === side ? 'gitView.side.delete' : 'gitView.side.use', { side: names[side] })}
-    </DropdownMenuItem>
-  ))
 }

@@ -88,7 +88,7 @@ export const ChangedFileRow = memo(function ChangedFileRow(props: ChangedFileRow
         />
       )}
       {added !== undefined && removed !== undefined && <span className="group-has-focus-visible/row:hidden group-hover/row:hidden pointer-coarse:hidden"><DiffCountsText added={added} removed={removed} /></span>}
-      {group === 'conflicts' && !nested && (
+      {group === 'conflicts' && (
         <IconButton
           icon="more-2"
           label={t('gitView.side.choose', { path })}

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { renderMagicPrompt } from '../../config/magic-prompts'
+import type { ChangedFile, ConflictSide } from '../../contract/git'
 import type { Integration, IntegrationResult, WaitingPick } from '../../contract/git-history'
 import { useI18n } from '../../i18n/i18n-provider'
 import { revealHiddenCharacters } from '../../lib/hidden-characters'
@@ -8,8 +9,11 @@ import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { Checkbox } from '../../ui/checkbox'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
+import { IconButton } from '../../ui/icon-button'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
+import { getGitStatus } from '../api/repository-api'
 import { askBesideSessions } from '../ask-beside-sessions'
 import { BranchSelect } from '../branches/branch-select'
 import { useBaseBranch } from '../branches/use-base-branch'
@@ -17,9 +21,11 @@ import { markResolved } from '../changes/change-files'
 import { settleIndexMoves } from '../changes/index-queue'
 import { fetchBranches } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
+import { chooseSide } from './choose-side'
 import { handToNewSession } from './hand-to-agent'
 import { abortIntegration, continueIntegration, getIntegration, integrateCommits } from './integration-api'
 import { leavePickFolder } from './leave-pick-folder'
+import { SideItems } from './side-items'
 
 type IntegrateDialogProps = { directory: string; open: boolean; onOpenChange: (open: boolean) => void }
 
@@ -158,8 +164,19 @@ function WaitingConflict({ directory, waiting, targetDirectory, isBusy, run, onD
     handToNewSession(pickDirectory, { text, hidden: [instructions, `Cherry-pick conflict context (JSON)\n${JSON.stringify(waiting, null, 2)}`] })
     onDone()
   })
-  const markAsResolved = (path: string) => run(async () => {
-    await markResolved(pickDirectory, { path })
+  const [files, setFiles] = useState<readonly ChangedFile[]>([])
+  useEffect(() => {
+    let isCurrent = true
+    getGitStatus(pickDirectory).then((status) => isCurrent && setFiles(status.files), () => {})
+    return () => {
+      isCurrent = false
+    }
+  }, [pickDirectory, waiting])
+  const sides = { current: targetBranch, incoming: sourceBranch }
+  const markAsResolved = (path: string, askForSide: () => void) => run(async () => {
+    // Whoever is quick has not waited for the files above.
+    const status = await getGitStatus(pickDirectory)
+    await markResolved(pickDirectory, status.files.find((file) => file.path === path) ?? { path }, askForSide)
     await settleIndexMoves(pickDirectory)
   })
   const open = (path: string) => {
@@ -192,15 +209,16 @@ function WaitingConflict({ directory, waiting, targetDirectory, isBusy, run, onD
         {hasConflicts && (
           <ul className="max-h-40 overflow-y-auto font-mono text-meta">
             {unmergedFiles.slice(0, 200).map((path) => (
-              <li key={path} className="flex items-center gap-2">
-                <Checkbox
-                  checked={false}
-                  disabled={isBusy}
-                  ariaLabel={t('gitView.changes.solvedAria', { path })}
-                  onChange={() => void markAsResolved(path)}
-                />
-                <button type="button" className="min-w-0 truncate py-1 text-start hover:underline" title={path} onClick={() => open(path)}><bdi>{revealHiddenCharacters(path)}</bdi></button>
-              </li>
+              <ConflictedFile
+                key={path}
+                path={path}
+                file={files.find((file) => file.path === path)}
+                sides={sides}
+                isBusy={isBusy}
+                onOpen={() => open(path)}
+                onResolved={(askForSide) => void markAsResolved(path, askForSide)}
+                onChoose={(side) => void run(() => chooseSide(pickDirectory, { path }, side))}
+              />
             ))}
           </ul>
         )}
@@ -214,5 +232,40 @@ function WaitingConflict({ directory, waiting, targetDirectory, isBusy, run, onD
         {hasConflicts && <Button size="sm" disabled={isBusy} onClick={() => void resolve()}>{t('gitView.integrate.newSession')}</Button>}
       </DialogFooter>
     </>
+  )
+}
+
+type ConflictedFileProps = {
+  path: string
+  /** What git says of it, once it has. */
+  file: ChangedFile | undefined
+  sides: Record<ConflictSide, string>
+  isBusy: boolean
+  onOpen: () => void
+  onResolved: (askForSide: () => void) => void
+  onChoose: (side: ConflictSide) => void
+}
+
+function ConflictedFile({ path, file, sides, isBusy, onOpen, onResolved, onChoose }: ConflictedFileProps) {
+  const { t } = useI18n()
+  const [isAsked, setAsked] = useState(false)
+  return (
+    <li className="flex items-center gap-2">
+      <Checkbox
+        checked={false}
+        disabled={isBusy}
+        ariaLabel={t('gitView.changes.solvedAria', { path })}
+        onChange={() => onResolved(() => setAsked(true))}
+      />
+      <button type="button" className="min-w-0 grow truncate py-1 text-start hover:underline" title={path} onClick={onOpen}><bdi>{revealHiddenCharacters(path)}</bdi></button>
+      {file && (
+        <DropdownMenu open={isAsked} onOpenChange={setAsked}>
+          <DropdownMenuTrigger asChild>
+            <IconButton icon="more-2" label={t('gitView.side.choose', { path })} hasTooltip={false} disabled={isBusy} className="size-6" />
+          </DropdownMenuTrigger>
+          <DropdownMenuContent align="end"><SideItems {...{ file, onChoose }} names={sides} /></DropdownMenuContent>
+        </DropdownMenu>
+      )}
+    </li>
   )
 }

@@ -79,6 +79,7 @@ export const gitView = {
   'gitView.side.choose': 'Choose a version of {path}',
   'gitView.side.use': 'Use the version of {side}',
   'gitView.side.delete': 'Delete it, as in {side}',
+  'gitView.side.submodule': '{path} is a repository of its own. Check out the commit there that both sides can work with, then mark it as resolved.',
   'gitView.side.rebase.current': 'the new base',
   'gitView.side.rebase.incoming': 'your commit',
   'gitView.side.cherry-pick': 'the picked commit',

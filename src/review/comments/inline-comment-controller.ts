@@ -7,7 +7,7 @@ import { focusChatInput, useChatScope } from '../../sessions/chat-scope'
 import { useChatDirectory } from '../../sessions/directories/chat-directory'
 import { type ContextDraftTarget, useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import {
-  closeOpenComment, getOpenCommentText, moveOpenCommentLines, type OpenComment, openCommentsKey, openNewComment, openSavedComment,
+  closeOpenComment, getOpenCommentText, moveOpenComment, type OpenComment, openCommentsKey, openNewComment, openSavedComment,
   useOpenCommentsStore,
 } from '../../sessions/drafts/open-comments-store'
 import { useUIStore } from '../../shell/ui-store'
@@ -115,7 +115,7 @@ export function commentActions(target: ContextDraftTarget, commented: Commented)
       if (start === startLine && end === endLine) return
       const lines = { startLine: start, endLine: end }
       updateDraft(target, id, lines)
-      moveOpenCommentLines(target, id, lines)
+      moveOpenComment(target, id, lines)
     },
   }
 }

@@ -39,11 +39,19 @@ export function parsePatchFileDiff(path: string, patch: string, { pairsLines = t
   const names = `--- ${isNew ? '/dev/null' : 'a/file'}\n+++ ${isDeleted ? '/dev/null' : 'b/file'}\n`
   const mode = isNew ? 'new file mode 100644\n' : isDeleted ? 'deleted file mode 100644\n' : ''
   // Git can be told to leave out the blank that marks an empty line as unchanged.
-  const body = hunks.join('').replaceAll(/\n(?=\n)/g, '\n ')
+  const body = hunks.with(-1, countLinesAnew(hunks.at(-1)!)).join('').replaceAll(/\n(?=\n)/g, '\n ')
   // Whoever opens a file again finds its colours.
   const cacheKey = digestKey(digestText(`${path}\n${pairsLines}\n${patch}`))
   const diff = processFile(`diff --git a/file b/file\n${mode}${names}${body}`, { cacheKey, isGitDiff: true, disableLineMatching: !pairsLines })
   return diff ? { ...diff, name: path, isPartial: !isWholeFile(diff) } : null
+}
+
+/** The last hunk of a long patch may be cut: then it has fewer lines than its head says. */
+function countLinesAnew(hunk: string): string {
+  const count = (other: string) => hunk.split('\n').slice(1, hunk.endsWith('\n') ? -1 : undefined).filter((line) => line[0] !== other && line[0] !== '\\').length
+  return hunk.replace(/^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))?/, (_head, before: string, removed = '1', after: string, added = '1') => {
+    return `@@ -${before},${Math.min(removed, count('+'))} +${after},${Math.min(added, count('-'))}`
+  })
 }
 
 /** Git leaves out unchanged lines only where there are three of them around a change. */

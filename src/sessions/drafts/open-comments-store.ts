@@ -82,8 +82,8 @@ export function writeOpenComment(id: string, text: string): void {
   setState(({ texts }) => ({ texts: { ...texts, [id]: text } }))
 }
 
-export function moveOpenCommentLines(target: ContextDraftTarget, id: string, lines: Pick<OpenComment, 'startLine' | 'endLine'>): void {
-  changeList(openCommentsKey(target), (list) => list.map((comment) => (comment.id === id ? { ...comment, ...lines } : comment)))
+export function moveOpenComment(target: ContextDraftTarget, id: string, place: Partial<Pick<OpenComment, 'fileLabel' | 'startLine' | 'endLine'>>): void {
+  changeList(openCommentsKey(target), (list) => list.map((comment) => (comment.id === id ? { ...comment, ...place } : comment)))
 }
 
 /** Answers how to get it back. */
