@@ -16,7 +16,7 @@ import { ChildStoreRegistry, getChildStoreRegistry, setChildStoreRegistry } from
 import { runDirectoryBootstrap } from './directories/directory-bootstrap'
 import { classifyDirectoryUse, createDirectoryReleasePolicy } from './directories/directory-release'
 import { dispatchAppEvent } from './events/app-event-stream'
-import { followEvent, tellSpaceFollowers, tellStreamFollowers } from './events/event-followers'
+import { followEvent, longestWaitForStream, tellSpaceFollowers, tellStreamFollowers } from './events/event-followers'
 import { createEventPipeline, type EventPipeline, type StreamTransport } from './events/event-pipeline'
 import { EventRouter } from './events/event-routing'
 import { followEventsBesideStores } from './events/events-beside-stores'
@@ -31,8 +31,6 @@ import { recoverDirectory } from './session-recovery'
 import { useSessionStatusStore } from './activity/session-status-store'
 import { isSessionViewed } from './activity/viewed-sessions'
 
-/** Before the stream stands, events are lost on what is read. It takes a moment; longer than this nobody waits for it. */
-const longestWaitForStream = 1_500
 /** After a start OpenCode tells that it is there, which is no news then. */
 const recentReading = 5_000
 const failedReadingPause = 10_000

@@ -1,8 +1,11 @@
+import { useCommandsStore } from '../../config/catalogues/commands-store'
+import { useSkillsStore } from '../../config/catalogues/skills-store'
 import { useI18n } from '../../i18n/i18n-provider'
-import { draftPresetKey } from '../../shell/draft-presets'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { type DraftPresetRef, draftPresetKey } from '../../shell/draft-presets'
 import { Command, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList } from '../../ui/popups/command'
 import { Dialog, DialogContent, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
-import type { PinnableStarter } from './starter-items'
+import { listPinnableStarters, type PinnableStarter } from './starter-items'
 
 const sections = [
   ['built-in', 'chat.draftStarters.section.builtIn'],
@@ -12,13 +15,19 @@ const sections = [
 
 type AddStarterDialogProps = {
   open: boolean
-  pinnable: PinnableStarter[]
+  present: readonly DraftPresetRef[]
   onPick(starter: PinnableStarter): void
   onOpenChange(open: boolean): void
 }
 
-export function AddStarterDialog({ open, pinnable, onPick, onOpenChange }: AddStarterDialogProps) {
+export function AddStarterDialog({ open, present, onPick, onOpenChange }: AddStarterDialogProps) {
   const { t } = useI18n()
+  const pinnable = listPinnableStarters({
+    commands: useCommandsStore((state) => state.commands),
+    skills: useSkillsStore((state) => state.skills),
+    isChat: useSessionUiStore((state) => state.newSessionDraft.target === 'chat'),
+    t,
+  }, present)
   const search = t('chat.draftStarters.searchPlaceholder')
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>

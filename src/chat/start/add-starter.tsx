@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import type { DraftPresetRef } from '../../shell/draft-presets'
 import { IconButton } from '../../ui/icon-button'
 import { lateModule, useLateModule } from '../../ui/late-module'
 import type { PinnableStarter } from './starter-items'
@@ -7,7 +8,9 @@ import { ensureStarterCatalogues } from './use-draft-starters'
 
 const lateDialog = lateModule(() => import('./add-starter-dialog'))
 
-export function AddDraftStarterButton({ pinnable, onAdd }: { pinnable: PinnableStarter[]; onAdd(starter: PinnableStarter): void }) {
+type AddDraftStarterButtonProps = { present: readonly DraftPresetRef[]; onAdd(starter: PinnableStarter): void }
+
+export function AddDraftStarterButton({ present, onAdd }: AddDraftStarterButtonProps) {
   const { t } = useI18n()
   const [isOpen, setOpen] = useState(false)
   const dialog = useLateModule(lateDialog, isOpen)
@@ -22,7 +25,7 @@ export function AddDraftStarterButton({ pinnable, onAdd }: { pinnable: PinnableS
   return (
     <>
       <IconButton icon="add" label={t('chat.draftStarters.add')} className="rounded-lg pointer-coarse:size-9" onClick={open} />
-      {dialog && <dialog.AddStarterDialog open={isOpen} pinnable={pinnable} onPick={pick} onOpenChange={setOpen} />}
+      {dialog && <dialog.AddStarterDialog open={isOpen} present={present} onPick={pick} onOpenChange={setOpen} />}
     </>
   )
 }

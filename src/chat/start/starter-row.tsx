@@ -19,7 +19,7 @@ function submit({ submitText, ref }: DraftStarterItem): void {
 
 export function StarterRow() {
   const { t } = useI18n()
-  const { global, project, pinnable, changeList, toggleShared } = useDraftStarters()
+  const { global, project, present, changeList, toggleShared } = useDraftStarters()
   const isMobile = useUIStore((state) => state.isMobile)
   const { hasTouchOnlyPointer } = useDeviceInfo()
   const isStarting = useStartingMessage(useSessionUiStore((state) => state.newSessionDraft.draftId)) !== undefined
@@ -62,7 +62,7 @@ export function StarterRow() {
         {hasTouchOnlyPointer && isDragging ? (
           <DraftStarterTrash />
         ) : (
-          <AddDraftStarterButton pinnable={pinnable} onAdd={({ group, ref }) => changeList(group, adding(ref))} />
+          <AddDraftStarterButton present={present} onAdd={({ group, ref }) => changeList(group, adding(ref))} />
         )}
       </li>
     </ul>

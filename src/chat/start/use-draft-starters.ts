@@ -1,14 +1,15 @@
 import { useEffect, useState } from 'react'
+import { useShallow } from 'zustand/react/shallow'
 import { useCommandsStore } from '../../config/catalogues/commands-store'
 import { useSkillsStore } from '../../config/catalogues/skills-store'
 import { useI18n } from '../../i18n/i18n-provider'
 import { loadProjectDraftStarters } from '../../sessions/projects/project-setup'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
-import { defaultDraftPresetRefs, saveDraftStarters } from '../../shell/draft-presets'
+import { defaultDraftPresetRefs, type DraftPresetRef, saveDraftStarters } from '../../shell/draft-presets'
 import { useUIStore } from '../../shell/ui-store'
 import { showActionFailure } from '../sending/send-failure'
-import { type DraftStarterItem, listPinnableStarters, type StarterGroup, toStarterItems } from './starter-items'
+import { type DraftStarterItem, type StarterGroup, toStarterItems } from './starter-items'
 import {
   adding, changeProjectStarters, holdsStarter, type ListChange, type ProjectChange, type ProjectStarters, removing,
 } from './starter-lists'
@@ -24,12 +25,7 @@ export function ensureStarterCatalogues(): void {
 /** The user's starters everywhere, and those of the active project. */
 export function useDraftStarters() {
   const { t } = useI18n()
-  const catalogue = {
-    commands: useCommandsStore((state) => state.commands),
-    skills: useSkillsStore((state) => state.skills),
-    isChat: useSessionUiStore((state) => state.newSessionDraft.target === 'chat'),
-    t,
-  }
+  const isChat = useSessionUiStore((state) => state.newSessionDraft.target === 'chat')
   const globalRefs = useUIStore((state) => state.draftStarters) ?? defaultDraftPresetRefs()
   const id = useProjectsStore((state) => state.activeProjectId)
   const path = useProjectsStore((state) => state.getActiveProject()?.path)
@@ -40,7 +36,10 @@ export function useDraftStarters() {
     ensureStarterCatalogues()
     if (!id || !path) return undefined
     let isWanted = true
-    loadProjectDraftStarters({ id, path }).then((read) => isWanted && setLoaded({ id, lists: read }), () => {})
+    loadProjectDraftStarters({ id, path }).then((read) => {
+      const isEmpty = read.shared.length === 0 && read.personal.length === 0
+      if (isWanted) setLoaded((held) => (isEmpty && held?.id !== id ? held : { id, lists: read }))
+    }, () => {})
     return () => {
       isWanted = false
     }
@@ -58,10 +57,19 @@ export function useDraftStarters() {
   }
 
   const personal = lists.personal.filter((ref) => !holdsStarter(lists.shared, ref))
+  const present = [...globalRefs, ...lists.shared, ...personal]
+  const isPresent = (type: DraftPresetRef['type']) => ({ name }: { name: string }) => holdsStarter(present, { type, name })
+  const catalogue = {
+    // The others, which come a moment after the first picture, change nothing here.
+    commands: useCommandsStore(useShallow((state) => state.commands.filter(isPresent('command')))),
+    skills: useSkillsStore(useShallow((state) => state.skills.filter(isPresent('skill')))),
+    isChat,
+    t,
+  }
   return {
     global: toStarterItems(globalRefs, 'global', catalogue),
     project: [...toStarterItems(lists.shared, 'project', catalogue, true), ...toStarterItems(personal, 'project', catalogue)],
-    pinnable: listPinnableStarters(catalogue, [...globalRefs, ...lists.shared, ...personal]),
+    present,
 
     /** Of a project only the user's own list changes. */
     changeList(group: StarterGroup, change: ListChange): void {

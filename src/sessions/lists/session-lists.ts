@@ -92,6 +92,8 @@ function changeList(
   const concerned = [...changes.values()].filter(({ previous, next }) => isIn(previous) || isIn(next))
   if (concerned.length === 0) return list
   const changed = concerned.flatMap(({ previous, next }) => (next && isIn(next) && !isIn(previous) ? next : [])).reverse()
+  // Most often a single session is new, and the list may be long.
+  if (changed.length === concerned.length) return [...changed, ...list]
   for (const session of list) {
     const change = changes.get(session.id)
     if (!change) changed.push(session)

@@ -76,7 +76,7 @@ export function updateSessionStructure(structure: SessionStructureIndex, changes
 function changeList(list: Ids, changes: ListChanges | undefined): Ids {
   if (!changes) return list
   const added = [...changes].flatMap(([id, isIn]) => (isIn ? id : [])).reverse()
-  return [...added, ...list.filter((id) => !changes.has(id))]
+  return [...added, ...(added.length === changes.size ? list : list.filter((id) => !changes.has(id)))]
 }
 
 function changeLists(lists: ReadonlyMap<string, Ids>, changes: ReadonlyMap<string, ListChanges>): ReadonlyMap<string, Ids> {

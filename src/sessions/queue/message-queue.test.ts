@@ -2,7 +2,8 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { QueueAddition, QueueItem } from '../../contract/message-queue'
 import { callServer, ServerCallError } from '../../runtime/call-server'
 import { getRuntimeKey } from '../../runtime/endpoint'
-import { addToQueue, keepQueueHeld, reorderQueue, returnToQueue, takeForSend } from './message-queue'
+import { tellStreamFollowers } from '../../sync/events/event-followers'
+import { addToQueue, followMessageQueues, keepQueueHeld, reorderQueue, returnToQueue, takeForSend } from './message-queue'
 import { applyQueueSnapshot, applyServerSession } from './message-queue-copy'
 import { offerReturnedMessages } from './message-queue-returns'
 import { getQueueForTarget, type QueueTarget } from './message-queue-store'
@@ -91,4 +92,19 @@ test('the release of a queue never overtakes its hold', async () => {
   await vi.waitFor(() => expect(held()).toMatchObject([{ held: true }]))
   answerHold()
   await vi.waitFor(() => expect(held()).toMatchObject([{ held: true }, { held: false }]))
+})
+
+test('a window reads the queues once it hears of changes, again after every break, and without a stream all the same', () => {
+  vi.useFakeTimers()
+  const connect = () => tellStreamFollowers({ type: 'connected', runtimeKey: target.runtimeKey, eventsMissed: false })
+  const readings = (act: () => void) => {
+    server.mockClear()
+    const stop = followMessageQueues()
+    act()
+    vi.advanceTimersByTime(60_000)
+    stop()
+    return server.mock.calls.length
+  }
+  expect([readings(connect), readings(() => [connect(), connect()]), readings(() => {})]).toEqual([1, 2, 1])
+  vi.useRealTimers()
 })

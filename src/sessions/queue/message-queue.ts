@@ -3,7 +3,7 @@ import { queueChange, takenItem, takenItems } from '../../contract/message-queue
 import { oneAtATime, oneAtATimeByKey } from '../../lib/in-turn'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { subscribeAppEvents } from '../../sync/events/app-event-stream'
-import { followStream } from '../../sync/events/event-followers'
+import { followStream, longestWaitForStream } from '../../sync/events/event-followers'
 import { callQueue, fromServerQueueItem, isQueueRefusal, type MessageToQueue, toServerQueueItem } from './message-queue-api'
 import { anticipate, applyServerSession, hideUnsent, refreshQueues, showUnsent } from './message-queue-copy'
 import { guardTake, keepUntilQueued, offerReturnedMessages } from './message-queue-returns'
@@ -12,14 +12,18 @@ import { promptHistorySessionKey, toHistorySubmission, usePromptHistoryStore } f
 
 /** Keeps the window's copy of the queues up to date. Answers how to stop. */
 export function followMessageQueues(): () => void {
-  const hydrate = () => void refreshQueues().then(offerReturnedMessages)
+  const hydrate = () => {
+    clearTimeout(firstReading)
+    void refreshQueues().then(offerReturnedMessages)
+  }
+  const firstReading = setTimeout(hydrate, longestWaitForStream)
   const stops = [
     followStream(({ type }) => type === 'connected' && hydrate()),
     subscribeAppEvents((event) => {
       if (event.type === 'morvalen:message-queue.updated') applyServerSession(event.properties, getRuntimeKey())
     }),
+    () => clearTimeout(firstReading),
   ]
-  hydrate()
   return () => stops.forEach((stop) => stop())
 }
 

@@ -35,6 +35,12 @@ export type StreamChange =
   | { type: 'connected'; runtimeKey: string; eventsMissed: boolean }
   | { type: 'disconnected'; runtimeKey: string; reason: string }
 
+/**
+ * Before the stream stands, events are lost on what is read, and all of it has to be read again. It takes a moment, on a slow
+ * line some more; longer than this nobody waits for it.
+ */
+export const longestWaitForStream = 3_000
+
 const streamFollowers = new Set<(change: StreamChange) => void>()
 
 export function followStream(follower: (change: StreamChange) => void): () => void {
