@@ -57,7 +57,9 @@ for (const { name, hand, options } of ways) {
       })
 
       await step('2 choose a provider', async () => {
-        await use(chat.card.getByRole('button', { name: 'Connect a provider' }))
+        // Whoever tries again wants to get on.
+        if (hand === 'keyboard') await keyboard.press('Enter')
+        else await use(chat.card.getByRole('button', { name: 'Connect a provider' }))
         const lantern = settings.getByRole('button', { name: /Lantern/ })
         await expect(lantern).toBeVisible()
         if (hand === 'keyboard') await keyboard.type('lant')
@@ -74,11 +76,10 @@ for (const { name, hand, options } of ways) {
       })
 
       await step('4 get the answer', async () => {
-        if (hand === 'finger') await use(settings.getByRole('button', { name: 'Close settings' }))
-        else await keyboard.press('Escape')
-        await expect(chat.field).toHaveText('What is a lighthouse for?')
-        if (hand !== 'finger') await expect(chat.field).toBeFocused()
-        await send()
+        const sendNow = settings.getByRole('button', { name: 'Send message' })
+        await expect(sendNow).toBeFocused()
+        await (hand === 'keyboard' ? keyboard.press('Enter') : use(sendNow))
+        await expect(settings).toBeHidden()
         await expect(page.getByRole('article').filter({ hasText: /lighthouse/ }).nth(1)).toBeVisible()
       })
     })

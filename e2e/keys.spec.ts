@@ -299,3 +299,22 @@ gallery.describe('around a chat', () => {
     await expect(page.getByRole('status', { name: 'Field' })).toHaveText('large')
   })
 })
+
+test('no key opens a terminal under a dialog, where typing would run unseen', async ({ page, workspace }) => {
+  await openWindow(page, await workspace.agent.createSession({ title: 'Harbor' }))
+  await page.keyboard.press('Control+p')
+  await page.keyboard.type('add a project')
+  await page.keyboard.press('Enter')
+  const field = dialog(page, 'Add a project').getByRole('combobox')
+  await expect(field).toBeFocused()
+  for (const key of ['Control+j', 'Control+Shift+j']) await page.keyboard.press(key)
+  await expect(field).toBeFocused()
+  await page.keyboard.press('Escape')
+  await expect(dialog(page, 'Add a project')).toBeHidden()
+  await expect(page.getByLabel('Right panel', { exact: true })).toBeHidden()
+  // The palette makes room for what it can open itself.
+  await page.keyboard.press('Control+p')
+  await expect(dialog(page, 'Command palette')).toBeVisible()
+  await page.keyboard.press('Control+j')
+  await expect(page.getByRole('textbox', { name: 'Terminal input' })).toBeFocused()
+})

@@ -27,6 +27,14 @@ type ContextDraftChipsProps = {
   className?: string
 }
 
+/** For those who can't see the chips. */
+export function QuotesInWords({ draftTarget }: Pick<ContextDraftChipsProps, 'draftTarget'>) {
+  const { t, locale } = useI18n()
+  const drafts = useContextDraftsStore((state) => draftTarget && state.getDrafts(draftTarget))
+  const quotes = groupContextDrafts(drafts ?? [], t).map(({ label, isCounted, drafts: { length } }) => (isCounted ? `${label}: ${length}` : label))
+  return t('chat.chatInput.quotesAnnouncement', { quotes: new Intl.ListFormat(locale).format(quotes) })
+}
+
 /** The quotes and comments that go out with the next message. */
 export function ContextDraftChips({ draftTarget, ...props }: ContextDraftChipsProps) {
   const drafts = useContextDraftsStore((state) => draftTarget && state.getDrafts(draftTarget))

@@ -14,6 +14,7 @@ import { removeReference } from './intake/attach-pasted'
 import { submitComposer } from './submit/submit-composer'
 
 const ContextDraftChips = lateView(() => import('../attachments/context-draft-chips').then((module) => module.ContextDraftChips))
+const QuotesInWords = lateView(() => import('../attachments/context-draft-chips').then((module) => module.QuotesInWords))
 const AttachmentRow = lateView(() => import('../attachments/attachment-row').then((module) => module.AttachmentRow))
 
 export const Strips = memo(function Strips({ composer }: { composer: Composer }) {
@@ -48,15 +49,19 @@ export const Chips = memo(function Chips({ composer: { target, editor }, selecti
   const hasQuotes = useContextDraftsStore((state) => target.contextTarget !== null && (state.getDrafts(target.contextTarget)?.length ?? 0) > 0)
   const hasEditorFile = useComposerInputStore((state) => state.activeEditorFile !== null)
   return (
-    <div className="flex shrink-0 flex-col gap-1.5 px-3 pt-3 empty:hidden">
-      {hasQuotes && <ContextDraftChips draftTarget={target.contextTarget} previewHost={previewHost} />}
-      {(files.length > 0 || hasEditorFile) && (
-        <AttachmentRow
-          files={files}
-          model={selection?.model}
-          onRemoved={({ filename }) => editor.current && removeReference(editor.current, filename)}
-        />
-      )}
-    </div>
+    <>
+      {/* A key in another panel adds a quote and leads to the message. */}
+      <p aria-live="polite" className="sr-only">{hasQuotes && <QuotesInWords draftTarget={target.contextTarget} />}</p>
+      <div className="flex shrink-0 flex-col gap-1.5 px-3 pt-3 empty:hidden">
+        {hasQuotes && <ContextDraftChips draftTarget={target.contextTarget} previewHost={previewHost} />}
+        {(files.length > 0 || hasEditorFile) && (
+          <AttachmentRow
+            files={files}
+            model={selection?.model}
+            onRemoved={({ filename }) => editor.current && removeReference(editor.current, filename)}
+          />
+        )}
+      </div>
+    </>
   )
 })

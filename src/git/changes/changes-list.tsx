@@ -33,13 +33,17 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
   const [chosenKey, setChosenKey] = useState<string | null>(null)
   const groups = useMemo(() => groupChanges(files), [files])
   const rows = useMemo(() => buildChangesRows(groups, isTree, closed), [groups, isTree, closed])
-  const activeKey = rows.some(({ key }) => key === chosenKey) ? chosenKey : rows[0]?.key
+  const activeKey = rows.some(({ key }) => key === chosenKey) ? chosenKey : (rows.find(({ kind }) => kind === 'file') ?? rows[0])?.key
   const toggle = useCallback((key: string) => setClosed((keys) => toggleSetMember(keys, key)), [])
 
   const [menu, setMenu] = useState<FileMenuTarget | null>(null)
   const scroller = useRef<HTMLDivElement>(null)
   const frame = useRef<HTMLDivElement>(null)
-  useFocusWhenAsked('git', isVisible, () => frame.current?.focus({ preventScroll: true }))
+  useFocusWhenAsked('git', isVisible, () => {
+    const row = frame.current?.querySelector<HTMLElement>('[data-row-main][tabindex="0"]')
+    const arrival = row ?? frame.current
+    arrival?.focus({ preventScroll: true })
+  })
   const focusedKey = useRef<string | null>(null)
   const formerRows = useRef(rows)
   // Who stages one file after the other by keyboard goes on from where they are.

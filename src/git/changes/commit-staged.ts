@@ -20,7 +20,7 @@ export async function commitStaged(directory: string): Promise<string | null> {
   const status = useGitStore.getState().directories.get(normalizePath(directory))?.status
   if (running || !status) return null
   const { files, areStaged } = filesToCommit(status, amended !== null)
-  changeCommitWork(key, { running: 'commit', failure: null })
+  changeCommitWork(key, { running: 'commit', failure: null, success: null })
   try {
     await settleIndexMoves(directory)
     runtime.assertCurrent()
@@ -29,11 +29,10 @@ export async function commitStaged(directory: string): Promise<string | null> {
     })
     const typed = getCommitWork(key).message
     const next = typed.startsWith(message) ? typed.slice(message.length).trimStart() : typed
-    changeCommitWork(key, { running: null, amended: null, highlights: [], message: next })
+    const success = branch === 'HEAD' ? translateNow('gitView.commit.doneDetached') : translateNow('gitView.commit.done', { branch })
+    changeCommitWork(key, { running: null, amended: null, highlights: [], message: next, success })
     // The new commit heads the history there, and a toast would lie over the button that pushes it.
-    if (!isRepositoryShown(directory)) {
-      toast.success(branch === 'HEAD' ? translateNow('gitView.commit.doneDetached') : translateNow('gitView.commit.done', { branch }))
-    }
+    if (!isRepositoryShown(directory)) toast.success(success)
     return commit
   } catch (error) {
     const code = error instanceof ServerCallError ? gitFailureCodes.find((known) => known === error.code) : undefined

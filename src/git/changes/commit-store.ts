@@ -16,9 +16,11 @@ type CommitWork = {
   amended: { commit: string; message: string } | null
   /** Why the last attempt failed, in git's own words. */
   failure: { text: string; code?: GitFailureCode } | null
+  /** Says that the last attempt succeeded. */
+  success: string | null
 }
 
-const nothing: CommitWork = { message: '', highlights: [], running: null, amended: null, failure: null }
+const nothing: CommitWork = { message: '', highlights: [], running: null, amended: null, failure: null, success: null }
 
 const storageKey = 'mv.gitCommitMessages.v1'
 const mostMessages = 50

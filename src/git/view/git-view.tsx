@@ -44,7 +44,8 @@ function Repository({ directory, visible }: GitViewProps) {
   const isBeingMade = useWorktreeBootstrapStore(({ entries }) => entries.get(directory)?.status === 'pending')
   const { isGitRepo, status, statusError, changedLines } = useRepository(directory, visible && !isBeingMade && !isOfChat)
   const [dialog, setDialog] = useState<GitDialogName | null>(null)
-  const isAmending = useCommitWork(directory).amended !== null
+  const { amended, success } = useCommitWork(directory)
+  const isAmending = amended !== null
   const [viewed, setViewed] = useState<ViewedFile | null>(null)
   const panelDirectory = useChatDirectory() ?? directory
   // A conflict is there to be solved.
@@ -82,6 +83,8 @@ function Repository({ directory, visible }: GitViewProps) {
         ? <div className="flex min-h-40 shrink-0"><CleanTreeEmptyState stashCount={status.stashCount} onOpenStashes={status.stashCount ? () => setDialog('stashes') : undefined} /></div>
         : <ChangesList directory={directory} files={status.files} changedLines={changedLines} onView={view} isVisible={visible} />}
       {(canCommit(status) || (isAmending && !status.attentionReason)) && <CommitComposer directory={directory} status={status} isVisible={visible} />}
+      {/* Who sees the history sees the commit in it. */}
+      <p aria-live="polite" className="sr-only">{success}</p>
       <RecentHistory directory={directory} refs={status.refs} />
       {viewed && (
         <FileDiffDialog

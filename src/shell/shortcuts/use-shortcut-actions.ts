@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useRef } from 'react'
+import { flushSync } from 'react-dom'
 import { useUIStore } from '../ui-store'
 import { shortcutActionRegistry, type ShortcutHandler } from './action-registry'
 import type { ShortcutActionId } from './actions'
@@ -21,10 +22,16 @@ export function useShortcutActions(handlers: ShortcutHandlers): void {
   useEffect(() => {
     const releases = (ids.split(' ') as ShortcutActionId[]).map((id) => {
       return shortcutActionRegistry.register(id, (event) => {
-        if (actionsThatLeavePalette.has(id)) useUIStore.getState().setCommandPaletteOpen(false)
+        if (actionsThatLeavePalette.has(id)) leavePalette()
         return latest.current[id]?.(event)
       })
     })
     return () => releases.forEach((release) => release())
   }, [ids])
+}
+
+/** At once: what is opened next looks whether a dialog covers it. */
+function leavePalette(): void {
+  const { isCommandPaletteOpen, setCommandPaletteOpen } = useUIStore.getState()
+  if (isCommandPaletteOpen) flushSync(() => setCommandPaletteOpen(false))
 }

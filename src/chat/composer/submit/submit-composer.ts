@@ -7,6 +7,7 @@ import { getBtwPanelState } from '../../../sessions/btw-panel-store'
 import { chooseQueued } from '../../../sessions/queue/choose-queued'
 import { isQueueHeld, type QueuedMessage } from '../../../sessions/queue/message-queue-store'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
+import { useRefusedMessage } from '../../../shell/refused-message'
 import { getSessionStatusType } from '../../../sync/sync-reads'
 import { toast } from '../../../ui/toast'
 import { postMessage } from '../../outbox/deliver'
@@ -49,7 +50,7 @@ export async function submitComposer(composer: Composer, request: ComposerSendRe
   if (command?.kind === 'side-question') return openSideConversation(target, command.argument)
   if (!isSignedIn()) return
   if (command?.kind === 'action') return runAction(composer, command)
-  if (!hasModel(composer, queuedOnly ? queued : [])) return
+  if (!hasModel(composer, request, queuedOnly ? queued : [])) return
 
   const isFirstOnTheSide = isSide && !target.side?.sessionId
   const isForQueue = queueTarget !== null && isHeld && isPlain && !queuedOnly
@@ -72,7 +73,7 @@ export async function queueComposerMessage(composer: Composer): Promise<void> {
   if (!hasContent(content)) return
   const isCommand = content.inputMode === 'shell' || parseComposerCommand(content.text, content.inputMode, true) !== null
   if (!target.queueTarget || isCommand) return submitComposer(composer)
-  if (!isSignedIn() || !hasModel(composer)) return
+  if (!isSignedIn() || !hasModel(composer, {})) return
   const choice = composer.readChoice()
   await post(composer, {}, { road: 'queue', choice, command: null, answersRequests: false, wantsQueued: null })
 }
@@ -87,6 +88,7 @@ function post(
   { queuedOnly, presetText, leftDraft }: ComposerSendRequest,
   plan: Omit<NewMessage, 'target' | 'content' | 'draft'>,
 ): Promise<void> {
+  useRefusedMessage.setState({ message: null })
   const draft = target.draftId === null ? null : (leftDraft ?? useSessionUiStore.getState().newSessionDraft)
   const posting = postMessage({ ...plan, target, draft, content: queuedOnly ? noContent : takeContent(target, presetText) })
   onSent()
@@ -122,10 +124,17 @@ function isSignedIn(): boolean {
 }
 
 /** Before OpenCode has told its models there is none to choose: then the message waits for them. */
-function hasModel(composer: Composer, queued: readonly QueuedMessage[] = []): boolean {
+function hasModel(composer: Composer, request: ComposerSendRequest, queued: readonly QueuedMessage[] = []): boolean {
   const { providersLoaded } = useConfigStore.getState()
   if (!providersLoaded || queued.length > 0 || composer.readChoice()) return true
   console.warn('Cannot send message: provider or model not selected')
-  showMissingModel()
+  const { target } = composer
+  // Whoever presses Enter once more wants to get on.
+  showMissingModel({ isAgain: useRefusedMessage.getState().message?.target === target })
+  const isWaiting = () => {
+    const isForOtherDraft = target.draftId !== null && target.draftId !== useSessionUiStore.getState().newSessionDraft.draftId
+    return !isForOtherDraft && (request.presetText !== undefined || hasContent(readContent(target)))
+  }
+  useRefusedMessage.setState({ message: { target, isWaiting, send: () => void submitComposer(composer, request) } })
   return false
 }

@@ -2,6 +2,7 @@ import { useConfigStore } from '../../../config/config-store'
 import { translateNow } from '../../../i18n/translate-now'
 import { useSettingsPages } from '../../../shell/settings-pages'
 import { useUIStore } from '../../../shell/ui-store'
+import { fetchViewAhead } from '../../../ui/late-view'
 import { toast } from '../../../ui/toast'
 
 const noticeId = 'missing-model'
@@ -20,10 +21,13 @@ export function openProviderConnection(): void {
   requestSettingsJump('providers')
 }
 
-/** A message can't be sent. */
-export function showMissingModel(): void {
+/** A message can't be sent. `isAgain`: the user knows already, and is led to where a provider is connected. */
+export function showMissingModel({ isAgain = false } = {}): void {
   const { providers, providersLoaded } = useConfigStore.getState()
   if (providersLoaded && providers.length > 0) return void toast.error(translateNow('chat.chatInput.toast.noModelSelected'))
+  if (isAgain) return openProviderConnection()
+  const page = useSettingsPages.getState().providers
+  if (page) void fetchViewAhead(page.load)
   const action = { label: translateNow('chat.modelControls.connectProvider'), onClick: openProviderConnection }
   toast.error(translateNow('chat.chatInput.toast.noProvider'), { id: noticeId, action })
 }

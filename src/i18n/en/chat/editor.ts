@@ -59,6 +59,7 @@ export const editor = {
   'chat.chatInput.largeTextPaste.attach': 'Attach as file',
   'chat.chatInput.largeTextPaste.inline': 'Paste as text',
   'chat.chatInput.reviewComments': 'Review comments',
+  'chat.chatInput.quotesAnnouncement': 'With your message: {quotes}',
   'chat.chatInput.prCommentContext': 'Pull request comments',
   'chat.chatInput.mrCommentContext': 'Merge request comments',
   'chat.chatInput.prCheckContext': 'Failed checks',

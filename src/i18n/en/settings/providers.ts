@@ -58,6 +58,8 @@ export const providers = {
   'settings.providers.page.connectMoreAction': 'Add',
   'settings.providers.page.noMethods': 'This provider has nothing to sign in to. It is set up where OpenCode runs.',
   'settings.providers.page.connectEnv': 'Or set {names} where OpenCode runs.',
+  'settings.providers.page.waiting.title': 'Your message is still waiting',
+  'settings.providers.page.waiting.send': 'Send message',
   'settings.providers.accounts.title': 'Accounts',
   'settings.providers.accounts.environment': 'A variable of the machine OpenCode runs on',
   'settings.providers.accounts.method.oauth': 'Signed in',

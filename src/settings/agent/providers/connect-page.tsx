@@ -39,18 +39,17 @@ export function ConnectPage({ onOpen, onBack }: ConnectPageProps) {
       titleLeading={<BackButton onClick={onBack} />}
       description={t('settings.providers.connect.description')}
     >
-      {integrations ? (
-        <ProviderConnectList providers={integrations.filter(isModelProvider)} onOpen={onOpen} />
-      ) : hasFailed ? (
+      {!integrations && hasFailed ? (
         <PageProblem text={t('settings.providers.page.state.unableToLoadProviderList')} onRetry={() => loadIntegrations()} />
       ) : (
-        <p role="status" className="text-ui text-muted-foreground">{t('settings.providers.page.state.loading')}</p>
+        <ProviderConnectList providers={integrations?.filter(isModelProvider)} onOpen={onOpen} />
       )}
     </SettingsPageFrame>
   )
 }
 
-type ConnectListProps = Pick<ConnectPageProps, 'onOpen'> & { providers: readonly IntegrationRecord[] }
+/** Without providers it waits for them: a name can be typed already. */
+type ConnectListProps = Pick<ConnectPageProps, 'onOpen'> & { providers: readonly IntegrationRecord[] | undefined }
 
 function ProviderConnectList({ providers, onOpen }: ConnectListProps) {
   const { t } = useI18n()
@@ -58,7 +57,7 @@ function ProviderConnectList({ providers, onOpen }: ConnectListProps) {
   const [query, setQuery] = useState('')
   const [isExpanded, setExpanded] = useState(false)
   const nameOf = ({ id, name }: IntegrationRecord) => name || id
-  const sorted = providers.toSorted((one, other) => nameOf(one).localeCompare(nameOf(other), undefined, { sensitivity: 'base' }))
+  const sorted = (providers ?? []).toSorted((one, other) => nameOf(one).localeCompare(nameOf(other), undefined, { sensitivity: 'base' }))
   const popular = popularProviders.flatMap((entry) => sorted.filter(({ id }) => id === entry.id).map((provider) => ({ ...entry, provider })))
   const others = sorted.filter(({ id }) => !popular.some((entry) => entry.id === id))
   const tile = (provider: IntegrationRecord, entry?: PopularProvider) => (
@@ -87,10 +86,11 @@ function ProviderConnectList({ providers, onOpen }: ConnectListProps) {
         autoFocus={!hasTouchOnlyPointer}
         onValueChange={setQuery}
       />
-      {wanted && found.length === 0 && !offersCustom && (
+      {!providers && <p role="status" className="text-ui text-muted-foreground">{t('settings.providers.page.state.loading')}</p>}
+      {providers && wanted && found.length === 0 && !offersCustom && (
         <p role="status" className="text-ui text-muted-foreground">{t('settings.providers.page.connect.noProvidersFound')}</p>
       )}
-      {wanted ? (
+      {providers && (wanted ? (
         <TileGrid>{found.map((provider) => tile(provider))}{offersCustom && customTile}</TileGrid>
       ) : (
         <>
@@ -111,7 +111,7 @@ function ProviderConnectList({ providers, onOpen }: ConnectListProps) {
             </Section>
           )}
         </>
-      )}
+      ))}
     </div>
   )
 }

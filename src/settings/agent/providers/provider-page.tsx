@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { flushSync } from 'react-dom'
 import { disconnectProvider, refreshProviders, worksWithoutAccounts } from '../../../config/models/accounts/change-accounts'
 import { findKeyMethod, type IntegrationRecord, listSignInMethods } from '../../../config/models/accounts/integrations'
 import { useIntegrationsStore } from '../../../config/models/accounts/integrations-store'
@@ -6,6 +7,9 @@ import { useSignInStore } from '../../../config/models/accounts/sign-ins'
 import { looksLikeCustomProvider } from '../../../config/models/custom/provider-form'
 import type { ProviderRecord } from '../../../config/models/provider-records'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { useRefusedMessage } from '../../../shell/refused-message'
+import { useUIStore } from '../../../shell/ui-store'
+import { leaveForms } from '../../../shell/unsaved-forms'
 import { Button } from '../../../ui/button'
 import { useConfirmDialog } from '../../../ui/dialogs/confirm-dialog'
 import { toast } from '../../../ui/toast'
@@ -21,11 +25,18 @@ import type { ProvidersView } from './providers-page'
 import { ProviderMark } from './tiles'
 import { useShownProviders } from './use-shown-providers'
 
-type ProviderPageProps = { providerId: string; onOpen: (view: ProvidersView) => void; onBack: () => void }
+type ProviderPageProps = {
+  providerId: string
+  onOpen: (view: ProvidersView) => void
+  onBack: () => void
+  /** What it was connected with may be gone from the page, and the focus with it. */
+  onConnected: () => void
+}
 
 /** One provider: its accounts, ways to connect it, its models, and the way out. */
-export function ProviderPage({ providerId, onOpen, onBack }: ProviderPageProps) {
+export function ProviderPage({ providerId, onOpen, onBack, onConnected }: ProviderPageProps) {
   const { t } = useI18n()
+  const [isNew, setNew] = useState(false)
   const provider = useShownProviders().find(({ id }) => id === providerId)
   const integrationID = provider?.integrationID ?? providerId
   const { integrations, hasFailed } = useIntegrationsStore()
@@ -33,6 +44,10 @@ export function ProviderPage({ providerId, onOpen, onBack }: ProviderPageProps) 
   const name = provider?.name || integration?.name || providerId
   const isKnown = provider !== undefined || integration !== undefined
   const isConnected = provider !== undefined || Boolean(integration?.connections.length)
+  const goOn = () => {
+    flushSync(() => setNew(true))
+    onConnected()
+  }
   const edit = async (edited: ProviderRecord) => {
     if (await editCustomProvider(edited, integration)) onOpen({ kind: 'custom' })
   }
@@ -49,17 +64,36 @@ export function ProviderPage({ providerId, onOpen, onBack }: ProviderPageProps) 
           {t(integrations ? 'settings.providers.page.gone' : hasFailed ? 'settings.providers.grid.loadFailed' : 'settings.providers.page.state.loading')}
         </p>
       )}
+      {isNew && provider && <WaitingMessage />}
       {integration && integration.connections.length > 0 && <ProviderAccounts connections={integration.connections} />}
-      {integration && <ConnectMethods providerId={providerId} name={name} integration={integration} />}
+      {integration && <ConnectMethods providerId={providerId} name={name} integration={integration} onConnected={goOn} />}
       {provider && <ProviderModels provider={provider} />}
       {isConnected && <Disconnect providerId={providerId} name={name} provider={provider} integration={integration} onDone={onBack} />}
     </SettingsPageFrame>
   )
 }
 
-type ConnectMethodsProps = { providerId: string; name: string; integration: IntegrationRecord }
+/** For whoever was led here by a message that there was no model to answer. */
+function WaitingMessage() {
+  const { t } = useI18n()
+  const message = useRefusedMessage((state) => state.message)
+  if (!message?.isWaiting()) return null
+  const send = () => {
+    useUIStore.getState().setSettingsDialogOpen(false)
+    message.send()
+  }
+  return (
+    <SettingsCard>
+      <SettingsCardRow label={t('settings.providers.page.waiting.title')}>
+        <Button size="sm" data-next-step="" onClick={() => void leaveForms(send)}>{t('settings.providers.page.waiting.send')}</Button>
+      </SettingsCardRow>
+    </SettingsCard>
+  )
+}
 
-function ConnectMethods({ providerId, name, integration }: ConnectMethodsProps) {
+type ConnectMethodsProps = { providerId: string; name: string; integration: IntegrationRecord; onConnected: () => void }
+
+function ConnectMethods({ providerId, name, integration, onConnected }: ConnectMethodsProps) {
   const { t } = useI18n()
   const { id: integrationID, connections, methods } = integration
   const keyMethod = findKeyMethod(integration)
@@ -70,9 +104,10 @@ function ConnectMethods({ providerId, name, integration }: ConnectMethodsProps) 
   const [isOpen, setOpen] = useState(false)
   const directory = useIntegrationsStore((state) => state.directory)
   const isSigningIn = useSignInStore((state) => state[integrationID] !== undefined)
-  const finish = () => {
+  const finish = async () => {
     setOpen(false)
-    return refreshProviders()
+    await refreshProviders()
+    onConnected()
   }
   if (hasAccount && hasNone) return null
   if (hasAccount && !isOpen && !isSigningIn) {

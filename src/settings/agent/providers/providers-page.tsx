@@ -4,6 +4,7 @@ import { useEnterpriseMode } from '../../../config/enterprise-policy-store'
 import { loadIntegrations } from '../../../config/models/accounts/integrations-store'
 import { loadProviders } from '../../../config/models/load-providers'
 import { useUIStore } from '../../../shell/ui-store'
+import { isTextEntryTarget } from '../../../ui/text-entry'
 import { useSettingsDirectory } from '../kit/settings-directory'
 import { ConnectPage } from './connect-page'
 import { CustomProviderPage } from './custom/custom-provider-page'
@@ -41,12 +42,20 @@ export function ProvidersPage() {
     flushSync(() => setView(next))
     root.current?.querySelector<HTMLElement>('[data-settings-page-heading]')?.focus({ preventScroll: true })
   }
+  const goOn = () => {
+    const { activeElement } = document
+    // A sign-in may end while the user searches the settings.
+    if (isTextEntryTarget(activeElement) && !activeElement?.closest('form')) return
+    const find = (selector: string) => root.current?.querySelector<HTMLElement>(selector)
+    const next = find('[data-next-step]') ?? find('[data-settings-page-heading]')
+    next?.focus({ preventScroll: true })
+  }
   const showAll = () => open({ kind: 'grid' })
   return (
     <div ref={root} className="h-full">
       {view.kind === 'grid' && <ProvidersGrid onOpen={open} />}
       {view.kind === 'connect' && <ConnectPage onOpen={open} onBack={showAll} />}
-      {view.kind === 'provider' && <ProviderPage key={view.id} providerId={view.id} onOpen={open} onBack={showAll} />}
+      {view.kind === 'provider' && <ProviderPage key={view.id} providerId={view.id} onOpen={open} onBack={showAll} onConnected={goOn} />}
       {view.kind === 'custom' && <CustomProviderPage onOpen={open} onBack={showAll} />}
     </div>
   )

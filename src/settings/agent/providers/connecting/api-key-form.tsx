@@ -1,5 +1,5 @@
 import { type FormEvent, useId, useRef, useState } from 'react'
-import { connectWithKey, type KeyOutcome } from '../../../../config/models/accounts/connect-with-key'
+import { connectWithKey } from '../../../../config/models/accounts/connect-with-key'
 import type { KeyMethod } from '../../../../config/models/accounts/integrations'
 import { useI18n } from '../../../../i18n/i18n-provider'
 import { Button } from '../../../../ui/button'
@@ -26,7 +26,7 @@ export function ApiKeyForm({ providerId, providerName, integrationID, method, on
   const field = useRef<HTMLTextAreaElement>(null)
   const [key, setKey] = useState('')
   const [isSaving, setSaving] = useState(false)
-  const [outcome, setOutcome] = useState<KeyOutcome | { kind: 'unreachable'; reason: string } | null>(null)
+  const [outcome, setOutcome] = useState<{ kind: 'refused' | 'unreachable'; reason: string } | null>(null)
   const form = useMethodForm(method.form, isSaving)
 
   const save = async (event: FormEvent) => {
@@ -45,6 +45,8 @@ export function ApiKeyForm({ providerId, providerName, integrationID, method, on
       return { kind: 'unreachable' as const, reason: '' }
     })
     if (result.kind === 'connected') toast.success(t('settings.providers.page.toast.apiKeySaved', { provider: providerName }))
+    // The key is kept, so this form goes.
+    else if (result.kind === 'doubtful') toast.warning(t('settings.providers.page.auth.doubtful'), { description: result.reason })
     else setOutcome(result)
     if (result.kind === 'connected' || result.kind === 'doubtful') {
       setKey('')
@@ -59,7 +61,7 @@ export function ApiKeyForm({ providerId, providerName, integrationID, method, on
     </Button>
   )
   const hasFields = form.shown.length > 0
-  const isRefused = outcome?.kind === 'refused' || outcome?.kind === 'unreachable'
+  const isRefused = outcome !== null
   return (
     <form data-unsaved={key !== ''} className="flex flex-col gap-3 px-3.5 py-3" onSubmit={(event) => void save(event)}>
       <div className="flex flex-col gap-1.5">
@@ -84,10 +86,10 @@ export function ApiKeyForm({ providerId, providerName, integrationID, method, on
           {!hasFields && button}
         </span>
       </div>
-      {outcome && outcome.kind !== 'connected' && (
+      {outcome && (
         <ProviderWords
           id={`${id}-problem`}
-          tone={isRefused ? 'error' : 'warning'}
+          tone="error"
           title={t(`settings.providers.page.auth.${outcome.kind}`, { provider: providerName })}
           words={outcome.reason}
         />

@@ -1,0 +1,12 @@
+import { create } from 'zustand'
+
+/** A message that there was no model to answer. Whoever connects a provider is offered to send it. */
+export type RefusedMessage = {
+  /** The composer it was written in. */
+  target: object
+  /** It has neither been sent nor deleted since. */
+  isWaiting(): boolean
+  send(): void
+}
+
+export const useRefusedMessage = create<{ message: RefusedMessage | null }>()(() => ({ message: null }))
