@@ -101,7 +101,8 @@ export class Turn {
   }
 
   async ask(form: FormRequest): Promise<FormAnswer | null> {
-    await this.#begin()
+    // No model works while the user thinks.
+    await this.#end('tool-calls')
     return this.run.askForm(form)
   }
 

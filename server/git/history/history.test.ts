@@ -55,8 +55,8 @@ test('pages of the history join into what git lists, and a change between two of
   expect(first).toMatchObject({ total: 4, commits: [{ refs: [{ name: 'main', kind: 'head' }] }, { subject: 'Other file' }] })
   expect(first.commits[1]!.refs).toEqual([{ name: 'v1', kind: 'tag' }, { name: 'topic', kind: 'branch' }])
   git('tag', 'v2')
-  const late = await get<{ code: string }>('history', { all: 'true', skip: '2', version: first.version })
-  expect(late.code).toBe('changed')
+  const late = await get<HistoryPage>('history', { all: 'true', skip: '2', version: first.version })
+  expect([late.commits, late.version === first.version]).toEqual([[], false])
 })
 
 test('commits are found by what they say, who made them, what they changed, and by the line of a file', async () => {

@@ -1,7 +1,6 @@
 import { createHash } from 'node:crypto'
 import type { GitDiff } from '../../../src/contract/git-changes'
 import type { CommitDetails, CommitFile, HistoryPage, HistoryRef } from '../../../src/contract/git-history'
-import { HttpFailure } from '../../http/failure'
 import { describeDiff, diffLimit } from '../changes/diffs'
 import { readStored } from '../changes/file-versions'
 import type { Checkout } from '../checkout'
@@ -18,7 +17,8 @@ const format = ['%H', '%P', '%at', '%an', '%D', '%s'].join('%x00')
 export async function readHistoryPage(checkout: Checkout, request: PageRequest): Promise<HistoryPage> {
   const { isAll, skip, count, version: known, wanted, signal } = request
   const { hashes: listed, version } = await listCommits(checkout, isAll)
-  if (known && known !== version) throw new HttpFailure(409, 'There are other commits by now.', { code: 'changed' })
+  // There are other commits by now, as after every push: the caller sees it by the version.
+  if (known && known !== version) return { commits: [], total: listed.length, version }
   const { hashes, changes, elsewhere, comparedCount } = wanted ? await findCommits(checkout, listed, wanted, signal) : { hashes: listed }
   const total = hashes.length
   const input = hashes.slice(skip, skip + count).join('\n')

@@ -83,7 +83,7 @@ function writeAnswerPart(part: PartRecord): string {
 function writeToolCall({ tool, state }: ToolPart): string {
   const subject = oneLine(firstText(state.input, 'command', 'pattern', 'path', 'filePath', 'url', 'query', 'description', 'name') ?? '')
   const shown = subject && ` ${inlineCode(subject.length > 160 ? `${subject.slice(0, 160)}…` : subject)}`
-  return `- **${getToolDisplayInfo(tool).displayName}**${shown}${state.status === 'error' ? ' (failed)' : ''}`
+  return `- **${getToolDisplayInfo(tool).displayName}**${shown}${state.status === 'error' ? (state.isRefused ? ' (not allowed)' : ' (failed)') : ''}`
 }
 
 function inlineCode(text: string): string {

@@ -33,6 +33,7 @@ export const StaticToolRow = memo(function StaticToolRow({ part, animateTailText
   const isAtWork = !isFinishedToolStatus(state.status)
   const isBusy = useMinDuration(isAtWork, 1000)
   const error = state.status === 'error' && (state.error || t('chat.toolPart.failed'))
+  const hasFailed = state.status === 'error' && !state.isRefused
   const subject = formatToolSummaryTitle(summarizeToolCall(tool, state.input, metadataOf(part)), directory, t)
 
   const [isLoading, setLoading] = useState(false)
@@ -54,7 +55,7 @@ export const StaticToolRow = memo(function StaticToolRow({ part, animateTailText
       )}
       onClick={({ target }) => !(target as Element).closest('a, button') && getSelection()?.isCollapsed !== false && showOutput?.()}
     >
-      {isLoading ? <Spinner className="size-3.5" /> : <ToolIcon tool={tool} className={error ? 'text-error' : 'text-(--tools-icon)'} />}
+      {isLoading ? <Spinner className="size-3.5" /> : <ToolIcon tool={tool} className={hasFailed ? 'text-error' : 'text-(--tools-icon)'} />}
       <span
         title={displayName}
         className={mergeClassNames(
@@ -66,7 +67,7 @@ export const StaticToolRow = memo(function StaticToolRow({ part, animateTailText
         {displayName}
       </span>
       {subject && <Subject part={part} subject={subject} directory={directory} animate={animateTailText && isAtWork} />}
-      {error && <bdi title={error} className="line-clamp-3 min-w-[40%] flex-1 text-error wrap-anywhere">{error}</bdi>}
+      {error && <bdi title={error} className={`line-clamp-3 min-w-[40%] flex-1 wrap-anywhere ${hasFailed ? 'text-error' : 'text-muted-foreground'}`}>{error}</bdi>}
       {showOutput && (
         <SmallIconButton
           icon="fullscreen"

@@ -24,7 +24,7 @@ export function TelemetrySection({ sessionId, directory }: SectionProps) {
     return computeTurnTelemetry(findLastTurn(messages, isBusy).map((info) => ({ info, parts: state?.part[info.id] ?? [] })))
   }, [sessionId, revertPoint, isBusy])
   const turn = useSessionMessagesSelector(sessionId, directory, select, isSameContent)
-  const speed = turn?.responseTokensPerSecond ?? null
+  const speed = turn?.tokensPerSecond ?? null
   return (
     <CollapsibleWorkStatusSection
       id="telemetry"

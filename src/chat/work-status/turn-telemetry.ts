@@ -53,14 +53,17 @@ function spanOf({ info: { time } }: MessageWithParts): Interval | null {
   return created !== null && completed !== null && completed >= created ? [created, completed] : null
 }
 
-/** How fast an answer was written; null for one that called tools, whose tokens are not all text. */
+/**
+ * How fast an answer was written; null for one that called tools, whose tokens are not all text. Messages that were read from OpenCode
+ * have no times of their texts: those begin with the message, which would count the model's thoughts and waits as writing.
+ */
 function computeResponseTokensPerSecond(message: MessageWithParts): number | null {
   const { info, parts } = message
   const span = spanOf(message)
   if (info.role !== 'assistant' || info.error || !span || parts.some(({ type }) => type === 'tool')) return null
   const tokens = nonNegativeOrNull(info.tokens?.output)
   const written = intervalsWithin(parts.filter((part) => part.type === 'text' && part.text !== ''), span)
-  if (tokens === null || !written || written.some(([start, end]) => start === end)) return null
+  if (tokens === null || !written || written.some(([start, end]) => start === end || start === span[0])) return null
   return tokensPerSecond(tokens, sumIntervals(mergeIntervals(written)))
 }
 

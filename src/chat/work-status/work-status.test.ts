@@ -46,6 +46,13 @@ test('what one step does not report is unknown for the whole turn, and the rest 
   expect(computeTurnTelemetry([asked, steps[1]!])).toMatchObject({ outputTokens: 9000, tokensPerSecond: null, cacheHitPercent: 0, cost: null })
 })
 
+test('an answer that was read again has no times of its texts: its speed stays, that of the writing is unknown', () => {
+  const answered = (text: PartRecord) => answer([text], { time: { created: 1000, completed: 3000 }, tokens: usage(1, 100) })
+  const read = (text: PartRecord) => computeTurnTelemetry([asked, answered(text)])
+  expect(read(written(2000, 3000))).toMatchObject({ tokensPerSecond: 50, responseTokensPerSecond: 100 })
+  expect(read(written(1000, 3000))).toMatchObject({ tokensPerSecond: 50, responseTokensPerSecond: null })
+})
+
 test.each([
   ['nothing was asked', [answer([], { time: { created: 0, completed: 1 } })]],
   ['it is not answered', [asked]],

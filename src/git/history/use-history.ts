@@ -1,7 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import type { HistoryCommit, WantedCommits } from '../../contract/git-history'
 import { normalizePath } from '../../lib/paths'
-import { ServerCallError } from '../../runtime/call-server'
 import { describeFailure } from '../../sessions/describe-failure'
 import { onReturnToWindow } from '../../ui/after-paint'
 import { onGitMutation } from '../api/change-repository'
@@ -68,7 +67,10 @@ export function useHistory(directory: string, isAll: boolean, needed: number, re
     const stop = new AbortController()
     const { signal } = stop
     if (!wanted && known.current?.wanted && whole.current) show(whole.current)
-    const count = wanted ? mostAtOnce : Math.min(Math.max(known.current?.rows.length ?? 0, firstPage), mostAtOnce)
+    const { rows, total: formerTotal } = known.current ?? { rows: [], total: 0 }
+    // Who has them all gets the new ones, too, without asking again.
+    const room = rows.length === formerTotal ? firstPage : 0
+    const count = wanted ? mostAtOnce : Math.min(Math.max(rows.length + room, firstPage), mostAtOnce)
     const read = async (asked: WantedCommits | undefined) => {
       const { commits, total, version, comparedCount } = await getHistoryPage(directory, { isAll, skip: 0, count, wanted: asked, signal })
       if (signal.aborted) return
@@ -105,17 +107,14 @@ export function useHistory(directory: string, isAll: boolean, needed: number, re
     if (!loaded || count === 0 || failure !== null) return
     let isCurrent = true
     getHistoryPage(directory, { isAll, skip: loaded.rows.length, count, version: loaded.version, wanted: loaded.asked }).then(
-      ({ commits }) => {
+      ({ commits, version }) => {
         // The list may have been read anew, and is not drawn yet.
         if (!isCurrent || known.current !== loaded) return
+        if (version !== loaded.version) return refresh()
         const { rows, slots } = layOut(commits, loaded.wanted, loaded.slots)
         show({ ...loaded, rows: [...loaded.rows, ...rows], slots })
       },
-      (error: unknown) => {
-        if (!isCurrent) return
-        if (error instanceof ServerCallError && error.code === 'changed') refresh()
-        else setFailure(describeFailure(error) ?? String(error))
-      },
+      (error: unknown) => void (isCurrent && setFailure(describeFailure(error) ?? String(error))),
     )
     return () => {
       isCurrent = false

@@ -35,7 +35,7 @@ export type ToolTransition =
   | { kind: 'called'; input: ToolInput; executed: boolean; start: number }
   | { kind: 'progress'; metadata: ToolMetadata }
   | { kind: 'success'; executed: boolean; output: string; metadata?: ToolMetadata; attachments?: FilePart[]; end: number }
-  | { kind: 'failed'; executed: boolean; error: string; output?: string; metadata?: ToolMetadata; end: number }
+  | { kind: 'failed'; executed: boolean; error: string; isRefused?: true; output?: string; metadata?: ToolMetadata; end: number }
 
 export type CatalogKind =
   | 'agent' | 'command' | 'skill' | 'config' | 'websearch' | 'plugin' | 'provider' | 'model' | 'credential' | 'project'

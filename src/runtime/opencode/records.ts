@@ -147,6 +147,8 @@ export type ToolState =
       status: 'error'
       input: ToolInput
       error: string
+      /** The user, or a rule of theirs, did not allow it: nothing went wrong. */
+      isRefused?: true
       output?: string
       metadata?: ToolMetadata
       time: { start: number; end: number }

@@ -5,8 +5,7 @@ import { isCurrentSettingsContext, isSameSettingsContext, type SettingsSyncConte
 import { readServerSettings } from './settings-server'
 import { unsavedChanges } from './unsaved-changes'
 
-/** As long as a window takes to start. What changes meanwhile is announced, and ends it. */
-const cacheDuration = 5_000
+const cacheDuration = 2_000
 
 let cache: { context: SettingsSyncContext; record: SettingsRecord; time: number } | null = null
 let running: { context: SettingsSyncContext; answer: Promise<SettingsRecord | null> } | null = null

@@ -53,6 +53,7 @@ const menuRowKey = follow(useSidebarViewStore, (state) => state.openSidebarMenuK
 const menuPlace = follow(useSidebarViewStore, (state) => state.menuPlace)
 const projects = follow(useProjectsStore, (state) => state.projects)
 const gitDirectories = follow(useGitStore, (state) => state.directories)
+const worktreeDiscoveries = follow(useSessionUiStore, (state) => state.worktreeDiscoveryByProject)
 const showsPinnedSection = follow(useSessionDisplayModeStore, (state) => state.showPinnedSection)
 const notifiesOnSubtasks = follow(useUIStore, (state) => state.notifyOnSubtasks)
 const tracksWork = follow(useUIStore, (state) => state.sessionWorkEnabled)
@@ -123,8 +124,15 @@ export type RowState = SessionStatus & {
   /** It is known how long its last turn took. */
   isTimed: boolean
   project: ProjectRecord | undefined
-  /** Git has not said yet whether the project has a branch. */
+  /** Git has not said yet whether the session's folder has a branch. */
   awaitsGit: boolean
+}
+
+/** A session elsewhere than in the project's own folder works in a worktree, perhaps one that is yet to be found. */
+function awaitsGit(projectPath: string, directory: string): boolean {
+  const git = gitDirectories().get(projectPath)
+  if (!git || !git.isGitRepo || directory === projectPath) return !git
+  return !['ready', 'error'].includes(worktreeDiscoveries().get(projectPath) ?? 'loading')
 }
 
 export function useRowState(row: SessionRow): RowState {
@@ -145,7 +153,7 @@ export function useRowState(row: SessionRow): RowState {
       looksDone: !status.isWorking && isSessionSuggestedDone(session) && tracksWork() && isTrackable(row),
       isTimed: turnDurations().has(session.id),
       project,
-      awaitsGit: project !== undefined && !gitDirectories().has(normalizePath(project.path)),
+      awaitsGit: project !== undefined && awaitsGit(normalizePath(project.path), normalizePath(session.directory)),
     }
   })
 }

@@ -50,7 +50,8 @@ export function summarizeTurnActivity(messages: readonly MessageWithParts[]): Tu
 
 /** A command may have run to its end and still say that something went wrong. */
 function hasFailed(state: ToolPart['state']): boolean {
-  return state.status === 'error' || (state.status === 'completed' && typeof state.metadata?.exit === 'number' && state.metadata.exit !== 0)
+  if (state.status === 'error') return !state.isRefused
+  return state.status === 'completed' && typeof state.metadata?.exit === 'number' && state.metadata.exit !== 0
 }
 
 function listCalls({ parts }: MessageWithParts): ToolPart[] {

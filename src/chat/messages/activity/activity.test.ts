@@ -22,8 +22,9 @@ describe('what a turn has done', () => {
   test('counts commands that have run, and nothing else that failed or still runs', () => {
     const twice = call('shell')
     const failed = (tool: string, metadata = {}) => call(tool, { status: 'error', metadata })
+    const refused = call('shell', { status: 'error', isRefused: true })
     const child = () => call('subagent', { metadata: { sessionID: 'ses_2' } })
-    const parts = [twice, twice, failed('shell', { exit: 1 }), failed('shell'), failed('read'), call('shell', { status: 'running' })]
+    const parts = [twice, twice, failed('shell', { exit: 1 }), failed('shell'), failed('read'), call('shell', { status: 'running' }), refused]
     expect(summarizeTurnActivity([answer(parts), answer([call('webfetch'), child(), child()])])).toMatchObject({
       commands: 2, explored: false, researched: true, subagents: 1, files: 0, failed: 3,
     })

@@ -5,8 +5,10 @@ export function BodyNote({ children }: { children: ReactNode }) {
   return <p className="flex min-h-9 items-center gap-2 px-3 py-1.5 text-muted-foreground wrap-anywhere">{children}</p>
 }
 
-export function ErrorBox({ error }: { error: string }) {
+/** Why a call came to nothing. That somebody did not allow it is no error. */
+export function ErrorBox({ error, isRefused }: { error: string; isRefused?: boolean }) {
   const { t } = useI18n()
+  if (isRefused) return <BodyNote>{error}</BodyNote>
   return (
     <div className="flex max-h-60 gap-2 overflow-y-auto bg-error-background px-3 py-2 text-error">
       <span className="shrink-0 font-medium">{t('chat.toolPart.error')}</span>

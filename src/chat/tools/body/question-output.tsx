@@ -10,7 +10,7 @@ import { ToolOutputSurface } from './output-surface'
 /** What the agent asked, and what it was told. */
 export function QuestionOutput({ state }: { state: ToolState }) {
   const { t } = useI18n()
-  if (state.status === 'error') return <ErrorBox error={state.error} />
+  if (state.status === 'error') return <ErrorBox {...state} />
   const answers = state.status === 'completed' ? parseQuestionAnswers(state.output) : []
   const questions = recordsOf(state.input.questions)
   if (answers.length + questions.length === 0) return <BodyNote>{t('chat.toolPart.awaitingResponse')}</BodyNote>

@@ -48,7 +48,7 @@ export function ToolPartBody(props: ToolPartBodyProps) {
     <>
       <CallInput part={part} />
       <CallOutput {...props} />
-      {state.status === 'error' && <ErrorBox error={state.error} />}
+      {state.status === 'error' && <ErrorBox {...state} />}
       {files && <MessageFileAttachments files={files} className="p-2" onShowPopup={onShowPopup} />}
     </>
   )

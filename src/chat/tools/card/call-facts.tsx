@@ -12,13 +12,14 @@ export function CallBadges({ part, label }: { part: ToolPart; label: ToolPartHea
   const { t } = useI18n()
   if (label === 'stopped') return <StatusBadge>{t('chat.toolPart.background.stopped')}</StatusBadge>
   const code = isShellTool(part.tool) ? metadataOf(part)?.exit : undefined
-  const hasFailed = part.state.status === 'error'
+  const { state } = part
+  if (state.status === 'error' && state.isRefused) return <StatusBadge>{t('chat.toolPart.refused')}</StatusBadge>
   return (
     <>
       {label === 'background' && <StatusBadge>{t('chat.toolPart.background.label')}</StatusBadge>}
       {typeof code === 'number' && code !== 0
         ? <StatusBadge tone="error">{t('chat.toolPart.exitCode', { code })}</StatusBadge>
-        : hasFailed && <StatusBadge tone="error">{t('chat.toolPart.failed')}</StatusBadge>}
+        : state.status === 'error' && <StatusBadge tone="error">{t('chat.toolPart.failed')}</StatusBadge>}
     </>
   )
 }

@@ -1,6 +1,7 @@
 export const tools = {
   'chat.toolPart.error': 'Error',
   'chat.toolPart.failed': 'Failed',
+  'chat.toolPart.refused': 'Not allowed',
   'chat.toolPart.running': 'Running',
   'chat.toolPart.exitCode': 'Exit {code}',
   'chat.toolPart.questionAsked': '1 question',

@@ -73,7 +73,7 @@ export const workStatus = {
   'chat.workStatus.telemetry.llmDuration': 'Model',
   'chat.workStatus.telemetry.llmDurationDescription': 'The time that the model took',
   'chat.workStatus.telemetry.toolDuration': 'Tools',
-  'chat.workStatus.telemetry.toolDurationDescription': 'The time that tools took',
+  'chat.workStatus.telemetry.toolDurationDescription': 'The time that tools took, with the wait for your answers',
   'chat.workStatus.telemetry.ttft': 'First word after',
   'chat.workStatus.telemetry.ttftDescription': 'How long the model took on average until it began to answer',
   'chat.workStatus.telemetry.steps': 'Steps',

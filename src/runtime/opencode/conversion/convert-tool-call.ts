@@ -1,4 +1,4 @@
-import type { SessionMessageAssistantTool, ToolContent } from '@opencode-ai/client'
+import type { SessionMessageAssistantTool, SessionStructuredError, ToolContent } from '@opencode-ai/client'
 import { definedOnly } from '../defined-only'
 import type { FilePart, ToolPart, ToolState } from '../records'
 import { toolFilePartId, toolPartId } from './part-ids'
@@ -42,11 +42,17 @@ function convertState({ state, time }: SessionMessageAssistantTool, call: CallSc
         status: 'error',
         input: state.input,
         error: state.error.message,
+        isRefused: isRefusal(state.error),
         output: readOutputText(state.content),
         metadata: state.metadata,
         time: { start, end },
       })
   }
+}
+
+/** Also a question that the user dismissed. */
+export function isRefusal({ type }: SessionStructuredError): true | undefined {
+  return /^permission\.|\.dismissed$/.test(type) || undefined
 }
 
 type SentContent = readonly (ToolContent | { type: 'file'; uri: string; mime: string; name?: string | null })[]

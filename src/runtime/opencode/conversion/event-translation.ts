@@ -8,7 +8,7 @@ import {
 import type { SessionRecord } from '../records'
 import { convertSessionMessage, convertUserContent, readExitCode } from './convert-message'
 import { convertRunningShell } from './convert-records'
-import { readOutputFiles, readOutputText } from './convert-tool-call'
+import { isRefusal, readOutputFiles, readOutputText } from './convert-tool-call'
 import { reasoningPartId, textPartId, toolPartId } from './part-ids'
 
 // Turns OpenCode's events into the application's. While an answer streams this runs thousands of times a second, so
@@ -296,7 +296,7 @@ const table: { [Type in EventType]?: Translation<Type> } = {
   'session.tool.failed': ({ data, created }) => {
     const { content, metadata, executed, error } = data
     return changeTool(data, definedOnly({
-      kind: 'failed', executed, error: error.message, output: readOutputText(content), metadata, end: created,
+      kind: 'failed', executed, error: error.message, isRefused: isRefusal(error), output: readOutputText(content), metadata, end: created,
     }))
   },
 

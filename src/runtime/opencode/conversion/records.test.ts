@@ -7,7 +7,7 @@ import { getHtmlQuestionCardState } from '../tool-calls/html-question-card'
 import { summarizeToolCall } from '../tool-calls/tool-call-summary'
 import { convertSessionMessage } from './convert-message'
 import { deniesAnyProvider, integrationPolicies, mergeConfig } from './convert-records'
-import { convertToolCall } from './convert-tool-call'
+import { convertToolCall, isRefusal } from './convert-tool-call'
 
 const time = { start: 1, end: 2 }
 
@@ -59,6 +59,10 @@ test.each([
     time: expected,
   })
 })
+
+test.each([
+  ['permission.refused', true], ['question.dismissed', true], ['question.empty', undefined], ['file.missing', undefined],
+])('a call that ended with "%s" was refused by the user: %s', (type, isRefused) => expect(isRefusal({ type, message: 'No' })).toBe(isRefused))
 
 test('a failed compaction has an empty summary, and an unknown kind of message is nothing', () => {
   const failed = {
