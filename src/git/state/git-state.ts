@@ -171,13 +171,13 @@ function readWatched(directory: string): Promise<void> | null {
   return watchers.get(directory)?.length ? fetchStatus(directory) : null
 }
 
-/** Reads again whatever is known of the folder. */
+/** Reads again whatever is known of the folder, and what is being read: that answer doesn't count any more. */
 async function refreshRepository(directory: string): Promise<void> {
-  const { branches, identity } = useGitStore.getState().directories.get(directory) ?? {}
+  const known = useGitStore.getState().directories.get(directory)
   await Promise.all([
     readWatched(directory) ?? refreshGitState(directory),
-    branches && fetchBranches(directory),
-    identity && fetchIdentity(directory),
+    (known?.branches || runs.has(`branches\n${directory}`)) && fetchBranches(directory),
+    (known?.identity || runs.has(`identity\n${directory}`)) && fetchIdentity(directory),
   ])
 }
 
