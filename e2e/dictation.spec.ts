@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { findChromium, findHeadlessShell, withoutOwnPages } from '../scripts/chromium.mjs'
 import { openSpeechService } from '../server/voice/test-speech-service'
 import { projectIdForPath } from '../src/contract/projects'
-import { chatOf, openChat, readPromptTexts, shownSession } from './composer'
+import { chatOf, handOver, openChat, readPromptTexts, shownSession } from './composer'
 import { hearNumbers, recordNumbers } from './spoken-numbers'
 import { createRepository, expect, test } from './workspace'
 
@@ -187,18 +187,61 @@ test('what is typed while the words are awaited stands behind them, and goes out
     service.answer = answer
     await expect(panel).toBeHidden()
   }
-  await dictate(() => page.keyboard.type('please'))
+  // Nothing takes text at that moment.
+  await dictate(() => handOver(page.locator('body'), 'paste', { text: 'please' }))
   await page.keyboard.type(' now')
   await expect(chat.field).toHaveText(/^1 2 3 .*\d please now$/)
   await chat.field.fill('')
 
   await dictate(async () => {
+    await page.getByRole('button', { name: 'New session', exact: true }).focus()
     await page.keyboard.type('please')
     await page.keyboard.press('Enter')
     await page.keyboard.type('Next')
   })
   await expect(chat.prompts).toContainText(/1 2 3 .*\d please/)
   await expect(chat.field).toHaveText('Next')
+})
+
+test('what is typed stays behind the words when the page is loaded anew, and whole while an input method composes it', async ({ page, workspace }) => {
+  await workspace.saveSettings(ownService())
+  const chat = await openChat(page)
+  const { start, heard, panel } = dictationOf(page)
+  const { answer } = service
+  const dictate = async () => {
+    await start()
+    await heard(3)
+    const goOn = holdBack(answer)
+    await page.keyboard.press('Enter')
+    await expect(panel).toContainText('Writing down what you said')
+    return goOn
+  }
+  await chat.field.fill('Count:')
+  const goOnAfterReload = await dictate()
+  await page.keyboard.type('please')
+  await page.reload()
+  await expect(panel).toContainText('Writing down what you said')
+  goOnAfterReload()
+  await expect(panel).toBeHidden()
+  await expect(chat.field).toHaveText(/^Count: 1 2 3 .*\d please$/)
+
+  await chat.field.fill('')
+  const arrival = new Promise<void>((resolve) => page.on('websocket', (socket) => {
+    socket.on('framereceived', ({ payload }) => String(payload).includes('"final"') && resolve())
+  }))
+  const keyboard = await page.context().newCDPSession(page)
+  const compose = (text: string) => keyboard.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  service.answer = answer
+  const goOn = await dictate()
+  await page.keyboard.type('a')
+  await compose('にほ')
+  goOn()
+  service.answer = answer
+  await arrival
+  await compose('にほん')
+  await keyboard.send('Input.insertText', { text: '日本' })
+  await expect(panel).toBeHidden()
+  await expect(chat.field).toHaveText(/^1 2 3 .*\d a日本$/)
 })
 
 test('who can wait no longer for a service writes, by touch as well, and has the words all the same', async ({ browser, workspace }) => {

@@ -10,12 +10,15 @@ export type ComposerField = {
   typeAtEnd(text: string): void
 }
 
-/** Finds what the user types into: the editor, or the plain field that stands in for it while a window starts. */
-export const composerFieldSelector = '[data-chat-input="true"] :is([contenteditable="true"], textarea)'
+/**
+ * Finds what the user types into: the editor, the plain field that stands in for it while a window starts, or what lies over both
+ * and takes the text for them.
+ */
+export const composerFieldSelector = '[data-chat-input="true"] :is([contenteditable="true"], textarea), [data-covers-chat-input]'
 
 const fields = new WeakMap<Element, ComposerField>()
 
-/** `element`: what the user types into, within the composer's `data-chat-input="true"`. */
+/** `element`: what `composerFieldSelector` finds. */
 export function enterComposerField(element: Element, field: ComposerField): void {
   fields.set(element, field)
 }

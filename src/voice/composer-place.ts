@@ -1,6 +1,6 @@
 import type { Composer, ComposerTarget } from '../chat/composer/composer-types'
 import { giveBackContent, noContent } from '../chat/composer/content/composer-content'
-import { getComposerText } from '../chat/composer/content/composer-texts'
+import { changeComposerText, getComposerText } from '../chat/composer/content/composer-texts'
 import { submitComposer } from '../chat/composer/submit/submit-composer'
 import { fitInsertion } from '../chat/editor/paste-text'
 import { setCurrentSession } from '../sessions/current-session'
@@ -10,7 +10,7 @@ import { openNewSessionDraft } from '../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../sessions/session-ui-store'
 import { useUIStore } from '../shell/ui-store'
 import { isForgottenSession } from '../sync/forget-session'
-import type { DictationPlace } from './dictation'
+import type { DictationPlace, TypedBehind } from './dictation'
 
 /** The composers on screen that can be dictated into, by the key of what is written there. */
 export const shownComposers = new Map<string, Composer>()
@@ -38,7 +38,26 @@ export function placeOf(composer: Composer): DictationPlace {
     const editor = findShown()?.editor.current
     if (!editor) return giveBack(typed ? fitInsertion(text, '', typed) + typed : text)
     const { start, end } = editor.getSelection()
-    editor.insertText(fitInsertion(text, editor.getText(Math.max(0, start - 1), start), typed || editor.getText(end, end + 1)) + typed)
+    const before = editor.getText(Math.max(0, start - 1), start)
+    // Typed alone, it needs no room behind it: the user may be in the middle of a word.
+    editor.insertText(text ? fitInsertion(text, before, typed || editor.getText(end, end + 1)) + typed : fitInsertion(typed, before, ' '))
+  }
+
+  function insertBefore({ text: typed, at }: TypedBehind, text: string): boolean {
+    const editor = findShown()?.editor.current
+    const value = editor ? editor.getValue() : getComposerText(identity).text
+    // A space may have come before it.
+    const from = [at, at + 1].find((place) => value.startsWith(typed, place) && !value.charAt(place - 1).trim())
+    if (from === undefined) return false
+    const added = fitInsertion(text, value.charAt(from - 1), typed)
+    if (!editor) {
+      changeComposerText(identity, { text: value.slice(0, from) + added + value.slice(from) })
+      return true
+    }
+    const { start, end } = editor.getSelection()
+    const follow = (caret: number) => (caret < from ? caret : caret + added.length)
+    editor.replaceRange(from, from, added, follow(start), follow(end))
+    return true
   }
 
   function insertBehind(text: string): void {
@@ -64,6 +83,8 @@ export function placeOf(composer: Composer): DictationPlace {
     keepChosen: () => void (chosen = readChosen()),
     insert,
     insertBehind,
+    insertBefore,
+    findCaret: () => findShown()?.editor.current?.getSelection().start ?? 0,
     insertAndSend(text, typed) {
       insert(text, typed)
       const shown = findShown()

@@ -6,6 +6,7 @@ import type { Composer } from '../chat/composer/composer-types'
 import { doesEnterSend } from '../chat/composer/intake/composer-keys'
 import { useI18n } from '../i18n/i18n-provider'
 import { useDeviceInfo } from '../runtime/platform'
+import { enterComposerField } from '../shell/composer-fields'
 import { isShortcutGuardActive } from '../shell/shortcuts/shortcut-guard'
 import { useUIStore } from '../shell/ui-store'
 import { Button } from '../ui/button'
@@ -44,6 +45,15 @@ export function DictationPanel({ state, composer }: PanelProps) {
     return true
   }
   useDictationKeys(panelRef, state, turnToWriting)
+  // A field that goes away while an input method composes may not tell its end.
+  useEffect(() => () => dictation.releaseWords(), [dictation])
+  const typeAtEnd = (text: string) => {
+    if (!text || !turnToWriting()) return
+    const field = fieldRef.current
+    if (field) dictation.write(field.value + text)
+    else composer.editor.current?.insertText(text)
+  }
+  useTypingElsewhere(panelRef, fieldRef, typeAtEnd)
   const statusLine = downloaded !== null && status !== 'failed' ? t('chat.dictation.downloadingModel', { percent: downloaded }) : {
     preparing: t('chat.dictation.preparing'),
     recording: t(isSilent ? 'chat.dictation.silent' : 'chat.dictation.listening'),
@@ -56,7 +66,13 @@ export function DictationPanel({ state, composer }: PanelProps) {
       ref={panelRef}
       role="dialog"
       tabIndex={-1}
+      data-covers-chat-input
       aria-label={t('chat.dictation.overlayAria')}
+      onPaste={(event) => {
+        if (event.target instanceof HTMLTextAreaElement) return
+        event.preventDefault()
+        typeAtEnd(event.clipboardData.getData('text/plain'))
+      }}
       className={mergeClassNames(
         'mv-dictation-overlay absolute -inset-x-px -bottom-px z-30 flex max-h-[min(28rem,60dvh)] min-h-[calc(100%+2px)] flex-col',
         'rounded-xl border border-border-strong bg-elevated outline-none',
@@ -85,6 +101,8 @@ export function DictationPanel({ state, composer }: PanelProps) {
               value={dictation.isSending ? typedNext : typed}
               onChange={({ target }) => dictation.write(target.value)}
               onKeyDown={(event) => sendByEnter(event, dictation)}
+              onCompositionStart={() => dictation.holdWords()}
+              onCompositionEnd={() => dictation.releaseWords()}
             />
           )}
           <p role="status" className={mergeClassNames('text-muted-foreground', text && (status === 'recording' && !isSilent ? 'sr-only' : 'text-meta'))}>{statusLine}</p>
@@ -134,7 +152,7 @@ function Recording({ dictation }: { dictation: Dictation }) {
 /** They are pressed while walking, too. */
 const touchSize = 'pointer-coarse:size-touch'
 
-function Actions({ state: { status, text, isUnderWay, isSlow, dictation } }: { state: DictationState }) {
+function Actions({ state: { status, text, typed, isUnderWay, isSlow, dictation } }: { state: DictationState }) {
   const { t } = useI18n()
   const insertPart = text && (
     <Button variant="ghost" size="sm" className="pointer-coarse:h-touch" onClick={() => dictation.insertPart()}>{t('chat.dictation.insertPart')}</Button>
@@ -150,6 +168,8 @@ function Actions({ state: { status, text, isUnderWay, isSlow, dictation } }: { s
   }
   // None takes the place of another: a second click would press it. The first one was perhaps on the microphone that lies below.
   const isOff = status !== 'recording' || !isUnderWay
+  // On a phone Enter begins a new line.
+  const hasTyped = status === 'uploading' && !dictation.isSending && typed.trim() !== ''
   return (
     <>
       {status === 'uploading' && isSlow && insertPart}
@@ -159,9 +179,9 @@ function Actions({ state: { status, text, isUnderWay, isSlow, dictation } }: { s
         variant="default"
         icon="arrow-up"
         label={t('chat.dictation.insertAndSend')}
-        disabled={isOff}
+        disabled={isOff && !hasTyped}
         className={`size-7.5 rounded-lg ${touchSize}`}
-        onClick={() => void dictation.finish('insertAndSend')}
+        onClick={() => (hasTyped ? dictation.sendWithTyped() : void dictation.finish('insertAndSend'))}
       />
     </>
   )
@@ -189,6 +209,21 @@ function useCoveredComposer(panelRef: RefObject<HTMLElement | null>, { editor }:
       if (isLeftAlone) returnFocus()
     }
   }, [panelRef])
+}
+
+/** Keys and pastes that nothing else takes come here, as they would to the composer, and not to that of another chat. */
+function useTypingElsewhere(
+  panelRef: RefObject<HTMLElement | null>,
+  fieldRef: RefObject<HTMLElement | null>,
+  onType: (text: string) => void,
+): void {
+  const typeAtEnd = useEffectEvent(onType)
+  useEffect(() => {
+    const panel = panelRef.current
+    if (!panel) return
+    const focusAtEnd = () => (fieldRef.current ?? panel).focus({ preventScroll: true })
+    enterComposerField(panel, { isEditable: () => true, focusAtEnd, typeAtEnd: (text) => typeAtEnd(text) })
+  }, [panelRef, fieldRef])
 }
 
 /** What the agent asks stands above the composer. There the composer grows with the words, and nothing lies over the question. */

@@ -30,7 +30,14 @@ export type DictationPlace = {
   /** The caret stays where it is. */
   insertBehind(text: string): void
   insertAndSend(text: string, typed?: string): void
+  /** Where in the draft the next insertion begins. */
+  findCaret(): number
+  /** Before what was typed behind the words and stands there already; false where it doesn't any more. */
+  insertBefore(typed: TypedBehind, text: string): boolean
 }
+
+/** What was typed behind the words that are awaited, and where in the draft it comes to stand without them. */
+export type TypedBehind = { text: string; at: number }
 
 type HandOff = 'insert' | 'insertBehind' | 'insertAndSend'
 
@@ -78,13 +85,17 @@ export class Dictation {
   #handOff: HandOff = 'insert'
   readonly #upload: SpeechUpload
   #kept: KeptRecording
+  #typedBehind: TypedBehind | null
+  #composed = Promise.resolve()
+  #endComposing = () => {}
 
   constructor(readonly place: DictationPlace, private readonly left?: LeftRecording) {
     this.#kept = left?.kept ?? keepRecording(place.key)
+    this.#typedBehind = left?.typedBehind ?? null
     this.#state = { ...this.#state, text: left?.text ?? '' }
     this.#upload = new SpeechUpload({
       onText: (text) => {
-        this.#kept.setText(text)
+        this.#kept.change({ text })
         this.#show({ text })
       },
       onDownload: (downloaded) => this.#show({ downloaded }),
@@ -159,7 +170,21 @@ export class Dictation {
   }
 
   write(text: string): void {
-    this.#show(this.isSending ? { typedNext: text } : { typed: text })
+    if (this.isSending) return this.#show({ typedNext: text })
+    this.#show({ typed: text })
+    this.#typedBehind = text.trim() ? { text, at: this.place.findCaret() } : null
+    // The next page has it in the draft, and puts the words before it.
+    this.#kept.change({ typedBehind: this.#typedBehind })
+  }
+
+  /** While an input method composes: what it has begun would be written twice if it moved to the composer. */
+  holdWords(): void {
+    this.releaseWords()
+    this.#composed = new Promise((resolve) => (this.#endComposing = resolve))
+  }
+
+  releaseWords(): void {
+    this.#endComposing()
   }
 
   /** The words, and what is written behind them. */
@@ -247,6 +272,10 @@ export class Dictation {
     const timer = setTimeout(() => this.#show({ isSlow: true }), patience)
     try {
       const text = await this.#upload.finish().finally(() => clearTimeout(timer))
+      if (this.#isUnderWay()) {
+        await this.#composed
+        if (!this.#isUnderWay()) return
+      }
       this.#deliver(text.trim() || this.#state.text.trim())
     } catch (error) {
       const { message } = error as Error
@@ -272,7 +301,8 @@ export class Dictation {
     this.#end()
     if (text) {
       const { typed, typedNext } = this.#state
-      this.place[this.#handOff](text, typed)
+      const isPlaced = this.#typedBehind !== null && !typed && this.place.insertBefore(this.#typedBehind, text)
+      if (!isPlaced) this.place[this.#handOff](text, typed)
       if (typedNext) this.place.insert('', typedNext)
       // The recording is gone: a crash must not take its words.
       return saveComposerTexts()

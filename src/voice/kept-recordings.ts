@@ -1,13 +1,14 @@
 import { randomId } from '../lib/random-id'
 import { changeRecords, deleteRecords, readRecords } from '../runtime/draft-database'
 import { useUIStore } from '../shell/ui-store'
+import type { TypedBehind } from './dictation'
 import { markRecordings, unmarkRecordings } from './recordings-mark'
 
 // A recording outlives its page: whoever reloads or closes the window while speaking finds the words all the same. The page that has
 // it holds a lock, which the browser opens when that page is gone.
 
 /** `place`: the draft that it is for. `text`: the words known so far. */
-type Entry = { id: string; place: string; begunAt: number; text: string }
+type Entry = { id: string; place: string; begunAt: number; text: string; typedBehind?: TypedBehind | null }
 
 type Sound = { id: string; segments: string[] }
 
@@ -51,8 +52,8 @@ export class KeptRecording {
     this.#unsaved = []
   }
 
-  setText(text: string): void {
-    this.entry = { ...this.entry, text }
+  change(change: Partial<Pick<Entry, 'text' | 'typedBehind'>>): void {
+    this.entry = { ...this.entry, ...change }
     this.#write(entries, [this.entry])
   }
 
@@ -81,7 +82,7 @@ export function keepRecording(place: string): KeptRecording {
   return new KeptRecording({ id: randomId(), place, begunAt: Date.now(), text: '' })
 }
 
-export type LeftRecording = { kept: KeptRecording; segments: string[]; text: string }
+export type LeftRecording = { kept: KeptRecording; segments: string[] } & Pick<Entry, 'text' | 'typedBehind'>
 
 /** One that a page has left behind. While that page is still there, its end is awaited. */
 export async function takeLeftRecording(place: string, signal: AbortSignal): Promise<LeftRecording | null> {
@@ -97,7 +98,8 @@ export async function takeLeftRecording(place: string, signal: AbortSignal): Pro
     const entry = (await readEntries()).find((one) => one.id === id)
     const sounds = entry ? await readRecords<Sound>(soundOf(id)) : []
     if (entry && sounds.length > 0) {
-      return { kept: new KeptRecording(entry, Promise.resolve(open)), segments: sounds.flatMap(({ segments }) => segments), text: entry.text }
+      const { text, typedBehind } = entry
+      return { kept: new KeptRecording(entry, Promise.resolve(open)), segments: sounds.flatMap(({ segments }) => segments), text, typedBehind }
     }
     void removeRecording(id).then(open)
   }

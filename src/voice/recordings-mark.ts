@@ -15,7 +15,8 @@ export function unmarkRecordings(): void {
 }
 
 export async function loadKeptRecordings() {
-  const databases = await indexedDB.databases().catch(() => [])
+  // Some browsers don't tell them, or have none for this page.
+  const databases = await Promise.resolve().then(() => indexedDB.databases()).catch(() => [])
   return databases.some((database) => database.name === name) ? import('./kept-recordings').catch(() => null) : null
 }
 

@@ -36,11 +36,9 @@ export function VoiceChoiceRow() {
   const isTrying = useReadingStore(({ reading }) => reading?.key === labelId)
   const tryVoice = () => toggleReading(labelId, { text: t('settings.voice.page.field.sample') })
   const isNamed = provider === 'openai-compatible'
-  const hasLanguages = provider === 'browser' || provider === 'say'
   return (
     <SettingsCardRow
       label={t('settings.voice.page.field.voice')}
-      description={hasLanguages && t('settings.voice.page.field.voiceInfo')}
       labelId={labelId}
       settingsItem="voice.voice"
       settings={[voiceSettingOf(provider)]}

@@ -85,8 +85,10 @@ export const readingSection: PreferenceSection = {
       keywords: 'read aloud tts loud quiet',
     },
     {
-      id: 'voice.language', control: 'switch', setting: 'ttsFollowTextLanguage', label: 'settings.voice.page.field.followLanguage',
-      keywords: 'read aloud tts language voice',
+      id: 'voice.answer-language', control: 'switch', setting: 'ttsFollowTextLanguage', label: 'settings.voice.page.field.followLanguage',
+      description: 'settings.voice.page.field.followLanguageInfo', keywords: 'read aloud tts language voice',
+      // The voices of services speak every language.
+      isOffered: isSpokenBy('browser', 'say', 'local'),
     },
     {
       id: 'voice.length', control: 'choice', setting: 'ttsInputMode', label: 'settings.voice.page.field.length',
