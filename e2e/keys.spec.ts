@@ -315,6 +315,12 @@ test('no key opens a terminal under a dialog, where typing would run unseen', as
   // The palette makes room for what it can open itself.
   await page.keyboard.press('Control+p')
   await expect(dialog(page, 'Command palette')).toBeVisible()
+  const terminal = page.getByRole('textbox', { name: 'Terminal input' })
   await page.keyboard.press('Control+j')
-  await expect(page.getByRole('textbox', { name: 'Terminal input' })).toBeFocused()
+  await expect(terminal).toBeFocused()
+  await page.keyboard.press('Control+j')
+  await expect(terminal).toBeHidden()
+  await page.keyboard.press('Control+p')
+  await dialog(page, 'Command palette').getByRole('option', { name: 'Show or hide terminal' }).click()
+  await expect(terminal).toBeFocused()
 })

@@ -101,9 +101,11 @@ test('a comment follows its lines, and nothing half-written is lost', async ({ p
   await page.getByText('Reviewed').first().click()
   await expect(fieldFor(page, 'Line 14')).toHaveText('Half of')
 
-  // The file gets another name, then the line itself says something else, and all is committed.
-  await git(project, 'mv', 'one.txt', 'first.txt')
-  await expect(fileOf(page, 'first.txt').getByText('Ready', { exact: true })).toBeVisible()
+  // The file gets another name, which is taken back and given again. Then the line itself says something else, and all is committed.
+  for (const [from, to] of [['one.txt', 'first.txt'], ['first.txt', 'one.txt'], ['one.txt', 'first.txt']] as const) {
+    await git(project, 'mv', from, to)
+    await expect(fileOf(page, to).getByText('Ready', { exact: true })).toBeVisible()
+  }
   await writeFile(join(project, 'first.txt'), numbered({ 10: 'zehn' }))
   await expect(fileOf(page, 'first.txt').getByText('These lines have changed since:').first()).toBeVisible()
   await fieldFor(page, 'Line 12').focus()
@@ -113,6 +115,19 @@ test('a comment follows its lines, and nothing half-written is lost', async ({ p
   await page.keyboard.type(' it')
   await page.reload()
   await expect(fieldFor(page, 'Line 12')).toHaveText('Half of it')
+})
+
+test('a comment on an older commit stays at its line, although the file has another name by now', async ({ page, workspace: { project, agent } }) => {
+  await changeFiles(project, ['one.txt'])
+  await git(project, 'mv', 'one.txt', 'first.txt')
+  await openChanges(page, await agent.createSession())
+  await expect(fileOf(page, 'first.txt')).toBeVisible()
+  await panelOf(page).getByRole('button', { name: 'Shown changes' }).click()
+  await page.getByRole('menuitemradio', { name: 'Commit' }).click()
+  await numberOf(page, 'one.txt', 2).click()
+  await page.keyboard.type('Why?')
+  await page.reload()
+  await expect(fileOf(page, 'one.txt').getByRole('textbox', { name: 'Comment on Line 2' })).toHaveText('Why?')
 })
 
 test('comments go out in the order of their lines, and name the right ones although nobody saw the file change', async ({ page, workspace: { project, agent } }) => {

@@ -48,7 +48,6 @@ function Changes({ folder, directory, tab, visible }: SurfacePlace & { folder: s
     const list = (side: 'working' | 'staged') => listRepositoryFiles(status, changedLines, side, { root, directory: folder })
     return { working: list('working'), staged: list('staged') }
   }, [status, changedLines, root, folder])
-  useCommentsFollowRenames(repository, root, folder)
   const comparison = useComparison({
     scope: scope === 'branch' || scope === 'commit' ? scope : null,
     folder,
@@ -57,6 +56,7 @@ function Changes({ folder, directory, tab, visible }: SurfacePlace & { folder: s
     version: useMemo(() => ({ status, changedLines }), [status, changedLines]),
   })
   const files = comparison ? comparison.files : scope === 'turn' ? turn.files : scope === 'staged' ? repository?.staged : repository?.working
+  useCommentsFollowRenames(repository, files, root, folder)
   const counts: ReviewCounts = {
     ...(hasRepository && { working: repository?.working.length, staged: repository?.staged.length }),
     turn: turn.files?.length,

@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { useEffect, useRef } from 'react'
 import { resolvePath } from '../../lib/paths'
 import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import { moveOpenComment, openCommentsKey, useOpenCommentsStore } from '../../sessions/drafts/open-comments-store'
@@ -6,18 +6,25 @@ import type { RepositoryScope, ReviewFile } from '../files/review-files'
 import { labelCommentedFile } from './comment-places'
 import { useCommentTarget } from './inline-comment-controller'
 
-/** Comments go along with a file that gets another name. `changes`: all that git tells of, with paths from `root`. */
-export function useCommentsFollowRenames(changes: Record<RepositoryScope, ReviewFile[]> | null, root: string | null, folder: string): void {
+/**
+ * Comments go along with a file that gets another name. `changes`: all that git tells of, with paths from `root`. `shown`: what the
+ * reader sees, which may be an older change.
+ */
+export function useCommentsFollowRenames(
+  changes: Record<RepositoryScope, ReviewFile[]> | null,
+  shown: readonly ReviewFile[] | null | undefined,
+  root: string | null,
+  folder: string,
+): void {
   const target = useCommentTarget()
+  /** The former name by the new one. */
+  const seen = useRef(new Map<string, string>())
   useEffect(() => {
-    if (!changes || !root) return
+    if (!changes || !shown || !root) return
     const files = [...changes.staged, ...changes.working]
-    const listed = new Set(files.map(({ path }) => path))
-    for (const file of files) {
-      const { from, index, working_dir: working } = file.change ?? {}
-      // A copy leaves its original where it is, and another file may have taken the name since.
-      if (!from || (index !== 'R' && working !== 'R') || listed.has(from)) continue
-      const former = resolvePath(root, from)
+    const listed = new Set([...files, ...shown].map(({ place }) => place))
+    const renames = new Map<string, string>()
+    const follow = (former: string, file: ReviewFile) => {
       const fileLabel = labelCommentedFile(file, folder, target.directory)
       const isOnIt = (comment: { source: string; fileLabel: string }) => {
         return ['diff', 'file'].includes(comment.source) && resolvePath(target.directory, comment.fileLabel) === former
@@ -27,5 +34,19 @@ export function useCommentsFollowRenames(changes: Record<RepositoryScope, Review
       const open = useOpenCommentsStore.getState().comments[openCommentsKey(target)] ?? []
       for (const { id } of open.filter(isOnIt)) moveOpenComment(target, id, { fileLabel })
     }
-  }, [changes, root, folder, target])
+    for (const file of files) {
+      const { from, index, working_dir: working } = file.change ?? {}
+      const former = from && resolvePath(root, from)
+      // A copy leaves its original where it is, and another file may have taken the name since.
+      if (!former || (index !== 'R' && working !== 'R') || listed.has(former)) continue
+      renames.set(file.place, former)
+      follow(former, file)
+    }
+    // Somebody may take the new name back.
+    for (const [place, former] of seen.current) {
+      const file = files.find((other) => other.place === former)
+      if (file && !listed.has(place)) follow(place, file)
+    }
+    seen.current = renames
+  }, [changes, shown, root, folder, target])
 }

@@ -30,8 +30,7 @@ export function useShortcutActions(handlers: ShortcutHandlers): void {
   }, [ids])
 }
 
-/** At once: what is opened next looks whether a dialog covers it. */
+/** At once, also when a choice in it has just closed it: what is opened next looks whether a dialog covers it. */
 function leavePalette(): void {
-  const { isCommandPaletteOpen, setCommandPaletteOpen } = useUIStore.getState()
-  if (isCommandPaletteOpen) flushSync(() => setCommandPaletteOpen(false))
+  flushSync(() => useUIStore.getState().setCommandPaletteOpen(false))
 }

@@ -137,7 +137,7 @@ function awaitsGit(projectPath: string, directory: string): boolean {
 
 export function useRowState(row: SessionRow): RowState {
   return useFollowed(() => {
-    const { key, renderContext, node: { session } } = row
+    const { key, renderContext, node: { session, worktree } } = row
     const status = readStatus(session, !(row.expanded && isNestingContext(renderContext)))
     // There the header above says it.
     const isAmongPinned = (renderContext === 'mixed-compact' || renderContext === 'timeline-mixed') && showsPinnedSection()
@@ -153,7 +153,8 @@ export function useRowState(row: SessionRow): RowState {
       looksDone: !status.isWorking && isSessionSuggestedDone(session) && tracksWork() && isTrackable(row),
       isTimed: turnDurations().has(session.id),
       project,
-      awaitsGit: project !== undefined && awaitsGit(normalizePath(project.path), normalizePath(session.directory)),
+      // Worktrees are looked for again whenever one changes.
+      awaitsGit: project !== undefined && !worktree && awaitsGit(normalizePath(project.path), normalizePath(session.directory)),
     }
   })
 }
