@@ -176,6 +176,7 @@ gallery.describe('files and messages', () => {
     await expect(options(page)).toHaveText([/^Search all messages/])
     await page.keyboard.press('ArrowDown')
     await page.keyboard.press('Enter')
+    await expect(page.getByRole('group', { name: 'Who' })).toBeVisible()
     await page.keyboard.press('Control+a')
     await page.keyboard.type('upload')
     await expect(options(page)).toHaveCount(31)
