@@ -11,6 +11,7 @@ import { type Figure, median } from './figure'
 import { benchProject, startBuiltServer } from './processes'
 
 const visits = 15
+const timeToCompile = 1_500
 const pages = fileURLToPath(new URL('../dist/client/', import.meta.url))
 const against = 'empty page with React'
 
@@ -22,9 +23,12 @@ export async function figures(): Promise<Figure[]> {
   await fetch(`${server.address}/api/opencode/health?wait=30000`)
   await openProject(server.address)
   const removeEmptyPage = await addEmptyPage()
-  const browser = await chromium.launch({ executablePath: findChromium() ?? undefined, args: withoutOwnPages })
+  const profiles = await mkdtemp(join(tmpdir(), 'morvalen-bench-'))
+  const launch = (name: string) =>
+    chromium.launchPersistentContext(join(profiles, name), { executablePath: findChromium() ?? undefined, args: withoutOwnPages })
+  // As at a user's: a private window would compile all script at each visit.
+  const [ours, empty] = [await launch('ours'), await launch('empty')]
   try {
-    const [ours, empty] = [await browser.newContext(), await browser.newContext()]
     const emptyPage = `${server.address}/empty.html`
     // The first visit fills the cache and counts what comes over the wire. The others are timed: in turns, so that whatever
     // else the machine does falls on both.
@@ -44,7 +48,8 @@ export async function figures(): Promise<Figure[]> {
       { name: 'Application until ready: all loaded, cache empty', ...loaded('kilobytes') },
     ]
   } finally {
-    await browser.close()
+    await Promise.all([ours.close(), empty.close()])
+    await rm(profiles, { recursive: true, force: true })
     await removeEmptyPage()
   }
 }
@@ -80,6 +85,8 @@ async function open(context: BrowserContext, address: string): Promise<Start> {
     scriptKilobytes: kilobytesOf(arrived.filter(({ name }) => name.endsWith('.js'))),
     kilobytes: kilobytesOf(arrived),
   }
+  // A page that is closed at once leaves no compiled script behind for the next visit.
+  await page.waitForTimeout(timeToCompile)
   await page.close()
   return start
 }
