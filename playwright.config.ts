@@ -22,11 +22,11 @@ export default defineConfig({
       grep: /@whole-browser/,
       use: { channel: 'chromium', launchOptions: { executablePath: findChromium() ?? undefined, args } },
     },
-    // The other workers keep all cores busy, so a page that spreads its script over threads only pays for these.
+    // The other workers keep all cores busy, so a page that spreads its script over threads, or reads it there, only pays for these.
     {
       name: 'together',
       grepInvert: /@alone|@whole-browser/,
-      use: { launchOptions: { executablePath, args: [...args, '--js-flags=--single-threaded'] } },
+      use: { launchOptions: { executablePath, args: [`${args[0]},ScriptStreaming`, '--js-flags=--single-threaded'] } },
     },
     // Tests that watch the time of single frames come last and one by one, when nothing else keeps the machine busy.
     // What Playwright records beside a test would take time from the page.
