@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { findChromium, findHeadlessShell, withoutOwnPages } from '../scripts/chromium.mjs'
 import { openSpeechService } from '../server/voice/test-speech-service'
 import { projectIdForPath } from '../src/contract/projects'
-import { chatOf, handOver, openChat, readPromptTexts, shownSession } from './composer'
+import { chatOf, openBusyChat, openChat, readPromptTexts, shownSession } from './composer'
 import { hearNumbers, recordNumbers } from './spoken-numbers'
 import { createRepository, expect, test } from './workspace'
 
@@ -39,7 +39,8 @@ function holdBack(answer: typeof service.answer): () => void {
 const ownService = () => ({ sttProvider: 'openai-compatible', sttServerUrl: service.address })
 
 function dictationOf(page: Page) {
-  const panel = page.getByRole('dialog', { name: 'Dictation' })
+  // Over the composer while somebody speaks, and above its text after that.
+  const panel = page.getByRole('dialog', { name: 'Dictation' }).or(page.getByRole('group', { name: 'Dictation' }))
   return {
     panel,
     start: () => chatOf(page).card.getByRole('button', { name: 'Dictate' }).click(),
@@ -148,62 +149,33 @@ test('who turns to another chat, or loads the page anew, finds the words where t
   expectAllNumbers((await chat.field.innerText()).replace('Count:', ''), 4)
 })
 
-test('whoever types while the words of an earlier page are written down loses neither', async ({ page, workspace }) => {
-  await workspace.saveSettings(ownService())
-  const chat = await openChat(page)
-  const { start, press, panel, recorded } = dictationOf(page)
-  await start()
-  await recorded('0:05')
-  const { answer } = service
-  const goOn = holdBack(refuse)
-  page.once('dialog', (question) => question.accept())
-  await page.reload()
-  await expect(panel).toContainText('Writing down what you said')
-  await page.keyboard.type('Typed')
-  await expect(panel).toBeHidden()
-  goOn()
-  await expect(page.getByText('The speech service failed (500).')).toBeVisible()
-  await page.keyboard.type(' meanwhile')
-  await expect(chat.field).toHaveText('Typed meanwhile')
-  service.answer = answer
-  await chat.card.getByRole('button', { name: 'A dictation could not be written down' }).click()
-  await press('Try again')
-  await expect(chat.field).toContainText(/^Typed meanwhile 1 2 3 4 /)
-})
-
-test('what is typed while the words are awaited stands behind them, and goes out with them', async ({ page, workspace }) => {
-  await workspace.saveSettings(ownService())
-  const chat = await openChat(page, await workspace.agent.createSession())
+test('one writes on while the words are awaited, and nothing goes out without them', async ({ page, workspace: { agent, saveSettings } }) => {
+  await saveSettings(ownService())
+  const session = await agent.createSession()
+  const chat = await openChat(page, session)
   const { start, heard, panel } = dictationOf(page)
+  await chat.field.fill('Count: up')
+  for (let step = 0; step < ' up'.length; step += 1) await chat.field.press('ArrowLeft')
+  await start()
+  await heard(3)
   const { answer } = service
-  const dictate = async (write: () => Promise<void>) => {
-    await start()
-    await heard(3)
-    const goOn = holdBack(answer)
-    await page.keyboard.press('Enter')
-    await expect(panel).toContainText('Writing down what you said')
-    await write()
-    goOn()
-    service.answer = answer
-    await expect(panel).toBeHidden()
-  }
-  // Nothing takes text at that moment.
-  await dictate(() => handOver(page.locator('body'), 'paste', { text: 'please' }))
-  await page.keyboard.type(' now')
-  await expect(chat.field).toHaveText(/^1 2 3 .*\d please now$/)
-  await chat.field.fill('')
-
-  await dictate(async () => {
-    await page.getByRole('button', { name: 'New session', exact: true }).focus()
-    await page.keyboard.type('please')
-    await page.keyboard.press('Enter')
-    await page.keyboard.type('Next')
-  })
-  await expect(chat.prompts).toContainText(/1 2 3 .*\d please/)
-  await expect(chat.field).toHaveText('Next')
+  const goOn = holdBack(answer)
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('as here: ')
+  await chat.paste({ images: ['tide.png'] })
+  await expect(chat.attachments).toHaveCount(1)
+  await page.keyboard.press('Enter')
+  await expect(panel).toContainText('Sends once written')
+  await page.keyboard.type(', please')
+  await expect(panel).toContainText('Writing down what you said')
+  await page.keyboard.press('Enter')
+  goOn()
+  service.answer = answer
+  await expect.poll(() => readPromptTexts(agent, session)).toEqual([expect.stringMatching(/^Count: 1 2 3 .*\d as here: \[tide.png\] ?, please up$/)])
+  await chat.expectEmpty()
 })
 
-test('what is typed stays behind the words when the page is loaded anew, and whole while an input method composes it', async ({ page, workspace }) => {
+test('the words come where the caret was, also after a reload, and tear no word of an input method apart', async ({ page, workspace }) => {
   await workspace.saveSettings(ownService())
   const chat = await openChat(page)
   const { start, heard, panel } = dictationOf(page)
@@ -213,17 +185,18 @@ test('what is typed stays behind the words when the page is loaded anew, and who
     await heard(3)
     const goOn = holdBack(answer)
     await page.keyboard.press('Enter')
-    await expect(panel).toContainText('Writing down what you said')
     return goOn
   }
   await chat.field.fill('Count:')
   const goOnAfterReload = await dictate()
   await page.keyboard.type('please')
+  await page.keyboard.press('Home')
+  await page.keyboard.type('Now. ')
   await page.reload()
   await expect(panel).toContainText('Writing down what you said')
   goOnAfterReload()
   await expect(panel).toBeHidden()
-  await expect(chat.field).toHaveText(/^Count: 1 2 3 .*\d please$/)
+  await expect(chat.field).toHaveText(/^Now. Count: 1 2 3 .*\d please$/)
 
   await chat.field.fill('')
   const arrival = new Promise<void>((resolve) => page.on('websocket', (socket) => {
@@ -244,26 +217,45 @@ test('what is typed stays behind the words when the page is loaded anew, and who
   await expect(chat.field).toHaveText(/^1 2 3 .*\d a日本$/)
 })
 
-test('who can wait no longer for a service writes, by touch as well, and has the words all the same', async ({ browser, workspace }) => {
+test('a failure sends nothing, and keeps nobody from writing', async ({ browser, workspace }) => {
   await workspace.saveSettings(ownService())
   const session = await workspace.agent.createSession()
   const context = await browser.newContext({ baseURL: workspace.address, viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true })
   const page = await context.newPage()
   const chat = await openChat(page, session)
   const { start, press, panel, recorded } = dictationOf(page)
+  const send = chat.card.getByRole('button', { name: 'Send' })
   const { answer } = service
-  service.answer = refuse
+  const fail = holdBack(refuse)
   await start()
   await recorded('0:05')
   await press('Insert')
-  await panel.getByText('Your recording is kept.').tap({ position: { x: 8, y: 8 } })
-  await expect(panel).toBeHidden()
-  await expect(chat.field).toBeFocused()
+  // A keyboard on the screen would cover the words.
+  await expect(chat.field).not.toBeFocused()
+  await chat.field.tap()
   await page.keyboard.type('Typed')
+  await send.tap()
+  await expect(panel).toContainText('Sends once written')
+  fail()
+  await expect(panel).toContainText('The speech service failed (500). Your recording is kept.')
+  await expect(chat.field).toHaveText('Typed')
+  await send.tap()
+  await expect(chat.prompts).toHaveText('Typed')
   service.answer = answer
-  await page.reload()
-  await expect(chat.field).toContainText(/^Typed\s+1 2 3 4 /)
+  await press('Try again')
+  await expect(chat.field).toContainText(/^1 2 3 4 /)
   await context.close()
+})
+
+test('a double click on "Insert and send" sends once, and leaves the agent at work', async ({ page, workspace: { agent, saveSettings } }) => {
+  await saveSettings(ownService())
+  const { chat } = await openBusyChat(page, agent)
+  const { start, heard, panel } = dictationOf(page)
+  await start()
+  await heard(2)
+  await panel.getByRole('button', { name: 'Insert and send' }).dblclick()
+  await expect(chat.queue).toContainText(/1 2/)
+  await expect(chat.card.getByRole('button', { name: 'Stop' })).toBeVisible()
 })
 
 test('the draft of one project shows nothing of what was said in another one', async ({ page, workspace }) => {
@@ -407,7 +399,7 @@ test('who changes the speech service while speaking, or begins in another window
   silent.close()
 
   const before = await chat.field.innerText()
-  await other.recorded('0:05')
+  await other.heard(4)
   otherPage.once('dialog', (question) => question.accept())
   await otherPage.close({ runBeforeUnload: true })
   await page.evaluate(() => window.dispatchEvent(new Event('focus')))

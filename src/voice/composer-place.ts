@@ -1,7 +1,8 @@
 import type { Composer, ComposerTarget } from '../chat/composer/composer-types'
 import { giveBackContent, noContent } from '../chat/composer/content/composer-content'
-import { changeComposerText, getComposerText } from '../chat/composer/content/composer-texts'
-import { submitComposer } from '../chat/composer/submit/submit-composer'
+import { changeComposerText, getComposerText, subscribeComposerTexts } from '../chat/composer/content/composer-texts'
+import { moveMark, type TextMark } from '../chat/composer/content/text-mark'
+import type { HeldSend } from '../chat/composer/submit/awaited-text'
 import { fitInsertion } from '../chat/editor/paste-text'
 import { setCurrentSession } from '../sessions/current-session'
 import { chatsProjectId } from '../sessions/directories/chat-directories'
@@ -10,13 +11,17 @@ import { openNewSessionDraft } from '../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../sessions/session-ui-store'
 import { useUIStore } from '../shell/ui-store'
 import { isForgottenSession } from '../sync/forget-session'
-import type { DictationPlace, TypedBehind } from './dictation'
 
 /** The composers on screen that can be dictated into, by the key of what is written there. */
 export const shownComposers = new Map<string, Composer>()
 
-/** What is dictated goes to the chat in which it was begun, whatever the window shows by then. */
-export function placeOf(composer: Composer): DictationPlace {
+export type DictationPlace = ReturnType<typeof placeOf>
+
+/**
+ * What is dictated goes to the chat in which it was begun, whatever the window shows by then. `at`: where in the draft it belongs;
+ * without it, to the caret.
+ */
+export function placeOf(composer: Composer, at?: number) {
   const { target } = composer
   const { sessionId, draftId, identity } = target
   const key = draftKey(identity)
@@ -33,66 +38,70 @@ export function placeOf(composer: Composer): DictationPlace {
   }
 
   const findShown = () => [...shownComposers.values()].find(({ target: shown }) => isAt(shown))
+  const findIdentity = () => (findShown() ?? composer).target.identity
+  const readDraft = () => getComposerText(findIdentity())
 
-  function insert(text: string, typed = ''): void {
-    const editor = findShown()?.editor.current
-    if (!editor) return giveBack(typed ? fitInsertion(text, '', typed) + typed : text)
-    const { start, end } = editor.getSelection()
-    const before = editor.getText(Math.max(0, start - 1), start)
-    // Typed alone, it needs no room behind it: the user may be in the middle of a word.
-    editor.insertText(text ? fitInsertion(text, before, typed || editor.getText(end, end + 1)) + typed : fitInsertion(typed, before, ' '))
-  }
-
-  function insertBefore({ text: typed, at }: TypedBehind, text: string): boolean {
-    const editor = findShown()?.editor.current
-    const value = editor ? editor.getValue() : getComposerText(identity).text
-    // A space may have come before it.
-    const from = [at, at + 1].find((place) => value.startsWith(typed, place) && !value.charAt(place - 1).trim())
-    if (from === undefined) return false
-    const added = fitInsertion(text, value.charAt(from - 1), typed)
-    if (!editor) {
-      changeComposerText(identity, { text: value.slice(0, from) + added + value.slice(from) })
-      return true
-    }
-    const { start, end } = editor.getSelection()
-    const follow = (caret: number) => (caret < from ? caret : caret + added.length)
-    editor.replaceRange(from, from, added, follow(start), follow(end))
-    return true
-  }
-
-  function insertBehind(text: string): void {
-    const editor = findShown()?.editor.current
-    if (!editor) return giveBack(text)
-    const { start, end } = editor.getSelection()
-    const { length } = editor.getValue()
-    editor.replaceRange(length, length, fitInsertion(text, editor.getText(Math.max(0, length - 1), length), ''), start, end)
-  }
-
-  const giveBack = (text: string) => giveBackContent(target, { ...noContent, text, inputMode: getComposerText(identity).inputMode })
+  const readSelection = () => findShown()?.editor.current?.getSelection()
+  const { text: draft } = readDraft()
+  const { start = draft.length, end = start } = readSelection() ?? {}
+  let mark: TextMark = { text: draft, at: Math.min(at ?? start, draft.length) }
+  let isRecorded = false
+  /** Words that are said over a selection take its place. */
+  const selected = at === undefined ? draft.slice(start, end) : ''
 
   return {
+    /** Of what is written there: new sessions of two projects have one each. */
     key,
     isAt,
     isShown: () => findShown() !== undefined,
+    /** Its session was deleted. */
     isGone: () => sessionId !== null && isForgottenSession(sessionId),
     show() {
       useUIStore.getState().closeMainSurfaces()
       if (sessionId) setCurrentSession(sessionId, identity.directory)
       else openNewSessionDraft(identity.directory === chatsProjectId ? { target: 'chat' } : { directoryOverride: identity.directory })
     },
-    keepChosen: () => void (chosen = readChosen()),
-    insert,
-    insertBehind,
-    insertBefore,
-    findCaret: () => findShown()?.editor.current?.getSelection().start ?? 0,
-    insertAndSend(text, typed) {
-      insert(text, typed)
-      const shown = findShown()
-      // A command is looked at before it runs: the service may have heard, or made up, anything.
-      if (text.startsWith('/') || getComposerText((shown ?? composer).target.identity).inputMode === 'shell') return
-      if (shown) return void submitComposer(shown)
+    /** A message goes out with the model, the folder and whatever else is chosen now. */
+    keepChosen() {
+      if (findShown()) chosen = readChosen()
+    },
+    /** Where in the draft the words belong. */
+    get at() {
+      return mark.at
+    },
+    /** Until the recording is over only other windows write here, and the words come behind theirs. */
+    endRecording() {
+      isRecorded = true
+      this.keepChosen()
+    },
+    /** Keeps to that place while somebody writes there, and tells of it. Answers what ends it. */
+    follow(onWriting: () => void): () => void {
+      const look = () => {
+        const { text, recall } = readDraft()
+        if (text === mark.text) return
+        // An earlier prompt that is only being looked at has no such place.
+        if (!recall) mark = isRecorded || mark.at < mark.text.length ? moveMark(mark, text) : { text, at: text.length }
+        onWriting()
+      }
+      // A draft that moves is empty for a moment.
+      return subscribeComposerTexts(() => queueMicrotask(look))
+    },
+    insert(words: string): void {
+      const editor = findShown()?.editor.current
+      const { text, recall } = readDraft()
+      const from = recall ? text.length : Math.min(moveMark(mark, text).at, text.length)
+      const { start, end } = readSelection() ?? { start: from, end: from }
+      const to = start === from && text.slice(start, end) === selected ? end : from
+      const added = fitInsertion(words, text.slice(0, from), text.slice(to))
+      const move = (place: number) => (place < from ? place : from + added.length + Math.max(0, place - to))
+      if (editor) editor.replaceRange(from, to, added, move(start), move(end))
+      else if (this.isGone()) giveBackContent(target, { ...noContent, text: words })
+      else changeComposerText(findIdentity(), { text: text.slice(0, from) + added + text.slice(to) })
+    },
+    /** With what was chosen when the user sent, when the window shows another chat by now. */
+    send(send: HeldSend): void {
       const { choice, draft: leftDraft } = chosen
-      void submitComposer({ ...composer, readChoice: () => choice, onSent() {}, offerToReadback: () => false }, { leftDraft })
+      send(findShown() ?? { ...composer, readChoice: () => choice, onSent() {}, offerToReadback: () => false, leftDraft })
     },
   }
 }

@@ -1,5 +1,4 @@
-import { useEffect, useEffectEvent, useState } from 'react'
-import { createPortal } from 'react-dom'
+import { useEffect, useEffectEvent, useLayoutEffect, useState } from 'react'
 import type { Composer } from '../chat/composer/composer-types'
 import { FooterButton } from '../chat/composer/footer/footer-button'
 import { useI18n } from '../i18n/i18n-provider'
@@ -19,7 +18,7 @@ import { loadKeptRecordings } from './recordings-mark'
 
 const loadPanel = () => import('./dictation-panel').then((module) => module.DictationPanel)
 
-/** The microphone in a composer's footer, and what covers the composer while somebody speaks. */
+/** The microphone in a composer's footer, and what shows of a dictation in the composer. */
 export function ComposerDictationControl({ composer }: { composer: Composer }) {
   const { t } = useI18n()
   const [button, setButton] = useState<HTMLElement | null>(null)
@@ -29,7 +28,8 @@ export function ComposerDictationControl({ composer }: { composer: Composer }) {
   const shortcut = useUIStore(({ shortcutOverrides }) => formatShortcutBinding(getShortcutBinding('toggle_dictation', shortcutOverrides)))
   const card = button?.closest('section')
 
-  useEffect(() => {
+  // Before the draft moves here, so that a dictation finds it again.
+  useLayoutEffect(() => {
     shownComposers.set(key, composer)
     return () => {
       if (shownComposers.get(key) === composer) shownComposers.delete(key)
@@ -49,10 +49,9 @@ export function ComposerDictationControl({ composer }: { composer: Composer }) {
     const module = await import('./dictation').catch(() => null)
     // What was said to one server never goes to another.
     if (!module || signal.aborted || identity.runtimeKey !== getRuntimeKey()) left.kept.letGo()
-    else module.goOnWithRecording(placeOf(composer), left)
+    else module.goOnWithRecording(placeOf(composer, left.at ?? Infinity), left)
   })
   const isFree = state === undefined
-  const aside = state?.isAside ? state : undefined
   useEffect(() => {
     if (!isFree || !isDictationSupported()) return undefined
     let looking = new AbortController()
@@ -78,16 +77,10 @@ export function ComposerDictationControl({ composer }: { composer: Composer }) {
   if (!isDictationSupported()) return null
   return (
     <>
-      <FooterButton
-        ref={setButton}
-        label={t(!aside ? 'chat.dictation.start' : aside.status === 'failed' ? 'chat.dictation.failedElsewhere' : 'chat.dictation.processing')}
-        hint={!aside && shortcut}
-        disabled={state && !aside}
-        onClick={aside ? () => aside.dictation.comeForward() : start}
-      >
-        {aside?.status === 'uploading' ? <Spinner /> : <Icon name="mic" className={aside && 'text-error'} />}
+      <FooterButton ref={setButton} label={t('chat.dictation.start')} hint={shortcut} disabled={!isFree} onClick={start}>
+        {state?.status === 'uploading' ? <Spinner /> : <Icon name="mic" />}
       </FooterButton>
-      {state && !aside && card && createPortal(<LateView load={loadPanel} props={{ state, composer }} />, card)}
+      {state && card && <LateView load={loadPanel} props={{ state, composer, card }} />}
     </>
   )
 }

@@ -12,12 +12,8 @@ export type DictationState = {
   isSilent: boolean
   /** The whole text takes long: the user need not wait for it. */
   isSlow: boolean
-  /** Somebody writes in the composer meanwhile: nothing lies over it. */
-  isAside: boolean
-  /** Written behind the words while they are on their way. */
-  typed: string
-  /** Written after that, while the words wait to be sent: it is for the next message. */
-  typedNext: string
+  /** The draft goes out once the words are in it. */
+  isToBeSent: boolean
   /** How much of the speech model has arrived, in percent; null: all, or none is needed. */
   downloaded: number | null
   /** What is wrong, in a sentence. */
@@ -30,4 +26,9 @@ export const useDictationStore = create<Readonly<Record<string, DictationState>>
 
 export function findDictation(dictations: Readonly<Record<string, DictationState>>, target: ComposerTarget): DictationState | undefined {
   return Object.values(dictations).find(({ dictation }) => dictation.place.isAt(target))
+}
+
+/** It isn't over: nobody writes in the composer meanwhile. */
+export function isSpeaking({ status }: DictationState): boolean {
+  return status === 'preparing' || status === 'recording'
 }

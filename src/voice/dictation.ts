@@ -1,11 +1,14 @@
-import type { ComposerTarget } from '../chat/composer/composer-types'
-import { saveComposerTexts } from '../chat/composer/content/composer-texts'
+import type { Composer, ComposerTarget } from '../chat/composer/composer-types'
+import { getComposerText, saveComposerTexts } from '../chat/composer/content/composer-texts'
+import { awaitText, type HeldSend } from '../chat/composer/submit/awaited-text'
 import { longestSpeech } from '../contract/speech-format'
 import type { TranslationKey } from '../i18n/translate'
 import { translateNow } from '../i18n/translate-now'
 import { registerRuntimeReset } from '../runtime/switch-reset'
 import { toast } from '../ui/toast'
+import type { DictationPlace } from './composer-place'
 import { type DictationState, useDictationStore } from './dictation-store'
+import { awaitInputMethod } from './input-method'
 import { isDictationSupported } from './is-dictation-supported'
 import { keepRecording, type KeptRecording, type LeftRecording } from './kept-recordings'
 import { type Microphone, openMicrophone } from './microphone'
@@ -13,33 +16,6 @@ import { stopReading } from './reading/reading-store'
 import { SpeechUpload } from './speech-upload'
 
 // Dictations live here and not in a view: who opens another chat meanwhile loses nothing of them.
-
-/** The composer that a dictation is for. */
-export type DictationPlace = {
-  /** Of what is written there: new sessions of two projects have one each. */
-  key: string
-  isAt(target: ComposerTarget): boolean
-  isShown(): boolean
-  /** Its session was deleted. */
-  isGone(): boolean
-  show(): void
-  /** A message goes out with the model, the folder and whatever else is chosen now. */
-  keepChosen(): void
-  /** `typed`: what the user has written behind it already, and goes on with. */
-  insert(text: string, typed?: string): void
-  /** The caret stays where it is. */
-  insertBehind(text: string): void
-  insertAndSend(text: string, typed?: string): void
-  /** Where in the draft the next insertion begins. */
-  findCaret(): number
-  /** Before what was typed behind the words and stands there already; false where it doesn't any more. */
-  insertBefore(typed: TypedBehind, text: string): boolean
-}
-
-/** What was typed behind the words that are awaited, and where in the draft it comes to stand without them. */
-export type TypedBehind = { text: string; at: number }
-
-type HandOff = 'insert' | 'insertBehind' | 'insertAndSend'
 
 /** There is one microphone: a recording for another place ends, and its words go there. */
 export function startDictation(place: DictationPlace): void {
@@ -76,22 +52,20 @@ const patience = 5_000
 export class Dictation {
   readonly levels = new Set<(level: number) => void>()
   #state: DictationState = {
-    status: 'preparing', text: '', isUnderWay: false, isSilent: false, isSlow: false, isAside: false, typed: '', typedNext: '',
+    status: 'preparing', text: '', isUnderWay: false, isSilent: false, isSlow: false, isToBeSent: false,
     downloaded: null, trouble: null, dictation: this,
   }
   /** The number of segments until then. */
   #lastSound = 0
   #microphone: Microphone | null = null
-  #handOff: HandOff = 'insert'
+  #heldSend: HeldSend | null = null
+  #stopFollowing = () => {}
+  #stopAwaiting = () => {}
   readonly #upload: SpeechUpload
   #kept: KeptRecording
-  #typedBehind: TypedBehind | null
-  #composed = Promise.resolve()
-  #endComposing = () => {}
 
-  constructor(readonly place: DictationPlace, private readonly left?: LeftRecording) {
-    this.#kept = left?.kept ?? keepRecording(place.key)
-    this.#typedBehind = left?.typedBehind ?? null
+  constructor(readonly place: DictationPlace, left?: LeftRecording) {
+    this.#kept = left?.kept ?? keepRecording(place.key, place.at)
     this.#state = { ...this.#state, text: left?.text ?? '' }
     this.#upload = new SpeechUpload({
       onText: (text) => {
@@ -105,13 +79,14 @@ export class Dictation {
 
   async start(): Promise<void> {
     this.#enter()
+    this.#followDraft()
     this.#upload.open()
     try {
       const microphone = await openMicrophone({
         onSegment: (segment) => this.#take(segment),
         onGone: () => {
           toast.warning(translateNow('chat.dictation.trouble.unplugged'))
-          void this.finish('insert')
+          void this.finish()
         },
         onTurnLost: () => {
           toast.info(translateNow('chat.dictation.otherWindow'))
@@ -127,98 +102,53 @@ export class Dictation {
     }
   }
 
-  async finish(handOff: HandOff): Promise<void> {
+  async finish(): Promise<void> {
     if (this.#state.status !== 'recording') return
-    this.#handOff = handOff
-    if (this.place.isShown()) this.place.keepChosen()
-    this.#show({ status: 'uploading' })
     const microphone = this.#microphone
     // Whoever discards the recording meanwhile would stop it a second time.
     this.#microphone = null
-    await microphone?.stop()
-    if (this.#isUnderWay()) await this.#writeDown()
+    await this.#writeDown(microphone?.stop())
   }
 
   /** With a recording that is over. */
   async goOn(): Promise<void> {
-    this.#handOff = 'insert'
     // Where another one has begun since, the words come without being shown before.
     if (!(this.place.key in useDictationStore.getState())) this.#enter()
+    this.#followDraft()
     await this.#writeDown()
   }
 
-  /**
-   * Whoever turns to writing isn't held up by a recording that an earlier page has left, that failed or that takes long. Answers
-   * whether the composer is free now.
-   */
-  stepAside(): boolean {
-    const { status, isSlow } = this.#state
-    const isLong = status === 'uploading' && !this.isSending && (isSlow || this.left !== undefined)
-    if (status !== 'failed' && !isLong) return false
-    this.#handOverTyped()
-    this.#handOff = 'insertBehind'
-    this.#show({ isAside: true })
-    return true
+  isFor(target: ComposerTarget): boolean {
+    return this.place.isAt(target)
   }
 
-  comeForward(): void {
-    this.#show({ isAside: false })
-  }
-
-  get isSending(): boolean {
-    return this.#handOff === 'insertAndSend'
-  }
-
-  write(text: string): void {
-    if (this.isSending) return this.#show({ typedNext: text })
-    this.#show({ typed: text })
-    this.#typedBehind = text.trim() ? { text, at: this.place.findCaret() } : null
-    // The next page has it in the draft, and puts the words before it.
-    this.#kept.change({ typedBehind: this.#typedBehind })
-  }
-
-  /** While an input method composes: what it has begun would be written twice if it moved to the composer. */
-  holdWords(): void {
-    this.releaseWords()
-    this.#composed = new Promise((resolve) => (this.#endComposing = resolve))
-  }
-
-  releaseWords(): void {
-    this.#endComposing()
-  }
-
-  /** The words, and what is written behind them. */
-  sendWithTyped(): void {
-    const { status, typed } = this.#state
-    if (status !== 'uploading' || this.isSending || !typed.trim()) return
-    if (this.place.isShown()) this.place.keepChosen()
-    this.#handOff = 'insertAndSend'
-    this.#show({ typedNext: '' })
+  hold({ target }: Composer, send: HeldSend): void {
+    // Nobody has looked at the command then.
+    if (getComposerText(target.identity).inputMode === 'shell') return
+    this.place.keepChosen()
+    this.#holdSend(send)
   }
 
   /** Sends the recording once more. */
   async retry(): Promise<void> {
-    if (this.#state.status !== 'failed') return
-    this.#onlyInsert()
-    await this.#writeDown()
+    if (this.#state.status === 'failed') await this.#writeDown()
   }
 
   /** In place of the whole text. */
   insertPart(): void {
-    this.#onlyInsert()
+    this.#holdSend(null)
     this.#deliver(this.#state.text)
   }
 
   /** The user can think again for as long as the notice shows. */
   discard(): void {
-    this.#handOverTyped()
     this.#end()
     if (this.seconds < worthBringingBack) return
     let isBack = false
     const bringBack = () => {
       if (isBack) return
       isBack = true
-      this.#kept = keepRecording(this.place.key)
+      this.#kept = keepRecording(this.place.key, this.place.at)
       this.#kept.add(this.#upload.segments)
       void this.goOn()
     }
@@ -239,12 +169,11 @@ export class Dictation {
   /** The user turns to something else: nobody goes on listening. */
   leave(): void {
     if (this.#state.status === 'preparing') this.#end()
-    else void this.finish('insert')
+    else void this.finish()
   }
 
   /** The page or its server goes away: the next one goes on. A recording that can't be kept leaves the words known so far. */
   breakOff(): void {
-    this.#handOverTyped()
     const { isWhole } = this.#kept
     this.#end(isWhole)
     if (!isWhole && this.#state.text) this.place.insert(this.#state.text)
@@ -263,66 +192,63 @@ export class Dictation {
     if (isSilent !== this.#state.isSilent) this.#show({ isSilent })
     if (this.seconds < longestSpeech || status !== 'recording') return
     toast.info(translateNow('chat.dictation.timeLimit'))
-    void this.finish('insert')
+    void this.finish()
   }
 
-  async #writeDown(): Promise<void> {
+  /** `ending`: of the recording. */
+  async #writeDown(ending?: Promise<void>): Promise<void> {
     this.#show({ status: 'uploading', trouble: null, isSlow: false })
+    if (this.#isUnderWay()) this.#stopAwaiting = awaitText(this)
+    this.place.endRecording()
+    await ending
+    if (ending && !this.#isUnderWay()) return
     this.#kept.save()
     const timer = setTimeout(() => this.#show({ isSlow: true }), patience)
     try {
       const text = await this.#upload.finish().finally(() => clearTimeout(timer))
-      if (this.#isUnderWay()) {
-        await this.#composed
-        if (!this.#isUnderWay()) return
-      }
-      this.#deliver(text.trim() || this.#state.text.trim())
+      const wasUnderWay = this.#isUnderWay()
+      await awaitInputMethod()
+      if (this.#isUnderWay() === wasUnderWay) this.#deliver(text.trim() || this.#state.text.trim())
     } catch (error) {
       const { message } = error as Error
-      this.#onlyInsert()
+      this.#stopAwaiting()
+      // Nothing goes out any more before the user has seen it.
+      this.#holdSend(null)
       this.#show({ status: 'failed', trouble: message })
       if (!this.#isUnderWay()) {
         this.breakOff()
         return void toast.error(translateNow('chat.dictation.failedElsewhere'), { description: message })
       }
-      if (this.place.isShown() && !this.#state.isAside) return
+      if (this.place.isShown()) return
       const description = translateNow('chat.dictation.failedElsewhereHint', { problem: message })
-      const action = { label: translateNow('common.open'), onClick: () => this.#open() }
+      const action = { label: translateNow('common.open'), onClick: () => this.place.show() }
       toast.error(translateNow('chat.dictation.failedElsewhere'), { description, action })
     }
   }
 
-  #open(): void {
-    this.place.show()
-    this.comeForward()
-  }
-
   #deliver(text: string): void {
+    const send = this.#heldSend
     this.#end()
-    if (text) {
-      const { typed, typedNext } = this.#state
-      const isPlaced = this.#typedBehind !== null && !typed && this.place.insertBefore(this.#typedBehind, text)
-      if (!isPlaced) this.place[this.#handOff](text, typed)
-      if (typedNext) this.place.insert('', typedNext)
-      // The recording is gone: a crash must not take its words.
-      return saveComposerTexts()
+    if (!text) {
+      return void toast.info(translateNow('chat.dictation.nothingHeard'), { description: translateNow('chat.dictation.nothingHeardHint') })
     }
-    this.#handOverTyped()
-    toast.info(translateNow('chat.dictation.nothingHeard'), { description: translateNow('chat.dictation.nothingHeardHint') })
+    this.place.insert(text)
+    // A command is looked at before it runs: the service may have heard, or made up, anything.
+    if (send && !text.startsWith('/')) this.place.send(send)
+    // The recording is gone: a crash must not take its words.
+    saveComposerTexts()
   }
 
-  /** Nothing goes out any more before the user has seen it. */
-  #onlyInsert(): void {
-    const { typed, typedNext } = this.#state
-    this.#handOff = 'insert'
-    this.#show({ typed: [typed, typedNext].filter(Boolean).join('\n'), typedNext: '' })
+  #followDraft(): void {
+    this.#stopFollowing = this.place.follow(() => {
+      this.#holdSend(null)
+      this.#kept.moveTo(this.place.at)
+    })
   }
 
-  /** It doesn't wait for the words any more. */
-  #handOverTyped(): void {
-    this.#onlyInsert()
-    if (this.#state.typed) this.place.insert('', this.#state.typed)
-    this.#show({ typed: '' })
+  #holdSend(send: HeldSend | null): void {
+    this.#heldSend = send
+    if (this.#state.isToBeSent !== (send !== null)) this.#show({ isToBeSent: send !== null })
   }
 
   #isUnderWay(): boolean {
@@ -333,6 +259,9 @@ export class Dictation {
     void this.#microphone?.stop()
     this.#microphone = null
     this.#upload.close()
+    this.#stopFollowing()
+    this.#stopAwaiting()
+    this.#holdSend(null)
     if (isLeftBehind) this.#kept.letGo()
     else this.#kept.remove()
     if (!this.#isUnderWay()) return

@@ -1,14 +1,13 @@
 import { randomId } from '../lib/random-id'
 import { changeRecords, deleteRecords, readRecords } from '../runtime/draft-database'
 import { useUIStore } from '../shell/ui-store'
-import type { TypedBehind } from './dictation'
 import { markRecordings, unmarkRecordings } from './recordings-mark'
 
 // A recording outlives its page: whoever reloads or closes the window while speaking finds the words all the same. The page that has
 // it holds a lock, which the browser opens when that page is gone.
 
-/** `place`: the draft that it is for. `text`: the words known so far. */
-type Entry = { id: string; place: string; begunAt: number; text: string; typedBehind?: TypedBehind | null }
+/** `place`: the draft that it is for, `at`: where in it. `text`: the words known so far. Earlier versions kept no `at`. */
+type Entry = { id: string; place: string; at?: number; begunAt: number; text: string }
 
 type Sound = { id: string; segments: string[] }
 
@@ -52,7 +51,11 @@ export class KeptRecording {
     this.#unsaved = []
   }
 
-  change(change: Partial<Pick<Entry, 'text' | 'typedBehind'>>): void {
+  moveTo(at: number): void {
+    if (at !== this.entry.at) this.change({ at })
+  }
+
+  change(change: Partial<Pick<Entry, 'text' | 'at'>>): void {
     this.entry = { ...this.entry, ...change }
     this.#write(entries, [this.entry])
   }
@@ -78,11 +81,11 @@ export class KeptRecording {
   }
 }
 
-export function keepRecording(place: string): KeptRecording {
-  return new KeptRecording({ id: randomId(), place, begunAt: Date.now(), text: '' })
+export function keepRecording(place: string, at: number): KeptRecording {
+  return new KeptRecording({ id: randomId(), place, at, begunAt: Date.now(), text: '' })
 }
 
-export type LeftRecording = { kept: KeptRecording; segments: string[] } & Pick<Entry, 'text' | 'typedBehind'>
+export type LeftRecording = { kept: KeptRecording; segments: string[] } & Pick<Entry, 'text' | 'at'>
 
 /** One that a page has left behind. While that page is still there, its end is awaited. */
 export async function takeLeftRecording(place: string, signal: AbortSignal): Promise<LeftRecording | null> {
@@ -98,8 +101,8 @@ export async function takeLeftRecording(place: string, signal: AbortSignal): Pro
     const entry = (await readEntries()).find((one) => one.id === id)
     const sounds = entry ? await readRecords<Sound>(soundOf(id)) : []
     if (entry && sounds.length > 0) {
-      const { text, typedBehind } = entry
-      return { kept: new KeptRecording(entry, Promise.resolve(open)), segments: sounds.flatMap(({ segments }) => segments), text, typedBehind }
+      const { text, at } = entry
+      return { kept: new KeptRecording(entry, Promise.resolve(open)), segments: sounds.flatMap(({ segments }) => segments), text, at }
     }
     void removeRecording(id).then(open)
   }

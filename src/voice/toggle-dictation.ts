@@ -23,7 +23,6 @@ export function toggleDictation(): void {
   const composer = composers.find(({ target }) => draftKey(target.identity) === attachmentDraftKey) ?? composers[0]
   if (!composer) return
   const running = findDictation(useDictationStore.getState(), composer.target)
-  if (!running) startDictation(placeOf(composer))
-  else if (running.isAside) running.dictation.comeForward()
-  else void running.dictation.finish('insert')
+  if (running) void running.dictation.finish()
+  else startDictation(placeOf(composer))
 }

@@ -69,6 +69,8 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
           <Strips composer={composer} />
           {readbackPanel}
           <Chips composer={composer} selection={selection} previewHost={cardRef} />
+          {/* For what is to come into the text. */}
+          <div data-above-text className="contents" />
           <PromptField composer={composer} />
           <ComposerFooter composer={composer} selection={selection} />
           {isDragOver && <DropHint />}

@@ -35,6 +35,8 @@ export type Composer = {
   /** A message left the composer: it shrinks, and the transcript goes to its end. */
   onSent(): void
   openTimeline(): void
+  /** The draft that it was for, when the window shows something else by now. */
+  leftDraft?: NewSessionDraft
 }
 
 export type ComposerSendRequest = {
@@ -46,6 +48,4 @@ export type ComposerSendRequest = {
   presetText?: string
   /** "force": even while it is switched off. */
   readback?: 'force' | 'skip'
-  /** The draft that the composer was for, when the window shows something else by now. */
-  leftDraft?: NewSessionDraft
 }

@@ -9,6 +9,7 @@ import type { Composer } from '../composer-types'
 import { useComposerText } from '../content/composer-texts'
 import { useHasContent } from '../content/use-has-content'
 import { useStartingMessage } from '../../outbox/outbox'
+import { useIsTextAwaited } from '../submit/awaited-text'
 import { queueComposerMessage, submitComposer } from '../submit/submit-composer'
 import { FooterButton } from './footer-button'
 
@@ -20,7 +21,8 @@ export function ComposerSendControl({ composer }: { composer: Composer }) {
   const { target } = composer
   const sessionId = target.side?.isActive ? target.side.sessionId : target.sessionId
   const canAbort = useSessionBusy(sessionId)
-  const hasContent = useHasContent(target)
+  const isTextAwaited = useIsTextAwaited(target)
+  const hasContent = useHasContent(target) || isTextAwaited
   const isShell = useComposerText(target.identity, ({ inputMode }) => inputMode === 'shell')
   const queue = useSessionQueue(target.queueTarget)
   const isReverted = useRevertMarker(target.sessionId, target.directory) !== undefined

@@ -9,6 +9,7 @@ import type { Composer } from '../composer-types'
 import { hasContent, readContent } from '../content/composer-content'
 import { changeComposerText, getComposerText } from '../content/composer-texts'
 import { stepThroughHistory } from '../content/history-browser'
+import { holdForText } from '../submit/awaited-text'
 import { leaveSideConversation } from '../submit/side-question'
 import { isSessionWorking, queueComposerMessage, submitComposer } from '../submit/submit-composer'
 
@@ -66,7 +67,8 @@ function leave({ target }: Composer, { isExpanded, collapse }: KeySurroundings):
 }
 
 /** While the agent works, a plain Enter queues or steers as the user has set it. */
-function sendByEnter(composer: Composer, isAtOnce: boolean): Promise<void> {
+export async function sendByEnter(composer: Composer, isAtOnce = false): Promise<void> {
+  if (holdForText(composer, (later) => sendByEnter(later, isAtOnce))) return undefined
   const { queueTarget } = composer.target
   const content = readContent(composer.target)
   const isBusy = queueTarget !== null && (isSessionWorking(queueTarget.sessionId) || isQueueHeld(queueTarget))

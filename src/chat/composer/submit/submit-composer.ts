@@ -15,6 +15,7 @@ import { isSessionStarting, type NewMessage } from '../../outbox/outbox'
 import { showMissingModel } from '../../pickers/models/missing-model'
 import type { Composer, ComposerSendRequest, ComposerTarget } from '../composer-types'
 import { type ComposerContent, hasContent, noContent, readContent, takeContent } from '../content/composer-content'
+import { holdForText } from './awaited-text'
 import { parseComposerCommand } from './composer-commands'
 import { runAction } from './run-action'
 import { openSideConversation } from './side-question'
@@ -29,6 +30,8 @@ export async function submitComposer(composer: Composer, request: ComposerSendRe
   const { queuedOnly, queuedMessageId, presetText } = request
   const isSide = target.side?.isActive ?? false
   if (isSendRefused(target, presetText !== undefined)) return
+  const takesText = !queuedOnly && presetText === undefined
+  if (takesText && holdForText(composer, (later) => submitComposer(later, request))) return
 
   const delivery = isSessionWorking(sessionId) ? request.delivery : undefined
   const shown = queuedOnly ? noContent : readContent(target)
@@ -69,6 +72,7 @@ export async function submitComposer(composer: Composer, request: ComposerSendRe
 /** The message waits until the agent has ended its turn. What can't wait in a queue is carried out at once. */
 export async function queueComposerMessage(composer: Composer): Promise<void> {
   const { target } = composer
+  if (holdForText(composer, queueComposerMessage)) return
   const content = readContent(target)
   if (!hasContent(content)) return
   const isCommand = content.inputMode === 'shell' || parseComposerCommand(content.text, content.inputMode, true) !== null
@@ -84,8 +88,8 @@ export function isSessionWorking(sessionId: string | null): boolean {
 
 /** What the message means, and for whom it is, is what shows now: nothing is awaited before it is taken. */
 function post(
-  { target, onSent }: Composer,
-  { queuedOnly, presetText, leftDraft }: ComposerSendRequest,
+  { target, onSent, leftDraft }: Composer,
+  { queuedOnly, presetText }: ComposerSendRequest,
   plan: Omit<NewMessage, 'target' | 'content' | 'draft'>,
 ): Promise<void> {
   useRefusedMessage.setState({ message: null })
