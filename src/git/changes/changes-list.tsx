@@ -10,7 +10,7 @@ import { moveThroughRows } from '../../ui/row-keys'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { ChangedFileMenu, type FileMenuTarget } from './changed-file-menu'
 import { ChangedFileRow } from './changed-file-row'
-import { buildChangesRows, findNeighbour, groupChanges, type ChangesRow, type ViewedFile } from './changes-rows'
+import { buildChangesRows, findChangedLines, findNeighbour, groupChanges, type ChangesRow, type ViewedFile } from './changes-rows'
 import { DirectoryRow, GroupHeaderRow } from './folder-rows'
 
 type ChangesListProps = {
@@ -76,7 +76,7 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
     if (row.kind === 'header') return <GroupHeaderRow {...shared} group={row.group} isOpen={row.isOpen} onToggle={toggle} />
     if (row.kind === 'directory') return <DirectoryRow {...shared} row={row} onToggle={toggle} />
     const { file, group, depth } = row
-    const lines = changedLines?.[group.id === 'staged' ? 'staged' : 'working'][file.path]
+    const lines = changedLines && findChangedLines(changedLines, file, group.id)
     return <ChangedFileRow {...shared} file={file} group={group.id} depth={depth} isTree={isTree} added={lines?.insertions} removed={lines?.deletions} onView={onView} onMenu={setMenu} />
   }
   const visible = isVirtual ? list.getVirtualItems() : rows.map((_, index) => ({ index, start: 0 }))

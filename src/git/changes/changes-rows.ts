@@ -1,4 +1,4 @@
-import type { ChangedFile, GitStatus } from '../../contract/git'
+import type { ChangedFile, ChangedLines, GitStatus, LineCounts } from '../../contract/git'
 import { flattenChangesTree } from './changes-tree'
 
 export type ChangesGroupId = 'conflicts' | 'staged' | 'working'
@@ -21,6 +21,13 @@ export function groupChanges(files: readonly ChangedFile[]): ChangesGroup[] {
 
 export function isStaged({ index }: ChangedFile): boolean {
   return index !== ' ' && index !== '?' && index !== 'U'
+}
+
+/** What has just been staged or unstaged as a whole keeps its numbers until git has counted again. */
+export function findChangedLines(lines: ChangedLines, file: ChangedFile, group: ChangesGroupId): LineCounts[string] | undefined {
+  const [side, other] = group === 'staged' ? (['staged', 'working'] as const) : (['working', 'staged'] as const)
+  const isWhole = isStaged(file) !== (file.working_dir !== ' ')
+  return lines[side][file.path] ?? (isWhole ? lines[other][file.path] : undefined)
 }
 
 /** What the next commit takes: the staged files, or all when none is. Whoever amends one without staging anything corrects its message. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { ChangedFile, GitStatus } from '../../contract/git'
-import { buildChangesRows, filesToCommit, groupChanges } from './changes-rows'
+import type { ChangedFile, GitStatus, LineCounts } from '../../contract/git'
+import { buildChangesRows, filesToCommit, findChangedLines, groupChanges } from './changes-rows'
 import { moveFiles } from './moved-files'
 
 const file = (letters: string, path = 'a'): ChangedFile => ({ path, index: letters[0]!, working_dir: letters[1]! })
@@ -25,6 +25,18 @@ test.each([
 ])('a commit takes %s', (_, changed, isAmending, expected) => {
   const { files, areStaged } = filesToCommit(status(...changed), isAmending)
   expect(files.map(({ path }) => path).join(' ') + (areStaged ? ' staged' : '')).toBe(expected)
+})
+
+test.each([
+  ['staged as a whole', 'M ', 'staged', { working: 7 }, 7],
+  ['unstaged as a whole', ' M', 'working', { staged: 7 }, 7],
+  ['new and unstaged again', '??', 'working', { staged: 7 }, 7],
+  ['counted again', 'M ', 'staged', { staged: 3, working: 7 }, 3],
+  ['changed again since it was staged', 'MM', 'working', { staged: 7 }, undefined],
+] as const)('the changed lines of a file that was %s', (_, letters, group, counted: { staged?: number; working?: number }, expected) => {
+  const count = (insertions?: number): LineCounts => (insertions === undefined ? {} : { a: { insertions, deletions: 0 } })
+  const lines = { staged: count(counted.staged), working: count(counted.working) }
+  expect(findChangedLines(lines, file(letters), group)?.insertions).toBe(expected)
 })
 
 test('the tree joins folders that hold nothing else, keeps closed ones closed, and shows what is new', () => {
