@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test'
-import { writeFile } from 'node:fs/promises'
+import { mkdir, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
 import { chatOf } from './composer'
@@ -130,7 +130,7 @@ test('a comment on an older commit stays at its line, although the file has anot
   await expect(fileOf(page, 'one.txt').getByRole('textbox', { name: 'Comment on Line 2' })).toHaveText('Why?')
 })
 
-test('comments go out in the order of their lines, and name the right ones although nobody saw the file change', async ({ page, workspace: { project, agent } }) => {
+test('comments go out in the order of their lines, and name the right ones although nobody saw the file change and move', async ({ page, workspace: { project, agent } }) => {
   await changeFiles(project, ['one.txt'])
   const session = await agent.createSession()
   await openChanges(page, session)
@@ -143,13 +143,15 @@ test('comments go out in the order of their lines, and name the right ones altho
   await expect(fileOf(page, 'one.txt').getByRole('img', { name: '2 comments' })).toBeVisible()
 
   await page.getByRole('button', { name: 'Close panel' }).click()
-  await writeFile(join(project, 'one.txt'), `first\nsecond\n${numbered({ 10: 'ten', 12: 'twelve' })}`)
+  await mkdir(join(project, 'lists'))
+  await rename(join(project, 'one.txt'), join(project, 'lists/one.txt'))
+  await writeFile(join(project, 'lists/one.txt'), `first\nsecond\n${numbered({ 10: 'ten', 12: 'twelve' })}`)
   await chatOf(page).field.press('Enter')
   const readComments = async () => {
     const { data } = await agent.client.message.list({ sessionID: session, order: 'asc' })
     return data.flatMap((message) => (message.type === 'synthetic' ? message.text.split('\n')[0] : []))
   }
-  await expect.poll(readComments).toEqual(['Comment on `one.txt` lines 12-12:', 'Comment on `one.txt` lines 12-12 in an earlier version of the file:'])
+  await expect.poll(readComments).toEqual(['Comment on `lists/one.txt` lines 12-12:', 'Comment on `lists/one.txt` lines 12-12 in an earlier version of the file:'])
 })
 
 test('files and rendered documents take comments, too', async ({ page, workspace: { project, agent } }) => {

@@ -102,3 +102,37 @@ test('a new worktree says that its submodules are missing, and gets them when to
   await notice.getByRole('button', { name: 'Get them' }).click()
   await expect.poll(() => existsSync(join(worktree, 'shared/library/README.md'))).toBe(true)
 })
+
+test('conflicts of commits for another branch are settled by key, also in submodules that were never fetched', async ({ page, workspace: { home, project, agent } }) => {
+  await writeFile(join(home, '.gitconfig'), '[user]\n\tname = Mira\n\temail = mira@harbor.example\n')
+  const topic = join(home, 'topic')
+  const point = async (folder: string, digit: string) => {
+    for (const name of ['library', 'tools']) await git(folder, 'update-index', '--add', '--cacheinfo', `160000,${digit.repeat(40)},${name}`)
+    await git(folder, 'commit', `--message=Modules ${digit}`)
+  }
+  await point(project, '1')
+  await git(project, 'worktree', 'add', '-b', 'topic', topic)
+  await point(project, '2')
+  await point(topic, '3')
+  await openWindow(page, await agent.createSession({ directory: topic }))
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: /^Git/ }).click()
+  await page.getByLabel('Right panel', { exact: true }).getByRole('button', { name: 'More', exact: true }).click()
+  await page.getByRole('menuitem', { name: 'Add commits to another branch' }).click()
+  const dialog = page.getByRole('dialog', { name: 'Add commits to another branch' })
+  await dialog.getByRole('button', { name: 'Add 1 commit' }).click()
+
+  await dialog.getByRole('checkbox', { name: /library/ }).focus()
+  for (const [name, side, next] of [
+    ['library', 'topic', dialog.getByRole('checkbox', { name: /tools/ })], ['tools', 'main', dialog.getByRole('button', { name: 'Continue' })],
+  ] as const) {
+    await page.keyboard.press('Space')
+    await expect(page.getByRole('menuitem', { name: `Use the version of ${side}` })).toBeVisible()
+    await page.keyboard.type('Use the version of ' + side)
+    await page.keyboard.press('Enter')
+    await expect(dialog.getByRole('checkbox', { name: new RegExp(name) })).toBeHidden()
+    await expect(next).toBeFocused()
+  }
+  await page.keyboard.press('Enter')
+  await expect(page.getByText('1 commit is on main now')).toBeVisible()
+  expect(await git(project, 'ls-tree', 'main', 'library', 'tools')).toMatch(/3{40}\tlibrary\n.*2{40}\ttools/)
+})

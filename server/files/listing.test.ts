@@ -34,24 +34,25 @@ describe('folders', () => {
     })
   })
 
-  it('shows no name that the application would take for that of another file', async () => {
+  it('gives no path to a name that the application would take for that of another file', async () => {
     room.put({ 'project/names/notes': '', 'project/names/notes ': '', 'project/names/a\\b': '', 'project/names/ lead': '' })
     // Only here may a name be something else than text.
     if (process.platform === 'linux') writeFileSync(Buffer.concat([Buffer.from(`${room.project}/names/`), Buffer.from([0x66, 0xff])]), '')
-    const { entries } = await list({ path: `${room.project}/names` })
-    expect(entries.map((entry: { name: string }) => entry.name)).toEqual([' lead', 'notes'])
+    const { entries, unusableNames } = await list({ path: `${room.project}/names` })
+    expect([entries.map((entry: { name: string }) => entry.name), unusableNames]).toEqual([[' lead', 'notes'], ['a\\b', 'notes ']])
   })
 
   it('leaves out what git ignores', async () => {
     room.put({
       'project/repo/.gitignore': 'dist/\n*.log\n!kept.log\n',
       'project/repo/dist/x': '', 'project/repo/a.log': '', 'project/repo/kept.log': '', 'project/repo/:(top)': '', 'project/repo/ü.log': '',
-      'project/repo/tracked.log': '',
+      'project/repo/tracked.log': '', 'project/repo/a\\b.log': '',
     })
     room.git(join(room.project, 'repo'), 'init', '-q')
     room.git(join(room.project, 'repo'), 'add', '--force', 'tracked.log')
-    const { entries } = await list({ path: `${room.project}/repo`, respectGitignore: 'true' })
+    const { entries, unusableNames } = await list({ path: `${room.project}/repo`, respectGitignore: 'true' })
     expect(entries.map((entry: { name: string }) => entry.name)).toEqual([':(top)', '.gitignore', 'kept.log', 'tracked.log'])
+    expect(unusableNames).toBeUndefined()
     expect((await list({ path: `${room.project}/repo` })).entries).toHaveLength(8)
   })
 

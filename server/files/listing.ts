@@ -31,7 +31,9 @@ export function enterListingCalls(http: Hono, workspace: Workspace): void {
       const mtimeMs = settledTime(await refuseUnlessFolder(folder))
       const entries = await listFolder(folder)
       const shown = context.req.query('respectGitignore') === 'true' ? await withoutIgnored(folder, entries) : entries
-      return answerJson({ directory: writePath(folder), entries: shown, mtimeMs } satisfies DirectoryListingAnswer)
+      const usable = shown.filter(({ name }) => canBeNamed(name))
+      const unusableNames = shown.length > usable.length ? shown.flatMap(({ name }) => (canBeNamed(name) ? [] : name)) : undefined
+      return answerJson({ directory: writePath(folder), entries: usable, unusableNames, mtimeMs } satisfies DirectoryListingAnswer)
     }),
   )
 
@@ -57,7 +59,7 @@ export function enterListingCalls(http: Hono, workspace: Workspace): void {
 
 async function listFolder(folder: string): Promise<DirectoryEntryRecord[]> {
   const found = await readdir(folder, { withFileTypes: true })
-  const entries = await Promise.all(found.filter((entry) => canBeNamed(entry.name)).map((entry) => describeEntry(folder, entry)))
+  const entries = await Promise.all(found.map((entry) => describeEntry(folder, entry)))
   return entries.filter((entry) => entry !== null).sort((a, b) => compareNames(a.name, b.name))
 }
 
@@ -68,10 +70,7 @@ function settledTime({ mtimeMs }: Stats): number | undefined {
   return Math.abs(Date.now() - mtimeMs) < clockTick ? undefined : mtimeMs
 }
 
-/**
- * The application trims paths and takes "\" for "/". Shown in a tree, "notes " would open, and delete, the "notes"
- * beside it.
- */
+/** With a path in the tree, "notes " would open, and delete, the "notes" beside it. */
 function canBeNamed(name: string): boolean {
   return !name.includes('\\') && name.trimEnd() === name
 }

@@ -52,6 +52,8 @@ export type DirectoryEntryRecord = z.output<typeof directoryEntrySchema>
 export const directoryListingSchema = z.object({
   directory: z.string(),
   entries: z.array(directoryEntrySchema),
+  /** Of further entries, for which the application has no paths: it trims them, and takes "\\" for "/". */
+  unusableNames: z.array(z.string()).optional(),
   /** When an entry last came or went. Missing when that was only just now: more may follow within the same tick of the disk's clock. */
   mtimeMs: z.number().optional(),
 })

@@ -20,6 +20,8 @@ export type ChangedFile = {
   from?: string
   /** A repository of its own. Git can stage the commit of a "submodule"; a "repository" is a folder it knows nothing about. */
   nested?: 'submodule' | 'repository'
+  /** Of a submodule in conflict that was never fetched here. There is only its commit to choose. */
+  isEmpty?: boolean
   /** Of an unmerged file that only the other side has: "current" is what was checked out, "incoming" what is brought to it. */
   missingIn?: ConflictSide
 }
@@ -28,9 +30,10 @@ export type ConflictSide = 'current' | 'incoming'
 /** There may be thousands, and all of them are read again every few seconds: a schema takes ten times as long. */
 function isChangedFile(value: unknown): value is ChangedFile {
   if (typeof value !== 'object' || value === null) return false
-  const { path, index, working_dir: working, from, nested, missingIn } = value as Record<string, unknown>
+  const { path, index, working_dir: working, from, nested, isEmpty, missingIn } = value as Record<string, unknown>
   return typeof path === 'string' && typeof index === 'string' && typeof working === 'string'
     && (from === undefined || typeof from === 'string') && (nested === undefined || nested === 'submodule' || nested === 'repository')
+    && (isEmpty === undefined || typeof isEmpty === 'boolean')
     && (missingIn === undefined || missingIn === 'current' || missingIn === 'incoming')
 }
 

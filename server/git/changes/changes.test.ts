@@ -210,6 +210,27 @@ test('a conflict is resolved with the file of either side, or without it where t
   expect([text('a.txt'), text('binary'), text('kept.txt'), existsSync(join(room.project, 'gone-here.txt'))]).toEqual(['topic\n', '\0topic', 'main\n', false])
 })
 
+test('a conflict in submodules that were never fetched is resolved with the commit of one side', async () => {
+  const point = (modules: Record<string, string>) => {
+    for (const [path, digit] of Object.entries(modules)) {
+      git('update-index', ...(digit ? ['--add', '--cacheinfo', `160000,${digit.repeat(40)},${path}`] : ['--force-remove', path]))
+    }
+    git('commit', '--message=Modules')
+  }
+  point({ both: '1', gone: '1', kept: '1' })
+  git('switch', '--quiet', '--create=topic')
+  point({ both: '2', gone: '', kept: '2' })
+  git('switch', '--quiet', 'main')
+  point({ both: '3', gone: '3', kept: '3' })
+  expect(() => git('merge', 'topic')).toThrow()
+  expect((await get<GitStatus>('status')).files).toMatchObject(['both', 'gone', 'kept'].map((path) => ({ path, nested: 'submodule', isEmpty: true })))
+  for (const [path, side] of [['both', 'incoming'], ['gone', 'incoming'], ['kept', 'current']]) {
+    expect((await post('choose-side', { path, side })).body).toEqual({ success: true })
+  }
+  expect(git('diff', '--cached', '--raw', '--abbrev=1').match(/ \w\t\w+/g)).toEqual([' M\tboth', ' D\tgone'])
+  expect(git('ls-files', '--stage', 'both')).toContain('2'.repeat(40))
+})
+
 test('a hook that hangs can be stopped, and the commit is not made', async () => {
   writeFileSync(join(room.project, '.git/hooks/pre-commit'), '#!/bin/sh\ntouch started\nsleep 60\n', { mode: 0o755 })
   room.put({ 'project/a.txt': 'x\n' })

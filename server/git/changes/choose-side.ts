@@ -12,13 +12,23 @@ export async function chooseSide(checkout: Checkout, { path, side, overwrite }: 
   const { root } = checkout
   const [file] = await findChanges(checkout, [path])
   if (file?.index !== 'U') throw new HttpFailure(409, `"${path}" is not in conflict any more.`, { code: 'changed' })
-  if (file.nested) throw new HttpFailure(409, `"${path}" is a repository of its own. Check out the right commit there, then mark it as resolved.`)
-  if (!overwrite && (await isEdited(root, path))) {
+  if (file.nested && !file.isEmpty) {
+    throw new HttpFailure(409, `"${path}" is a repository of its own. Check out the right commit there, then mark it as resolved.`)
+  }
+  if (!overwrite && !file.nested && (await isEdited(root, path))) {
     throw new HttpFailure(409, `"${path}" was changed since the conflict came up.`, { code: 'uncommitted-changes' })
   }
   // Git keeps both as stages of the index: 2 is what was checked out, 3 what comes to it.
   const stages = await askGit(root, ['ls-files', '--unmerged', '-z', '--', path])
-  const isThere = stages.includes(` ${side === 'current' ? 2 : 3}\t`)
+  const stage = side === 'current' ? 2 : 3
+  if (file.nested) {
+    // Its folder is empty, so git would find no commit there.
+    const [, mode, hash] = new RegExp(`(\\d+) ([0-9a-f]+) ${stage}\t`).exec(stages) ?? []
+    const change = hash ? ['--add', '--cacheinfo', `${mode},${hash},${path}`] : ['--force-remove', '--', path]
+    await runChange(root, ['update-index', ...change], { signal })
+    return
+  }
+  const isThere = stages.includes(` ${stage}\t`)
   const how = isThere ? ['checkout', side === 'current' ? '--ours' : '--theirs'] : ['rm', '--quiet', '--force']
   await runChange(root, [...how, '--', path], { signal })
   if (isThere) await runChange(root, ['update-index', '--add', '--replace', '-z', '--stdin'], { input: joinPaths([file]), signal })

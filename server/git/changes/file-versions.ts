@@ -29,6 +29,6 @@ export async function readFromDisk({ root }: Checkout, path: string): Promise<Bu
   const place = join(root, path)
   if (!isPathWithin(place, root)) return null
   const stats = await lstat(place).catch(() => null)
-  if (!stats?.isFile() || stats.size > largestFile || (await realpath(place)) !== place) return null
+  if (!stats?.isFile() || stats.size > largestFile || (await realpath(place).catch(() => null)) !== place) return null
   return readRegularFile(place)
 }

@@ -9,6 +9,9 @@ import { askGit } from '../run/run-git'
 export async function readStatus(checkout: Checkout): Promise<GitStatus> {
   const args = ['status', '--porcelain=v2', '--branch', '--show-stash', '--untracked-files=all', '-z']
   const status = parseStatus(await askGit(checkout.root, args, { checkout }))
+  for (const file of status.files) {
+    if (file.index === 'U' && file.nested && !existsSync(join(checkout.root, file.path, '.git'))) file.isEmpty = true
+  }
   return { ...status, ...(await describeUnfinishedWork(checkout.ownData)) }
 }
 

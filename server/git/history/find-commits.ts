@@ -16,8 +16,9 @@ type Found = {
 
 /** In milliseconds. Git has to compare all files of each commit. What was found until then is shown. */
 const longestComparison = 45_000
-/** Between two looks at the clock. */
+/** Between two looks at the clock. The first ones are few: in a huge repository even they take long. */
 const comparedAtOnce = 1_000
+const comparedAtFirst = 50
 /** Fewer letters are in nearly every change. */
 const fewestLetters = 3
 /** As short as git writes hashes. Anything shorter may be a word, and other branches have too many commits that begin so. */
@@ -62,8 +63,8 @@ async function findInMessages(root: string, hashes: string[], text: string, sign
 async function findInLines(root: string, hashes: string[], text: string, signal: AbortSignal): Promise<{ found: string[]; comparedCount?: number }> {
   const options = { signal: AbortSignal.any([signal, AbortSignal.timeout(longestComparison)]) }
   const found: string[] = []
-  for (let begin = 0; begin < hashes.length; begin += comparedAtOnce) {
-    const input = hashes.slice(begin, begin + comparedAtOnce).join('\n')
+  for (let begin = 0, end = comparedAtFirst; begin < hashes.length; [begin, end] = [end, end + Math.min(end, comparedAtOnce)]) {
+    const input = hashes.slice(begin, end).join('\n')
     found.push(...(await tryAskGit(root, [...listGiven, '--no-patch', `-S${text}`], { ...options, input })).output.split('\n'))
     if (options.signal.aborted) return { found, comparedCount: begin }
   }

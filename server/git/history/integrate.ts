@@ -14,7 +14,7 @@ import { changeCheckout, gitFailure, runChange, tryChange } from '../run/change-
 import { refuseOverwriting } from '../run/overwriting'
 import { askGit, tryAskGit } from '../run/run-git'
 import { requireCommit } from './log'
-import { findUnmergedFiles, incomingMerge } from './merging'
+import { findUnmergedFiles, incomingMerge, requireCommitter } from './merging'
 
 // Commits of one branch are picked onto another one in a checkout made for that. The target moves only when all went through, so
 // nobody who works on it sees half of them.
@@ -91,6 +91,7 @@ export async function integrate(checkout: Checkout, home: string, branches: Bran
     const [base, tip] = await Promise.all([requireCommit(root, `refs/heads/${targetBranch}`), requireCommit(root, `refs/heads/${sourceBranch}`)])
     // The target has nothing of its own: these very commits go there. Copies would make two histories of one.
     if ((await tryAskGit(root, ['merge-base', '--is-ancestor', base, tip])).isFine) return { base, tip }
+    await requireCommitter(root)
     await mkdir(home, { recursive: true })
     const free = join(home, `${basename(root).replace(/[^\w-]+/g, '-')}-${Date.now().toString(36)}`)
     await runChange(root, ['worktree', 'add', '--detach', '--', free, base])

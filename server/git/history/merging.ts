@@ -29,7 +29,7 @@ export async function applyCommit(checkout: Checkout, operation: 'cherry-pick' |
   const hash = await requireCommit(checkout.root, name)
   // Reverted, it would take all files with it.
   if (await isEndOfClone(checkout, hash)) {
-    throw new HttpFailure(409, 'This clone has no older commits, so git cannot tell what this one has changed. Run "git fetch --unshallow" in a terminal, then try again.')
+    throw new HttpFailure(409, 'The older commits were not cloned, so git cannot tell what this one has changed. To get them, run this in a terminal:\ngit fetch --unshallow')
   }
   // Of a merge, what it brought to the branch that it was made on.
   const isMerge = await findCommit(checkout.root, `${hash}^2`)
@@ -58,7 +58,7 @@ async function begin(checkout: Checkout, operation: GitOperation, args: string[]
 }
 
 /** Only a merge asks git for a name before it begins. All others would stop halfway. */
-async function requireCommitter(root: string, { replayed }: Incoming): Promise<void> {
+export async function requireCommitter(root: string, { replayed }: Pick<Incoming, 'replayed'> = {}): Promise<void> {
   const makesCommits = !replayed || (await askGit(root, ['rev-list', '--max-count=1', replayed])) !== ''
   if (makesCommits) await runChange(root, ['var', 'GIT_COMMITTER_IDENT'])
 }

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { opencodeClient } from '../../runtime/opencode/client'
 import type { OpenCodeEvent } from '../../runtime/opencode/events'
-import type { SessionRecord } from '../../runtime/opencode/records'
+import type { PartRecord, SessionRecord } from '../../runtime/opencode/records'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { tellFollowers, tellStreamFollowers } from '../../sync/events/event-followers'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
@@ -16,6 +16,11 @@ vi.mock('../../sessions/browser-storage', async (importOriginal) => ({
   ...(await importOriginal<object>()),
   readJson: (key: string): unknown => (stored.has(key) ? JSON.parse(stored.get(key)!) : undefined),
   writeText: (key: string, text: string) => Boolean(stored.set(key, text)),
+}))
+const ownParts = vi.hoisted(() => new Map<string, PartRecord[]>())
+vi.mock('../../sync/sync-reads', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  readMessageParts: (id: string) => ownParts.get(id),
 }))
 vi.mock('./change-times', () => ({ mostFiles: 200, readChangeTimes: async () => disk }))
 
@@ -77,8 +82,8 @@ test.each([
 const others = { id: 'ses_2', title: '', directory: '/shop', time: { created: 0, updated: 900 } }
 
 test.each([
-  ['what another session has changed meanwhile', {}, 1_000, ['changed b.ts while']],
-  ['that, too, after a question about later changes', {}, 5_000, ['changed a.ts after', 'changed b.ts while']],
+  ['what another session has changed meanwhile', {}, 1_000, ['while b.ts changed']],
+  ['that, too, after a question about later changes', {}, 5_000, ['changed a.ts after', 'while b.ts changed']],
   ['nothing that a fork has only copied', { time: { created: 600, updated: 900 } }, 1_000, []],
   ['nothing that a subagent of a subagent has done', { parentID: 'ses_3' }, 1_000, []],
 ])('before a prompt is taken back the user is asked about %s', async (_name, fields, time, asked) => {
@@ -90,4 +95,18 @@ test.each([
   await askBesideLaterChanges({ directory: '/shop', messages, reverted: readRevertedFiles(sessionID) })
   expect(ask.mock.calls.map(([{ message }]) => message)).toEqual(asked.map((part) => expect.stringContaining(part)))
   useGlobalSessions.getState().removeSessions(['ses_2', 'ses_3'])
+})
+
+test.each([
+  ['may have written', undefined, 1],
+  ['has only seen change', call('edit', { input: { path: 'b.ts' } }), 0],
+])('before a prompt is taken back, what a command of another session %s brings this many questions', async (_name, edit, questions) => {
+  useGlobalSessions.getState().upsertSessions([others] as SessionRecord[])
+  ownParts.set(messages[1]!.id, edit ? [edit] : [])
+  const command = answer([call('shell')], { time: { created: 500, completed: 550 }, snapshot: { files: ['b.ts', 'c.ts'] } })
+  vi.spyOn(opencodeClient, 'getSessionMessages').mockResolvedValue({ items: [command], cursor: {} })
+  disk.set('/shop/a.ts', 1_000).set('/shop/b.ts', 1_000)
+  await askBesideLaterChanges({ directory: '/shop', messages, reverted: readRevertedFiles(sessionID) })
+  expect(ask.mock.calls.map(([{ message }]) => message)).toEqual(Array(questions).fill(expect.stringContaining('while b.ts changed')))
+  useGlobalSessions.getState().removeSessions(['ses_2'])
 })

@@ -91,8 +91,8 @@ async function list(scope: TreeScope, path: string): Promise<void> {
   const files = getFilesApi()
   if (!files) return
   try {
-    const { entries, mtimeMs } = await files.listDirectory(path, { respectGitignore: scope.respectGitignore })
-    if (runtime.isCurrent()) put(key, path, { nodes: toTreeNodes(entries), mtimeMs })
+    const { entries, unusableNames, mtimeMs } = await files.listDirectory(path, { respectGitignore: scope.respectGitignore })
+    if (runtime.isCurrent()) put(key, path, { nodes: toTreeNodes(entries), unusableNames, mtimeMs })
   } catch (error) {
     if (!runtime.isCurrent()) return
     const isMissing = isFileSystemError(error) && error.reason === 'not-found'

@@ -79,7 +79,7 @@ export function useTreeKeys({ rows, focusedIndex, focusRow, actions }: TreeKeysO
   }
 }
 
-/** Rows that tell of a failure are passed over. */
+/** Rows that nothing can be done with are passed over. */
 function nearestNode(rows: readonly TreeRow[], wanted: number, direction: number): number {
   const index = Math.min(rows.length - 1, Math.max(0, wanted))
   if (rows[index]?.kind === 'node') return index

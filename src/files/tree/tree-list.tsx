@@ -14,7 +14,7 @@ import type { GitMarks } from './git-marks'
 import './tree.css'
 import type { TreeActions } from './tree-actions'
 import { useTreeKeys } from './tree-keys'
-import { ErrorRow, SidebarFileTreeRow } from './tree-row'
+import { ErrorRow, SidebarFileTreeRow, UnusableRow } from './tree-row'
 import { findNode, type TreeFolder, type TreeNode, type TreeRow } from './tree-rows'
 import { useTreeDrag } from './use-tree-drag'
 import type { useFileTreeUpload } from './use-file-tree-upload'
@@ -80,7 +80,7 @@ export function TreeList({ ref, scope, tree, actions, marks, upload, menu, selec
 
   const nodeAt = (event: MouseEvent): TreeNode | null => findNode(rows, event.target)
   const focusNode = ({ path }: TreeNode) => setFocused({ path, index: rows.findIndex(({ key }) => key === path) })
-  const isTreeEmpty = rootFolder?.nodes.length === 0 && rootFolder.error === undefined
+  const isTreeEmpty = rootFolder?.nodes.length === 0 && !rootFolder.unusableNames && rootFolder.error === undefined
   return (
     <div
       ref={useSharedRef(scrollerRef, ref)}
@@ -132,6 +132,8 @@ export function TreeList({ ref, scope, tree, actions, marks, upload, menu, selec
             >
               {row.kind === 'error' ? (
                 <ErrorRow row={row} actions={actions} />
+              ) : row.kind === 'unusable' ? (
+                <UnusableRow row={row} />
               ) : (
                 <SidebarFileTreeRow
                   id={`${id}-${index}`}

@@ -10,7 +10,7 @@ import { Spinner } from '../../ui/spinner'
 import { RowMenuItems } from './row-menu-items'
 import { ChangeCount, FileStatusMarks } from './status-marks'
 import type { TreeActions } from './tree-actions'
-import type { TreeErrorRow, TreeNodeRow } from './tree-rows'
+import type { TreeErrorRow, TreeNodeRow, TreeUnusableRow } from './tree-rows'
 
 type SidebarFileTreeRowProps = {
   id: string
@@ -104,6 +104,18 @@ export function ErrorRow({ row: { directory, depth, message }, actions }: { row:
         {...ownEvents}
         onClick={() => void actions.refresh(directory)}
       />
+    </div>
+  )
+}
+
+/** What could be opened or deleted by this name would be another file. */
+export function UnusableRow({ row: { name, depth } }: { row: TreeUnusableRow }) {
+  const { t } = useI18n()
+  return (
+    <div role="none" className="mv-tree-row text-muted-foreground" style={{ '--depth': depth } as CSSProperties} title={t('sidebarFilesTree.state.unusableName')}>
+      <Icon name="error-warning" />
+      <bdi className="min-w-0 grow truncate whitespace-pre">{revealHiddenCharacters(name)}</bdi>
+      <span className="sr-only">{t('sidebarFilesTree.state.unusableName')}</span>
     </div>
   )
 }

@@ -5,6 +5,8 @@ export type TreeNode = { name: string; path: string; type: 'file' | 'directory' 
 /** What is known of one folder. After a failed listing the nodes are those of the last good one. */
 export type TreeFolder = {
   nodes: readonly TreeNode[]
+  /** Of what else lies there, and has no path that the application could use. */
+  unusableNames?: readonly string[]
   error?: string
   isMissing?: boolean
   /** When an entry last came or went, as far as this listing knows. */
@@ -23,7 +25,8 @@ export type TreeNodeRow = Place & {
   siblingCount: number
 }
 export type TreeErrorRow = Place & { kind: 'error'; directory: string; message: string }
-export type TreeRow = TreeNodeRow | TreeErrorRow
+export type TreeUnusableRow = Place & { kind: 'unusable'; name: string }
+export type TreeRow = TreeNodeRow | TreeErrorRow | TreeUnusableRow
 
 /** Folders first; the server has sorted them by name. */
 export function toTreeNodes(entries: readonly DirectoryEntry[]): TreeNode[] {
@@ -55,6 +58,7 @@ export function flattenFileTree({ root, folders, expandedPaths }: Tree): { rows:
       rows.push({ kind: 'node', key: node.path, node, depth, isExpanded, isLoading, ...place })
       if (isExpanded) add(node.path, depth + 1)
     })
+    for (const name of folder.unusableNames ?? []) rows.push({ kind: 'unusable', key: `unusable:${directory}/${name}`, name, depth })
   }
   add(root, 0)
   return { rows, unlisted }

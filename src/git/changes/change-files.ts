@@ -35,10 +35,12 @@ export async function editChangedFile(directory: string, panelDirectory: string,
  * Marks a conflict as resolved, by staging the file. Lines that git put in to mark it are easily forgotten. `askForSide` is called in
  * its place where there are no such lines: the file holds no text, or one side has none.
  */
-export async function markResolved(directory: string, { path, missingIn }: Pick<ChangedFile, 'path' | 'missingIn'>, askForSide?: () => void): Promise<void> {
+export async function markResolved(
+  directory: string, { path, missingIn, isEmpty }: Pick<ChangedFile, 'path' | 'missingIn' | 'isEmpty'>, askForSide?: () => void,
+): Promise<void> {
   const runtime = captureRuntime()
   const { diff } = await getGitDiff(directory, { path }).catch(() => ({ diff: '' }))
-  if (askForSide && (missingIn || /^Binary files .+ differ$/m.test(diff))) return askForSide()
+  if (askForSide && (missingIn || isEmpty || /^Binary files .+ differ$/m.test(diff))) return askForSide()
   const isMarked = /^\+(<{7}|>{7}) /m.test(diff)
   const isMeant = !isMarked || await confirmQuestion.ask({
     title: translateNow('gitView.changes.solvedTitle'),

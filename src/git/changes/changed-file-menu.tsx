@@ -48,7 +48,7 @@ function Items({ directory, file, group }: FileMenuTarget & { directory: string 
   const moveText = ({ conflicts: 'solvedAria', staged: 'unstageFileAria', working: 'stageFileAria' } as const)[group]
   return (
     <>
-      {nested !== 'repository' && (
+      {nested !== 'repository' && !file.isEmpty && (
         <DropdownMenuItem onSelect={move}>
           <Icon name={group === 'staged' ? 'subtract' : group === 'working' ? 'add' : 'check'} />
           {t(`gitView.changes.${moveText}`, { path: changedFileBasename(path) })}

@@ -93,7 +93,11 @@ function History({ directory, mode, place, onDone }: Omit<HistoryDialogProps, 'o
         />
       </header>
       {history.comparedCount !== undefined && !isTyping && (
-        <PanelNotice role="status">{t('gitView.history.comparedSome', { count: history.comparedCount.toLocaleString() })}</PanelNotice>
+        <PanelNotice role="status">
+          {history.comparedCount === 0
+            ? t('gitView.history.comparedNone')
+            : t('gitView.history.comparedSome', { count: history.comparedCount.toLocaleString() })}
+        </PanelNotice>
       )}
       <CommitHistoryList
         directory={directory}

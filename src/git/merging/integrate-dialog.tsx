@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { renderMagicPrompt } from '../../config/magic-prompts'
 import type { ChangedFile, ConflictSide } from '../../contract/git'
 import type { Integration, IntegrationResult, WaitingPick } from '../../contract/git-history'
@@ -173,7 +173,23 @@ function WaitingConflict({ directory, waiting, targetDirectory, isBusy, run, onD
     }
   }, [pickDirectory, waiting])
   const sides = { current: targetBranch, incoming: sourceBranch }
-  const markAsResolved = (path: string, askForSide: () => void) => run(async () => {
+  const list = useRef<HTMLUListElement>(null)
+  const continueButton = useRef<HTMLButtonElement>(null)
+  /** Where it stands in the list. */
+  const settled = useRef<number | null>(null)
+  useEffect(() => {
+    // Its row took the focus along. The keyboard goes on at the next one.
+    if (settled.current === null || !document.activeElement?.matches('body, [role="dialog"]')) return
+    const boxes = [...(list.current?.querySelectorAll<HTMLElement>('[role="checkbox"]') ?? [])]
+    const next = boxes[settled.current] ?? boxes.at(-1) ?? continueButton.current
+    next?.focus()
+    settled.current = null
+  }, [unmergedFiles])
+  const settle = (path: string, work: () => Promise<void>) => {
+    settled.current = unmergedFiles.indexOf(path)
+    return run(work)
+  }
+  const markAsResolved = (path: string, askForSide: () => void) => settle(path, async () => {
     // Whoever is quick has not waited for the files above.
     const status = await getGitStatus(pickDirectory)
     await markResolved(pickDirectory, status.files.find((file) => file.path === path) ?? { path }, askForSide)
@@ -207,7 +223,7 @@ function WaitingConflict({ directory, waiting, targetDirectory, isBusy, run, onD
         <p>{t(hasConflicts ? 'gitView.integrate.conflictDescription' : 'gitView.integrate.readyDescription', { branch: targetBranch })}</p>
         {currentCommit && <p className="text-meta">{t('gitView.integrate.currentCommit')} <span className="font-mono">{currentCommit.slice(0, 8)}</span></p>}
         {hasConflicts && (
-          <ul className="max-h-40 overflow-y-auto font-mono text-meta">
+          <ul ref={list} className="max-h-40 overflow-y-auto font-mono text-meta">
             {unmergedFiles.slice(0, 200).map((path) => (
               <ConflictedFile
                 key={path}
@@ -217,7 +233,7 @@ function WaitingConflict({ directory, waiting, targetDirectory, isBusy, run, onD
                 isBusy={isBusy}
                 onOpen={() => open(path)}
                 onResolved={(askForSide) => void markAsResolved(path, askForSide)}
-                onChoose={(side) => void run(() => chooseSide(pickDirectory, { path }, side))}
+                onChoose={(side) => void settle(path, () => chooseSide(pickDirectory, { path }, side))}
               />
             ))}
           </ul>
@@ -225,7 +241,7 @@ function WaitingConflict({ directory, waiting, targetDirectory, isBusy, run, onD
       </section>
       <DialogFooter>
         <Button size="sm" variant="ghost" className="sm:me-auto" disabled={isBusy} onClick={() => void abort()}>{t('gitView.operation.abort')}</Button>
-        <Button size="sm" variant={hasConflicts ? 'outline' : 'default'} disabled={isBusy} onClick={() => void goOn()}>
+        <Button ref={continueButton} size="sm" variant={hasConflicts ? 'outline' : 'default'} disabled={isBusy} onClick={() => void goOn()}>
           {isBusy && <Spinner />}
           {t('gitView.operation.continue')}
         </Button>
@@ -249,6 +265,7 @@ type ConflictedFileProps = {
 function ConflictedFile({ path, file, sides, isBusy, onOpen, onResolved, onChoose }: ConflictedFileProps) {
   const { t } = useI18n()
   const [isAsked, setAsked] = useState(false)
+  const open = file?.nested ? () => setAsked(true) : onOpen
   return (
     <li className="flex items-center gap-2">
       <Checkbox
@@ -257,7 +274,7 @@ function ConflictedFile({ path, file, sides, isBusy, onOpen, onResolved, onChoos
         ariaLabel={t('gitView.changes.solvedAria', { path })}
         onChange={() => onResolved(() => setAsked(true))}
       />
-      <button type="button" className="min-w-0 grow truncate py-1 text-start hover:underline" title={path} onClick={onOpen}><bdi>{revealHiddenCharacters(path)}</bdi></button>
+      <button type="button" className="min-w-0 grow truncate py-1 text-start hover:underline" title={path} onClick={open}><bdi>{revealHiddenCharacters(path)}</bdi></button>
       {file && (
         <DropdownMenu open={isAsked} onOpenChange={setAsked}>
           <DropdownMenuTrigger asChild>

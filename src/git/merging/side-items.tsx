@@ -10,7 +10,7 @@ type SideItemsProps = { file: ChangedFile; names: Record<ConflictSide, string>; 
 export function SideItems({ file, names, onChoose }: SideItemsProps) {
   const { t } = useI18n()
   // Its files are its own: only there can somebody tell which commit has all that both sides need.
-  if (file.nested) {
+  if (file.nested && !file.isEmpty) {
     return <DropdownMenuLabel className="max-w-72 font-normal wrap-anywhere">{t('gitView.side.submodule', { path: changedFileBasename(file.path) })}</DropdownMenuLabel>
   }
   return (['current', 'incoming'] as const).map((side) => (

@@ -64,7 +64,7 @@ function keepFiles(known: ChangedFile[], next: ChangedFile[]): ChangedFile[] {
 /** By name: there may be thousands, every few seconds. */
 function isSameFile(one: ChangedFile, other: ChangedFile): boolean {
   return one.index === other.index && one.working_dir === other.working_dir && one.from === other.from && one.nested === other.nested
-    && one.missingIn === other.missingIn
+    && one.isEmpty === other.isEmpty && one.missingIn === other.missingIn
 }
 
 function shownStatus(directory: string): Pick<GitDirectoryState, 'status'> {

@@ -9,6 +9,7 @@ export const filesTree = {
   'sidebarFilesTree.state.loading': 'Loading files…',
   'sidebarFilesTree.state.searching': 'Searching…',
   'sidebarFilesTree.state.listingFailed': 'This folder could not be read',
+  'sidebarFilesTree.state.unusableName': 'With a backslash, or a blank at its end, this name cannot be used here. Rename it in a terminal.',
 
   'sidebarFilesTree.actions.newFileTitle': 'New file',
   'sidebarFilesTree.actions.refreshTitle': 'Refresh',

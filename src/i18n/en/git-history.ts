@@ -8,6 +8,7 @@ export const gitHistory = {
   'gitView.history.searchingLines': 'searching what they changed…',
   'gitView.history.noneFound': 'No commits found',
   'gitView.history.notFound': 'No commit has this in its message, author, hash or changed lines.',
+  'gitView.history.comparedNone': 'What commits changed could not be searched: that takes too long here.',
   'gitView.history.comparedSome': 'What commits changed was only searched in the newest {count}. More would take too long.',
   'gitView.history.notOnBranch': 'not on this branch',
   'gitView.history.onNoBranch': 'on no branch',

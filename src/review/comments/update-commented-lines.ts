@@ -1,33 +1,57 @@
-import { isPathWithin, resolvePath } from '../../lib/paths'
+import { getGitStatus } from '../../git/api/repository-api'
+import { isPathWithin, pathBaseName, relativePath, resolvePath } from '../../lib/paths'
 import { getRuntimeApis } from '../../runtime/apis'
+import { readRepository } from '../../sessions/worktrees/read-repository'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
 import { findCommentedLines } from './commented-lines'
 
+type UpdatedComment = InlineCommentDraft & { isOutdated?: boolean }
+
 /** In milliseconds. A message doesn't wait longer for better numbers. */
 const longestWait = 1_000
+/** The agent would look for a file that is gone. */
+const longestSearch = 5_000
 
 /**
- * The lines of comments on files as these are on the disk. They may have been changed while no view showed them, and nobody
+ * The lines of comments on files as these are on the disk. They may have been changed or moved while no view showed them, and nobody
  * followed the lines. `isOutdated`: they are not there any more. Never rejects.
  */
-export async function updateCommentedLines(drafts: readonly InlineCommentDraft[], directory: string): Promise<(InlineCommentDraft & { isOutdated?: boolean })[]> {
+export async function updateCommentedLines(drafts: readonly InlineCommentDraft[], directory: string): Promise<UpdatedComment[]> {
   const texts = new Map<string, Promise<readonly string[] | null>>()
   const readLines = (path: string) => {
     if (!texts.has(path)) texts.set(path, readLinesOnDisk(path, directory))
     return texts.get(path)!
   }
-  return Promise.all(drafts.map(async (draft) => {
+  const update = async (draft: InlineCommentDraft, isMoved = false): Promise<UpdatedComment> => {
     if ((draft.source !== 'diff' && draft.source !== 'file') || draft.side === 'original') return draft
     const lines = await readLines(resolvePath(directory, draft.fileLabel))
     if (!lines) return draft
     const found = findCommentedLines([{ start: 1, lines }], draft)
-    return found ? { ...draft, startLine: found.start, endLine: found.end } : { ...draft, isOutdated: true }
-  }))
+    if (found) return { ...draft, startLine: found.start, endLine: found.end }
+    // A file that is gone reads as an empty one.
+    const fileLabel = lines.join('') === '' && !isMoved ? await inTime(findMovedFile(draft.fileLabel, directory), longestSearch) : null
+    return fileLabel === null ? { ...draft, isOutdated: true } : update({ ...draft, fileLabel }, true)
+  }
+  return Promise.all(drafts.map((draft) => update(draft)))
+}
+
+/** Git only tells of renames that are staged. Before that, the one new file of the same name is taken for it. */
+async function findMovedFile(label: string, directory: string): Promise<string | null> {
+  const [{ files }, { repository }] = await Promise.all([getGitStatus(directory), readRepository(directory)])
+  const placeOf = (path: string) => resolvePath(repository?.worktreeRoot ?? directory, path)
+  const former = resolvePath(directory, label)
+  const [moved, ...others] = files.filter(({ path, from, index }) => {
+    return from ? placeOf(from) === former : ['?', 'A'].includes(index) && placeOf(path) !== former && pathBaseName(path) === pathBaseName(former)
+  })
+  return moved && others.length === 0 ? relativePath(placeOf(moved.path), directory) : null
 }
 
 async function readLinesOnDisk(path: string, directory: string): Promise<readonly string[] | null> {
   if (!isPathWithin(path, directory)) return null
-  const late = new Promise<null>((resolve) => setTimeout(() => resolve(null), longestWait))
-  const reading = getRuntimeApis()?.files?.readFile?.(path, { directory, optional: true }).then(({ content }) => content.split(/\r?\n/), () => null)
-  return Promise.race([late, reading ?? null])
+  const reading = getRuntimeApis()?.files?.readFile?.(path, { directory, optional: true })
+  return reading ? inTime(reading.then(({ content }) => content.split(/\r?\n/))) : null
+}
+
+function inTime<Result>(work: Promise<Result>, longest = longestWait): Promise<Result | null> {
+  return Promise.race([work.catch(() => null), new Promise<null>((resolve) => setTimeout(() => resolve(null), longest))])
 }

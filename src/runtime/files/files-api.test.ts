@@ -127,3 +127,24 @@ it.each([
   answer = () => new Response(new Uint8Array(bytes))
   expect(await files.readFile('/a')).toEqual({ content, path: '/a', isUtf8 })
 })
+
+it.each([
+  ['arrives, however long that takes', 4, 'aaaa'],
+  ['is given up when nothing comes any more', 3, 'TimeoutError'],
+])('a file on a slow line %s', async (_name, partCount, expected) => {
+  vi.useFakeTimers()
+  vi.stubGlobal('fetch', async (_address: string, { signal }: RequestInit) => {
+    let sentCount = 0
+    const pull = async (stream: ReadableStreamDefaultController) => {
+      await new Promise((resolve) => setTimeout(resolve, 20_000))
+      if (sentCount++ < partCount) stream.enqueue(new Uint8Array([0x61]))
+      else if (partCount === 4) stream.close()
+      else await new Promise(() => {})
+    }
+    return new Response(new ReadableStream({ start: (stream) => signal?.addEventListener('abort', () => stream.error(signal.reason)), pull }))
+  })
+  const reading = files.readFile('/a').then(({ content }) => content, (error: Error) => error.name)
+  await vi.advanceTimersByTimeAsync(200_000)
+  vi.useRealTimers()
+  expect(await reading).toBe(expected)
+})

@@ -13,6 +13,8 @@ export type DirectoryEntry = { name: string; path: string; isDirectory: boolean 
 export type DirectoryListing = {
   directory: string
   entries: DirectoryEntry[]
+  /** Of further entries, which can only be shown. */
+  unusableNames?: string[]
   /** When an entry last came or went; missing when that was only just now. */
   mtimeMs?: number
 }
@@ -190,15 +192,17 @@ export function createFilesApi({ getDirectory, saveInPhoneShell }: FilesApiOptio
 
     async readFile(path, { directory, optional, fresh, ...access } = {}) {
       const file = normalizePath(path)
-      const response = await request('/api/fs/read', {
-        query: { path: file, ...accessQuery(access), optional: optional || undefined },
-        directory,
-        cache: optional || fresh ? 'no-store' : 'default',
-        signal: AbortSignal.timeout(readTimeout),
+      return whileItComes(async (signal, follow) => {
+        const response = await request('/api/fs/read', {
+          query: { path: file, ...accessQuery(access), optional: optional || undefined },
+          directory,
+          cache: optional || fresh ? 'no-store' : 'default',
+          signal,
+        })
+        if (!response.ok) throw await readFailure(response, 'Failed to read file')
+        const version = readFileTag(response.headers.get('etag'))
+        return { ...decodeText(await follow(response).arrayBuffer()), path: file, ...(version && { version }) }
       })
-      if (!response.ok) throw await readFailure(response, 'Failed to read file')
-      const version = readFileTag(response.headers.get('etag'))
-      return { ...decodeText(await response.arrayBuffer()), path: file, ...(version && { version }) }
     },
 
     async writeFile(path, content, { directory, expected } = {}) {
@@ -247,16 +251,39 @@ function accessQuery({ allowOutsideWorkspace, outsideFileGrant }: FileAccessOpti
   return { allowOutsideWorkspace: allowOutsideWorkspace || undefined, outsideFileGrant: outsideFileGrant || undefined }
 }
 
+/** Gives up when nothing has come for a while. On a slow line, a long file may take as long as it needs. */
+async function whileItComes<Result>(read: (signal: AbortSignal, follow: (response: Response) => Response) => Promise<Result>): Promise<Result> {
+  const stop = new AbortController()
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const wait = () => {
+    clearTimeout(timer)
+    timer = setTimeout(() => stop.abort(new DOMException('The server has stopped answering.', 'TimeoutError')), readTimeout)
+  }
+  const follow = ({ body }: Response) => new Response(body?.pipeThrough(new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
+    transform(chunk, controller) {
+      wait()
+      controller.enqueue(chunk)
+    },
+  })))
+  try {
+    wait()
+    return await read(stop.signal, follow)
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
 // ---- reading answers
 
 /** Every listing, of a server or a host, goes through here. Entries without a name or path are dropped. */
 export function parseDirectoryListing(answer: unknown, requestedPath: string): DirectoryListing {
-  const { directory, path, entries, mtimeMs } = asRecord(answer)
+  const { directory, path, entries, unusableNames, mtimeMs } = asRecord(answer)
   if (!Array.isArray(entries)) throw new FileSystemError('Directory listing returned an invalid response', 'invalid-response')
   const named = [directory, path].find((candidate) => typeof candidate === 'string')
   return {
     directory: normalizePath(named ?? requestedPath),
     entries: entries.flatMap(parseEntry),
+    ...(Array.isArray(unusableNames) ? { unusableNames: unusableNames.map(String) } : {}),
     ...(typeof mtimeMs === 'number' ? { mtimeMs } : {}),
   }
 }

@@ -65,7 +65,7 @@ export const composer = {
     'The agent’s changes were taken back in another browser. They come back now, and if somebody has written in {files} meanwhile, that is lost.',
   'chat.revert.changed.othersTitle': 'Another session has worked here, too',
   'chat.revert.changed.others':
-    'It changed {files} while this was answered, and that goes back, too. You can restore it until you send the next message.',
+    'Both were at work while {files} changed, and all of that goes back. You can restore it until you send the next message.',
   'chat.revert.changed.takeBack': 'Take back anyway',
   'chat.revert.changed.restore': 'Restore anyway',
   'chat.revert.toast.undo': 'Took back “{preview}”',
