@@ -151,7 +151,7 @@ for (const [name, viewport] of [['a wide window', undefined], ['a page enlarged 
       const notices = page.getByRole('region', { name: /Notices/ })
       await expect(notices.getByText('Retry failed uploads')).toBeVisible()
       await composerOf(page).focus()
-      await press(page, 'Alt+t Tab Tab')
+      await press(page, 'Alt+t Tab')
       await expect(notices.getByRole('button', { name: 'Open session' })).toBeFocused()
       await page.keyboard.press('Escape')
       await expect(composerOf(page)).toBeFocused()

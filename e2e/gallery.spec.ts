@@ -136,6 +136,8 @@ test('a toast stays while it has the focus, and gives it back', async ({ page, o
   await undo.focus()
   await page.clock.runFor(60_000)
   await expect(undo).toBeFocused()
+  await page.keyboard.press('Tab')
+  await expect(page.getByRole('button', { name: 'Close notice' })).toBeFocused()
   await page.keyboard.press('Escape')
   await expect(opener).toBeFocused()
   await page.clock.runFor(60_000)

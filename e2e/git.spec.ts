@@ -51,7 +51,7 @@ test('files are looked at, staged, committed and discarded, and git says the sam
 
   await page.getByRole('textbox', { name: 'Name' }).fill('Mira')
   await page.getByRole('textbox', { name: 'Email' }).fill('mira@example.org')
-  await page.getByRole('button', { name: 'Save and commit' }).click()
+  await page.getByRole('button', { name: 'Save and continue' }).click()
   await expect(message(page)).toHaveValue('')
   expect(await git(project, 'show', '--name-only', '--format=%an: %s')).toBe('Mira: Say it in numbers\n\na.txt\nnew file.txt')
   await expect(page.getByRole('list', { name: /commits/i }).getByText('Say it in numbers')).toBeVisible()

@@ -2,7 +2,7 @@ import type { Locator, Page } from '@playwright/test'
 import { chatOf } from './composer'
 import { expect, test as gallery } from './gallery'
 import { openPlainWindow } from './plain-views'
-import { openWindow, test } from './workspace'
+import { git, openWindow, test } from './workspace'
 
 const dialog = (page: Page, name: string) => page.getByRole('dialog', { name })
 const sidebar = (page: Page) => page.locator('[data-left-sidebar]').getByText('harbor')
@@ -300,18 +300,26 @@ gallery.describe('around a chat', () => {
   })
 })
 
-test('no key opens a terminal under a dialog, where typing would run unseen', async ({ page, workspace }) => {
-  await openWindow(page, await workspace.agent.createSession({ title: 'Harbor' }))
+test('no key does anything behind a dialog, where nobody would see it', async ({ page, workspace }) => {
+  const session = await workspace.agent.createSession({ title: 'Ships' })
+  await openWindow(page, session)
   await page.keyboard.press('Control+p')
   await page.keyboard.type('add a project')
   await page.keyboard.press('Enter')
   const field = dialog(page, 'Add a project').getByRole('combobox')
   await expect(field).toBeFocused()
-  for (const key of ['Control+j', 'Control+Shift+j']) await page.keyboard.press(key)
+  const keys = 'Control+j Control+Shift+j Control+Alt+3 Control+Shift+f Control+f Control+n Control+Shift+n Control+b Control+p Control+k a'
+  await press(page, keys)
   await expect(field).toBeFocused()
+  await expect(field).toHaveValue(/a$/)
   await page.keyboard.press('Escape')
   await expect(dialog(page, 'Add a project')).toBeHidden()
   await expect(page.getByLabel('Right panel', { exact: true })).toBeHidden()
+  await expect(page.getByPlaceholder('Search this session')).toBeHidden()
+  await expect(page.getByRole('button', { name: /^Permissions: ask/ })).toBeVisible()
+  await expect(sidebar(page)).toBeVisible()
+  await expect(page).toHaveURL(new RegExp(session))
+  expect(await git(workspace.project, 'worktree', 'list')).not.toContain('\n')
   // The palette makes room for what it can open itself.
   await page.keyboard.press('Control+p')
   await expect(dialog(page, 'Command palette')).toBeVisible()

@@ -76,6 +76,18 @@ test('a panel made large on a wide screen gives the chat back on a narrow one', 
   await expect(page.getByLabel('Right panel', { exact: true })).toBeVisible()
   await panels.getByRole('button', { name: 'Terminal' }).tap()
   await expect(page.getByLabel('Right panel', { exact: true })).toBeHidden()
+  await expect(panels.getByRole('button', { pressed: true })).toHaveText('Terminal')
+  await panels.getByRole('button', { name: 'Chat', exact: true }).tap()
+  await expect(panels.getByRole('button', { pressed: true })).toHaveText('Chat')
+  await expect(page.getByLabel('Bottom panel', { exact: true })).toBeHidden()
+})
+
+test('held sideways, a request of the agent leaves the button that stops it', async ({ page, workspace: { agent } }) => {
+  await page.setViewportSize({ width: 844, height: 390 })
+  const session = await agent.createSession({ title: 'Asks' })
+  await openWindow(page, session)
+  await agent.show(session, 'permission')
+  for (const name of ['Allow once', 'Stop']) await page.getByRole('button', { name, exact: true }).tap({ trial: true })
 })
 
 test('a keyboard hides neither the line that is written nor the buttons of a comment', async ({ page, workspace: { project } }) => {

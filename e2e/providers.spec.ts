@@ -76,6 +76,10 @@ test('by an address, whose service names its models', async ({ page, workspace, 
   await once(service, 'listening')
   try {
     const { chat, settings } = await openWithoutModels(page, workspace)
+    // The message still waits after it was addressed to another project.
+    for (const key of ['Escape', 'Control+k', 'p']) await page.keyboard.press(key)
+    await page.getByRole('dialog', { name: 'Project' }).getByRole('option', { name: 'Chat' }).click()
+    await chat.field.press('Enter')
     await settings.getByRole('button', { name: /Your own provider/ }).click()
     await settings.getByRole('textbox', { name: 'Name', exact: true }).fill('The quarry')
     await settings.getByRole('textbox', { name: 'Address' }).fill(`http://127.0.0.1:${(service.address() as AddressInfo).port}/v1`)
@@ -95,8 +99,9 @@ test('by an address, whose service names its models', async ({ page, workspace, 
     await settings.getByRole('button', { name: 'Add 1' }).click()
     await settings.getByRole('button', { name: 'Create' }).click()
     await expect(settings.getByRole('heading', { name: 'The quarry' })).toBeVisible()
-    await page.keyboard.press('Escape')
-    await expectAnswer(page, chat, 'granite')
+    await expect(settings.getByRole('button', { name: 'Send message' })).toBeFocused()
+    await page.keyboard.press('Enter')
+    await expect(page.getByRole('article').filter({ hasText: /lighthouse/ }).nth(1)).toBeVisible()
   } finally {
     service.close()
   }

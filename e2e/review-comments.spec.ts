@@ -184,7 +184,7 @@ test.describe('with a finger', () => {
     await changeFiles(project, ['one.txt'])
     await openChanges(page, await agent.createSession())
     await fileOf(page, 'one.txt').locator('[data-line="9"]').tap()
-    await fileOf(page, 'one.txt').locator('[data-utility-button]').tap()
+    await fileOf(page, 'one.txt').getByRole('button', { name: 'Comment on this line' }).tap()
     await expect(fieldFor(page, 'Line 9')).toBeFocused()
   })
 })

@@ -112,7 +112,6 @@ test('keys rename, pin, file, archive, undo and delete; the focus stays in the l
   await expect(undo).toBeVisible()
   await keyboard.press('Alt+t')
   await keyboard.press('Tab')
-  await keyboard.press('Tab')
   await expect(undo).toBeFocused()
   await keyboard.press('Enter')
   await expect(row(page, 'Gamma')).toBeVisible()

@@ -19,3 +19,8 @@ export function describeFailure(error: unknown): string | undefined {
   if (known) return translateNow(known[1])
   return isTransientNetworkError(error) ? translateNow('common.failure.noAnswer') : text || undefined
 }
+
+/** The same where something has to be said in any case. */
+export function explainFailure(error: unknown, otherwise = translateNow('common.failure.server')): string {
+  return describeFailure(error) ?? otherwise
+}

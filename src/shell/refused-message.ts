@@ -7,6 +7,8 @@ export type RefusedMessage = {
   /** It has neither been sent nor deleted since. */
   isWaiting(): boolean
   send(): void
+  /** The composer has got another address, with the project that was chosen for it. */
+  moveTo(target: object): void
 }
 
 export const useRefusedMessage = create<{ message: RefusedMessage | null }>()(() => ({ message: null }))

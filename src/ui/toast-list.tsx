@@ -75,8 +75,8 @@ export function ToastList({ onReady }: { onReady(shows: Sonner): () => void }) {
 }
 
 /**
- * A message that comes and goes is no stop on the way through the page; its buttons are. While one of them has the focus no
- * message goes, and Escape leads back to where the user was, as does the end of the message.
+ * A message that comes and goes is no stop on the way through the page; its buttons are, the one that closes it last. While one of
+ * them has the focus no message goes, and Escape leads back to where the user was, as does the end of the message.
  */
 function manageFocus(section: HTMLElement | null): (() => void) | undefined {
   if (!section) return undefined
@@ -93,6 +93,7 @@ function manageFocus(section: HTMLElement | null): (() => void) | undefined {
   }
   const observer = new MutationObserver(() => {
     for (const item of section.querySelectorAll<HTMLElement>('[data-sonner-toast][tabindex="0"]')) item.tabIndex = -1
+    for (const button of section.querySelectorAll('[data-close-button]:not(:last-child)')) button.parentElement!.append(button)
     if (former && document.activeElement === document.body) leave()
     forgetGone()
   })

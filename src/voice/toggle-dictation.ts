@@ -3,7 +3,6 @@ import { hasDictation } from '../config/has-dictation'
 import { translateNow } from '../i18n/translate-now'
 import { draftKey } from '../sessions/drafts/composer-drafts'
 import { useComposerInputStore } from '../sessions/drafts/composer-input-store'
-import { isShortcutGuardActive } from '../shell/shortcuts/shortcut-guard'
 import { useUIStore } from '../shell/ui-store'
 import { toast } from '../ui/toast'
 import { placeOf, shownComposers } from './composer-place'
@@ -12,8 +11,7 @@ import { findDictation, useDictationStore } from './dictation-store'
 
 /** Begins a dictation in the composer that was used last; while one is recorded there, inserts it. */
 export function toggleDictation(): void {
-  const { isSettingsDialogOpen, isSessionSwitcherOpen, requestSettingsJump } = useUIStore.getState()
-  if (isShortcutGuardActive() || isSettingsDialogOpen || isSessionSwitcherOpen) return
+  const { requestSettingsJump } = useUIStore.getState()
   if (!hasDictation(useConfigStore.getState())) {
     const action = { label: translateNow('chat.dictation.setUp'), onClick: () => requestSettingsJump('voice', 'voice.writer') }
     return void toast.info(translateNow(useConfigStore.getState().dictationEnabled ? 'chat.dictation.notSetUp' : 'chat.dictation.switchedOff'), { action })

@@ -237,6 +237,10 @@ test('commits move to another branch all together, on top of what came there whi
   expect(targetDirectory).toBe(room.project)
   const hashes = commits.map(({ hash }) => hash)
   expect((await post('integration', { ...branches, commits: hashes.slice(1) })).body.code).toBe('changed')
+  // The same call again, once git knows a name.
+  git('config', 'user.name', '')
+  expect((await post('integration', { ...branches, commits: hashes })).body.code).toBe('no-identity')
+  git('config', '--unset', 'user.name')
 
   const { waiting } = (await post<IntegrationResult>('integration', { ...branches, commits: hashes })).body
   expect(waiting).toMatchObject({ unmergedFiles: ['a.txt'], currentCommit: hashes[0], remainingCount: 2 })

@@ -23,7 +23,7 @@ import { readWindowViews } from './window-views'
 const ui = () => useUIStore.getState()
 
 function shortcut(id: ShortcutActionId): () => void {
-  return () => void shortcutActionRegistry.invoke(id)
+  return () => void shortcutActionRegistry.get(id)?.(new KeyboardEvent('keydown'))
 }
 
 const actions: Record<string, () => unknown> = {

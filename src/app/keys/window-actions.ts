@@ -12,7 +12,6 @@ import { type ContextSurfaceMode, zoneOfSurface } from '../../shell/context-pane
 import type { ShortcutHandler } from '../../shell/shortcuts/action-registry'
 import type { ShortcutActionId } from '../../shell/shortcuts/actions'
 import { shortcutDigitOfEvent } from '../../shell/shortcuts/event-keys'
-import { isShortcutGuardActive } from '../../shell/shortcuts/shortcut-guard'
 import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
 import { showChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
@@ -50,20 +49,14 @@ const windowActions: { [Id in ShortcutActionId]?: WindowAction } = {
     isOffered: (views) => !isVSCodeWebView() && views.hasDialog('isProjectActionsDialogOpen'),
     run: () => !ui().isMobile && ui().setProjectActionsDialogOpen(!ui().isProjectActionsDialogOpen),
   },
-  toggle_terminal: { isOffered: (views) => views.hasSurface('terminal'), run: unlessCovered(toggleTerminal) },
-  toggle_terminal_expanded: {
-    isOffered: (views) => views.hasSurface('terminal'),
-    run: unlessCovered(toggleTerminalExpanded),
-  },
-  search_files: { isOffered: (views) => views.hasSurface('file'), run: unlessCovered(searchFiles) },
+  toggle_terminal: { isOffered: (views) => views.hasSurface('terminal'), run: onWideScreen(toggleTerminal) },
+  toggle_terminal_expanded: { isOffered: (views) => views.hasSurface('terminal'), run: onWideScreen(toggleTerminalExpanded) },
+  search_files: { isOffered: (views) => views.hasSurface('file'), run: onWideScreen(searchFiles) },
 }
 
-/** What opens beside the chat takes the keys, and under a dialog nobody would see where they go. */
-function unlessCovered(open: ShortcutHandler): ShortcutHandler {
-  return (event) => {
-    if (ui().isMobile) return false
-    return isShortcutGuardActive() ? undefined : open(event)
-  }
+/** A phone has no panels beside the chat. */
+function onWideScreen(open: ShortcutHandler): ShortcutHandler {
+  return (event) => !ui().isMobile && open(event)
 }
 
 export function useWindowActions(): void {

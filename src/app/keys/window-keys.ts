@@ -132,7 +132,7 @@ function cycleAgentBack(event: KeyboardEvent): boolean {
 function takeDigit(event: KeyboardEvent, heldKeys: ReadonlySet<string>): boolean {
   if (shortcutDigitOfEvent(event) === null || event.repeat || isImeComposing(event)) return false
   // On many keyboards Control and Alt together are the key for further characters.
-  if (event.getModifierState('AltGraph') || isShortcutGuardActive()) return false
+  if (event.getModifierState('AltGraph')) return false
   const { shortcutOverrides } = useUIStore.getState()
   return digitActions.some((id) => {
     return matchesShortcutModifiers(event, getPrefixShortcutBinding(id, shortcutOverrides), heldKeys) && run(id, event)

@@ -8,7 +8,6 @@ import { abortSessionRun } from '../../sessions/sending/abort-session-run'
 import { findChatInput, focusChatInput } from '../../sessions/chat-scope'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
-import { isShortcutGuardActive } from '../../shell/shortcuts/shortcut-guard'
 import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
 import { showChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
@@ -21,29 +20,23 @@ export function useComposerShortcuts(): void {
   const isLeaving = useWayOut()
   useShortcutActions({
     focus_input: goToField,
-    expand_input: () => !isCovered() && !useUIStore.getState().isMobile && useUIStore.getState().toggleExpandedInput(),
+    expand_input: () => !useUIStore.getState().isMobile && useUIStore.getState().toggleExpandedInput(),
     abort_run: stopRun,
-    open_model_selector: () => !isCovered() && toggleModelSelector(),
+    open_model_selector: toggleModelSelector,
     cycle_agent(event) {
-      if (isCovered() || !isInMainComposer(event) || isLeaving(event) || leadsToPanel(event)) return false
+      if (!isInMainComposer(event) || isLeaving(event) || leadsToPanel(event)) return false
       return cycleAgent(isPreviousAgentKey(event) ? -1 : 1)
     },
-    cycle_thinking_variant: () => !isCovered() && cycleVariant(),
-    cycle_favorite_model_forward: () => !isCovered() && stepFavoriteModel(1),
-    cycle_favorite_model_backward: () => !isCovered() && stepFavoriteModel(-1),
+    cycle_thinking_variant: cycleVariant,
+    cycle_favorite_model_forward: () => stepFavoriteModel(1),
+    cycle_favorite_model_backward: () => stepFavoriteModel(-1),
   })
 }
 
 function goToField(): void {
-  if (isCovered() || !findChatInput()?.closest('[inert]')) return focusChatInput()
+  if (!findChatInput()?.closest('[inert]')) return focusChatInput()
   showChat(getChatDirectory() ?? '')
   requestAnimationFrame(focusChatInput)
-}
-
-/** Under a dialog nobody sees what changes in the composer. */
-function isCovered(): boolean {
-  const { isSettingsDialogOpen, isSessionSwitcherOpen } = useUIStore.getState()
-  return isShortcutGuardActive() || isSettingsDialogOpen || isSessionSwitcherOpen
 }
 
 function isInMainComposer({ target }: Event): boolean {

@@ -3,6 +3,7 @@ import { useConfigStore } from '../../config/config-store'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { useRefusedMessage } from '../../shell/refused-message'
 import { recoverMessages } from '../outbox/deliver'
 import { isSessionStarting, leaveStartingDraft, redirectOutbox } from '../outbox/outbox'
 import { reportLateArrivals } from '../sending/failed-sends'
@@ -35,6 +36,8 @@ export function useKeptContent(target: ComposerTarget, isPinned: boolean): void 
     if (from !== target && isSameWriting(from, target, useSessionUiStore.getState().materializedDraftSessionId)) {
       moveContent(from, target)
       redirectOutbox(from, target)
+      const { message } = useRefusedMessage.getState()
+      if (message?.target === from) message.moveTo(target)
     } else if (from !== target) leaveStartingDraft(from)
     void loadStoredAttachments(target.identity)
     // A pinned chat may still name the folder that its session has left.

@@ -7,7 +7,7 @@ import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { followEvent } from '../../sync/events/event-followers'
 import { keepIfSame, withoutKeys } from '../../sync/same-content'
 import { resolveRefreshDirectory } from '../config-directory'
-import { describeFailure } from '../describe-failure'
+import { explainFailure } from '../../sessions/describe-failure'
 
 /** OpenCode may report states that this client does not know. */
 export type McpServerStatus = Pick<McpServer, 'integrationID'> & { name: string; status: McpServer['status'] | { status: string; error?: string } }
@@ -80,7 +80,7 @@ export const useMcpStatusStore = create<McpStatusState>()((set, get) => ({
     if (!silent) showProgress(key, true)
     const reading = await opencodeClient.listMcpServers(directory).then(
       (servers) => ({ servers }),
-      (error: unknown) => ({ error: describeFailure(error, 'Failed to load MCP status') }),
+      (error: unknown) => ({ error: explainFailure(error, 'Failed to load MCP status') }),
     )
     // A server that was connected meanwhile must not look as it did before.
     if (!runtime.isCurrent() || newestRefresh.get(key) !== number) return
@@ -110,7 +110,7 @@ export const useMcpStatusStore = create<McpStatusState>()((set, get) => ({
     try {
       await opencodeClient.connectMcpServer(name, place.directory)
     } catch (error) {
-      if (runtime.isCurrent()) noteFailure(place.key, name, describeFailure(error, 'Connection failed'))
+      if (runtime.isCurrent()) noteFailure(place.key, name, explainFailure(error, 'Connection failed'))
       throw error
     }
     if (runtime.isCurrent()) await get().refresh({ directory: place.directory, silent: true })
@@ -132,7 +132,7 @@ export const useMcpStatusStore = create<McpStatusState>()((set, get) => ({
     try {
       await opencodeClient.connectMcpServer(name, directory)
     } catch (failure) {
-      error = describeFailure(failure, 'Connection failed')
+      error = explainFailure(failure, 'Connection failed')
       if (runtime.isCurrent()) noteFailure(key, name, error)
     }
     if (!runtime.isCurrent()) return { status: undefined, error }
@@ -140,7 +140,7 @@ export const useMcpStatusStore = create<McpStatusState>()((set, get) => ({
     const status = statusNow() ?? before
     if (before?.status.status === 'connected' || status?.status.status !== 'connected') return { status, error }
     const warning = await opencodeClient.disconnectMcpServer(name, directory).then(() => undefined, (failure: unknown) => {
-      const reason = describeFailure(failure, 'Disconnect failed')
+      const reason = explainFailure(failure, 'Disconnect failed')
       return `Connection test succeeded, but cleanup disconnect failed: ${reason}`
     })
     if (runtime.isCurrent()) await get().refresh({ directory, silent: true })

@@ -8,7 +8,7 @@ import { withoutKeys } from '../../sync/same-content'
 import { resolveConfigDirectory } from '../config-directory'
 import { requestConfig } from '../config-requests'
 import { type ConfigWriteResult, writeConfiguration } from '../config-writes'
-import { describeFailure } from '../describe-failure'
+import { explainFailure } from '../../sessions/describe-failure'
 import { catalogueKey, DirectoryLoads } from '../directory-loads'
 import { EditedTexts } from './edited-texts'
 import { persistSelection } from '../choices/persisted-selection'
@@ -199,7 +199,7 @@ export const usePluginsStore = create<PluginsState>()(
           set(({ packageUpdates }) => ({ packageUpdates: withoutKeys(packageUpdates, [key]) }))
           return true
         } catch (error) {
-          if (runtime.isCurrent()) mark({ kind: 'failed', error: describeFailure(error) })
+          if (runtime.isCurrent()) mark({ kind: 'failed', error: explainFailure(error) })
           return false
         }
       },
@@ -320,7 +320,7 @@ async function write(
     })
   } catch (error) {
     console.error('[PluginsStore] Failed to update plugin configuration:', error)
-    return { ok: false, message: describeFailure(error) }
+    return { ok: false, message: explainFailure(error) }
   }
 }
 

@@ -9,7 +9,6 @@ import { ShortcutDispatcher } from '../../shell/shortcuts/dispatcher'
 import { KeyCap } from '../../shell/shortcuts/key-cap'
 import { attachShortcutKeys } from '../../shell/shortcuts/key-listeners'
 import { formatShortcutBinding } from '../../shell/shortcuts/labels'
-import { isShortcutGuardActive } from '../../shell/shortcuts/shortcut-guard'
 import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
@@ -43,7 +42,7 @@ function TryShortcuts() {
     open_timeline_dialog: () => tell('timeline'),
     open_go_to_line: () => tell('line'),
     add_selection_to_chat: () => tell('selection'),
-    open_model_selector: () => !isShortcutGuardActive() && tell('model'),
+    open_model_selector: () => tell('model'),
   })
   return (
     <div className="flex flex-col items-start gap-3">

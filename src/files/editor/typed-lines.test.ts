@@ -1,5 +1,5 @@
 import { history, redo, undo } from '@codemirror/commands'
-import { EditorState, Transaction } from '@codemirror/state'
+import { EditorSelection, EditorState, Transaction } from '@codemirror/state'
 import { expect, test } from 'vitest'
 import { completeHistoryStep, typedLines } from './typed-lines'
 
@@ -21,4 +21,17 @@ test.each([
     redo({ state, dispatch })
     expect(state.doc.toString()).toBe(formatted)
   }
+})
+
+test('an undo for two cursors in one indentation leaves it as it was', () => {
+  const selection = EditorSelection.create([1, 3].map((place) => EditorSelection.cursor(place)))
+  const extensions = [history(), typedLines, EditorState.allowMultipleSelections.of(true)]
+  let state = EditorState.create({ doc: '    a', selection, extensions })
+  const dispatch = (transaction: Transaction) => {
+    state = (completeHistoryStep(transaction) ?? transaction).state
+  }
+  dispatch(state.update(state.replaceSelection('\n'), { userEvent: 'input' }))
+  expect(state.doc.toString()).toBe(' \n  \n a')
+  undo({ state, dispatch })
+  expect(state.doc.toString()).toBe('    a')
 })

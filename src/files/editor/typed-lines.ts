@@ -27,11 +27,13 @@ function removeLeftBlanks({ startState: { doc }, changes, state }: Transaction) 
   const left: LeftBlanks[] = []
   const removed: { from: number; to: number }[] = []
   let last = { to: -1, length: 0 }
+  // Between two cursors that typed in the same line stands what was there before them.
+  const hasCursorAt = (place: number) => state.selection.ranges.some(({ head }) => head === place)
   changes.iterChangedRanges((from, to, newFrom, newTo) => {
     const isRemoval = to > from && newTo === newFrom
     const isAtLineStart = last.to >= 0 && doc.lineAt(last.to).from === last.to
     const blanks = isRemoval && isAtLineStart ? doc.sliceString(last.to, from) : ''
-    if (/^[ \t]+$/.test(blanks)) {
+    if (/^[ \t]+$/.test(blanks) && !(hasCursorAt(newFrom) && hasCursorAt(newFrom - blanks.length))) {
       removed.push({ from: newFrom - blanks.length, to: newFrom })
       left.push({ at: newFrom - blanks.length, before: last.length, blanks })
     }

@@ -1,6 +1,10 @@
 import type { z } from 'zod'
-import { callServer } from '../../runtime/call-server'
+import { gitSuccessSchema } from '../../contract/git'
+import type { GitAuthor } from '../../contract/git-changes'
+import { callServer, ServerCallError } from '../../runtime/call-server'
+import { onRuntimeEndpointChanged } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { createQuestion } from '../../ui/dialogs/question'
 
 type Change = {
   method?: 'POST' | 'PUT' | 'DELETE'
@@ -20,13 +24,31 @@ export function onGitMutation(listener: (directory: string) => void): () => void
 
 /**
  * Every call that changes a repository goes through here: `path` lies below /api/git. The store then reads the state again by
- * itself, also after a failure, which may have changed a part.
+ * itself, also after a failure, which may have changed a part. What git refuses for want of a name goes on once it has one.
  */
 export async function changeRepository<Schema extends z.ZodType>(path: string, schema: Schema, change: Change): Promise<z.output<Schema>> {
   const runtime = captureRuntime()
+  const call = () => callServer(`/api/git/${path}`, schema, { method: 'POST', ...change })
   try {
-    return await callServer(`/api/git/${path}`, schema, { method: 'POST', ...change })
+    return await call().catch(async (error: unknown) => {
+      const isNameless = error instanceof ServerCallError && error.code === 'no-identity'
+      if (!isNameless || !(await askForAuthor(change.directory))) throw error
+      return call()
+    })
   } finally {
     if (runtime.isCurrent()) for (const listener of [...listeners]) listener(change.directory)
   }
+}
+
+/** Null: the user would rather not say. `AuthorDialog` shows it. */
+export const authorQuestion = createQuestion<object, GitAuthor | null>(null)
+
+onRuntimeEndpointChanged(() => authorQuestion.answer(null))
+
+/** Who commits in all repositories of the server's machine that name nobody themselves. Answers whether git knows it now. */
+export async function askForAuthor(directory: string): Promise<boolean> {
+  const author = await authorQuestion.ask({})
+  if (!author) return false
+  await changeRepository('author', gitSuccessSchema, { method: 'PUT', directory, body: author, failure: 'Failed to save the author' })
+  return true
 }

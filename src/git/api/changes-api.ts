@@ -1,6 +1,6 @@
 import { changedLinesSchema, gitSuccessSchema, type ChangedLines } from '../../contract/git'
 import {
-  createdCommitSchema, gitDiffSchema, type ChooseSideRequest, type CommitRequest, type CreatedCommit, type GitAuthor, type GitDiff, type RevertScope,
+  createdCommitSchema, gitDiffSchema, type ChooseSideRequest, type CommitRequest, type CreatedCommit, type GitDiff, type RevertScope,
 } from '../../contract/git-changes'
 import { callServer } from '../../runtime/call-server'
 import { changeRepository } from './change-repository'
@@ -47,11 +47,6 @@ export async function revertGitChanges(directory: string, paths: readonly string
 
 export function createGitCommit(directory: string, body: CommitRequest): Promise<CreatedCommit> {
   return changeRepository('commit', createdCommitSchema, { directory, body, failure: 'Failed to create commit' })
-}
-
-/** For all repositories on the server's machine. */
-export async function saveGitAuthor(directory: string, body: GitAuthor): Promise<void> {
-  await changeRepository('author', gitSuccessSchema, { method: 'PUT', directory, body, failure: 'Failed to save the author' })
 }
 
 /** Of a git command that ended early: callers ask first. */

@@ -1,14 +1,11 @@
-import { useState } from 'react'
 import type { GitFailureCode } from '../../contract/git-changes'
 import { useI18n } from '../../i18n/i18n-provider'
 import { translateNow } from '../../i18n/translate-now'
 import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { IconButton } from '../../ui/icon-button'
-import { Input } from '../../ui/input'
 import { toast } from '../../ui/toast'
-import { removeGitLock, saveGitAuthor } from '../api/changes-api'
-import { commitStaged } from './commit-staged'
+import { removeGitLock } from '../api/changes-api'
 
 type CommitFailureProps = { directory: string; failure: { text: string; code?: GitFailureCode }; onDismiss: () => void }
 
@@ -19,11 +16,10 @@ export function CommitFailure({ directory, failure: { text, code }, onDismiss }:
     <div role="alert" className="flex flex-col gap-2 rounded-md border border-error-border bg-error-background p-2">
       <div className="flex items-start gap-2">
         <p className="max-h-50 min-w-0 flex-1 overflow-auto font-mono text-meta wrap-anywhere whitespace-pre-wrap">
-          {code === 'no-identity' ? <span className="font-sans text-ui">{t('gitView.commit.identity')}</span> : text}
+          {text}
         </p>
         <IconButton icon="close" label={t('gitView.commit.dismiss')} className="-m-1 size-6" onClick={onDismiss} />
       </div>
-      {code === 'no-identity' && <AuthorForm directory={directory} />}
       {code === 'locked' && (
         <Button size="sm" variant="outline" className="self-start" onClick={() => void removeLock(directory, onDismiss)}>
           {t('gitView.commit.unlock')}
@@ -40,33 +36,6 @@ async function removeLock(directory: string, onRemoved: () => void): Promise<voi
     action: translateNow('gitView.commit.unlock'),
   })
   if (isMeant) await removeGitLock(directory).then(onRemoved, showFailure)
-}
-
-function AuthorForm({ directory }: { directory: string }) {
-  const { t } = useI18n()
-  const [name, setName] = useState('')
-  const [email, setEmail] = useState('')
-  const isReady = name.trim() !== '' && /^\S+@\S+$/.test(email.trim())
-  return (
-    <form
-      className="flex flex-col gap-2"
-      onSubmit={(event) => {
-        event.preventDefault()
-        if (isReady) void saveGitAuthor(directory, { name: name.trim(), email: email.trim() }).then(() => commitStaged(directory), showFailure)
-      }}
-    >
-      <Input aria-label={t('gitView.commit.identityName')} placeholder={t('gitView.commit.identityName')} value={name} onChange={(event) => setName(event.target.value)} />
-      <Input
-        type="email"
-        aria-label={t('gitView.commit.identityEmail')}
-        placeholder={t('gitView.commit.identityEmail')}
-        value={email}
-        onChange={(event) => setEmail(event.target.value)}
-      />
-      <p className="text-muted-foreground">{t('gitView.commit.identityNote')}</p>
-      <Button type="submit" size="sm" className="self-start" disabled={!isReady}>{t('gitView.commit.identitySave')}</Button>
-    </form>
-  )
 }
 
 function showFailure(error: unknown): void {

@@ -4,7 +4,7 @@ import { ToolDiffBlock } from '../../chat/tools/diffs/tool-diff-block'
 import type { GitDiff } from '../../contract/git-changes'
 import type { CommitDetails, CommitFile } from '../../contract/git-history'
 import { useI18n } from '../../i18n/i18n-provider'
-import { describeFailure } from '../../sessions/describe-failure'
+import { explainFailure } from '../../sessions/describe-failure'
 import { FileIcon } from '../../ui/icons/file-icon'
 import { Icon } from '../../ui/icons/icon'
 import { LinkButton } from '../../ui/link-button'
@@ -28,7 +28,7 @@ export function CommitFiles({ directory, hash }: { directory: string; hash: stri
   const [count, setCount] = useState(shownAtOnce)
   useEffect(() => {
     let isCurrent = true
-    getCommitDetails(directory, hash).then((next) => isCurrent && setDetails(next), (error: unknown) => isCurrent && setFailure(describeFailure(error) ?? String(error)))
+    getCommitDetails(directory, hash).then((next) => isCurrent && setDetails(next), (error: unknown) => isCurrent && setFailure(explainFailure(error)))
     return () => {
       isCurrent = false
     }

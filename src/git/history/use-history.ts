@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import type { HistoryCommit, WantedCommits } from '../../contract/git-history'
 import { normalizePath } from '../../lib/paths'
-import { describeFailure } from '../../sessions/describe-failure'
+import { explainFailure } from '../../sessions/describe-failure'
 import { onReturnToWindow } from '../../ui/after-paint'
 import { onGitMutation } from '../api/change-repository'
 import { assignCommitLanes, type LanedCommit, type LaneSlots } from './commit-lanes'
@@ -85,7 +85,7 @@ export function useHistory(directory: string, isAll: boolean, needed: number, re
       if (!signal.aborted) await read({ ...wanted, inLines: true })
     }
     readAll()
-      .catch((error: unknown) => signal.aborted || setFailure(describeFailure(error) ?? String(error)))
+      .catch((error: unknown) => signal.aborted || setFailure(explainFailure(error)))
       .finally(() => signal.aborted || setDone({ revision, wanted }))
     return () => stop.abort()
   }, [directory, isAll, revision, refs, wanted])
@@ -114,7 +114,7 @@ export function useHistory(directory: string, isAll: boolean, needed: number, re
         const { rows, slots } = layOut(commits, loaded.wanted, loaded.slots)
         show({ ...loaded, rows: [...loaded.rows, ...rows], slots })
       },
-      (error: unknown) => void (isCurrent && setFailure(describeFailure(error) ?? String(error))),
+      (error: unknown) => void (isCurrent && setFailure(explainFailure(error))),
     )
     return () => {
       isCurrent = false

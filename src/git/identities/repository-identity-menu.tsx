@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { translateNow } from '../../i18n/translate-now'
 import { normalizePath } from '../../lib/paths'
 import { useUIStore } from '../../shell/ui-store'
 import { useRepositoryBinding } from '../../source-control/repository-bindings'
@@ -8,6 +9,8 @@ import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { DropdownMenuItem, DropdownMenuLabel, DropdownMenuSeparator } from '../../ui/popups/dropdown-menu'
 import { Spinner } from '../../ui/spinner'
+import { toast } from '../../ui/toast'
+import { askForAuthor } from '../api/change-repository'
 import { useTransfersStore } from '../network/transfers-store'
 import { fetchIdentity } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
@@ -76,10 +79,17 @@ export function RepositoryIdentityMenu({ directory: path, onConfigure }: { direc
       footer={(
         <>
           <DropdownMenuSeparator />
+          {identity && !identity.author && (
+            <DropdownMenuItem onClick={() => void enterAuthor(directory)}><Icon name="user" />{t('gitView.identity.enterAuthor')}</DropdownMenuItem>
+          )}
           <DropdownMenuItem onClick={onConfigure}><Icon name="server" />{t('gitView.context.configure')}</DropdownMenuItem>
           <DropdownMenuItem onClick={() => useUIStore.getState().requestSettingsJump('git')}><Icon name="settings-3" />{t('gitView.identity.manage')}</DropdownMenuItem>
         </>
       )}
     />
   )
+}
+
+async function enterAuthor(directory: string): Promise<void> {
+  await askForAuthor(directory).catch((error: Error) => toast.failure(translateNow('gitView.toast.applyIdentityFailed'), error))
 }

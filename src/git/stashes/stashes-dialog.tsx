@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import type { GitStash } from '../../contract/git-history'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
-import { describeFailure } from '../../sessions/describe-failure'
+import { explainFailure } from '../../sessions/describe-failure'
 import { formatRelativeTimeShort } from '../../sessions/lists/time-labels'
 import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
@@ -51,7 +51,7 @@ function Stashes({ directory }: { directory: string }) {
   const [busy, setBusy] = useState<string | null>(null)
   const load = () => getStashes(directory).then(
     (next) => (setStashes(next), setFailure(null)),
-    (error: unknown) => setFailure(describeFailure(error) ?? String(error)),
+    (error: unknown) => setFailure(explainFailure(error)),
   )
   useEffect(() => {
     void load()

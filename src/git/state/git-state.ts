@@ -5,7 +5,7 @@ import { pause } from '../../lib/pause'
 import { ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
-import { describeFailure } from '../../sessions/describe-failure'
+import { explainFailure } from '../../sessions/describe-failure'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
 import { afterPaint } from '../../ui/after-paint'
 import { getGitBranches } from '../api/branches-api'
@@ -110,7 +110,7 @@ async function readStatus(directory: string): Promise<void> {
   } catch (error) {
     const isNone = error instanceof ServerCallError && error.code === 'NOT_A_REPOSITORY'
     if (isNone) storeStatus(directory, reading, { isGitRepo: false, branch: undefined, status: undefined, statusError: undefined })
-    else reading.store({ statusError: describe(error) })
+    else reading.store({ statusError: explainFailure(error) })
   }
 }
 
@@ -130,7 +130,7 @@ export function fetchBranches(path: string): Promise<void> {
     try {
       reading.store({ branches: await getGitBranches(directory), branchesError: undefined })
     } catch (error) {
-      reading.store({ branchesError: describe(error) })
+      reading.store({ branchesError: explainFailure(error) })
     }
   })
 }
@@ -142,10 +142,6 @@ export function fetchIdentity(path: string): Promise<void> {
     const identity = await getRepositoryIdentity(directory).catch(() => null)
     if (identity) reading.store({ identity })
   })
-}
-
-function describe(error: unknown): string {
-  return describeFailure(error) ?? String(error)
 }
 
 // ---- when to read again

@@ -1,5 +1,5 @@
 import { isPathWithin, normalizePath } from '../../lib/paths'
-import { describeFailure } from '../../sessions/describe-failure'
+import { explainFailure } from '../../sessions/describe-failure'
 import { readRepository } from '../../sessions/worktrees/read-repository'
 import { getWorktreeBootstrapState } from '../../sessions/worktrees/worktree-bootstrap'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
@@ -17,7 +17,7 @@ export async function refreshGitState(path: string): Promise<void> {
     const { repository } = await readRepository(directory)
     reading.store({ isGitRepo: repository !== undefined, branch: repository?.branch, statusError: undefined })
   } catch (error) {
-    reading.store({ statusError: describeFailure(error) ?? String(error) })
+    reading.store({ statusError: explainFailure(error) })
   }
 }
 

@@ -9,10 +9,17 @@ export const gitIdentities = {
   'gitView.identity.misfit.incomplete': 'Its key or account is missing',
   'gitView.identity.attention': 'A sign-in of this repository doesn’t fit any more. Choose again.',
   'gitView.identity.commitsAs': 'Commits as',
+  'gitView.identity.enterAuthor': 'Enter your name and email…',
   'gitView.identity.manage': 'Manage identities…',
   'gitView.toast.applyIdentityFailed': 'The identity could not be changed',
   'gitView.toast.notCommittingAs': '{name} was not chosen for {project}',
   'gitView.toast.releasedRemotes': 'These remotes had a sign-in of their own, and have none any more: {remotes}',
+
+  'gitView.author.title': 'Who commits?',
+  'gitView.author.description': 'Git signs each commit with a name and an email address, and knows none of yours yet. What you enter counts for all repositories on this machine.',
+  'gitView.author.name': 'Name',
+  'gitView.author.email': 'Email',
+  'gitView.author.save': 'Save and continue',
 
   'gitView.context.configure': 'Remotes and submodules…',
   'gitView.context.title': 'Remotes and submodules',

@@ -128,11 +128,6 @@ export const gitView = {
   'gitView.commit.unlockTitle': 'Remove the lock of git?',
   'gitView.commit.unlockMessage':
     'It was left behind when a git command ended early. If a git command is still running in a terminal or an editor, let it end first: without the lock both would write at once.',
-  'gitView.commit.identity': 'Git signs each commit with a name and an email address, and knows none of yours yet.',
-  'gitView.commit.identityName': 'Name',
-  'gitView.commit.identityEmail': 'Email',
-  'gitView.commit.identitySave': 'Save and commit',
-  'gitView.commit.identityNote': 'Used for all repositories on this machine.',
 
   'gitView.gitmoji.title': 'Gitmoji',
   'gitView.gitmoji.searchPlaceholder': 'Search gitmojis',

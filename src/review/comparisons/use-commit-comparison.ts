@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import type { GitLog } from '../../contract/git'
 import { getGitLog } from '../../git/api/branches-api'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { describeFailure } from '../../sessions/describe-failure'
+import { explainFailure } from '../../sessions/describe-failure'
 import { commitSelectionKey, selectCommit, useCommitSelectionStore } from './commit-selection-store'
 
 const mostCommits = 50
@@ -34,7 +34,7 @@ export function useCommitComparison(directory: string, branch: string | null, is
     }
     getGitLog(directory, { maxCount: mostCommits, to: branch ? `refs/heads/${branch}` : undefined }).then(
       ({ all }) => store({ commits: all, error: null }),
-      (error: unknown) => store({ error: describeFailure(error) ?? String(error) }),
+      (error: unknown) => store({ error: explainFailure(error) }),
     )
     return () => {
       isOver = true

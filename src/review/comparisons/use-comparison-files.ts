@@ -2,7 +2,7 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import type { CommitFile } from '../../contract/git-history'
 import { getCommitDetails } from '../../git/history/history-api'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { describeFailure } from '../../sessions/describe-failure'
+import { explainFailure } from '../../sessions/describe-failure'
 import { keepIfSame } from '../../sync/same-content'
 import { listComparedFiles, type ReviewFile } from '../files/review-files'
 import type { ComparedPoint } from '../files/diff-source'
@@ -39,7 +39,7 @@ export function useComparisonFiles({ root, directory }: Folders, wanted: WantedC
       const { start, files } = await getRangeFiles(directory, request.bases)
       return { key, point: { since: start }, files }
     }
-    void read().catch((error: unknown): Answer => ({ key, failure: describeFailure(error) ?? String(error) })).then((next) => {
+    void read().catch((error: unknown): Answer => ({ key, failure: explainFailure(error) })).then((next) => {
       if (newest.current !== own || !runtime.isCurrent()) return
       // What was read before is better than nothing.
       setAnswer((known) => {

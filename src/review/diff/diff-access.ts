@@ -5,7 +5,8 @@ import { listColumns } from './diff-columns'
 export function improveAccess(container: HTMLElement): void {
   for (const { numbers, lines } of listColumns(container)) {
     for (const number of numbers.children) {
-      if (number.hasAttribute('data-column-number')) number.setAttribute('aria-hidden', 'true')
+      // Only the digits: the button for a comment comes beside them.
+      if (number.hasAttribute('data-column-number')) number.firstElementChild?.setAttribute('aria-hidden', 'true')
       if (!number.hasAttribute('data-separator')) continue
       for (const button of number.querySelectorAll<HTMLElement>('[data-expand-button]:not([tabindex])')) {
         button.tabIndex = 0

@@ -3,7 +3,7 @@ import type { GitDiff } from '../../contract/git-changes'
 import { isPathWithin } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { onGitMutation } from '../../git/api/change-repository'
-import { describeFailure } from '../../sessions/describe-failure'
+import { explainFailure } from '../../sessions/describe-failure'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
 import { keepIfSame } from '../../sync/same-content'
 import type { WholeFiles } from '../diff/patch-file-diff'
@@ -59,7 +59,7 @@ export function useFilePatch(
       if (patch.diff === shown.current?.diff) return { ...patch, whole: shown.current.whole }
       // The file may have changed again by now. Then those lines are folded.
       return { ...patch, whole: await wholeReader.current(patch)?.catch(() => undefined) }
-    }).catch((error: unknown): FilePatch => ({ failure: describeFailure(error) ?? String(error) }))
+    }).catch((error: unknown): FilePatch => ({ failure: explainFailure(error) }))
     if (next.diff !== shown.current?.diff) await inOwnFrame()
     if (newest.current !== own || !runtime.isCurrent() || (held.current() && !isAsked.current)) return
     isAsked.current = false

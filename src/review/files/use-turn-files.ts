@@ -3,7 +3,7 @@ import { useEffect, useMemo, useState } from 'react'
 import { isPathWithin } from '../../lib/paths'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { describeFailure } from '../../sessions/describe-failure'
+import { explainFailure } from '../../sessions/describe-failure'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
 import { keepIfSame } from '../../sync/same-content'
@@ -40,7 +40,7 @@ export function useTurnFiles(directory: string, isVisible: boolean): TurnFiles {
       const own = (newest = {})
       const next = await opencodeClient.getSessionTurnDiff(sessionId, { directory, from, to }).then(
         (diffs): Answer => ({ turn, diffs }),
-        (error: unknown) => describeFailure(error) ?? String(error),
+        (error: unknown) => explainFailure(error),
       )
       if (newest !== own || !runtime.isCurrent()) return
       // What was read before is better than nothing.

@@ -1,10 +1,9 @@
 import { create } from 'zustand'
 import type { WalkthroughResult, WalkthroughSource, WalkthroughStage } from '../../contract/walkthroughs'
 import { getCurrentLocale } from '../../i18n/i18n-store'
-import { translateNow } from '../../i18n/translate-now'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
-import { describeFailure } from '../../sessions/describe-failure'
+import { explainFailure } from '../../sessions/describe-failure'
 import { keepIfSame } from '../../sync/same-content'
 import { cancelWalkthrough, generateWalkthrough, getWalkthroughProgress, loadWalkthrough, WalkthroughError } from './walkthrough-api'
 import { useWalkthroughChoicesStore } from './walkthrough-choices-store'
@@ -60,7 +59,7 @@ function write(key: string, change: Partial<WalkthroughEntry>): void {
 }
 
 function describe(error: unknown): WalkthroughEntry['error'] {
-  return error instanceof WalkthroughError ? error.failure : { error: describeFailure(error) ?? translateNow('common.failure.server') }
+  return error instanceof WalkthroughError ? error.failure : { error: explainFailure(error) }
 }
 
 /**

@@ -1,4 +1,5 @@
 import { createShortcutSuspension, shortcutSuspension, type ShortcutSuspension } from '../../ui/shortcut-suspension'
+import { makeRoomForAction } from './shortcut-guard'
 
 /** Runs an action. False declines: the key press then goes to the next one that wants it. */
 export type ShortcutHandler = (event: KeyboardEvent) => unknown
@@ -7,9 +8,12 @@ export type ShortcutHandler = (event: KeyboardEvent) => unknown
 export class ShortcutActionRegistry {
   private readonly handlers = new Map<string, { handler: ShortcutHandler }[]>()
   private readonly suspension: ShortcutSuspension
+  private readonly makeRoom: (id: string) => boolean
 
-  constructor(suspension = createShortcutSuspension()) {
+  /** `makeRoom`: is told what comes. False: the user would not see it. */
+  constructor(suspension = createShortcutSuspension(), makeRoom: (id: string) => boolean = () => true) {
     this.suspension = suspension
+    this.makeRoom = makeRoom
   }
 
   /** Of several handlers for an action the one that came first has it. The answered function takes the handler out again. */
@@ -23,15 +27,20 @@ export class ShortcutActionRegistry {
     }
   }
 
-  /** The handler for a key press: none while menus hold the shortcuts back. */
+  /** The handler for a key press: none while menus hold the shortcuts back. What would happen unseen does not happen. */
   get(id: string): ShortcutHandler | undefined {
-    return this.isSuspended() ? undefined : this.firstHandler(id)
+    const handler = this.isSuspended() ? undefined : this.firstHandler(id)
+    if (!handler) return undefined
+    // The browser must not do something else with the keys instead. Those that work without a modifier, as Tab does, are for the dialog.
+    return (event) => (this.makeRoom(id) ? handler(event) : event.ctrlKey || event.metaKey)
   }
 
-  /** Runs an action by its name, also while shortcuts are held back. Answers whether anything happened. */
+  /** Runs an action that was chosen by its name, in a menu for instance. Answers whether anything happened. */
   invoke(id: string): boolean {
     const handler = this.firstHandler(id)
-    return handler !== undefined && handler(new KeyboardEvent('keydown')) !== false
+    if (!handler) return false
+    this.makeRoom(id)
+    return handler(new KeyboardEvent('keydown')) !== false
   }
 
   /** Holds all shortcuts back until the answered function is called. */
@@ -57,4 +66,4 @@ export class ShortcutActionRegistry {
 }
 
 /** The shortcuts of this window. */
-export const shortcutActionRegistry = new ShortcutActionRegistry(shortcutSuspension)
+export const shortcutActionRegistry = new ShortcutActionRegistry(shortcutSuspension, makeRoomForAction)

@@ -14,12 +14,14 @@ const bindings: Record<string, string> = {
 let registry: ShortcutActionRegistry
 let dispatcher: ShortcutDispatcher
 let time = 0
+let isCovered = false
 let done: string[] = []
 
 beforeEach(() => {
   time = 1000
+  isCovered = false
   done = []
-  registry = new ShortcutActionRegistry()
+  registry = new ShortcutActionRegistry(undefined, () => !isCovered)
   dispatcher = new ShortcutDispatcher({ registry, getBinding: (id) => bindings[id] ?? '', now: () => time })
   for (const id of Object.keys(bindings)) registry.register(id, () => void done.push(id))
 })
@@ -46,6 +48,8 @@ const sequences: Record<string, { steps: Step[]; used: boolean[]; done: string[]
   'the window loses the focus': { steps: [leader(), () => dispatcher.handleBlur(), press('t')], used: [true, false], done: [] },
   'a menu opened and closed again': { steps: [leader(), () => registry.suspend()(), press('t')], used: [true, false], done: [] },
   'a menu is open': { steps: [() => void registry.suspend(), ctrl('p'), leader()], used: [false, false], done: [] },
+  // The browser gets no chord in its place, but Tab still leads through the dialog.
+  'a dialog covers what it would do': { steps: [() => void (isCovered = true), ctrl('p'), press('x')], used: [true, false], done: [] },
   'an input method composes': { steps: [ctrl('p', { isComposing: true }), press('x', { keyCode: 229 })], used: [false, false], done: [] },
   'modifiers alone, and an action without keys': {
     steps: [ctrl('Control'), ctrl('3'), press('unassigned')], used: [false, false, false], done: [],

@@ -1,7 +1,37 @@
+import { flushSync } from 'react-dom'
+import { type UIState, useUIStore } from '../ui-store'
+import type { ShortcutActionId } from './actions'
+
 const openLayers =
   '[data-open]:is([role="dialog"]:not([data-slot="popover-content"]), [data-slot="dropdown-menu-content"], [data-slot="select-content"])'
 
-/** Whether a dialog, menu or palette is open. Shortcuts that change the chat behind it wait until it is gone. */
+/** Whether a dialog, menu or palette is open. What is pressed then is not for the chat behind it. */
 export function isShortcutGuardActive(): boolean {
   return document.querySelector(openLayers) !== null
+}
+
+/** The palette would lie over what these open. It goes, as when the same is chosen in there. */
+const actionsThatLeavePalette = new Set<string>([
+  'focus_input', 'find_in_file', 'search_files', 'new_chat', 'new_chat_worktree', 'toggle_sidebar', 'toggle_terminal',
+  'toggle_terminal_expanded', 'toggle_source_board', 'open_project_actions', 'open_settings', 'open_help',
+] satisfies ShortcutActionId[])
+
+/** What these do shows over everything else. */
+const actionsInFront = new Set<string>(['open_settings', 'open_help', 'cycle_theme'] satisfies ShortcutActionId[])
+
+/** The keys that have opened one of these close it again. */
+const dialogsOfActions: { [Id in ShortcutActionId]?: keyof UIState } = {
+  open_command_palette: 'isCommandPaletteOpen',
+  open_project_actions: 'isProjectActionsDialogOpen',
+  toggle_sidebar: 'isSessionSwitcherOpen',
+}
+
+/** Takes the palette away from what the action opens. Answers whether the user will see what it does: behind a dialog nobody does. */
+export function makeRoomForAction(id: string): boolean {
+  const state = useUIStore.getState()
+  // At once, also when a choice in it has just closed it: its keys and its focus go with it.
+  if (actionsThatLeavePalette.has(id)) flushSync(() => state.setCommandPaletteOpen(false))
+  if (actionsInFront.has(id) || !isShortcutGuardActive()) return true
+  const dialog = dialogsOfActions[id as ShortcutActionId]
+  return dialog !== undefined && state[dialog] === true
 }

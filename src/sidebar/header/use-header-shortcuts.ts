@@ -3,15 +3,14 @@ import { isVSCodeWebView } from '../../runtime/platform'
 import { isArchived } from '../../sessions/lists/session-lists'
 import type { ShortcutHandler } from '../../shell/shortcuts/action-registry'
 import { shortcutDigitOfEvent } from '../../shell/shortcuts/event-keys'
-import { isShortcutGuardActive } from '../../shell/shortcuts/shortcut-guard'
 import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
 import { useUIStore } from '../../shell/ui-store'
 import { requestSessionRemoval } from '../dialogs/session-questions'
 import { closeSessionTab, leaveDraft, selectSessionTabAt, stepSessionHistory, stepSessionTab } from './tab-navigation'
 
-/** The chat doesn't change behind a dialog. */
-function inFront(handler: ShortcutHandler): ShortcutHandler {
-  return (event) => !event.defaultPrevented && !isShortcutGuardActive() && handler(event)
+/** An editor has a use for some of these keys. */
+function unlessUsed(handler: ShortcutHandler): ShortcutHandler {
+  return (event) => !event.defaultPrevented && handler(event)
 }
 
 function openSessionList(): void {
@@ -23,17 +22,17 @@ function openSessionList(): void {
 
 export function useHeaderShortcuts(session: SessionRecord | undefined, startRename: (sessionId: string) => void): void {
   const hasTabs = useUIStore((state) => state.sessionTabsEnabled) && !isVSCodeWebView()
-  const step = (delta: 1 | -1) => inFront(() => (hasTabs && stepSessionTab(delta)) || stepSessionHistory(delta))
+  const step = (delta: 1 | -1) => unlessUsed(() => (hasTabs && stepSessionTab(delta)) || stepSessionHistory(delta))
   useShortcutActions({
-    open_session_list: inFront(openSessionList),
+    open_session_list: unlessUsed(openSessionList),
     switch_session_previous: step(-1),
     switch_session_next: step(1),
-    session_history_back: inFront(() => stepSessionHistory(-1)),
-    session_history_forward: inFront(() => stepSessionHistory(1)),
-    rename_current_session: inFront(() => session !== undefined && startRename(session.id)),
-    archive_current_session: inFront(() => session !== undefined && !isArchived(session) && requestSessionRemoval('archive', session)),
+    session_history_back: unlessUsed(() => stepSessionHistory(-1)),
+    session_history_forward: unlessUsed(() => stepSessionHistory(1)),
+    rename_current_session: unlessUsed(() => session !== undefined && startRename(session.id)),
+    archive_current_session: unlessUsed(() => session !== undefined && !isArchived(session) && requestSessionRemoval('archive', session)),
     ...(hasTabs && {
-      close_session_tab: inFront(() => (session ? closeSessionTab(session.id) : leaveDraft())),
+      close_session_tab: unlessUsed(() => (session ? closeSessionTab(session.id) : leaveDraft())),
       switch_session_tab: (event) => selectSessionTabAt(Number(shortcutDigitOfEvent(event)) - 1),
     }),
   })

@@ -3,7 +3,7 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { askForFocus } from '../../../shell/awaited-focus'
 import { contextPanelDirectoryKey } from '../../../shell/context-panel/context-panel'
 import type { ContextRailSurface } from '../../../shell/context-panel/context-rail'
-import { contextZones, zoneOfSurface } from '../../../shell/context-panel/context-surfaces'
+import { type ContextZone, contextZones, zoneOfSurface } from '../../../shell/context-panel/context-surfaces'
 import { setSurfaceNotices, useRailFacts } from '../../../shell/context-panel/rail-facts-store'
 import { moveItem } from '../../../shell/move-item'
 import { showChat } from '../../../shell/show-chat'
@@ -40,8 +40,10 @@ export function RailButtons({ directory }: { directory: string }) {
 
   const coveringZone = useCoveringZone(directory)
   const directoryKey = contextPanelDirectoryKey(directory)
-  const activeModes = contextZones.flatMap((zone) => (views[zone].isOpen ? views[zone].activeTab!.mode : []))
   const isPhone = useUIStore((state) => state.isMobile)
+  const listModes = (zones: readonly ContextZone[]) => zones.flatMap((zone) => (views[zone].isOpen ? views[zone].activeTab!.mode : []))
+  const activeModes = listModes(contextZones)
+  const modesInSight = isPhone && coveringZone ? listModes([coveringZone]) : activeModes
   const select = ({ mode }: ContextRailSurface) => {
     const { toggleContextSurface, setContextEditorVisible, contextSurfaceZones } = useUIStore.getState()
     setSurfaceNotices(mode, 0)
@@ -54,12 +56,12 @@ export function RailButtons({ directory }: { directory: string }) {
   }
   return (
     <nav aria-label={t('contextRail.aria.rail')} className="mv-rail-buttons">
-      <ChatButton isActive={!isPageOpen && coveringZone === null} />
+      <ChatButton directory={directory} isInSight={!isPageOpen && coveringZone === null} hasPanelBelow={views.bottom.isOpen} />
       <SortingArea surfaces={surfaces} directory={directory}>
         {surfaces.map((known, index) => {
           const surface = { ...known, ...looks[known.mode] }
           const label = railSurfaceLabel(surface, t)
-          const isActive = activeModes.includes(surface.mode)
+          const isActive = modesInSight.includes(surface.mode)
           return (
             <ContextRailButton
               key={surface.id}
@@ -86,17 +88,23 @@ export function RailButtons({ directory }: { directory: string }) {
   )
 }
 
-/** Only phones show it: there a panel hides the chat, and with it what the agent asks. */
-function ChatButton({ isActive }: { isActive: boolean }) {
+type ChatButtonProps = { directory: string; isInSight: boolean; hasPanelBelow: boolean }
+
+/** Only phones show it: there a panel hides the chat, and with it what the agent asks. Gives the chat all of the screen. */
+function ChatButton({ directory, isInSight, hasPanelBelow }: ChatButtonProps) {
   const { t } = useI18n()
-  const isAwaited = useIsAwaited('here') && !isActive
+  const isAwaited = useIsAwaited('here') && !isInSight
+  const show = () => {
+    showChat()
+    if (hasPanelBelow) useUIStore.getState().closeContextZone(directory, 'bottom')
+  }
   return (
     <button
       type="button"
       aria-label={isAwaited ? t('contextRail.chatAwaited') : undefined}
-      aria-pressed={isActive}
+      aria-pressed={isInSight && !hasPanelBelow}
       className={mergeClassNames(railButtonLook, 'mv-rail-chat')}
-      onClick={() => showChat()}
+      onClick={show}
     >
       <span
         className={mergeClassNames(

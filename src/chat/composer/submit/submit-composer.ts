@@ -135,10 +135,17 @@ function hasModel(composer: Composer, request: ComposerSendRequest, queued: read
   const { target } = composer
   // Whoever presses Enter once more wants to get on.
   showMissingModel({ isAgain: useRefusedMessage.getState().message?.target === target })
+  keepRefused(composer, request)
+  return false
+}
+
+function keepRefused(composer: Composer, request: ComposerSendRequest): void {
+  const { target } = composer
   const isWaiting = () => {
     const isForOtherDraft = target.draftId !== null && target.draftId !== useSessionUiStore.getState().newSessionDraft.draftId
     return !isForOtherDraft && (request.presetText !== undefined || hasContent(readContent(target)))
   }
-  useRefusedMessage.setState({ message: { target, isWaiting, send: () => void submitComposer(composer, request) } })
-  return false
+  const send = () => void submitComposer(composer, request)
+  const moveTo = (next: ComposerTarget) => keepRefused({ ...composer, target: next }, request)
+  useRefusedMessage.setState({ message: { target, isWaiting, send, moveTo } })
 }

@@ -2,7 +2,7 @@ import { useEffect, useMemo, useState } from 'react'
 import { formatAgentLabel } from '../../../config/agent-labels'
 import { isBuiltInAgent } from '../../../config/catalogues/agent-definitions'
 import { selectAgentsForDirectory, selectDisabledAgentsForDirectory, useAgentsStore } from '../../../config/catalogues/agents-store'
-import { describeFailure } from '../../../config/describe-failure'
+import { explainFailure } from '../../../sessions/describe-failure'
 import type { AgentConfigAnswer, AgentPermissionsAnswer } from '../../../contract/config'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { AgentRecord } from '../../../runtime/opencode/records'
@@ -119,7 +119,7 @@ function useDefinition(agent: AgentRecord, directory: string | null) {
       setProblem(next ? null : '')
       if (next) setDefinition((known) => (isSameContent(known, next) ? known : next))
     }
-    read().catch((error: unknown) => isCurrent && setProblem(describeFailure(error)))
+    read().catch((error: unknown) => isCurrent && setProblem(explainFailure(error)))
     return () => {
       isCurrent = false
     }

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { type McpServerStatus, useMcpStatusStore } from '../../../config/catalogues/mcp-status-store'
-import { describeFailure } from '../../../config/describe-failure'
+import { explainFailure } from '../../../sessions/describe-failure'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { captureRuntime } from '../../../runtime/runtime-guard'
 import { Button } from '../../../ui/button'
@@ -26,7 +26,7 @@ export function ConnectionCard({ name, status, isEnabled, directory }: Connectio
     try {
       await (isConnected ? disconnect : connect)(name, directory)
     } catch (error) {
-      if (runtime.isCurrent()) toast.error(t('settings.mcp.page.toast.connectionFailed'), { description: describeFailure(error) })
+      if (runtime.isCurrent()) toast.error(t('settings.mcp.page.toast.connectionFailed'), { description: explainFailure(error) })
     }
     setBusy(false)
   }

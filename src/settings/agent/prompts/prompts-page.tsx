@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState } from 'react'
-import { describeFailure } from '../../../config/describe-failure'
+import { explainFailure } from '../../../sessions/describe-failure'
 import { getMagicPromptDefinition, type MagicPromptId } from '../../../config/magic-prompts'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { TranslationKey } from '../../../i18n/translate'
@@ -47,7 +47,7 @@ function useChange(): [isBusy: boolean, run: (change: () => Promise<void>, failu
     try {
       await change()
     } catch (error) {
-      if (runtime.isCurrent()) toast.error(t(failure), { description: describeFailure(error) })
+      if (runtime.isCurrent()) toast.error(t(failure), { description: explainFailure(error) })
     }
     setBusy(false)
   }

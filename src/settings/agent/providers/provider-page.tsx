@@ -27,6 +27,8 @@ import { useShownProviders } from './use-shown-providers'
 
 type ProviderPageProps = {
   providerId: string
+  /** The form for one's own providers has led here. */
+  isMadeNow?: boolean
   onOpen: (view: ProvidersView) => void
   onBack: () => void
   /** What it was connected with may be gone from the page, and the focus with it. */
@@ -34,9 +36,9 @@ type ProviderPageProps = {
 }
 
 /** One provider: its accounts, ways to connect it, its models, and the way out. */
-export function ProviderPage({ providerId, onOpen, onBack, onConnected }: ProviderPageProps) {
+export function ProviderPage({ providerId, isMadeNow = false, onOpen, onBack, onConnected }: ProviderPageProps) {
   const { t } = useI18n()
-  const [isNew, setNew] = useState(false)
+  const [isNew, setNew] = useState(isMadeNow)
   const provider = useShownProviders().find(({ id }) => id === providerId)
   const integrationID = provider?.integrationID ?? providerId
   const { integrations, hasFailed } = useIntegrationsStore()

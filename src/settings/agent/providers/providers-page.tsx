@@ -12,7 +12,8 @@ import { ProviderPage } from './provider-page'
 import { ProvidersGrid } from './providers-grid'
 import { useShownProviders } from './use-shown-providers'
 
-export type ProvidersView = { kind: 'grid' | 'connect' | 'custom' } | { kind: 'provider'; id: string }
+/** `isNew`: it has just been made, and there may be something that waited for it. */
+export type ProvidersView = { kind: 'grid' | 'connect' | 'custom' } | { kind: 'provider'; id: string; isNew?: boolean }
 
 /** Model providers: all of them, one of them, those that can be connected, and the form for one's own. */
 export function ProvidersPage() {
@@ -37,25 +38,29 @@ export function ProvidersPage() {
   }, [])
 
   const root = useRef<HTMLDivElement>(null)
+  const focusNextStep = () => {
+    const find = (selector: string) => root.current?.querySelector<HTMLElement>(selector)
+    const next = find('[data-next-step]') ?? find('[data-settings-page-heading]')
+    next?.focus({ preventScroll: true })
+  }
   const open = (next: ProvidersView) => {
     // What was pressed is gone with the view it stood in. The dialog would take the focus a moment later.
     flushSync(() => setView(next))
-    root.current?.querySelector<HTMLElement>('[data-settings-page-heading]')?.focus({ preventScroll: true })
+    focusNextStep()
   }
   const goOn = () => {
     const { activeElement } = document
     // A sign-in may end while the user searches the settings.
-    if (isTextEntryTarget(activeElement) && !activeElement?.closest('form')) return
-    const find = (selector: string) => root.current?.querySelector<HTMLElement>(selector)
-    const next = find('[data-next-step]') ?? find('[data-settings-page-heading]')
-    next?.focus({ preventScroll: true })
+    if (!isTextEntryTarget(activeElement) || activeElement?.closest('form')) focusNextStep()
   }
   const showAll = () => open({ kind: 'grid' })
   return (
     <div ref={root} className="h-full">
       {view.kind === 'grid' && <ProvidersGrid onOpen={open} />}
       {view.kind === 'connect' && <ConnectPage onOpen={open} onBack={showAll} />}
-      {view.kind === 'provider' && <ProviderPage key={view.id} providerId={view.id} onOpen={open} onBack={showAll} onConnected={goOn} />}
+      {view.kind === 'provider' && (
+        <ProviderPage key={view.id} providerId={view.id} isMadeNow={view.isNew} onOpen={open} onBack={showAll} onConnected={goOn} />
+      )}
       {view.kind === 'custom' && <CustomProviderPage onOpen={open} onBack={showAll} />}
     </div>
   )

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { describeFailure } from '../../../config/describe-failure'
+import { explainFailure } from '../../../sessions/describe-failure'
 import { useRoutingStore } from '../../../config/models/routing-store'
 import type { ClassifierEndpointDraft, ClassifierTestResult } from '../../../contract/routing'
 import { useI18n } from '../../../i18n/i18n-provider'
@@ -24,7 +24,7 @@ export function ClassifierTestButton({ disabled = false, draft }: ClassifierTest
       const result = await useRoutingStore.getState().testClassifier(draft?.())
       setTest({ isGood: result.ok, text: describeResult(result, t) })
     } catch (error) {
-      setTest({ isGood: false, text: t('settings.classification.test.failed', { error: describeFailure(error) }) })
+      setTest({ isGood: false, text: t('settings.classification.test.failed', { error: explainFailure(error) }) })
     }
   }
   return (

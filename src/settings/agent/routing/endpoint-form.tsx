@@ -1,5 +1,5 @@
 import { type FormEvent, useState } from 'react'
-import { describeFailure } from '../../../config/describe-failure'
+import { explainFailure } from '../../../sessions/describe-failure'
 import { useRoutingStore } from '../../../config/models/routing-store'
 import type { ClassifierEndpointDraft } from '../../../contract/routing'
 import { useI18n } from '../../../i18n/i18n-provider'
@@ -31,7 +31,7 @@ export function CustomClassifierEndpointForm({ onClose }: { onClose: () => void 
       await action()
       onClose()
     } catch (failure) {
-      setError(describeFailure(failure, t('settings.classification.custom.failed')))
+      setError(explainFailure(failure, t('settings.classification.custom.failed')))
       setBusy(false)
     }
   }

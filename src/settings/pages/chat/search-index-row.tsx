@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { describeFailure } from '../../../config/describe-failure'
+import { explainFailure } from '../../../sessions/describe-failure'
 import { messageIndexStatusSchema, type MessageIndexStatus } from '../../../contract/message-search'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { Translate } from '../../../i18n/translate'
@@ -43,7 +43,7 @@ export function SearchIndexRow() {
   const maintain = async () => {
     setBusy(true)
     await callServer(address, messageIndexStatusSchema, { method: 'POST', failure: '' }).catch((error: unknown) => {
-      toast.error(t('settings.morvalen.messageSearch.actions.failed'), { description: describeFailure(error, '') })
+      toast.error(t('settings.morvalen.messageSearch.actions.failed'), { description: explainFailure(error, '') })
     })
     setBusy(false)
   }

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { describeFailure } from '../../../../config/describe-failure'
+import { explainFailure } from '../../../../sessions/describe-failure'
 
 type WhyFailed = (directory: string | null) => unknown
 
@@ -22,7 +22,7 @@ export function useListLoad(load: (directory: string | null) => Promise<boolean>
   return {
     isLoading: known === null,
     hasFailed: known?.isLoaded === false,
-    problem: error === undefined ? null : describeFailure(error),
+    problem: error === undefined ? null : explainFailure(error),
     onRetry() {
       setAnswer(null)
       setAttempt(attempt + 1)

@@ -79,7 +79,7 @@ function CustomProviderForm({ draft, onOpen, onBack }: CustomProviderPageProps &
     if (isSaving) return
     setShowsErrors(!result)
     if (!result) requestAnimationFrame(() => fields.querySelector<HTMLElement>('[aria-invalid="true"]')?.focus())
-    else if (await saveCustomProvider(result)) onOpen({ kind: 'provider', id: result.providerID })
+    else if (await saveCustomProvider(result)) onOpen({ kind: 'provider', id: result.providerID, isNew: true })
   }
   const discard = async () => {
     const question = {

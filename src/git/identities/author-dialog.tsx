@@ -1,0 +1,50 @@
+import { type FormEvent, useState } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { Button } from '../../ui/button'
+import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
+import { Input } from '../../ui/input'
+import { authorQuestion } from '../api/change-repository'
+
+/** Asks for the name that git wants for its commits. The window has one. */
+export function AuthorDialog() {
+  const { t } = useI18n()
+  const isAsked = authorQuestion.useRequest() !== null
+  return (
+    <Dialog open={isAsked} onOpenChange={(isOpen) => !isOpen && authorQuestion.answer(null)}>
+      <DialogContent className="max-w-md">
+        <DialogHeader>
+          <DialogTitle>{t('gitView.author.title')}</DialogTitle>
+          <DialogDescription>{t('gitView.author.description')}</DialogDescription>
+        </DialogHeader>
+        <AuthorForm />
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+function AuthorForm() {
+  const { t } = useI18n()
+  const [name, setName] = useState('')
+  const [email, setEmail] = useState('')
+  const isReady = name.trim() !== '' && /^\S+@\S+$/.test(email.trim())
+  const submit = (event: FormEvent) => {
+    event.preventDefault()
+    if (isReady) authorQuestion.answer({ name: name.trim(), email: email.trim() })
+  }
+  return (
+    <form className="flex flex-col gap-4" onSubmit={submit}>
+      <label className="flex flex-col gap-1 text-ui">
+        {t('gitView.author.name')}
+        <Input autoComplete="name" value={name} onChange={(event) => setName(event.target.value)} />
+      </label>
+      <label className="flex flex-col gap-1 text-ui">
+        {t('gitView.author.email')}
+        <Input type="email" autoComplete="email" value={email} onChange={(event) => setEmail(event.target.value)} />
+      </label>
+      <DialogFooter>
+        <Button type="button" variant="outline" size="sm" onClick={() => authorQuestion.answer(null)}>{t('dialog.common.actions.cancel')}</Button>
+        <Button type="submit" size="sm" disabled={!isReady}>{t('gitView.author.save')}</Button>
+      </DialogFooter>
+    </form>
+  )
+}
