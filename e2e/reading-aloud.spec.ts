@@ -148,4 +148,8 @@ test('the browser speaks piece by piece in the language of the answer', async ({
   await expect(notice).toBeHidden()
   expect(await said()).toEqual(heard)
   expect(await page.evaluate(() => Reflect.get(window, 'tone'))).toEqual([1.5, 0.5, 0.25])
+  // A service without a key is as good as none.
+  await workspace.saveSettings({ voiceProvider: 'openai', ttsInputMode: 'raw' })
+  await start()
+  await expect.poll(said).toEqual([...heard, heard[0]])
 })

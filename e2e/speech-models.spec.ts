@@ -42,9 +42,10 @@ test('without a key or a service, a model writes down what was said while it was
   isRefused = false
   await expect(panel).toContainText('The speech model is being downloaded')
   await panel.getByRole('button', { name: 'Insert', exact: true }).click()
-  await expect(panel).toContainText('The speech model is being downloaded')
+  const strip = page.getByRole('group', { name: 'Dictation' })
+  await expect(strip).toContainText('The speech model is being downloaded')
   goOn()
-  await expect(panel).toBeHidden()
+  await expect(strip).toBeHidden()
   await expect(chat.field).toContainText(words)
 })
 
@@ -57,6 +58,8 @@ test('a voice is downloaded in two parts, and with that chosen, tried and delete
   await page.goto('/?settings=voice')
   await page.getByRole('combobox', { name: 'Who reads' }).click()
   await page.getByRole('option', { name: 'A speech model' }).click()
+  // One look at the server may fail.
+  await page.route('**/api/dictation/status', (route) => route.fulfill({ json: {} }), { times: 1 })
   await page.getByRole('button', { name: 'Download Linda' }).click()
   await expect(page.getByRole('radio', { name: 'Linda' })).toBeChecked()
   await expect.poll(() => hub.asked.length).toBe(1)

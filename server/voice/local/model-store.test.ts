@@ -93,8 +93,12 @@ it('keeps what has arrived when a download is stopped, and leaves nothing when t
   }
   await stop()
   await store.remove(model)
+  store.forgetStops()
   expect(await readdir(folder)).toEqual([])
   await stop()
+  // The dictation that has waited for it asks again.
+  await expect(download()).rejects.toThrow('The download of the speech model was stopped.')
+  store.forgetStops()
   await download()
   expect(hub.asked).toContain('bytes=100-')
   await expectInstalled()

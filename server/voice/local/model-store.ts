@@ -33,6 +33,8 @@ const spareRoom = 200 * 1024 * 1024
 export class ModelStore {
   readonly #downloads = new Map<string, Download>()
   readonly #failures = new Map<string, string>()
+  /** The user has ended their downloads. */
+  readonly #stopped = new Set<string>()
 
   constructor(
     private readonly folder: string,
@@ -59,6 +61,7 @@ export class ModelStore {
     const { id } = model
     if (this.#downloads.has(id) || this.stateOf(model).installed) return
     this.#failures.delete(id)
+    this.#stopped.delete(id)
     const download: Download = { end: new AbortController(), percent: 0, finished: Promise.resolve() }
     this.#downloads.set(id, download)
     download.finished = this.#fetchModel(model, download)
@@ -75,7 +78,8 @@ export class ModelStore {
 
   /** Resolves when the model can be used. Rejects with a SpeechFailure when its download fails, and when `signal` ends the wait. */
   async waitFor(model: Model, onProgress: (percent: number) => void, signal: AbortSignal): Promise<void> {
-    this.startDownload(model)
+    // A dictation asks for it every few seconds.
+    if (!this.#stopped.has(model.id)) this.startDownload(model)
     for (let download; (download = this.#downloads.get(model.id)); ) {
       onProgress(download.percent)
       await Promise.race([download.finished, pause(500, undefined, { signal })])
@@ -88,9 +92,16 @@ export class ModelStore {
   /** The next one goes on where this one ends. Answers whether there was any. */
   async stopDownload({ id }: Pick<Model, 'id'>): Promise<boolean> {
     const download = this.#downloads.get(id)
-    download?.end.abort()
-    await download?.finished
-    return download !== undefined
+    if (!download) return false
+    this.#stopped.add(id)
+    download.end.abort()
+    await download.finished
+    return true
+  }
+
+  /** A new dictation needs its model, whatever became of that during an earlier one. */
+  forgetStops(): void {
+    this.#stopped.clear()
   }
 
   /** What has arrived of it, too. */

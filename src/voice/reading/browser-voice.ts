@@ -2,6 +2,7 @@ import { useConfigStore } from '../../config/config-store'
 import { translateNow } from '../../i18n/translate-now'
 import { pause } from '../../lib/pause'
 import type { Speech } from './read-aloud'
+import { splitForBrowser } from './speech-text'
 import { chooseVoice } from './voice-choice'
 
 /**
@@ -23,13 +24,15 @@ export async function speakInBrowser({ pieces, language, onPiece, signal }: Spee
   // What is said right after that would be cancelled with it.
   await pause(50)
   for (const [index, piece] of pieces.entries()) {
-    signal.throwIfAborted()
-    const utterance = new SpeechSynthesisUtterance(piece)
-    Object.assign(utterance, { rate: speechRate, pitch: speechPitch, volume: Math.min(Math.max(speechVolume, 0), 1) })
-    // Without a voice the browser takes its best one for the language.
-    if (chosen) utterance.voice = chosen
-    utterance.lang = chosen?.lang ?? findTag(language)
-    await speakPiece(utterance, () => onPiece(index), signal)
+    for (const part of splitForBrowser(piece, speechRate)) {
+      signal.throwIfAborted()
+      const utterance = new SpeechSynthesisUtterance(part)
+      Object.assign(utterance, { rate: speechRate, pitch: speechPitch, volume: Math.min(Math.max(speechVolume, 0), 1) })
+      // Without a voice the browser takes its best one for the language.
+      if (chosen) utterance.voice = chosen
+      utterance.lang = chosen?.lang ?? findTag(language)
+      await speakPart(utterance, () => onPiece(index), signal)
+    }
   }
 }
 
@@ -37,7 +40,7 @@ function findTag(language: string | null): string {
   return navigator.languages.find((tag) => !language || tag.split('-')[0] === language) ?? language ?? 'en'
 }
 
-async function speakPiece(utterance: SpeechSynthesisUtterance, onSound: () => void, signal: AbortSignal): Promise<void> {
+async function speakPart(utterance: SpeechSynthesisUtterance, onSound: () => void, signal: AbortSignal): Promise<void> {
   const silence = () => speechSynthesis.cancel()
   signal.addEventListener('abort', silence)
   let timer: ReturnType<typeof setTimeout> | undefined

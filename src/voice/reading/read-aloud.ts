@@ -8,8 +8,8 @@ import { toast } from '../../ui/toast'
 import { takeVoiceTurn } from '../voice-turn'
 import { speakInBrowser } from './browser-voice'
 import { stopReading } from './reading-store'
-import { speakFromServer } from './server-voice'
-import { cleanTextForSpeech, splitForSpeech } from './speech-text'
+import { MissingVoice, speakFromServer } from './server-voice'
+import { cleanTextForSpeech, splitForService, splitForSpeech } from './speech-text'
 import { detectLanguage } from './voice-choice'
 
 export type ReadingRequest = {
@@ -29,6 +29,7 @@ export type Speech = {
   signal: AbortSignal
 }
 
+type Speak = (speech: Speech) => Promise<void>
 type Pieces = Omit<Speech, 'onPiece'> & { onSound(): void }
 
 /** A change of the service counts from the next text on: it may not be set up yet. */
@@ -56,8 +57,16 @@ export async function readAloud(request: ReadingRequest, player: HTMLAudioElemen
     if (!cleaned) return void toast.info(translateNow('chat.messageBody.tts.nothingToRead'))
     // Some services make more of the text as it was written, or of all of it at once.
     const words = isService && ttsInputMode === 'raw' ? text.trim() : cleaned
-    const pieces = isService && !ttsChunkedMode ? [words] : splitForSpeech(words)
-    await speakAll({ pieces, language: ttsFollowTextLanguage ? detectLanguage(cleaned) : null, player, onSound, signal })
+    const language = ttsFollowTextLanguage ? detectLanguage(cleaned) : null
+    const speakWith = (speak: Speak, pieces: string[]) => speakAll(speak, { pieces, language, player, onSound, signal })
+    if (!voicesOfServer.has(voiceProvider)) return await speakWith(speakInBrowser, splitForSpeech(cleaned))
+    await speakWith(speakFromServer, isService && !ttsChunkedMode ? splitForService(words) : splitForSpeech(words)).catch((error: unknown) => {
+      // Who tries a voice in the settings wants to know what is missing.
+      if (!(error instanceof MissingVoice) || !request.writer) throw error
+      return speakWith(speakInBrowser, splitForSpeech(cleaned)).catch(() => {
+        throw error
+      })
+    })
   } catch (error) {
     if (signal.aborted) return
     const setUp = () => useUIStore.getState().requestSettingsJump('voice', 'voice.provider')
@@ -71,8 +80,7 @@ export async function readAloud(request: ReadingRequest, player: HTMLAudioElemen
 }
 
 /** Whoever chooses another voice or speed meanwhile hears the present piece once more with it. */
-async function speakAll({ pieces, onSound, signal, ...speech }: Pieces): Promise<void> {
-  const speak = voicesOfServer.has(useConfigStore.getState().voiceProvider) ? speakFromServer : speakInBrowser
+async function speakAll(speak: Speak, { pieces, onSound, signal, ...speech }: Pieces): Promise<void> {
   for (let present = 0; ; ) {
     const start = present
     const change = new AbortController()

@@ -1,6 +1,6 @@
 import { useConfigStore } from '../../config/config-store'
 import { findModel, speakingModels } from '../../contract/speech-models'
-import { sayStatus } from '../../contract/voice'
+import { openAiAddress, sayStatus, voiceKeys } from '../../contract/voice'
 import { translateNow } from '../../i18n/translate-now'
 import { isRecord } from '../../lib/is-record'
 import { callServer } from '../../runtime/call-server'
@@ -10,6 +10,9 @@ import { chooseVoice } from './voice-choice'
 
 /** So many pieces are fetched while one is heard. More would be paid for and perhaps never heard. */
 const ahead = 2
+
+/** The voice that was chosen isn't set up, or not there. */
+export class MissingVoice extends Error {}
 
 /** Plays what the server has spoken: by a speech service, or by its own machine. Rejects with a sentence for the user. */
 export async function speakFromServer({ pieces, language, player, onPiece, signal }: Speech): Promise<void> {
@@ -38,8 +41,14 @@ export async function speakFromServer({ pieces, language, player, onPiece, signa
 async function chooseServerVoice(language: string | null, signal: AbortSignal) {
   const { voiceProvider, openaiVoice, sayVoice, openaiCompatibleUrl, openaiCompatibleVoice, openaiCompatibleTtsModel } = useConfigStore.getState()
   const path = '/api/tts/speak'
-  if (voiceProvider === 'openai') return { path, voice: openaiVoice }
+  const noServer = { signal, failure: translateNow('chat.messageBody.tts.noServer') }
+  if (voiceProvider === 'openai') {
+    const { keys } = await callServer('/api/voice/keys', voiceKeys, noServer)
+    if (!Object.values(keys).includes(new URL(openAiAddress).origin)) throw new MissingVoice(translateNow('chat.messageBody.tts.noKey'))
+    return { path, voice: openaiVoice }
+  }
   if (voiceProvider === 'openai-compatible') {
+    if (!openaiCompatibleUrl.trim()) throw new MissingVoice(translateNow('chat.messageBody.tts.noAddress'))
     return { path, voice: openaiCompatibleVoice || 'alloy', model: openaiCompatibleTtsModel, baseURL: openaiCompatibleUrl }
   }
   if (voiceProvider === 'local') {
@@ -48,9 +57,11 @@ async function chooseServerVoice(language: string | null, signal: AbortSignal) {
     if (language && language !== model.language) throw new Error(translateNow('chat.messageBody.tts.otherLanguage', { voice: model.name }))
     return { path: '/api/dictation/tts/speak', model: model.id, voice: localTtsVoiceId }
   }
-  const { voices } = await callServer('/api/tts/say/status', sayStatus, { signal, failure: translateNow('chat.messageBody.tts.noServer') })
-  const voice = chooseVoice(voices, sayVoice, language, navigator.languages) ?? voices[0]
-  if (!voice) throw new Error(translateNow('chat.messageBody.tts.noSystemVoice'))
+  const { voices } = await callServer('/api/tts/say/status', sayStatus, noServer)
+  const find = (wanted: string | null) => chooseVoice(voices, sayVoice, wanted, navigator.languages)
+  // The first one of a list by the alphabet speaks Afrikaans.
+  const voice = find(language) ?? find(navigator.language.split('-')[0]!) ?? voices[0]
+  if (!voice) throw new MissingVoice(translateNow('chat.messageBody.tts.noSystemVoice'))
   return { path: '/api/tts/say/speak', voice: voice.name }
 }
 

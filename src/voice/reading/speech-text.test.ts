@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { cleanTextForSpeech, splitForSpeech } from './speech-text'
+import { cleanTextForSpeech, splitForBrowser, splitForService, splitForSpeech } from './speech-text'
 
 it.each([
   ['**Note:** run make build in /tmp/out and/or (maybe) check a/b/c.', 'Note: run make build in and slash or maybe check a slash b/c.'],
@@ -14,15 +14,19 @@ it.each([
   ['| Name | Size |\n|:---|---:|\n| one | 2 |\n\n---\nEnd', 'Name, Size\none, 2\nEnd'],
   ['Done:\n- 2 files\n  - [x] tests\n\nAll in all 5 - 3.', 'Done:\n2 files\ntests\nAll in all 5 - 3.'],
   ['```\nonly code\n```', ''],
+  ['Wrap the block in ``` fences, then save. All tests pass now.', 'Wrap the block in fences, then save. All tests pass now.'],
+  ['One\n````md\n```ts\nsecret\n```\nmore\n````\ntwo\n- ```sh\n  rm x\n  ```\nthree', 'One\ntwo\nthree'],
   ['Changed ./src/chat/main.test.ts:12, node.js and and/or.', 'Changed main.test.ts:12, node.js and and slash or.'],
   ['Done. <!-- Say: run the script. -->\n<details><summary>More</summary>\n\nA `<div>` in `<!--`.</details>', 'Done.\nMore\nA div in !--.'],
+  ['🎉 All of it works 👩🏽‍💻️!\n- ✅ lint\n- ❌ tests', 'All of it works!\n✅ lint\n❌ tests'],
+  ['> [!WARNING]\n> See https://example.org/a. Then open C:\\Users\\me\\main.ts[^1].\n\n[a]: https://example.org', 'WARNING\nSee. Then open main.ts.'],
   [undefined, ''],
 ])('reads %j as %j', (text, spoken) => {
   expect(cleanTextForSpeech(text)).toBe(spoken)
 })
 
 it('is quick with lines that nobody would write', () => {
-  const beginnings = ['-', '|', '[', ']', '[a](', '\n', '\n ', '\u2028', 'a-', 'a/', '../', '<!--', '<a ', '> ']
+  const beginnings = ['-', '|', '[', ']', '[a](', '\n', '\n ', '\u2028', 'a-', 'a/', '../', '<!--', '<a ', '> ', '```\n', '~~~\n> ']
   const start = performance.now()
   for (const beginning of beginnings) cleanTextForSpeech(`${beginning.repeat(50_000)}x`)
   expect(performance.now() - start).toBeLessThan(4_000)
@@ -43,6 +47,23 @@ it.each([
   const pieces = splitForSpeech(text)
   expect(pieces.every((piece) => piece.length <= 200)).toBe(true)
   expect(pieces.join(text.includes(' ') ? ' ' : '')).toBe(`${text}.`)
+})
+
+it.each([
+  ['a slow voice', 'Sentence one is about main.ts and 3.5 seconds. '.repeat(4).trim(), 0.5, 100],
+  ['Chinese', '所有测试都通过了，我修复了解析器。'.repeat(11), 1, 60],
+])('gives browsers shorter pieces for %s', (_, piece, rate, longest) => {
+  const parts = splitForBrowser(piece, rate)
+  expect(parts.every((part) => part.length <= longest)).toBe(true)
+  expect(parts.join('').replaceAll(' ', '')).toBe(piece.replaceAll(' ', ''))
+})
+
+it('cuts what services get as it was written at the ends of lines, and only where they take no more', () => {
+  const text = `# Title\n\n${'A line of the answer, with a comma.\n'.repeat(200)}`
+  const parts = splitForService(text)
+  expect(parts.join('')).toBe(text)
+  expect(parts).toHaveLength(2)
+  expect(parts[0]).toMatch(/comma\.\n$/)
 })
 
 it('pauses after headings and the entries of a list', () => {

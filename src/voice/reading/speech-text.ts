@@ -1,3 +1,5 @@
+import { longestSpokenText } from '../../contract/voice'
+
 // What of an answer is spoken, and in which pieces.
 
 /**
@@ -7,13 +9,18 @@
 export function cleanTextForSpeech(text: string | null | undefined): string {
   return (text ?? '')
     .replace(/[\r\n\u2028\u2029]\s*/g, '\n')
-    // An answer that was stopped may end within its code.
-    .replace(/(```|~~~)[\s\S]*?(?:\1|$)/g, '')
+    // Code blocks: they may hold shorter fences, and an answer that was stopped may end within one.
+    .replace(/^[>*+ \d.)-]*(`{3,}(?!.*`)|~{3,})[^]*?(?:\n[> ]*\1[`~]*[ \t]*$|(?![^]))/gm, '')
     // In code they are words, elsewhere nobody sees them.
     .replace(
       /`([^`\n]*)`|<!--[\s\S]*?(?:-->|$)|<\/?(?:details|summary|br|p|div|span|a|img|kbd|su[bp]|h[1-6])(?:\s[^<>]*)?\/?>/gi,
       (_, code: string | undefined) => code?.replaceAll('_', ' ') ?? ' ',
     )
+    // Where links lead, and the marks of notes and footnotes.
+    .replace(/^\[[^[\]^\n]+\]: *https?:.*/gm, '')
+    .replace(/\[(?:!(\w+)|\^[\w-]+)\]:?/g, '$1')
+    // Voices call them by name, "party popper". What tells whether something went well stays.
+    .replace(/ ?(?![✅❌⚠🔴🟡🟢])(?:\p{Emoji_Presentation}|\p{Extended_Pictographic}\uFE0F)[\uFE0F\u200D]*/gu, '')
     .replace(/!?(\[[^[\]\n]*\])\([^)\n]{0,2000}\)/g, '$1')
     // Lines that only draw: rules, and what is below the head of a table.
     .replace(/^[ \t|:=-]+$/gm, (line) => (/[-=]{3}/.test(line) ? '' : line))
@@ -21,13 +28,15 @@ export function cleanTextForSpeech(text: string | null | undefined): string {
     .replace(/^\|.*/gm, (row) => row.split('|').map((cell) => cell.trim()).filter(Boolean).join(', '))
     // Some voices would say "minus".
     .replace(/^([ \t>]*)[-+•][ \t]+(?:\[[ x]\] )?/gim, '$1')
-    .replace(/[*_~#]/g, '')
-    .replace(/https?:\/\/\S*/g, '')
+    .replace(/[*_~#`]/g, '')
+    // The sentence still ends where it did.
+    .replace(/ ?https?:\/\/\S*/g, (address) => /[.!?]?$/.exec(address)![0])
+    .replace(/\b[a-z]:\\(?:[^\\\s]+\\)*/gi, '')
     .replace(/(^|\s)(?:\/[\w.-]+)+\/?/g, '$1')
     // Of a file its name says enough.
     .replace(/(?<![\w./@-])(?:\.{1,2}\/)*(?:[\w@-]+\/)+([\w-]+(?:\.[\w-]+)*\.[a-z]\w{0,5}\b)/gi, '$1')
     .replace(/([\w.])\/([\w.])/g, '$1 slash $2')
-    .replace(/^\s*[$#>]\s*/gm, '')
+    .replace(/^[^\S\n]*[$#>]\s*/gm, '')
     .replaceAll('()', '')
     .replace(/[\])}]+([.,:!?]?)/g, (_, mark: string) => mark || ' ')
     .replace(/[[{(<>|&;]/g, ' ')
@@ -40,7 +49,7 @@ export function cleanTextForSpeech(text: string | null | undefined): string {
 
 /** Voices make a pause at a full stop, and none at the end of a heading or of an entry of a list. */
 function endLines(text: string): string {
-  return text.replace(/([\p{L}\p{N}'"’”%])$/gmu, '$1.')
+  return text.replace(/([\p{L}\p{N}'"’”%✅❌])$/gmu, '$1.')
 }
 
 /** Browsers cut off what takes longer than about 15 seconds, and the first words come sooner. */
@@ -48,7 +57,7 @@ const longestPiece = 200
 const shortestPiece = 80
 
 /** Whole sentences as far as possible. */
-export function splitForSpeech(text: string): string[] {
+export function splitForSpeech(text: string, longest = longestPiece): string[] {
   const sentences = new Intl.Segmenter(undefined, { granularity: 'sentence' }).segment(endLines(text))
   const pieces: string[] = []
   let piece = ''
@@ -57,8 +66,8 @@ export function splitForSpeech(text: string): string[] {
     piece = ''
   }
   for (const { segment } of sentences) {
-    for (const part of cutLongSentence(segment.replace(/\s+/g, ' '))) {
-      if (piece.length + part.length > longestPiece) end()
+    for (const part of cutText(segment.replace(/\s+/g, ' '), longest, pausesInSentences)) {
+      if (piece.length + part.length > longest) end()
       piece += part
     }
     if (pieces.length === 0 || piece.length >= shortestPiece) end()
@@ -67,14 +76,28 @@ export function splitForSpeech(text: string): string[] {
   return pieces
 }
 
-/** At a comma, else between words, and only within a word that has no end. */
-function cutLongSentence(sentence: string): string[] {
+/** Slow voices take longer, and so do languages that write a syllable with one character. */
+export function splitForBrowser(piece: string, rate: number): string[] {
+  const isDense = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]/u.test(piece)
+  const longest = longestPiece * Math.min(Math.max(rate, 0.5), 1) * (isDense ? 0.3 : 1)
+  return piece.length > longest ? splitForSpeech(piece, longest) : [piece]
+}
+
+/** For services that want all at once, as far as they take it. */
+export function splitForService(text: string): string[] {
+  return cutText(text, longestSpokenText, ['\n', '. ', '。'])
+}
+
+const pausesInSentences = [', ', '; ', ': ', '，', '、']
+
+/** At the last pause, else between words, and only within a word that has no end. */
+function cutText(text: string, longest: number, pauses: string[]): string[] {
   const parts: string[] = []
-  let rest = sentence
-  while (rest.length > longestPiece) {
-    const start = rest.slice(0, longestPiece)
-    const comma = Math.max(...[', ', '; ', ': ', '，', '、'].map((mark) => start.lastIndexOf(mark))) + 1
-    const end = comma > shortestPiece ? comma : start.lastIndexOf(' ') + 1 || longestPiece
+  let rest = text
+  while (rest.length > longest) {
+    const start = rest.slice(0, longest)
+    const pause = Math.max(...pauses.map((mark) => start.lastIndexOf(mark))) + 1
+    const end = pause > longest * 0.4 ? pause : start.lastIndexOf(' ') + 1 || longest
     parts.push(rest.slice(0, end))
     rest = rest.slice(end)
   }

@@ -8,6 +8,11 @@ it.each([
   ['テストは全部通りました。', 'ja'],
   ['所有测试都通过了。main.ts 已修复。', 'zh'],
   ['Усі тести проходять, і все працює.', 'uk'],
+  ['Fixed in server.ts.', 'en'],
+  ['Renamed. No errors.', 'en'],
+  ['Created a new branch.', 'en'],
+  ['No hay errores.', 'es'],
+  ['Ho corretto il file in server.ts.', 'it'],
   ['parser.ts', null],
 ])('tells the language of %j', (text, language) => {
   expect(detectLanguage(text)).toBe(language)

@@ -5,16 +5,17 @@ const scripts: [language: string, characters: RegExp][] = [
   ['ar', /\p{Script=Arabic}/u], ['el', /\p{Script=Greek}/u], ['uk', /[іїєґ]/i], ['ru', /\p{Script=Cyrillic}/u],
 ]
 
+/** Of languages that come out even the first one wins: short English answers have little but words that others share. */
 const commonWords: Record<string, string> = {
-  en: 'the and is of to that it for with are this was now not you',
-  de: 'der die das und ist nicht mit ein eine auf für ich werden jetzt sind',
-  fr: 'le la les et est de des une dans pour que pas avec sur maintenant',
-  es: 'el la los y es de una en para que no con las por ahora',
-  pt: 'o a os e é de uma em para que não com as por agora',
-  it: 'il la i e è di una in per che non con gli sono ora',
-  nl: 'de het en is van een niet met voor op dat zijn nu ook deze',
-  pl: 'i w jest nie na z do to się że są dla jak teraz oraz',
-  tr: 've bir bu için ile de da olarak değil şimdi var olan daha çok gibi',
+  en: 'the and is of to that it for with are this was now not you a i in on no all do can',
+  de: 'der die das und ist nicht mit ein eine auf für ich werden jetzt sind in alle keine habe',
+  fr: 'le la les et est de des une dans pour que pas avec sur maintenant on il a',
+  es: 'el la los y es de una en para que no con las por ahora hay todo he a',
+  pt: 'o a os e é de uma em para que não com as por agora um foi há tudo',
+  it: 'il la i e è di una in per che non con gli sono ora un ho tutti a',
+  nl: 'de het in en is van een niet met voor op dat zijn nu ook deze ik alle geen',
+  pl: 'i w jest nie na z do to się że są dla jak teraz oraz a',
+  tr: 've bir bu için ile de da olarak değil şimdi var olan daha çok gibi yok',
 }
 
 const sampleLength = 2_000

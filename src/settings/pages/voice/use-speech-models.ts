@@ -23,12 +23,12 @@ export function useSpeechModels(isWanted: boolean) {
     const leaving = new AbortController()
     const { signal } = leaving
     const follow = async () => {
-      let isAtWork = false
+      // One look that fails tells nothing about a download.
+      let isAtWork = true
       do {
         const next = await callServer('/api/dictation/status', speechModelStatus, { signal, failure: '' }).catch(() => null)
         if (signal.aborted) return
         setStatus((known) => next ?? (typeof known === 'object' ? known : 'error'))
-        // One look that fails tells nothing about a download.
         if (next) isAtWork = [...next.models, ...next.ttsModels].some(({ downloading }) => downloading)
         if (isAtWork) await pause(betweenLooks)
       } while (isAtWork && !signal.aborted)
