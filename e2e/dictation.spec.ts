@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import { writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { findChromium, findHeadlessShell, withoutOwnPages } from '../scripts/chromium.mjs'
@@ -376,6 +377,229 @@ test('what was to be sent is sent, also when its new session has been left meanw
   expect(await shownSession(page)).toBe(other)
 })
 
+test('a message that waits for its words leaves the keyboard where somebody writes, and takes along no later comment', async ({ page, workspace }) => {
+  await writeFile(join(workspace.project, 'flour.txt'), 'rye\n')
+  await workspace.saveSettings(ownService())
+  const session = await workspace.agent.createSession()
+  const chat = await openChat(page, session)
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Changes' }).click()
+  const line = page.getByRole('region', { name: 'flour.txt' }).locator('[data-line][tabindex="0"]')
+  const comment = page.getByRole('textbox', { name: 'Comment on Line 1' })
+  const { start, heard, press, panel } = dictationOf(page)
+  const { answer } = service
+  const sendLater = async () => {
+    await start()
+    await heard(2)
+    const goOn = holdBack(answer)
+    await press('Insert and send')
+    await expect(panel).toContainText('Sends once written')
+    return goOn
+  }
+  const goOn = await sendLater()
+  await line.focus()
+  await page.keyboard.type('Why ')
+  goOn()
+  service.answer = answer
+  await expect(chat.prompts).toContainText('1 2')
+  await expect.poll(() => readPromptTexts(workspace.agent, session)).toEqual([expect.stringMatching(/^1 2\b.*\d$/)])
+  await page.keyboard.type('rye?')
+  await expect(comment).toHaveText('Why rye?')
+
+  await chat.field.hover()
+  const goOnAgain = await sendLater()
+  await comment.press('Enter')
+  await expect(panel).toContainText('Writing down what you said')
+  goOnAgain()
+  service.answer = answer
+  await expect(chat.field).toContainText('1 2')
+  await expect(chat.prompts).toHaveCount(1)
+})
+
+test('a command that is typed before the words are there runs at once, and gets none of them', async ({ page, workspace: { agent, saveSettings } }) => {
+  await saveSettings(ownService())
+  const session = await agent.createSession()
+  const chat = await openChat(page, session)
+  await chat.send('An earlier prompt')
+  await expect(chat.prompts).toHaveCount(1)
+  const { start, heard, panel } = dictationOf(page)
+  const { answer } = service
+  const dictate = async () => {
+    await start()
+    await heard(2)
+    const goOn = holdBack(answer)
+    await page.keyboard.press('Enter')
+    await expect(panel).toContainText('Writing down what you said')
+    return goOn
+  }
+  const goOn = await dictate()
+  await page.keyboard.type('/timeline')
+  await page.keyboard.press('Enter')
+  await expect(page.getByRole('dialog', { name: 'Timeline' })).toBeVisible()
+  await page.keyboard.press('Escape')
+  await chat.field.focus()
+  await page.keyboard.type('!echo $((6 * 7))-ok')
+  goOn()
+  service.answer = answer
+  await expect(panel).toContainText('after the shell command')
+  await page.keyboard.press('Enter')
+  await expect.poll(async () => JSON.stringify(await agent.client.message.list({ sessionID: session }))).toContain('"echo $((6 * 7))-ok"')
+  await page.keyboard.press('Escape')
+  await expect(chat.field).toHaveText(/^1 2\b.*\d $/)
+
+  // An earlier prompt that is only being looked at gets none either.
+  await chat.field.fill('Count:')
+  const goOnAgain = await dictate()
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.press('ArrowUp')
+  await expect(chat.field).toHaveText('An earlier prompt')
+  goOnAgain()
+  service.answer = answer
+  await expect(panel).toBeHidden()
+  await expect(chat.field).toHaveText('An earlier prompt')
+  await page.keyboard.press('ArrowDown')
+  await expect(chat.field).toHaveText(/^Count: 1 2\b/)
+})
+
+test('nothing goes out unseen from a chat that was left, when it is to be read back or was archived', async ({ page, workspace }) => {
+  const { agent, project, address } = workspace
+  await workspace.saveSettings({ ...ownService(), readbackEnabled: true })
+  const session = await agent.createSession({ title: 'First' })
+  await agent.createSession({ title: 'Second' })
+  const chat = await openChat(page, session)
+  const { start, heard, press, panel } = dictationOf(page)
+  const { answer } = service
+  const sendAndLeave = async () => {
+    await start()
+    await heard(2)
+    const goOn = holdBack(answer)
+    await press('Insert and send')
+    await page.locator('[data-session-row]').getByRole('button', { name: 'Second', exact: true }).click()
+    await expect(panel).toBeHidden()
+    return goOn
+  }
+  const notice = page.getByText('Your dictated message was not sent')
+  const expectUnsent = async (text: RegExp) => {
+    service.answer = answer
+    await expect(notice).toBeVisible()
+    await page.getByRole('button', { name: 'Open', exact: true }).click()
+    await expect(chat.field).toHaveText(text)
+    expect(await readPromptTexts(agent, session)).toEqual([])
+  }
+  const goOn = await sendAndLeave()
+  goOn()
+  await expectUnsent(/^1 2\b/)
+  await expect(notice).toBeHidden()
+
+  await workspace.saveSettings({ readbackEnabled: false })
+  const goOnArchived = await sendAndLeave()
+  const body = JSON.stringify({ directory: project, ids: [session], archivedAt: Date.now() })
+  await fetch(`${address}/api/morvalen/sessions/archive`, { method: 'POST', headers: { 'content-type': 'application/json' }, body })
+  await expect(page.locator(`[data-session-row="${session}"]`)).toBeHidden()
+  goOnArchived()
+  await expectUnsent(/^1 2\b.* 1 2\b/)
+})
+
+test('Escape takes back the sending, then the dictation, and only then means the agent', async ({ page, workspace: { agent, saveSettings } }) => {
+  await saveSettings(ownService())
+  const { chat } = await openBusyChat(page, agent)
+  const { start, heard, panel } = dictationOf(page)
+  const { answer } = service
+  await start()
+  await heard(4)
+  const goOn = holdBack(answer)
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Enter')
+  await expect(panel).toContainText('Sends once written')
+  await page.keyboard.press('Escape')
+  await expect(panel).toContainText('Writing down what you said')
+  await page.keyboard.press('Escape')
+  await expect(panel).toBeHidden()
+  await expect(page.getByText('again to stop')).toBeHidden()
+  goOn()
+  service.answer = answer
+  await page.getByRole('button', { name: 'Bring back' }).click()
+  await expect(chat.field).toContainText('1 2 3 4')
+  await chat.field.press('Escape')
+  await chat.field.press('Escape')
+  await expect(chat.card.getByRole('button', { name: 'Stop' })).toBeHidden()
+})
+
+test('what the service makes up never runs as a command, and an empty answer costs no recording', async ({ page, workspace }) => {
+  await workspace.saveSettings(ownService())
+  const session = await workspace.agent.createSession()
+  const chat = await openChat(page, session)
+  const { start, press, panel, recorded } = dictationOf(page)
+  const { answer } = service
+  service.answer = () => '! touch made-up'
+  await start()
+  await recorded('0:02')
+  await press('Insert and send')
+  await expect(page.getByText('Your dictated message was not sent')).toBeVisible()
+  await expect(chat.field).toHaveText('! touch made-up ')
+  await expect(chat.field).not.toHaveAccessibleName('Shell command')
+  expect(await readPromptTexts(workspace.agent, session)).toEqual([])
+
+  await chat.field.hover()
+  await chat.field.fill('')
+  service.answer = () => ''
+  await start()
+  await recorded('0:04')
+  await press('Insert')
+  await expect(panel).toContainText('The speech service found no words. Your recording is kept.')
+  service.answer = answer
+  await press('Try again')
+  await expect(chat.field).toContainText('1 2')
+})
+
+test('a message that waits for its words gets its own session and folder, whatever is begun meanwhile', async ({ page, workspace }) => {
+  const { agent, home, project } = workspace
+  const quay = await createRepository(join(home, 'quay'))
+  await workspace.saveSettings({ ...ownService(), projects: [project, quay].map((path) => ({ id: projectIdForPath(path), path })) })
+  const chat = await openChat(page)
+  const { start, heard, press, panel } = dictationOf(page)
+  const { answer } = service
+  for (const [next, text] of [['harbor', 'One:'], ['quay', 'Two:']] as const) {
+    await chat.field.fill(text)
+    await start()
+    await heard(2)
+    const goOn = holdBack(answer)
+    await press('Insert and send')
+    await expect(panel).toContainText('Sends once written')
+    const row = page.locator('[data-sidebar-sticky-header]', { hasText: next })
+    await row.hover()
+    await row.getByRole('button', { name: 'New session in this project' }).click()
+    await expect(panel).toBeHidden()
+    await chat.expectEmpty()
+    await chat.field.fill('Another')
+    goOn()
+    service.answer = answer
+    const readSent = async () => {
+      const { data } = await agent.client.session.list()
+      const texts = await Promise.all(data.map(async ({ id, location }) => [location.directory, ...(await readPromptTexts(agent, id))]))
+      return texts.find(([, sent]) => sent?.startsWith(text))
+    }
+    await expect.poll(readSent).toEqual([project, expect.stringMatching(/: 1 2\b.*\d$/)])
+    await expect(chat.field).toHaveText('Another')
+  }
+})
+
+test('nobody is recorded behind a page: its words come, and the next recording shows the chat', async ({ page, workspace }) => {
+  await workspace.saveSettings(ownService())
+  await openChat(page, await workspace.agent.createSession())
+  const { heard, panel } = dictationOf(page)
+  const archive = page.getByRole('region', { name: 'Archive' })
+  // Below the page it has no role.
+  const written = page.locator('[data-chat-input="true"]')
+  await page.keyboard.press('ControlOrMeta+Alt+v')
+  await heard(2)
+  await page.getByRole('button', { name: 'Archived sessions', exact: true }).click()
+  await expect(archive).toBeVisible()
+  await expect(written).toContainText('1 2')
+  await page.keyboard.press('ControlOrMeta+Alt+v')
+  await expect(archive).toBeHidden()
+  await expect(panel).toBeVisible()
+})
+
 test('who changes the speech service while speaking, or begins in another window, loses no word', async ({ page, context, workspace }) => {
   const silent = await openSpeechService(() => new Promise(() => {}))
   await workspace.saveSettings({ ...ownService(), sttServerUrl: silent.address })
@@ -422,7 +646,7 @@ test('below a question of the agent there is room to say what is wrong, also on 
 
 test('whoever has no speech service yet is led to it, and told why there is no microphone', async ({ page, workspace }) => {
   await page.addInitScript(() => {
-    const refusals = ['NotAllowedError', 'NotFoundError']
+    const refusals = ['NotAllowedError', 'OverconstrainedError']
     navigator.mediaDevices.getUserMedia = () => Promise.reject(new DOMException('', refusals.shift()))
   })
   await workspace.saveSettings({ sttProvider: 'openai-compatible' })

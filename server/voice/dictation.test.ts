@@ -140,6 +140,12 @@ it.each<[string, Record<string, string>, typeof service.answer, string]>([
   expect(end).toMatchObject({ type: 'error', error: sentence })
 })
 
+it('waits out a failure of a few seconds', async () => {
+  const mendedAt = Date.now() + 2_500
+  service.answer = (heard, response) => (Date.now() < mendedAt ? refuse(503)(heard, response) : 'Good morning')
+  expect((await dictate(numberedSpeech(1))).end).toMatchObject({ type: 'final', text: 'Good morning' })
+})
+
 it('never passes a part of a recording for the whole', async () => {
   const { end } = await dictate(numberedSpeech(2), { leftOut: 3 })
   expect(end).toMatchObject({ type: 'error', error: 'Parts of the recording did not arrive.' })

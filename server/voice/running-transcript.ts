@@ -1,6 +1,12 @@
+import { setTimeout } from 'node:timers/promises'
 import { speechRate } from '../../src/contract/speech-format'
 import { findPieceEnd, isSilent } from './pauses'
 import { SpeechFailure } from './speech-service'
+
+/** Milliseconds. */
+const pausesBetweenTries = [1_000, 3_000]
+/** A service that wants more than that is given up. */
+const longestPause = 10_000
 
 /** The text of these samples; `before` are the words that they follow. */
 export type Transcribe = (samples: Buffer, before: string, signal: AbortSignal) => Promise<string>
@@ -48,13 +54,24 @@ export class RunningTranscript {
     await this.#look
     while (this.#length > 0) {
       const end = this.#length <= longestLastPiece ? this.#length : findPieceEnd(this.#join())
-      await this.#settle(end).catch((error: unknown) => {
-        // Services stumble: one more try is cheaper than the whole recording once more.
-        if (error instanceof SpeechFailure && !error.isLasting) return this.#settle(end)
-        throw error
-      })
+      await this.#settlePatiently(end)
     }
     return this.#settled
+  }
+
+  /** Services stumble: one more try is cheaper than the whole recording once more. */
+  async #settlePatiently(end: number): Promise<void> {
+    for (const usualPause of pausesBetweenTries) {
+      try {
+        return await this.#settle(end)
+      } catch (error) {
+        if (!(error instanceof SpeechFailure) || error.isLasting) throw error
+        const { pause = usualPause } = error
+        if (pause > longestPause) throw error
+        await setTimeout(pause, undefined, { signal: this.#end.signal })
+      }
+    }
+    return this.#settle(end)
   }
 
   close(): void {

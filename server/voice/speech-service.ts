@@ -5,7 +5,8 @@ import { readAtMost } from '../http/read-at-most'
 
 /** Its message is for the user. */
 export class SpeechFailure extends Error {
-  constructor(message: string, readonly isLasting = false) {
+  /** `pause`: so many milliseconds the service wants to be left alone. */
+  constructor(message: string, readonly isLasting = false, readonly pause?: number) {
     super(message)
     this.name = 'SpeechFailure'
   }
@@ -50,17 +51,20 @@ export async function callSpeechService(call: Call, request: Request, signal: Ab
     })
     if (response.ok) return await readAtMost(response, largestAnswer)
     await response.body?.cancel()
-    throw describeRefusal(response.status, key !== null)
+    throw describeRefusal(response, key !== null)
   } catch (error) {
     signal.throwIfAborted()
     if (error instanceof SpeechFailure) throw error
-    throw new SpeechFailure(end.aborted ? 'The speech service takes too long to answer.' : 'The speech service cannot be reached.')
+    // Who has waited so long doesn't want to wait as long again.
+    if (end.aborted) throw new SpeechFailure('The speech service takes too long to answer.', true)
+    throw new SpeechFailure('The speech service cannot be reached.')
   }
 }
 
-function describeRefusal(status: number, hasKey: boolean): SpeechFailure {
+function describeRefusal({ status, headers }: Response, hasKey: boolean): SpeechFailure {
+  const pause = Number(headers.get('retry-after')) * 1000 || undefined
   if (status === 401 || status === 403) return new SpeechFailure(hasKey ? 'The speech service refuses the key.' : 'The speech service wants a key.', true)
   if (status === 404 || (status >= 300 && status < 400)) return new SpeechFailure('There is no speech service at this address, or it does not know the model.', true)
-  if (status === 429) return new SpeechFailure('The speech service takes no more for now: it is busy, or your account there is used up.')
-  return new SpeechFailure(`The speech service failed (${status}).`, status < 500)
+  if (status === 429) return new SpeechFailure('The speech service takes no more for now: it is busy, or your account there is used up.', false, pause)
+  return new SpeechFailure(`The speech service failed (${status}).`, status < 500, pause)
 }

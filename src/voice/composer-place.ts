@@ -1,19 +1,23 @@
 import type { Composer, ComposerTarget } from '../chat/composer/composer-types'
-import { giveBackContent, noContent } from '../chat/composer/content/composer-content'
-import { changeComposerText, getComposerText, subscribeComposerTexts } from '../chat/composer/content/composer-texts'
+import { type ComposerContent, giveBackContent, noContent, readContent, takeContent } from '../chat/composer/content/composer-content'
+import { changeComposerText, getComposerText, restoreComposerText, subscribeComposerTexts } from '../chat/composer/content/composer-texts'
 import { moveMark, type TextMark } from '../chat/composer/content/text-mark'
 import type { HeldSend } from '../chat/composer/submit/awaited-text'
+import { isOpenCodeCommand, parseComposerCommand } from '../chat/composer/submit/composer-commands'
 import { fitInsertion } from '../chat/editor/paste-text'
+import { postMessage } from '../chat/outbox/deliver'
+import { getRuntimeKey } from '../runtime/endpoint'
 import { setCurrentSession } from '../sessions/current-session'
 import { chatsProjectId } from '../sessions/directories/chat-directories'
 import { draftKey } from '../sessions/drafts/composer-drafts'
+import { useComposerInputStore } from '../sessions/drafts/composer-input-store'
+import { useContextDraftsStore } from '../sessions/drafts/context-drafts-store'
 import { openNewSessionDraft } from '../sessions/drafts/session-draft'
-import { useSessionUiStore } from '../sessions/session-ui-store'
+import { useGlobalSessions } from '../sessions/lists/global-sessions'
+import { type NewSessionDraft, useSessionUiStore } from '../sessions/session-ui-store'
 import { useUIStore } from '../shell/ui-store'
 import { isForgottenSession } from '../sync/forget-session'
-
-/** The composers on screen that can be dictated into, by the key of what is written there. */
-export const shownComposers = new Map<string, Composer>()
+import { findCard, isCovered, shownComposers } from './shown-composers'
 
 export type DictationPlace = ReturnType<typeof placeOf>
 
@@ -25,11 +29,17 @@ export function placeOf(composer: Composer, at?: number) {
   const { target } = composer
   const { sessionId, draftId, identity } = target
   const key = draftKey(identity)
-  const readChosen = () => ({ choice: composer.readChoice(), draft: useSessionUiStore.getState().newSessionDraft })
+  /** Taken out of its draft, in whose place another session is begun. */
+  let apart: ComposerContent | null = null
+  const isArchived = () => sessionId !== null && useGlobalSessions.getState().entityById.get(sessionId)?.time.archived !== undefined
+  const readChosen = () => ({
+    choice: composer.readChoice(), draft: useSessionUiStore.getState().newSessionDraft, isArchived: isArchived(),
+  })
   let chosen = readChosen()
 
   /** A draft can move to another project, and become a session. */
   function isAt(shown: ComposerTarget): boolean {
+    if (apart) return false
     if (draftKey(shown.identity) === key) return true
     if (draftId === null) return false
     const { newSessionDraft, materializedDraftSessionId: made } = useSessionUiStore.getState()
@@ -37,26 +47,53 @@ export function placeOf(composer: Composer, at?: number) {
     return isMadeOfIt || shown.draftId === draftId || shown.sessionId === chosen.draft.sessionId
   }
 
-  const findShown = () => [...shownComposers.values()].find(({ target: shown }) => isAt(shown))
-  const findIdentity = () => (findShown() ?? composer).target.identity
-  const readDraft = () => getComposerText(findIdentity())
+  function findShown(): Composer | undefined {
+    const shown = [...shownComposers].filter((other) => isAt(other.target))
+    return shown.find(({ editor }) => editor === composer.editor) ?? shown[0]
+  }
+  const findTarget = () => (findShown() ?? composer).target
+  const readDraft = () => (apart ? { ...apart, recall: null } : getComposerText(findTarget().identity))
+  /** Set when the words are for an earlier prompt. */
+  const { recall: ownRecall } = readDraft()
+  /** While another one is only being looked at, the draft lies behind it. */
+  function readLookedAt() {
+    const { text, recall } = readDraft()
+    return recall !== ownRecall && text === recall?.shown ? recall : null
+  }
+  const readText = () => readLookedAt()?.setAside ?? readDraft().text
+  /** All that would go out with a message. */
+  function readParts(): unknown[] {
+    const { text, attachments, drafts } = readContent(findTarget())
+    return [text, ...attachments.map(({ id }) => id), ...drafts]
+  }
 
   const readSelection = () => findShown()?.editor.current?.getSelection()
-  const { text: draft } = readDraft()
+  const { text: draft, inputMode: ownMode } = readDraft()
   const { start = draft.length, end = start } = readSelection() ?? {}
   let mark: TextMark = { text: draft, at: Math.min(at ?? start, draft.length) }
   let isRecorded = false
+  let parts = readParts()
+  /** What an earlier page has recorded is never for a command. */
+  const isForShell = ownMode === 'shell' && at === undefined
+  const isInOtherShell = () => readDraft().inputMode === 'shell' && !isForShell
   /** Words that are said over a selection take its place. */
   const selected = at === undefined ? draft.slice(start, end) : ''
 
   return {
     /** Of what is written there: new sessions of two projects have one each. */
-    key,
+    get key() {
+      return apart ? `${key} ${draftId}` : key
+    },
     isAt,
-    isShown: () => findShown() !== undefined,
+    isShown() {
+      const shown = findShown()
+      return shown !== undefined && !isCovered(shown)
+    },
+    isAtThisServer: () => identity.runtimeKey === getRuntimeKey(),
     /** Its session was deleted. */
     isGone: () => sessionId !== null && isForgottenSession(sessionId),
     show() {
+      useUIStore.getState().setSettingsDialogOpen(false)
       useUIStore.getState().closeMainSurfaces()
       if (sessionId) setCurrentSession(sessionId, identity.directory)
       else openNewSessionDraft(identity.directory === chatsProjectId ? { target: 'chat' } : { directoryOverride: identity.directory })
@@ -64,6 +101,21 @@ export function placeOf(composer: Composer, at?: number) {
     /** A message goes out with the model, the folder and whatever else is chosen now. */
     keepChosen() {
       if (findShown()) chosen = readChosen()
+    },
+    isLeftFor: ({ open, draftId: shown }: NewSessionDraft) => draftId !== null && open && shown !== draftId && !apart,
+    /** So that the next session begins with an empty draft. */
+    takeOut(): void {
+      apart = takeContent(findTarget())
+    },
+    /** It doesn't go out by itself: the user finds it in the next draft. */
+    putBack(): void {
+      if (!apart) return
+      const content = apart
+      const behind = content.text.length - mark.at
+      apart = null
+      giveBackContent(target, content)
+      const text = readText()
+      mark = { text, at: text.length - Math.max(0, behind) }
     },
     /** Where in the draft the words belong. */
     get at() {
@@ -74,34 +126,88 @@ export function placeOf(composer: Composer, at?: number) {
       isRecorded = true
       this.keepChosen()
     },
+    /** What shows there is complete without the words: a command that was begun since, or an earlier prompt. */
+    isForOthers(): boolean {
+      const { text, inputMode } = readDraft()
+      if (inputMode === 'shell') return isInOtherShell()
+      if (readLookedAt()) return true
+      const areWordsFirst = mark.at === Infinity || !text.slice(0, mark.at).trim()
+      const target = findTarget()
+      return areWordsFirst && (isOpenCodeCommand(text, target) || parseComposerCommand(text, inputMode, target.sessionId !== null) !== null)
+    },
+    isInOtherShell,
+    async awaitPrompt(): Promise<void> {
+      while (isInOtherShell()) {
+        await new Promise<void>((resolve) => {
+          const stop = subscribeComposerTexts(() => {
+            stop()
+            resolve()
+          })
+        })
+      }
+    },
     /** Keeps to that place while somebody writes there, and tells of it. Answers what ends it. */
     follow(onWriting: () => void): () => void {
       const look = () => {
-        const { text, recall } = readDraft()
-        if (text === mark.text) return
-        // An earlier prompt that is only being looked at has no such place.
-        if (!recall) mark = isRecorded || mark.at < mark.text.length ? moveMark(mark, text) : { text, at: text.length }
+        const now = readParts()
+        if (apart) return
+        if (now.length === parts.length && now.every((part, index) => part === parts[index])) return
+        parts = now
+        const text = readText()
+        const { recall } = readDraft()
+        // Whoever goes on from an earlier prompt has another draft.
+        if (recall !== ownRecall && recall && !readLookedAt()) mark = { text, at: Infinity }
+        else mark = isRecorded || mark.at < mark.text.length ? moveMark(mark, text) : { text, at: text.length }
         onWriting()
       }
       // A draft that moves is empty for a moment.
-      return subscribeComposerTexts(() => queueMicrotask(look))
+      const lookLater = () => queueMicrotask(look)
+      const stops = [subscribeComposerTexts(lookLater), useContextDraftsStore.subscribe(lookLater), useComposerInputStore.subscribe(lookLater)]
+      return () => stops.forEach((stop) => stop())
     },
-    insert(words: string): void {
-      const editor = findShown()?.editor.current
-      const { text, recall } = readDraft()
-      const from = recall ? text.length : Math.min(moveMark(mark, text).at, text.length)
-      const { start, end } = readSelection() ?? { start: from, end: from }
+    /** `isLast`: nobody goes on writing behind them. */
+    insert(words: string, isLast = false): void {
+      if (isInOtherShell()) return restoreComposerText(findTarget().identity, words)
+      const lookedAt = readLookedAt()
+      const editor = lookedAt ? null : findShown()?.editor.current
+      const text = readText()
+      const from = Math.min(moveMark(mark, text).at, text.length)
+      const { start, end } = (editor && readSelection()) ?? { start: from, end: from }
       const to = start === from && text.slice(start, end) === selected ? end : from
-      const added = fitInsertion(words, text.slice(0, from), text.slice(to))
+      const fitting = fitInsertion(words, text.slice(0, from), text.slice(to))
+      const added = isLast && to === text.length ? fitting.trimEnd() : fitting
+      const whole = text.slice(0, from) + added + text.slice(to)
       const move = (place: number) => (place < from ? place : from + added.length + Math.max(0, place - to))
-      if (editor) editor.replaceRange(from, to, added, move(start), move(end))
+      // Typed at the beginning, "!" begins a shell command.
+      if (editor && !whole.startsWith('!')) editor.replaceRange(from, to, added, move(start), move(end))
+      else if (apart) apart = { ...apart, text: whole }
       else if (this.isGone()) giveBackContent(target, { ...noContent, text: words })
-      else changeComposerText(findIdentity(), { text: text.slice(0, from) + added + text.slice(to) })
+      else changeComposerText(findTarget().identity, lookedAt ? { recall: { ...lookedAt, setAside: whole } } : { text: whole })
     },
-    /** With what was chosen when the user sent, when the window shows another chat by now. */
-    send(send: HeldSend): void {
+    /**
+     * With what was chosen when the user sent, when the window shows another chat by now. `onRefused`: the session was archived since,
+     * or the message is to be read back and nobody would see that.
+     */
+    send(send: HeldSend, onRefused: () => void): void {
+      if (apart) {
+        if (apart.text.startsWith('/') || useUIStore.getState().readbackEnabled) return onRefused()
+        const { choice, draft } = chosen
+        return void postMessage({ road: 'agent', target, content: apart, choice, draft, command: null, answersRequests: false, wantsQueued: null })
+      }
+      if (readDraft().inputMode === 'shell' || (isArchived() && !chosen.isArchived)) return onRefused()
+      const shown = findShown()
+      if (shown) {
+        const { activeElement: focused } = document
+        const keepsFocus = focused !== null && focused !== document.body && !findCard(shown)?.contains(focused)
+        return void send({ ...shown, onSent: () => shown.onSent({ keepsFocus }) })
+      }
       const { choice, draft: leftDraft } = chosen
-      send(findShown() ?? { ...composer, readChoice: () => choice, onSent() {}, offerToReadback: () => false, leftDraft })
+      const offerToReadback = (_text: string, force: boolean) => {
+        const isWanted = force || useUIStore.getState().readbackEnabled
+        if (isWanted) onRefused()
+        return isWanted
+      }
+      send({ ...composer, readChoice: () => choice, onSent() {}, offerToReadback, leftDraft })
     },
   }
 }

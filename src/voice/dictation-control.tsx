@@ -11,10 +11,11 @@ import { Icon } from '../ui/icons/icon'
 import { LateView } from '../ui/late-view'
 import { Spinner } from '../ui/spinner'
 import { toast } from '../ui/toast'
-import { placeOf, shownComposers } from './composer-place'
+import { placeOf } from './composer-place'
 import { findDictation, useDictationStore } from './dictation-store'
 import { isDictationSupported } from './is-dictation-supported'
 import { loadKeptRecordings } from './recordings-mark'
+import { shownComposers } from './shown-composers'
 
 const loadPanel = () => import('./dictation-panel').then((module) => module.DictationPanel)
 
@@ -30,11 +31,9 @@ export function ComposerDictationControl({ composer }: { composer: Composer }) {
 
   // Before the draft moves here, so that a dictation finds it again.
   useLayoutEffect(() => {
-    shownComposers.set(key, composer)
-    return () => {
-      if (shownComposers.get(key) === composer) shownComposers.delete(key)
-    }
-  }, [key, composer])
+    shownComposers.add(composer)
+    return () => void shownComposers.delete(composer)
+  }, [composer])
   useEffect(() => () => {
     // The same composer may only be drawn anew.
     setTimeout(() => {

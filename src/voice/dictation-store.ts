@@ -8,12 +8,14 @@ export type DictationState = {
   text: string
   /** A second has been recorded: a press can't be the other half of a double click any more. */
   isUnderWay: boolean
-  /** For seconds no sound has come from the microphone. */
+  /** For seconds no sound has come from the microphone, or it has stopped. */
   isSilent: boolean
   /** The whole text takes long: the user need not wait for it. */
   isSlow: boolean
   /** The draft goes out once the words are in it. */
   isToBeSent: boolean
+  /** The words are there, and wait for the end of a shell command that was begun since. */
+  isAfterShell: boolean
   /** How much of the speech model has arrived, in percent; null: all, or none is needed. */
   downloaded: number | null
   /** What is wrong, in a sentence. */

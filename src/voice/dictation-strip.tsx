@@ -7,9 +7,10 @@ import { type DictationState, isSpeaking } from './dictation-store'
 /** Above the text that the words are to come into. They look as they will look there. */
 export function DictationStrip({ state }: { state: DictationState }) {
   const { t } = useI18n()
-  const { status, text, trouble, downloaded, isSlow, isToBeSent, dictation } = state
+  const { status, text, trouble, downloaded, isSlow, isToBeSent, isAfterShell, dictation } = state
   const hasFailed = status === 'failed'
-  const progress = downloaded === null ? t('chat.dictation.processing') : t('chat.dictation.downloadingModel', { percent: downloaded })
+  const written = t(isAfterShell ? 'chat.dictation.afterShell' : 'chat.dictation.processing')
+  const progress = downloaded === null ? written : t('chat.dictation.downloadingModel', { percent: downloaded })
   return (
     <div role="group" aria-label={t('chat.dictation.overlayAria')} className="shrink-0 ps-3.5 pe-1.5 pt-1.5">
       <div className={`flex min-h-7 items-center gap-2 text-muted-foreground ${hasFailed ? 'flex-wrap' : ''}`}>

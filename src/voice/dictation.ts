@@ -5,9 +5,12 @@ import { longestSpeech } from '../contract/speech-format'
 import type { TranslationKey } from '../i18n/translate'
 import { translateNow } from '../i18n/translate-now'
 import { registerRuntimeReset } from '../runtime/switch-reset'
+import { type NewSessionDraft, useSessionUiStore } from '../sessions/session-ui-store'
+import { getOpenMainSurface } from '../shell/ui-state/ui-main-surfaces'
+import { useUIStore } from '../shell/ui-store'
 import { toast } from '../ui/toast'
 import type { DictationPlace } from './composer-place'
-import { type DictationState, useDictationStore } from './dictation-store'
+import { type DictationState, isSpeaking, useDictationStore } from './dictation-store'
 import { awaitInputMethod } from './input-method'
 import { isDictationSupported } from './is-dictation-supported'
 import { keepRecording, type KeptRecording, type LeftRecording } from './kept-recordings'
@@ -19,7 +22,8 @@ import { SpeechUpload } from './speech-upload'
 
 /** There is one microphone: a recording for another place ends, and its words go there. */
 export function startDictation(place: DictationPlace): void {
-  if (place.key in useDictationStore.getState()) return
+  // Whoever has turned to something else while the script was loaded must not be recorded there.
+  if (place.key in useDictationStore.getState() || !place.isShown()) return
   if (!isDictationSupported()) return void toast.error(translateNow('chat.dictation.unsupported'))
   for (const dictation of listDictations()) dictation.leave()
   stopReading()
@@ -46,17 +50,22 @@ const timeToRegret = 10_000
 const quietest = 0.002
 /** Seconds until the user is asked whether it is. */
 const longestSilence = 5
+/** Milliseconds. A microphone that hears nothing still says so five times a second, unless the system has put it to sleep. */
+const longestGap = 2_000
 /** Who has waited so long for the whole text may be content with what there is. */
 const patience = 5_000
 
 export class Dictation {
   readonly levels = new Set<(level: number) => void>()
   #state: DictationState = {
-    status: 'preparing', text: '', isUnderWay: false, isSilent: false, isSlow: false, isToBeSent: false,
+    status: 'preparing', text: '', isUnderWay: false, isSilent: false, isSlow: false, isToBeSent: false, isAfterShell: false,
     downloaded: null, trouble: null, dictation: this,
   }
   /** The number of segments until then. */
   #lastSound = 0
+  #gapTimer: ReturnType<typeof setTimeout> | undefined
+  /** Of writing it down. */
+  #tries = 0
   #microphone: Microphone | null = null
   #heldSend: HeldSend | null = null
   #stopFollowing = () => {}
@@ -67,6 +76,7 @@ export class Dictation {
   constructor(readonly place: DictationPlace, left?: LeftRecording) {
     this.#kept = left?.kept ?? keepRecording(place.key, place.at)
     this.#state = { ...this.#state, text: left?.text ?? '' }
+    this.#lastSound = left?.segments.length ?? 0
     this.#upload = new SpeechUpload({
       onText: (text) => {
         this.#kept.change({ text })
@@ -85,10 +95,13 @@ export class Dictation {
       const microphone = await openMicrophone({
         onSegment: (segment) => this.#take(segment),
         onGone: () => {
-          toast.warning(translateNow('chat.dictation.trouble.unplugged'))
-          void this.finish()
+          const hasBegun = this.#state.status === 'recording'
+          toast.warning(translateNow(hasBegun ? 'chat.dictation.trouble.unplugged' : 'chat.dictation.trouble.busy'))
+          this.leave()
         },
         onTurnLost: () => {
+          // This window may have begun anew while the microphone was still being closed, or asked for.
+          if (!this.#isUnderWay() || !isSpeaking(this.#state)) return
           toast.info(translateNow('chat.dictation.otherWindow'))
           this.leave()
         },
@@ -122,11 +135,22 @@ export class Dictation {
     return this.place.isAt(target)
   }
 
-  hold({ target }: Composer, send: HeldSend): void {
+  get isComing(): boolean {
+    return this.#state.status !== 'failed'
+  }
+
+  hold({ target }: Composer, send: HeldSend): boolean {
+    if (!this.isComing || this.place.isForOthers()) return false
     // Nobody has looked at the command then.
-    if (getComposerText(target.identity).inputMode === 'shell') return
+    if (getComposerText(target.identity).inputMode === 'shell') return true
     this.place.keepChosen()
     this.#holdSend(send)
+    return true
+  }
+
+  takeBack(): void {
+    if (this.#heldSend) this.#holdSend(null)
+    else this.discard()
   }
 
   /** Sends the recording once more. */
@@ -150,7 +174,9 @@ export class Dictation {
       isBack = true
       this.#kept = keepRecording(this.place.key, this.place.at)
       this.#kept.add(this.#upload.segments)
-      void this.goOn()
+      if (this.place.isAtThisServer()) return void this.goOn()
+      this.#kept.letGo()
+      toast.info(translateNow('chat.dictation.otherServer'))
     }
     const action = { label: translateNow('chat.dictation.bringBack'), onClick: bringBack }
     toast.info(translateNow('chat.dictation.discarded'), { duration: timeToRegret, action })
@@ -163,7 +189,12 @@ export class Dictation {
 
   /** Whoever leaves the page now stops a recording, or loses one. */
   get isAtRisk(): boolean {
-    return !this.place.isGone() && (this.#state.status === 'recording' || !this.#kept.isWhole)
+    return !this.place.isGone() && (this.#state.status === 'recording' || this.#heldSend !== null || !this.#kept.isWhole)
+  }
+
+  /** All but what is still on its way from the microphone. */
+  save(): void {
+    this.#kept.save()
   }
 
   /** The user turns to something else: nobody goes on listening. */
@@ -174,14 +205,36 @@ export class Dictation {
 
   /** The page or its server goes away: the next one goes on. A recording that can't be kept leaves the words known so far. */
   breakOff(): void {
+    this.#putBack()
     const { isWhole } = this.#kept
     this.#end(isWhole)
     if (!isWhole && this.#state.text) this.place.insert(this.#state.text)
   }
 
+  /** Another session is begun where this one waits to go out. */
+  partFromDraft(next: NewSessionDraft): void {
+    if (this.#heldSend && this.place.isLeftFor(next)) this.#move(() => this.place.takeOut())
+  }
+
+  #putBack(): void {
+    this.#move(() => this.place.putBack())
+    this.#kept.moveTo(this.place.at)
+  }
+
+  #move(change: () => void): void {
+    const isUnderWay = this.#isUnderWay()
+    const { [this.place.key]: own, ...others } = useDictationStore.getState()
+    change()
+    if (!isUnderWay || !own) return
+    // Perhaps somebody speaks there by now.
+    useDictationStore.setState(this.place.key in others ? others : { ...others, [this.place.key]: own }, true)
+  }
+
   #take(segment: Int16Array): void {
     this.#kept.add([this.#upload.add(segment)])
     const { length } = this.#upload.segments
+    clearTimeout(this.#gapTimer)
+    this.#gapTimer = setTimeout(() => this.#show({ isSilent: true }), longestGap)
     const level = measureLevel(segment)
     for (const listener of this.levels) listener(level)
     const { status } = this.#state
@@ -197,24 +250,30 @@ export class Dictation {
 
   /** `ending`: of the recording. */
   async #writeDown(ending?: Promise<void>): Promise<void> {
+    const tries = (this.#tries += 1)
     this.#show({ status: 'uploading', trouble: null, isSlow: false })
-    if (this.#isUnderWay()) this.#stopAwaiting = awaitText(this)
+    this.#announce()
     this.place.endRecording()
     await ending
     if (ending && !this.#isUnderWay()) return
     this.#kept.save()
     const timer = setTimeout(() => this.#show({ isSlow: true }), patience)
     try {
-      const text = await this.#upload.finish().finally(() => clearTimeout(timer))
+      const whole = await this.#upload.finish().finally(() => clearTimeout(timer))
+      const text = whole.trim() || this.#state.text.trim()
+      if (!text && this.#lastSound > 0) throw new Error(translateNow('chat.dictation.trouble.noWords'))
       const wasUnderWay = this.#isUnderWay()
       await awaitInputMethod()
-      if (this.#isUnderWay() === wasUnderWay) this.#deliver(text.trim() || this.#state.text.trim())
+      this.#show({ text, isAfterShell: this.place.isInOtherShell() })
+      await this.place.awaitPrompt()
+      if (this.#isUnderWay() === wasUnderWay && this.#tries === tries) this.#deliver(text)
     } catch (error) {
       const { message } = error as Error
-      this.#stopAwaiting()
       // Nothing goes out any more before the user has seen it.
       this.#holdSend(null)
+      this.#putBack()
       this.#show({ status: 'failed', trouble: message })
+      this.#announce()
       if (!this.#isUnderWay()) {
         this.breakOff()
         return void toast.error(translateNow('chat.dictation.failedElsewhere'), { description: message })
@@ -230,13 +289,29 @@ export class Dictation {
     const send = this.#heldSend
     this.#end()
     if (!text) {
-      return void toast.info(translateNow('chat.dictation.nothingHeard'), { description: translateNow('chat.dictation.nothingHeardHint') })
+      this.place.putBack()
+      const description = translateNow(send ? 'chat.dictation.nothingSent' : 'chat.dictation.nothingHeardHint')
+      return void toast.info(translateNow('chat.dictation.nothingHeard'), { description })
     }
-    this.place.insert(text)
     // A command is looked at before it runs: the service may have heard, or made up, anything.
-    if (send && !text.startsWith('/')) this.place.send(send)
+    const isCommand = /^[/!]/.test(text)
+    this.place.insert(text, send !== null && !isCommand)
+    if (send && isCommand) this.#tellUnsent()
+    else if (send) this.place.send(send, () => this.#tellUnsent())
     // The recording is gone: a crash must not take its words.
     saveComposerTexts()
+  }
+
+  #tellUnsent(): void {
+    this.place.putBack()
+    const action = this.place.isShown() ? undefined : { label: translateNow('common.open'), onClick: () => this.place.show() }
+    toast.info(translateNow('chat.dictation.unsent'), { description: translateNow('chat.dictation.unsentHint'), action })
+  }
+
+  /** To the composer, for which a failure changes much. */
+  #announce(): void {
+    this.#stopAwaiting()
+    if (this.#isUnderWay()) this.#stopAwaiting = awaitText(this)
   }
 
   #followDraft(): void {
@@ -291,7 +366,9 @@ function measureLevel(segment: Int16Array): number {
 function describeMicrophoneError(error: unknown): TranslationKey {
   const { name } = error as Error
   if (name === 'NotAllowedError') return 'chat.dictation.trouble.refused'
-  return name === 'NotFoundError' ? 'chat.dictation.trouble.noMicrophone' : 'chat.dictation.trouble.busy'
+  // What Safari says.
+  const isMissing = name === 'NotFoundError' || name === 'OverconstrainedError'
+  return isMissing ? 'chat.dictation.trouble.noMicrophone' : 'chat.dictation.trouble.busy'
 }
 
 registerRuntimeReset('last-caches', ({ runtimeKey, previousRuntimeKey }) => {
@@ -303,9 +380,25 @@ registerRuntimeReset('last-caches', ({ runtimeKey, previousRuntimeKey }) => {
   }
 })
 
+useSessionUiStore.subscribe(({ newSessionDraft }, before) => {
+  if (newSessionDraft !== before.newSessionDraft) for (const dictation of listDictations()) dictation.partFromDraft(newSessionDraft)
+})
+
+useUIStore.subscribe((state, before) => {
+  const isTurningAway = state.isSettingsDialogOpen !== before.isSettingsDialogOpen || getOpenMainSurface(state) !== getOpenMainSurface(before)
+  if (isTurningAway) for (const dictation of listDictations()) if (!dictation.place.isShown()) dictation.leave()
+})
+
+/** Safari doesn't finish what is first written when the page goes. */
+function saveRecordings(): void {
+  for (const dictation of listDictations()) dictation.save()
+}
+
 window.addEventListener('beforeunload', (event) => {
+  saveRecordings()
   if (listDictations().some((dictation) => dictation.isAtRisk)) event.preventDefault()
 })
+document.addEventListener('visibilitychange', saveRecordings)
 // Phones close a page without that question.
 window.addEventListener('pagehide', () => {
   for (const dictation of listDictations()) dictation.breakOff()

@@ -23,20 +23,24 @@ export async function openMicrophone({ onSegment, onGone, onTurnLost }: Micropho
   // The browser holds 0.1 s of the microphone: asked less often than that it has gaps, and asked all the time a busy machine is late.
   const context = new AudioContext({ latencyHint: 0.05 })
   const endTurn = takeVoiceTurn(onTurnLost)
+  // A call or a sleep suspends it, and nothing wakes it again by itself. Where sound needs a press first, it waits for one.
+  const wake = () => context.state !== 'running' && context.state !== 'closed' && void context.resume().catch(() => {})
+  context.addEventListener('statechange', wake)
+  document.addEventListener('visibilitychange', wake)
   const wanted = { channelCount: 1, noiseSuppression: true, echoCancellation: true, autoGainControl: true }
   const opening = navigator.mediaDevices.getUserMedia({ audio: wanted })
   // A phone that goes to sleep while its owner walks and talks would stop listening.
   const awake = 'wakeLock' in navigator ? navigator.wakeLock.request('screen').catch(() => null) : null
   const release = async () => {
     endTurn()
+    document.removeEventListener('visibilitychange', wake)
     void awake?.then((lock) => lock?.release())
     const stream = await opening.catch(() => null)
     stream?.getTracks().forEach((track) => track.stop())
     await context.close()
   }
   try {
-    // Where sound needs a press first, this waits for one.
-    void context.resume()
+    wake()
     const [stream] = await Promise.all([opening, context.audioWorklet.addModule(workletAddress)])
     const node = new AudioWorkletNode(context, 'speech', { channelCount: 1, channelCountMode: 'explicit' })
     const ended = new Promise<void>((resolve) => {

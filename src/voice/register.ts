@@ -1,7 +1,11 @@
+import { useSessionUiStore } from '../sessions/session-ui-store'
 import { shortcutActionRegistry } from '../shell/shortcuts/action-registry'
 
 // Nothing else of the voice is loaded before somebody uses it.
 
 shortcutActionRegistry.register('toggle_dictation', () => {
-  void import('./toggle-dictation').then((module) => module.toggleDictation())
+  const { currentSessionId: pressedIn } = useSessionUiStore.getState()
+  void import('./toggle-dictation').then(({ toggleDictation }) => {
+    if (useSessionUiStore.getState().currentSessionId === pressedIn) toggleDictation()
+  })
 })

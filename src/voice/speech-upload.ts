@@ -1,6 +1,7 @@
 import { speechFormat } from '../contract/speech-format'
 import { chunksPerAck, dictationAnswer, type DictationAnswer, type DictationRequest } from '../contract/voice'
 import { randomId } from '../lib/random-id'
+import { getRuntimeKey } from '../runtime/endpoint'
 import { openRuntimeSocket } from '../runtime/socket'
 import type { RuntimeSocket } from '../runtime/transport'
 import { ensureRealtimeAuthToken } from '../runtime/url-token'
@@ -33,8 +34,6 @@ const patienceToConnect = 10_000
 /** Who walks out of reach has a connection that never closes, and never says anything again. */
 const patience = 6_000
 const longestPause = 3_000
-/** So long without any answer the whole text is waited for. Then the user decides. */
-const longestOutage = 45_000
 /** After so many segments other work of the page gets its turn. */
 const batch = 200
 
@@ -46,7 +45,7 @@ export class SpeechUpload {
   #stream: Stream | null = null
   #timer: ReturnType<typeof setTimeout> | undefined
   #failures = 0
-  #lastAnswer = 0
+  readonly #server = getRuntimeKey()
   #ending: { resolve(text: string): void; reject(error: Error): void } | null = null
 
   constructor(
@@ -81,7 +80,6 @@ export class SpeechUpload {
     }
     return new Promise((resolve, reject) => {
       this.#ending = { resolve, reject }
-      this.#lastAnswer = performance.now()
       if (this.#stream?.isAccepted) this.#flush(this.#stream)
       else void this.#connect()
     })
@@ -108,6 +106,11 @@ export class SpeechUpload {
     this.#expectAnswer(patienceToConnect)
     await ensureRealtimeAuthToken().catch(() => {})
     if (this.#stream !== stream) return
+    // What was said to one server never goes to another.
+    if (this.#server !== getRuntimeKey()) {
+      this.close()
+      return this.#fail(this.lostSentence)
+    }
     try {
       const socket = openRuntimeSocket(getRuntimeUrls().websocket('/api/dictation/ws'))
       stream.socket = socket
@@ -131,7 +134,6 @@ export class SpeechUpload {
 
   #reconnect(): void {
     this.close()
-    if (this.#ending && performance.now() - this.#lastAnswer > longestOutage) return this.#fail(this.lostSentence)
     if (this.#failures > 0) this.events.onTrouble(this.lostSentence)
     const pause = Math.min(200 * 2 ** this.#failures, longestPause)
     this.#failures += 1
@@ -141,7 +143,6 @@ export class SpeechUpload {
   #take(answer: DictationAnswer, stream: Stream): void {
     if (answer.type === 'ready') return this.#send(stream, { type: 'start', dictationId: stream.dictationId, format: speechFormat })
     if (answer.dictationId !== stream.dictationId) return
-    this.#lastAnswer = performance.now()
     switch (answer.type) {
       case 'ack':
         clearTimeout(this.#timer)

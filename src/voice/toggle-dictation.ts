@@ -1,13 +1,17 @@
+import type { Composer } from '../chat/composer/composer-types'
 import { useConfigStore } from '../config/config-store'
 import { hasDictation } from '../config/has-dictation'
 import { translateNow } from '../i18n/translate-now'
+import { getChatDirectory } from '../sessions/directories/chat-directory'
 import { draftKey } from '../sessions/drafts/composer-drafts'
 import { useComposerInputStore } from '../sessions/drafts/composer-input-store'
+import { showChat } from '../shell/show-chat'
 import { useUIStore } from '../shell/ui-store'
 import { toast } from '../ui/toast'
-import { placeOf, shownComposers } from './composer-place'
+import { placeOf } from './composer-place'
 import { startDictation } from './dictation'
 import { findDictation, useDictationStore } from './dictation-store'
+import { findCard, shownComposers } from './shown-composers'
 
 /** Begins a dictation in the composer that was used last; while one is recorded there, inserts it. */
 export function toggleDictation(): void {
@@ -17,9 +21,14 @@ export function toggleDictation(): void {
     return void toast.info(translateNow(useConfigStore.getState().dictationEnabled ? 'chat.dictation.notSetUp' : 'chat.dictation.switchedOff'), { action })
   }
   const { attachmentDraftKey } = useComposerInputStore.getState()
-  const composers = [...shownComposers.values()]
+  const isHidden = (composer: Composer) => Boolean(findCard(composer)?.closest('[inert]'))
+  const all = [...shownComposers]
+  const open = all.filter((one) => !isHidden(one))
+  const composers = open.length > 0 ? open : all
   const composer = composers.find(({ target }) => draftKey(target.identity) === attachmentDraftKey) ?? composers[0]
   if (!composer) return
+  // Nobody is recorded unseen.
+  if (isHidden(composer)) showChat(getChatDirectory() ?? '')
   const running = findDictation(useDictationStore.getState(), composer.target)
   if (running) void running.dictation.finish()
   else startDictation(placeOf(composer))

@@ -41,9 +41,9 @@ export function useComposer(
       readText.current = text
       return latest.current.intercept(text, { force })
     },
-    onSent() {
+    onSent({ keepsFocus } = { keepsFocus: false }) {
       if (useUIStore.getState().isMobile) editor.current?.blur()
-      else editor.current?.focus()
+      else if (!keepsFocus) editor.current?.focus()
       if (target.side?.isActive) return
       latest.current.setExpanded(false)
       latest.current.onMessageSent?.()

@@ -25,14 +25,15 @@ export async function checkDraftDirectory(draft: NewSessionDraft, requested: str
   const runtime = captureRuntime()
   const availability = await opencodeClient.getDirectoryAvailability(candidate)
   const { newSessionDraft: now } = useSessionUiStore.getState()
+  // Whoever has begun another draft since has changed nothing about this one.
+  const isLeft = now.draftId !== draft.draftId
   const isSame =
     now.open &&
     now.preserveDirectoryOverride === draft.preserveDirectoryOverride &&
     now.pendingWorktreeRequestId === draft.pendingWorktreeRequestId
-  const isMovedToRoot = now.directoryOverride === root
-  if (!runtime.isCurrent() || !isSame || (now.directoryOverride !== draft.directoryOverride && !isMovedToRoot)) {
-    return { status: 'aborted' }
-  }
+  const isMovedToRoot = !isLeft && now.directoryOverride === root
+  const isElsewhere = !isSame || (now.directoryOverride !== draft.directoryOverride && !isMovedToRoot)
+  if (!runtime.isCurrent() || (!isLeft && isElsewhere)) return { status: 'aborted' }
   if (availability === 'missing' && !isMovedToRoot) {
     // Another folder may hold other work: whoever writes must know where the agent will act.
     const { path = root, label } = useProjectsStore.getState().projects.find((project) => normalizeCandidatePath(project.path) === root) ?? {}
@@ -45,7 +46,7 @@ export async function checkDraftDirectory(draft: NewSessionDraft, requested: str
 function findProjectRoot({ selectedProjectId }: NewSessionDraft): string | null {
   const { projects, activeProjectId } = useProjectsStore.getState()
   const pathOf = (projectId: string | null) => projects.find(({ id }) => id === projectId)?.path
-  return normalizeCandidatePath(pathOf(activeProjectId) ?? pathOf(selectedProjectId))
+  return normalizeCandidatePath(pathOf(selectedProjectId) ?? pathOf(activeProjectId))
 }
 
 /** Moves a draft whose folder is gone. Nobody waits for it. */

@@ -9,7 +9,7 @@ import type { Composer } from '../composer-types'
 import { hasContent, readContent } from '../content/composer-content'
 import { changeComposerText, getComposerText } from '../content/composer-texts'
 import { stepThroughHistory } from '../content/history-browser'
-import { holdForText } from '../submit/awaited-text'
+import { holdForText, takeBackAwaited } from '../submit/awaited-text'
 import { leaveSideConversation } from '../submit/side-question'
 import { isSessionWorking, queueComposerMessage, submitComposer } from '../submit/submit-composer'
 
@@ -62,7 +62,7 @@ function switchInputMode({ key }: KeyboardEvent, { target }: Composer, { editor,
 function leave({ target }: Composer, { isExpanded, collapse }: KeySurroundings): boolean {
   if (target.side?.isActive) leaveSideConversation(target)
   else if (isExpanded) collapse()
-  else return false
+  else return takeBackAwaited(target)
   return true
 }
 

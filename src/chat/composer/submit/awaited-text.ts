@@ -7,8 +7,12 @@ export type HeldSend = (composer: Composer) => unknown
 /** What is still on its way into a draft, such as words that are being written down. No half of the draft goes out before it. */
 export type AwaitedText = {
   isFor(target: ComposerTarget): boolean
-  /** `send` is to be called once the text is there. */
-  hold(composer: Composer, send: HeldSend): void
+  /** After a failure it only comes when the user tries again. */
+  readonly isComing: boolean
+  /** `send` is to be called once the text is there. False: what is written there has nothing to do with it. */
+  hold(composer: Composer, send: HeldSend): boolean
+  /** Of what the user has asked for, the last thing. */
+  takeBack(): void
 }
 
 const useAwaitedTexts = create<readonly AwaitedText[]>()(() => [])
@@ -20,12 +24,21 @@ export function awaitText(text: AwaitedText): () => void {
 }
 
 export function useIsTextAwaited(target: ComposerTarget): boolean {
-  return useAwaitedTexts((texts) => texts.some((text) => text.isFor(target)))
+  return useAwaitedTexts((texts) => texts.some((text) => text.isComing && text.isFor(target)))
 }
 
 /** Answers whether `send` has to wait. */
 export function holdForText(composer: Composer, send: HeldSend): boolean {
-  const awaited = useAwaitedTexts.getState().find((text) => text.isFor(composer.target))
-  awaited?.hold(composer, send)
+  return findAwaited(composer.target)?.hold(composer, send) ?? false
+}
+
+/** Answers whether there was something. */
+export function takeBackAwaited(target: ComposerTarget): boolean {
+  const awaited = findAwaited(target)
+  awaited?.takeBack()
   return awaited !== undefined
+}
+
+function findAwaited(target: ComposerTarget): AwaitedText | undefined {
+  return useAwaitedTexts.getState().find((text) => text.isFor(target))
 }

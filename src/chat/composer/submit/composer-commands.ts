@@ -1,5 +1,7 @@
+import { useCommandsStore } from '../../../config/catalogues/commands-store'
 import { splitSlashInput } from '../../../lib/slash-input'
 import type { InputMode } from '../../sending/send-types'
+import type { ComposerTarget } from '../composer-types'
 
 // The commands that the composer carries out itself. All others are OpenCode's.
 
@@ -35,6 +37,11 @@ export function parseComposerCommand(text: string, inputMode: InputMode, hasSess
   const action = actions.find((known) => known === name)
   // "/undo the renaming" is a wish to the agent: the action would throw the words away.
   return action && (action === 'fork' || !argument) ? { kind: 'action', name: action, argument } : null
+}
+
+export function isOpenCodeCommand(text: string, { directory }: ComposerTarget): boolean {
+  const slash = splitSlashInput(text)
+  return slash !== null && useCommandsStore.getState().getCommandByName(slash.name, directory) !== undefined
 }
 
 export async function renderPromptCommand(

@@ -1,7 +1,5 @@
-import { useCommandsStore } from '../../../config/catalogues/commands-store'
 import { useConfigStore } from '../../../config/config-store'
 import { translateNow } from '../../../i18n/translate-now'
-import { splitSlashInput } from '../../../lib/slash-input'
 import { SessionAuthState } from '../../../runtime/session-auth-store'
 import { getBtwPanelState } from '../../../sessions/btw-panel-store'
 import { chooseQueued } from '../../../sessions/queue/choose-queued'
@@ -16,7 +14,7 @@ import { showMissingModel } from '../../pickers/models/missing-model'
 import type { Composer, ComposerSendRequest, ComposerTarget } from '../composer-types'
 import { type ComposerContent, hasContent, noContent, readContent, takeContent } from '../content/composer-content'
 import { holdForText } from './awaited-text'
-import { parseComposerCommand } from './composer-commands'
+import { isOpenCodeCommand, parseComposerCommand } from './composer-commands'
 import { runAction } from './run-action'
 import { openSideConversation } from './side-question'
 
@@ -114,11 +112,6 @@ function isSendRefused(target: ComposerTarget, isPreset: boolean): boolean {
   }
   const { creating, pendingSend } = getBtwPanelState(sessionId)
   return Boolean(side?.isActive && (creating || pendingSend))
-}
-
-function isOpenCodeCommand(text: string, { directory }: ComposerTarget): boolean {
-  const slash = splitSlashInput(text)
-  return slash !== null && useCommandsStore.getState().getCommandByName(slash.name, directory) !== undefined
 }
 
 function isSignedIn(): boolean {

@@ -1,0 +1,16 @@
+import type { Composer } from '../chat/composer/composer-types'
+import { getOpenMainSurface } from '../shell/ui-state/ui-main-surfaces'
+import { useUIStore } from '../shell/ui-store'
+
+/** The composers on screen that can be dictated into. A session can be open in two of them at once. */
+export const shownComposers = new Set<Composer>()
+
+export function findCard({ editor }: Composer): HTMLElement | null {
+  return editor.current?.getScrollDOM()?.closest('section') ?? null
+}
+
+/** Below a page, or below the settings, the chat stays as it is. */
+export function isCovered({ target }: Composer): boolean {
+  const state = useUIStore.getState()
+  return state.isSettingsDialogOpen || (target.inputKey === null && getOpenMainSurface(state) !== null)
+}
