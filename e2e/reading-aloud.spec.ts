@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
 import { hum, openSpeechService } from '../server/voice/test-speech-service'
-import { openChat, pressOnMessage } from './composer'
+import { chatOf, openChat, pressOnMessage } from './composer'
 import { expect, test, type Workspace } from './workspace'
 
 let service: Awaited<ReturnType<typeof openSpeechService>>
@@ -97,18 +97,47 @@ test('the window that began last is the only one that speaks', async ({ page, co
   expect([await first.isHeard(), await second.isHeard()]).toEqual([false, true])
 })
 
-test('a service that refuses is asked once more, and the user is told why nothing is heard', async ({ page, workspace, expectedErrors }) => {
-  expectedErrors.push(/502/)
+test('a service that refuses is not asked again, and the user is told why nothing is heard', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/422/)
   service.speak = () => 401
   const asWritten = { ttsInputMode: 'raw', ttsChunkedMode: false }
   await workspace.saveSettings({ voiceProvider: 'openai-compatible', openaiCompatibleUrl: service.address, ...asWritten })
   const { start } = await openAnswer(page, workspace)
   await start()
   await expect(page.getByText('The speech service wants a key.')).toBeVisible()
-  expect(service.spoken).toHaveLength(2)
+  expect(service.spoken).toHaveLength(1)
   expect(service.spoken[0]!.input).toMatch(/^# Baking bread at home\n[^]+\n## /)
-  await page.getByRole('button', { name: 'Voice settings' }).click()
+  service.speak = () => hum(0)
+  await start()
+  await expect(page.getByText('The answer of the speech service is no sound.')).toBeVisible()
+  await page.getByRole('button', { name: 'Voice settings' }).last().click()
   await expect(page.getByRole('textbox', { name: 'Address of the voice service' })).toHaveValue(service.address)
+})
+
+test('a reading outlasts a restart of the server, and goes on where the service ended it until the answer is taken back', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/ERR_CONNECTION|Failed to load resource|EventSource|WebSocket/)
+  await workspace.saveSettings({ voiceProvider: 'openai-compatible', openaiCompatibleUrl: service.address })
+  const { start, notice, isHeard } = await openAnswer(page, workspace)
+  await start()
+  await expect(notice).toBeVisible()
+  await workspace.restart()
+  const { length } = service.spoken
+  await expect.poll(() => service.spoken.length).toBeGreaterThan(length)
+  const refused: string[] = []
+  service.speak = ({ input }) => {
+    refused.push(input)
+    return 401
+  }
+  await expect(page.getByText('Reading aloud was interrupted')).toBeVisible()
+  service.speak = () => hum(3)
+  service.spoken.length = 0
+  await page.getByRole('button', { name: 'Go on' }).click()
+  await expect(notice).toBeVisible()
+  expect(await isHeard()).toBe(true)
+  expect(service.spoken[0]!.input).toBe(refused[0])
+  await chatOf(page).send('/undo ')
+  await expect(notice).toBeHidden()
+  expect(await isHeard()).toBe(false)
 })
 
 test('the browser speaks piece by piece in the language of the answer', async ({ page, workspace }) => {

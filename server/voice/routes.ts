@@ -113,7 +113,8 @@ async function answerSound(speak: (signal: AbortSignal) => Promise<Buffer>, sign
     const type = sound.toString('latin1', 0, 4) === 'RIFF' ? 'audio/wav' : 'audio/mpeg'
     return new Response(new Uint8Array(sound), { headers: { 'content-type': type, 'cache-control': 'no-store' } })
   } catch (error) {
-    throw error instanceof SpeechFailure ? new HttpFailure(502, error.message) : error
+    // The window asks again unless the request itself is at fault.
+    throw error instanceof SpeechFailure ? new HttpFailure(error.isLasting ? 422 : 502, error.message) : error
   }
 }
 

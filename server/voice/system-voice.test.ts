@@ -2,6 +2,7 @@ import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { sayRequest } from '../../src/contract/voice'
 import { listSystemVoices, speakWithSystemVoice } from './system-voice'
 
 let folder: string
@@ -50,6 +51,10 @@ it.each<NodeJS.Platform>(['darwin', 'linux'])('gives the text to the program of 
   const sound = String(await speakWithSystemVoice(text, 'Samantha', new AbortController().signal, platform))
   expect(sound.endsWith(`: ${text}`)).toBe(true)
   expect(sound).toContain('-v Samantha ')
+})
+
+it.each(['-w', '../voice', 'en\0', ''])('takes no %j for the name of a voice', (voice) => {
+  expect(sayRequest.safeParse({ text: 'x', voice }).success).toBe(false)
 })
 
 it('says so where nothing can speak', async () => {

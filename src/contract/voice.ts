@@ -64,7 +64,7 @@ const spokenText = z.string().trim().min(1).max(longestSpokenText)
 export const speakRequest = z.object({ text: spokenText, voice: z.string(), model: z.string().optional(), baseURL: z.string().optional() })
 
 /** POST /api/tts/say/speak: a voice of the server's machine. */
-export const sayRequest = z.object({ text: spokenText, voice: z.string().regex(/^[^-/\\][^/\\]*$/) })
+export const sayRequest = z.object({ text: spokenText, voice: z.string().regex(/^(?!-)[^/\\\p{Cc}]{1,200}$/u) })
 
 /** GET /api/tts/say/status. `locale` is a language tag. */
 export const sayStatus = z.object({ voices: z.array(z.object({ name: z.string(), locale: z.string() })) })

@@ -18,6 +18,7 @@ export type ToastOptions = {
   cancel?: ToastAction
   /** Otherwise it is where all others are. */
   position?: 'top-center'
+  className?: string
   /** When it goes, also because the user closed it. */
   onDismiss?: () => void
 }

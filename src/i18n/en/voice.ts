@@ -46,6 +46,8 @@ export const voice = {
   'chat.messageBody.tts.stop': 'Stop',
   'chat.messageBody.tts.nothingToRead': 'There is only code here, and nothing to read aloud',
   'chat.messageBody.tts.failed': 'Reading aloud has failed',
+  'chat.messageBody.tts.interrupted': 'Reading aloud was interrupted',
+  'chat.messageBody.tts.goOn': 'Go on',
   'chat.messageBody.tts.setUp': 'Voice settings',
   'chat.messageBody.tts.noBrowserVoice': 'This browser does not speak here. Choose another voice in the settings.',
   'chat.messageBody.tts.noSystemVoice': 'The machine that Morvalen runs on has no voices. Choose another one in the settings.',

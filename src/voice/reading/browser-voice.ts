@@ -15,7 +15,7 @@ const patience = 6_000
 let spoken: SpeechSynthesisUtterance | null = null
 
 /** Rejects with a sentence for the user. */
-export async function speakInBrowser({ pieces, language, onPiece, signal }: Speech): Promise<void> {
+export async function speakInBrowser({ pieces, language, onPiece, onSound, signal }: Speech): Promise<void> {
   if (!('speechSynthesis' in window)) throw new Error(translateNow('chat.messageBody.tts.noBrowserVoice'))
   const { browserVoice, speechRate, speechPitch, speechVolume } = useConfigStore.getState()
   const voices = (await waitForBrowserVoices()).map((voice) => ({ name: voice.name, locale: voice.lang, voice }))
@@ -24,6 +24,7 @@ export async function speakInBrowser({ pieces, language, onPiece, signal }: Spee
   // What is said right after that would be cancelled with it.
   await pause(50)
   for (const [index, piece] of pieces.entries()) {
+    onPiece(index)
     for (const part of splitForBrowser(piece, speechRate)) {
       signal.throwIfAborted()
       const utterance = new SpeechSynthesisUtterance(part)
@@ -31,7 +32,7 @@ export async function speakInBrowser({ pieces, language, onPiece, signal }: Spee
       // Without a voice the browser takes its best one for the language.
       if (chosen) utterance.voice = chosen
       utterance.lang = chosen?.lang ?? findTag(language)
-      await speakPart(utterance, () => onPiece(index), signal)
+      await speakPart(utterance, onSound, signal)
     }
   }
 }

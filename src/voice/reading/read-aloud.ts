@@ -3,7 +3,11 @@ import { requestSmallModelGeneration } from '../../config/models/small-model'
 import { translateNow } from '../../i18n/translate-now'
 import { isRecord } from '../../lib/is-record'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { getDirectoryForSession } from '../../sessions/directories/session-directory'
+import { openChildStore } from '../../sessions/lists/child-store-sessions'
 import { useUIStore } from '../../shell/ui-store'
+import { findMessageIndex, findRevertPoint } from '../../sync/messages/message-order'
+import { revertPointOf } from '../../sync/messages/visible-message-list'
 import { toast } from '../../ui/toast'
 import { takeVoiceTurn } from '../voice-turn'
 import { speakInBrowser } from './browser-voice'
@@ -15,8 +19,8 @@ import { detectLanguage } from './voice-choice'
 export type ReadingRequest = {
   /** Markdown. */
   text: string
-  /** The model that wrote it. Only its provider may make it shorter, as it knows the text already. */
-  writer?: { providerID: string; modelID: string; sessionID: string }
+  /** The answer that it stands in. Only the provider of its model may make it shorter, as it knows the text already. */
+  message?: { id: string; sessionID: string; providerID: string; modelID: string }
 }
 
 /** What all voices are given. */
@@ -24,13 +28,17 @@ export type Speech = {
   pieces: readonly string[]
   language: string | null
   player: HTMLAudioElement
-  /** With its first sound. */
+  /** Its turn has come. */
   onPiece(index: number): void
+  onSound(): void
   signal: AbortSignal
 }
 
 type Speak = (speech: Speech) => Promise<void>
-type Pieces = Omit<Speech, 'onPiece'> & { onSound(): void }
+type Pieces = Omit<Speech, 'onPiece'> & {
+  /** Resolves when the user wants to hear the rest. */
+  onInterruption(error: Error): Promise<void>
+}
 
 /** A change of the service counts from the next text on: it may not be set up yet. */
 const soundSettings = [
@@ -45,10 +53,21 @@ export async function readAloud(request: ReadingRequest, player: HTMLAudioElemen
     if (!signal.aborted) stopReading()
   }
   const endTurn = takeVoiceTurn(stop)
-  // It stays for minutes: at the side it would lie over buttons.
-  const control = { action: { label: translateNow('chat.messageBody.tts.stop'), onClick: stop }, onDismiss: stop, position: 'top-center' as const }
-  const notice = toast.loading(translateNow('chat.messageBody.tts.preparing'), control)
-  const onSound = () => toast.message(translateNow('chat.messageBody.tts.reading'), { id: notice, duration: Infinity, ...control })
+  const stopWatching = request.message && watchReverts(request.message, stop)
+  // It stays for minutes: at the side it would lie over buttons, and a wide one would hide more of the text.
+  const place = { onDismiss: stop, position: 'top-center', duration: Infinity } as const
+  const control = { ...place, className: 'inset-x-0! mx-auto! w-fit!', action: { label: translateNow('chat.messageBody.tts.stop'), onClick: stop } }
+  const prepare = () => toast.loading(translateNow('chat.messageBody.tts.preparing'), control)
+  let notice = prepare()
+  const onSound = () => toast.message(translateNow('chat.messageBody.tts.reading'), { id: notice, ...control })
+  const onInterruption = async ({ message }: Error) => {
+    await new Promise<void>((resolve, reject) => {
+      signal.addEventListener('abort', reject)
+      const action = { label: translateNow('chat.messageBody.tts.goOn'), onClick: resolve }
+      toast.error(translateNow('chat.messageBody.tts.interrupted'), { id: notice, ...place, className: '', description: message, action })
+    })
+    notice = prepare()
+  }
   try {
     const text = await shorten(request, signal)
     const { voiceProvider, ttsInputMode, ttsChunkedMode, ttsFollowTextLanguage } = useConfigStore.getState()
@@ -58,11 +77,11 @@ export async function readAloud(request: ReadingRequest, player: HTMLAudioElemen
     // Some services make more of the text as it was written, or of all of it at once.
     const words = isService && ttsInputMode === 'raw' ? text.trim() : cleaned
     const language = ttsFollowTextLanguage ? detectLanguage(cleaned) : null
-    const speakWith = (speak: Speak, pieces: string[]) => speakAll(speak, { pieces, language, player, onSound, signal })
+    const speakWith = (speak: Speak, pieces: string[]) => speakAll(speak, { pieces, language, player, onSound, onInterruption, signal })
     if (!voicesOfServer.has(voiceProvider)) return await speakWith(speakInBrowser, splitForSpeech(cleaned))
     await speakWith(speakFromServer, isService && !ttsChunkedMode ? splitForService(words) : splitForSpeech(words)).catch((error: unknown) => {
       // Who tries a voice in the settings wants to know what is missing.
-      if (!(error instanceof MissingVoice) || !request.writer) throw error
+      if (!(error instanceof MissingVoice) || !request.message) throw error
       return speakWith(speakInBrowser, splitForSpeech(cleaned)).catch(() => {
         throw error
       })
@@ -75,28 +94,47 @@ export async function readAloud(request: ReadingRequest, player: HTMLAudioElemen
     })
   } finally {
     endTurn()
+    stopWatching?.()
     toast.dismiss(notice)
   }
 }
 
-/** Whoever chooses another voice or speed meanwhile hears the present piece once more with it. */
-async function speakAll(speak: Speak, { pieces, onSound, signal, ...speech }: Pieces): Promise<void> {
+/**
+ * Whoever chooses another voice or speed meanwhile hears the present piece once more with it. What fails before anything is heard
+ * has failed; later the user can go on where it ended.
+ */
+async function speakAll(speak: Speak, { pieces, onInterruption, signal, ...speech }: Pieces): Promise<void> {
+  let isHeard = false
+  const onSound = () => {
+    isHeard = true
+    speech.onSound()
+  }
   for (let present = 0; ; ) {
     const start = present
     const change = new AbortController()
     const stopListening = useConfigStore.subscribe((next, former) => soundSettings.some((key) => next[key] !== former[key]) && change.abort())
     const onPiece = (index: number) => {
       present = start + index
-      onSound()
     }
     try {
-      return await speak({ ...speech, pieces: pieces.slice(start), onPiece, signal: AbortSignal.any([signal, change.signal]) })
+      return await speak({ ...speech, pieces: pieces.slice(start), onPiece, onSound, signal: AbortSignal.any([signal, change.signal]) })
     } catch (error) {
-      if (signal.aborted || !change.signal.aborted) throw error
+      if (signal.aborted) throw error
+      if (change.signal.aborted) continue
+      if (!isHeard) throw error
+      await onInterruption(error as Error)
     } finally {
       stopListening()
     }
   }
+}
+
+/** Also those of other windows. */
+function watchReverts({ id, sessionID }: NonNullable<ReadingRequest['message']>, onTakenBack: () => void): (() => void) | undefined {
+  return openChildStore(getDirectoryForSession(sessionID))?.subscribe((state, previous) => {
+    const start = state.session !== previous.session && revertPointOf(state, sessionID)
+    if (start && findMessageIndex(state.message[sessionID] ?? [], id) >= findRevertPoint(state, sessionID, start)) onTakenBack()
+  })
 }
 
 // ---- summaries
@@ -108,9 +146,9 @@ const instruction = `You get the answer of a coding agent. Tell the person what 
 what came of it, and what is asked of them. No lists, code, paths or addresses. Write in the language of the answer, and nothing else.`
 
 /** The text as it is, unless the user wants long ones summarized and a model does it. */
-async function shorten({ text, writer }: ReadingRequest, signal: AbortSignal): Promise<string> {
-  if (useConfigStore.getState().ttsInputMode !== 'summarized' || !writer || cleanTextForSpeech(text).length < longText) return text
-  const { providerID: preferredProviderID, modelID: preferredModelID } = writer
+async function shorten({ text, message }: ReadingRequest, signal: AbortSignal): Promise<string> {
+  if (useConfigStore.getState().ttsInputMode !== 'summarized' || !message || cleanTextForSpeech(text).length < longText) return text
+  const { providerID: preferredProviderID, modelID: preferredModelID } = message
   const request = { prompt: text, system: instruction, preferredProviderID, preferredModelID, restrictToPreferredProvider: true }
   try {
     const response = await requestSmallModelGeneration(request, { signal, notifyOnError: false })

@@ -3,6 +3,7 @@ import { findModel, speakingModels } from '../../contract/speech-models'
 import { openAiAddress, sayStatus, voiceKeys } from '../../contract/voice'
 import { translateNow } from '../../i18n/translate-now'
 import { isRecord } from '../../lib/is-record'
+import { pause } from '../../lib/pause'
 import { callServer } from '../../runtime/call-server'
 import { runtimeFetch } from '../../runtime/request'
 import type { Speech } from './read-aloud'
@@ -11,16 +12,24 @@ import { chooseVoice } from './voice-choice'
 /** So many pieces are fetched while one is heard. More would be paid for and perhaps never heard. */
 const ahead = 2
 
+/**
+ * So many milliseconds a piece is asked for again and again: services stumble, and the server may be starting anew. Who waits for the
+ * first word is told sooner.
+ */
+const patience = { first: 4_000, later: 20_000 }
+
 /** The voice that was chosen isn't set up, or not there. */
 export class MissingVoice extends Error {}
+/** Asking again would change nothing. */
+class Refusal extends Error {}
 
 /** Plays what the server has spoken: by a speech service, or by its own machine. Rejects with a sentence for the user. */
-export async function speakFromServer({ pieces, language, player, onPiece, signal }: Speech): Promise<void> {
+export async function speakFromServer({ pieces, language, player, onPiece, onSound, signal }: Speech): Promise<void> {
   const { path, ...voice } = await chooseServerVoice(language, signal)
   const sounds: Promise<Blob>[] = []
   const fetchUpTo = (end: number) => {
     for (const piece of pieces.slice(sounds.length, end)) {
-      const sound = fetchSound(path, { text: piece, ...voice }, signal)
+      const sound = fetchSound(path, { text: piece, ...voice }, sounds.length ? patience.later : patience.first, signal)
       // It is looked at in its turn.
       sound.catch(() => {})
       sounds.push(sound)
@@ -31,10 +40,13 @@ export async function speakFromServer({ pieces, language, player, onPiece, signa
   player.defaultPlaybackRate = speechRate
   player.volume = Math.min(Math.max(speechVolume, 0), 1)
   for (const [index] of pieces.entries()) {
+    onPiece(index)
     fetchUpTo(index + 1)
     const sound = await sounds[index]!
     fetchUpTo(index + 1 + ahead)
-    await play(player, sound, () => onPiece(index), signal)
+    await play(player, sound, () => player.duration > 0 && onSound(), signal)
+    // Of a later piece there may be nothing to say.
+    if (index === 0 && !player.duration) throw new Error(translateNow('chat.messageBody.tts.noSound'))
   }
 }
 
@@ -65,12 +77,16 @@ async function chooseServerVoice(language: string | null, signal: AbortSignal) {
   return { path: '/api/tts/say/speak', voice: voice.name }
 }
 
-/** Services stumble: each piece is asked for once more before the reading ends. */
-async function fetchSound(path: string, body: object, signal: AbortSignal): Promise<Blob> {
-  return requestSound(path, body, signal).catch((error: unknown) => {
-    if (signal.aborted) throw error
-    return requestSound(path, body, signal)
-  })
+async function fetchSound(path: string, body: object, longest: number, signal: AbortSignal): Promise<Blob> {
+  const end = Date.now() + longest
+  for (let wait = 1_000; ; wait *= 2) {
+    try {
+      return await requestSound(path, body, signal)
+    } catch (error) {
+      if (signal.aborted || error instanceof Refusal || Date.now() + wait > end) throw error
+      await Promise.race([pause(wait), new Promise((_, reject) => signal.addEventListener('abort', reject))])
+    }
+  }
 }
 
 async function requestSound(path: string, body: object, signal: AbortSignal): Promise<Blob> {
@@ -81,7 +97,8 @@ async function requestSound(path: string, body: object, signal: AbortSignal): Pr
   })
   if (response.ok) return response.blob()
   const answer: unknown = await response.json().catch(() => null)
-  throw new Error(isRecord(answer) && typeof answer.error === 'string' ? answer.error : failure)
+  const Failure = response.status < 500 ? Refusal : Error
+  throw new Failure(isRecord(answer) && typeof answer.error === 'string' ? answer.error : failure)
 }
 
 async function play(player: HTMLAudioElement, sound: Blob, onSound: () => void, signal: AbortSignal): Promise<void> {

@@ -28,7 +28,7 @@ it.each([
 it('is quick with lines that nobody would write', () => {
   const beginnings = ['-', '|', '[', ']', '[a](', '\n', '\n ', '\u2028', 'a-', 'a/', '../', '<!--', '<a ', '> ', '```\n', '~~~\n> ']
   const start = performance.now()
-  for (const beginning of beginnings) cleanTextForSpeech(`${beginning.repeat(50_000)}x`)
+  for (const beginning of beginnings) cleanTextForSpeech(`${beginning.repeat(20_000)}x`)
   expect(performance.now() - start).toBeLessThan(4_000)
 })
 

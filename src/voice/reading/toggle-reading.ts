@@ -17,7 +17,7 @@ export function toggleReading(key: string, request: ReadingRequest): void {
   const end = new AbortController()
   const reading = {
     key,
-    sessionId: request.writer?.sessionID,
+    sessionId: request.message?.sessionID,
     stop() {
       end.abort()
       if (useReadingStore.getState().reading === reading) useReadingStore.setState({ reading: null })

@@ -16,6 +16,6 @@ export function useReadAloudAction(info: AssistantMessage, text: string): Messag
     icon: isReading ? 'stop-circle' : 'volume-up',
     pressed: isReading,
     onPointerRow: hasButton || isReading,
-    onSelect: () => toggleReading(info.id, { text, writer: info }),
+    onSelect: () => toggleReading(info.id, { text, message: info }),
   }
 }
