@@ -320,7 +320,16 @@ test('no key does anything behind a dialog, where nobody would see it', async ({
   await expect(sidebar(page)).toBeVisible()
   await expect(page).toHaveURL(new RegExp(session))
   expect(await git(workspace.project, 'worktree', 'list')).not.toContain('\n')
-  // The palette makes room for what it can open itself.
+  // The palette takes the place of what only shows something, and makes room for what it can open itself.
+  for (const [opening, name] of [['Control+,', 'Settings'], ['Control+k h', 'Keyboard shortcuts']] as const) {
+    await press(page, opening)
+    await expect(dialog(page, name)).toBeVisible()
+    await press(page, 'Control+p')
+    await expect(dialog(page, name)).toBeHidden()
+    await expect(dialog(page, 'Command palette').getByRole('combobox')).toBeFocused()
+    await press(page, 'Escape')
+    await expect(dialog(page, 'Command palette')).toBeHidden()
+  }
   await page.keyboard.press('Control+p')
   await expect(dialog(page, 'Command palette')).toBeVisible()
   const terminal = page.getByRole('textbox', { name: 'Terminal input' })

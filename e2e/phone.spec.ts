@@ -82,6 +82,19 @@ test('a panel made large on a wide screen gives the chat back on a narrow one', 
   await expect(page.getByLabel('Bottom panel', { exact: true })).toBeHidden()
 })
 
+test('keys lead out of the list of sessions', async ({ page, workspace: { agent } }) => {
+  await openWindow(page, await agent.createSession({ title: 'Ships' }))
+  const sessions = page.getByRole('dialog', { name: 'Sessions' })
+  for (const key of ['Control+p', 'Control+n']) {
+    await page.keyboard.press('Control+b')
+    await expect(sessions).toBeVisible()
+    await page.keyboard.press(key)
+    await expect(sessions).toBeHidden()
+    if (key === 'Control+p') await page.keyboard.press('Escape')
+  }
+  await expect(page).not.toHaveURL(/session=/)
+})
+
 test('held sideways, a request of the agent leaves the button that stops it', async ({ page, workspace: { agent } }) => {
   await page.setViewportSize({ width: 844, height: 390 })
   const session = await agent.createSession({ title: 'Asks' })

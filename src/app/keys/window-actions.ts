@@ -32,7 +32,7 @@ const ui = () => useUIStore.getState()
 
 /** What the window itself does with its shortcuts. What belongs to a feature is entered by that feature. */
 const windowActions: { [Id in ShortcutActionId]?: WindowAction } = {
-  open_command_palette: { run: () => ui().toggleCommandPalette() },
+  open_command_palette: { run: togglePalette },
   open_help: { run: () => ui().toggleHelpDialog() },
   cycle_theme: { run: cycleTheme },
   open_settings: {
@@ -66,6 +66,16 @@ export function useWindowActions(): void {
   useShortcutActions({
     ...Object.fromEntries(offered.map(([id, { run }]) => [id, run])),
     ...(hasRail && { switch_context_surface: openSurfaceAt }),
+  })
+}
+
+/** What is chosen in it would open unseen under these. */
+function togglePalette(): void {
+  void leaveForms(() => {
+    ui().setSettingsDialogOpen(false)
+    ui().setHelpDialogOpen(false)
+    ui().setSessionSwitcherOpen(false)
+    ui().toggleCommandPalette()
   })
 }
 

@@ -32,7 +32,7 @@ export async function changeRepository<Schema extends z.ZodType>(path: string, s
   try {
     return await call().catch(async (error: unknown) => {
       const isNameless = error instanceof ServerCallError && error.code === 'no-identity'
-      if (!isNameless || !(await askForAuthor(change.directory))) throw error
+      if (!isNameless || !(await askForAuthor(change.directory)) || !runtime.isCurrent()) throw error
       return call()
     })
   } finally {

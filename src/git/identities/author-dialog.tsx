@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react'
+import { type FormEvent, useId, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
@@ -26,24 +26,40 @@ function AuthorForm() {
   const { t } = useI18n()
   const [name, setName] = useState('')
   const [email, setEmail] = useState('')
-  const isReady = name.trim() !== '' && /^\S+@\S+$/.test(email.trim())
+  const emailField = useRef<HTMLInputElement>(null)
+  const [isRefused, setRefused] = useState(false)
+  const problemId = useId()
   const submit = (event: FormEvent) => {
     event.preventDefault()
-    if (isReady) authorQuestion.answer({ name: name.trim(), email: email.trim() })
+    if (/^\S+@\S+$/.test(email.trim())) return authorQuestion.answer({ name: name.trim(), email: email.trim() })
+    setRefused(true)
+    emailField.current?.focus()
   }
   return (
-    <form className="flex flex-col gap-4" onSubmit={submit}>
+    <form noValidate className="flex flex-col gap-4" onSubmit={submit}>
       <label className="flex flex-col gap-1 text-ui">
         {t('gitView.author.name')}
         <Input autoComplete="name" value={name} onChange={(event) => setName(event.target.value)} />
       </label>
       <label className="flex flex-col gap-1 text-ui">
         {t('gitView.author.email')}
-        <Input type="email" autoComplete="email" value={email} onChange={(event) => setEmail(event.target.value)} />
+        <Input
+          ref={emailField}
+          type="email"
+          autoComplete="email"
+          aria-invalid={isRefused || undefined}
+          aria-describedby={isRefused ? problemId : undefined}
+          value={email}
+          onChange={(event) => {
+            setEmail(event.target.value)
+            setRefused(false)
+          }}
+        />
       </label>
+      {isRefused && <p id={problemId} role="alert" className="-mt-2 text-error">{t('gitView.author.noAddress')}</p>}
       <DialogFooter>
         <Button type="button" variant="outline" size="sm" onClick={() => authorQuestion.answer(null)}>{t('dialog.common.actions.cancel')}</Button>
-        <Button type="submit" size="sm" disabled={!isReady}>{t('gitView.author.save')}</Button>
+        <Button type="submit" size="sm" disabled={!name.trim() || !email.trim()}>{t('gitView.author.save')}</Button>
       </DialogFooter>
     </form>
   )

@@ -19,6 +19,7 @@ export const gitIdentities = {
   'gitView.author.description': 'Git signs each commit with a name and an email address, and knows none of yours yet. What you enter counts for all repositories on this machine.',
   'gitView.author.name': 'Name',
   'gitView.author.email': 'Email',
+  'gitView.author.noAddress': 'Enter an address like mira@example.org.',
   'gitView.author.save': 'Save and continue',
 
   'gitView.context.configure': 'Remotes and submodules…',

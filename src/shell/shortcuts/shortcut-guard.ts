@@ -16,14 +16,15 @@ const actionsThatLeavePalette = new Set<string>([
   'toggle_terminal_expanded', 'toggle_source_board', 'open_project_actions', 'open_settings', 'open_help',
 ] satisfies ShortcutActionId[])
 
-/** What these do shows over everything else. */
-const actionsInFront = new Set<string>(['open_settings', 'open_help', 'cycle_theme'] satisfies ShortcutActionId[])
+/** What these do shows over everything else, or is for a text that is selected there. */
+const actionsInFront = new Set<string>(['open_settings', 'open_help', 'cycle_theme', 'add_selection_to_chat'] satisfies ShortcutActionId[])
 
-/** The keys that have opened one of these close it again. */
-const dialogsOfActions: { [Id in ShortcutActionId]?: keyof UIState } = {
-  open_command_palette: 'isCommandPaletteOpen',
-  open_project_actions: 'isProjectActionsDialogOpen',
-  toggle_sidebar: 'isSessionSwitcherOpen',
+/** What these do closes the named dialogs, or takes their place. */
+const dialogsThatGo: { [Id in ShortcutActionId]?: (keyof UIState)[] } = {
+  open_command_palette: ['isCommandPaletteOpen', 'isSettingsDialogOpen', 'isHelpDialogOpen', 'isSessionSwitcherOpen'],
+  open_project_actions: ['isProjectActionsDialogOpen'],
+  toggle_sidebar: ['isSessionSwitcherOpen'],
+  new_chat: ['isSessionSwitcherOpen'],
 }
 
 /** Takes the palette away from what the action opens. Answers whether the user will see what it does: behind a dialog nobody does. */
@@ -32,6 +33,7 @@ export function makeRoomForAction(id: string): boolean {
   // At once, also when a choice in it has just closed it: its keys and its focus go with it.
   if (actionsThatLeavePalette.has(id)) flushSync(() => state.setCommandPaletteOpen(false))
   if (actionsInFront.has(id) || !isShortcutGuardActive()) return true
-  const dialog = dialogsOfActions[id as ShortcutActionId]
-  return dialog !== undefined && state[dialog] === true
+  // Something that is asked on top of them stays.
+  const isAlone = document.querySelectorAll(openLayers).length === 1
+  return isAlone && (dialogsThatGo[id as ShortcutActionId]?.some((dialog) => state[dialog] === true) ?? false)
 }

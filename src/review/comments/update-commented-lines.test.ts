@@ -1,0 +1,27 @@
+import { expect, test, vi } from 'vitest'
+import type { ChangedFile } from '../../contract/git'
+import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
+import { updateCommentedLines } from './update-commented-lines'
+
+const disk = vi.hoisted(() => new Map<string, string>())
+const changed = vi.hoisted(() => [] as ChangedFile[])
+vi.mock('../../runtime/apis', () => ({
+  getRuntimeApis: () => ({ files: { readFile: async (path: string) => ({ content: disk.get(path) ?? '' }) } }),
+}))
+vi.mock('../../git/api/repository-api', () => ({ getGitStatus: async () => ({ files: changed }) }))
+vi.mock('../../sessions/worktrees/read-repository', () => ({ readRepository: async () => ({ repository: { worktreeRoot: '/shop' } }) }))
+
+test.each([
+  ['was moved', [' D a/list.ts', '?? b/list.ts'], 'b/list.ts'],
+  ['was moved, and git knows it', ['R  b/names.ts a/list.ts'], 'b/names.ts'],
+  ['was emptied while another of its name was made', [' M a/list.ts', '?? b/list.ts'], 'a/list.ts'],
+  ['is gone, with two that it may be now', [' D a/list.ts', '?? b/list.ts', '?? c/list.ts'], 'a/list.ts'],
+])('a comment on a file that %s', async (_name, status, expected) => {
+  disk.clear()
+  for (const path of ['b/list.ts', 'b/names.ts', 'c/list.ts']) disk.set(`/shop/${path}`, 'first\nsecond\n')
+  const files = status.map((line) => ({ index: line[0]!, working_dir: line[1]!, path: line.slice(3).split(' ')[0]!, from: line.slice(3).split(' ')[1] }))
+  changed.splice(0, changed.length, ...files)
+  const draft = { source: 'file', fileLabel: 'a/list.ts', startLine: 1, endLine: 1, code: 'second' } as InlineCommentDraft
+  const [updated] = await updateCommentedLines([draft], '/shop')
+  expect(updated).toMatchObject(expected === 'a/list.ts' ? { fileLabel: expected, isOutdated: true } : { fileLabel: expected, startLine: 2 })
+})
