@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { findChromium, findHeadlessShell, withoutOwnPages } from '../scripts/chromium.mjs'
 import { openSpeechService } from '../server/voice/test-speech-service'
 import { projectIdForPath } from '../src/contract/projects'
-import { chatOf, openBusyChat, openChat, readPromptTexts, shownSession } from './composer'
+import { chatOf, handOver, openBusyChat, openChat, readPromptTexts, shownSession } from './composer'
 import { hearNumbers, recordNumbers } from './spoken-numbers'
 import { createRepository, expect, test } from './workspace'
 
@@ -46,7 +46,7 @@ function dictationOf(page: Page) {
     panel,
     start: () => chatOf(page).card.getByRole('button', { name: 'Dictate' }).click(),
     press: (name: string) => panel.getByRole('button', { name, exact: true }).click(),
-    heard: (number: number) => expect(panel).toContainText(new RegExp(`\\b${number}\\b`), { timeout: 60_000 }),
+    heard: (number: number) => expect(panel.getByRole('insertion')).toContainText(new RegExp(`\\b${number}\\b`), { timeout: 60_000 }),
     recorded: (time: string) => expect(panel).toContainText(time, { timeout: 60_000 }),
   }
 }
@@ -645,24 +645,118 @@ test('below a question of the agent there is room to say what is wrong, also on 
 })
 
 test('whoever has no speech service yet is led to it, and told why there is no microphone', async ({ page, workspace }) => {
-  await page.addInitScript(() => {
-    const refusals = ['NotAllowedError', 'OverconstrainedError']
-    navigator.mediaDevices.getUserMedia = () => Promise.reject(new DOMException('', refusals.shift()))
-  })
   await workspace.saveSettings({ sttProvider: 'openai-compatible' })
   const chat = await openChat(page)
-  const { start, panel } = dictationOf(page)
-  await expect(chat.card.getByRole('button', { name: 'Dictate' })).toBeHidden()
-  await page.keyboard.press('ControlOrMeta+Alt+v')
-  await page.getByRole('button', { name: 'Set up' }).click()
+  const { start, panel, press } = dictationOf(page)
+  await start()
+  await expect(panel).toContainText('No speech service is set up.')
+  await press('Voice settings')
   const address = page.getByRole('textbox', { name: 'Address of the speech service' })
   await address.fill(service.address)
   await address.press('Enter')
   await expect.poll(async () => (await fetch(`${workspace.address}/api/config/settings`)).json()).toMatchObject({ sttServerUrl: service.address })
   await page.keyboard.press('Escape')
+  await press('Try again')
+  await expect(chat.field).toContainText('1')
+
+  await page.evaluate(() => {
+    const refusals = ['NotAllowedError', 'OverconstrainedError']
+    navigator.mediaDevices.getUserMedia = () => Promise.reject(new DOMException('', refusals.shift()))
+  })
   for (const sentence of ['The browser may not use the microphone.', 'No microphone was found.']) {
     await start()
     await expect(page.getByText(sentence)).toBeVisible()
     await expect(panel).toBeHidden()
   }
+})
+
+test('a click that comes late stops nobody, until the mouse has left the place', async ({ page, workspace: { agent, saveSettings } }) => {
+  await saveSettings(ownService())
+  const { chat } = await openBusyChat(page, agent)
+  const { start, heard, press } = dictationOf(page)
+  let stops = 0
+  page.on('request', (request) => (stops += Number(request.url().endsWith('/interrupt'))))
+  await start()
+  await heard(2)
+  await press('Insert and send')
+  await expect(chat.queue).toContainText('2')
+  await page.mouse.down()
+  await page.mouse.up()
+  await chat.field.press('x')
+  expect(stops).toBe(0)
+  await chat.field.hover()
+  await chat.card.getByRole('button', { name: 'Stop' }).click()
+  await expect.poll(() => stops).toBe(1)
+})
+
+test('keys for what lies in front leave the recording alone, and after that Enter ends it wherever one was reading', async ({ page, workspace }) => {
+  await workspace.saveSettings(ownService())
+  const session = await workspace.agent.createSession()
+  await workspace.agent.show(session, 'compact')
+  const chat = await openChat(page, session)
+  const { start, heard, panel } = dictationOf(page)
+  await chat.prompts.first().click()
+  await start()
+  await heard(2)
+  await page.keyboard.press('ControlOrMeta+k')
+  await page.keyboard.press('Escape')
+  await expect(panel).toBeVisible()
+  await page.keyboard.press('ControlOrMeta+p')
+  await expect(page.getByRole('combobox')).toBeFocused()
+  await page.keyboard.press('Escape')
+  await expect(page.getByRole('combobox')).toBeHidden()
+  await page.keyboard.press('Enter')
+  await expect(chat.field).toContainText('1 2')
+})
+
+test('nothing moves between the first word and the draft, which a screen reader hears of', async ({ page, workspace }) => {
+  await workspace.saveSettings(ownService())
+  const chat = await openChat(page, await workspace.agent.createSession())
+  const { start, heard, panel } = dictationOf(page)
+  await chat.field.fill('Count: please')
+  for (let step = 0; step < ' please'.length; step += 1) await chat.field.press('ArrowLeft')
+  const place = await chat.card.boundingBox()
+  const status = chat.card.getByRole('status')
+  await start()
+  await heard(3)
+  await expect(panel).toContainText(/Count: 1 2 3.* please/)
+  await expect(status).toContainText('Listening')
+  const { answer } = service
+  const goOn = holdBack(answer)
+  await page.keyboard.press('Enter')
+  await expect(panel.getByRole('button', { name: 'Insert this much' })).toBeVisible()
+  await expect(status).toContainText('Writing down')
+  expect(await chat.card.boundingBox()).toEqual(place)
+  goOn()
+  service.answer = answer
+  await expect(status).toContainText('Your words are in the message')
+  expect(await chat.card.boundingBox()).toEqual(place)
+})
+
+test('what is pasted while somebody speaks comes into the draft, too', async ({ page, workspace }) => {
+  await workspace.saveSettings(ownService())
+  const chat = await openChat(page)
+  const { start, heard, panel } = dictationOf(page)
+  await start()
+  await heard(2)
+  await handOver(panel, 'paste', { text: 'pasted' })
+  await page.keyboard.press('ControlOrMeta+Enter')
+  await expect(chat.prompts).toContainText(/pasted/)
+  await expect(chat.prompts).toContainText(/1 2/)
+})
+
+test('whoever takes the sending back by writing on is told', async ({ page, workspace }) => {
+  await workspace.saveSettings(ownService())
+  const chat = await openChat(page)
+  const { start, heard, press } = dictationOf(page)
+  await start()
+  await heard(2)
+  const { answer } = service
+  const goOn = holdBack(answer)
+  await press('Insert and send')
+  await chat.field.press('x')
+  goOn()
+  service.answer = answer
+  await expect(page.getByText('Not sent, as you wrote on')).toBeVisible()
+  await expect(chat.field).toContainText('2')
 })

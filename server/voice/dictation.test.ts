@@ -2,10 +2,10 @@ import { once } from 'node:events'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { speechFormat, speechRate } from '../../src/contract/speech-format'
-import { type DictationAnswer, type DictationRequest } from '../../src/contract/voice'
+import { type DictationAnswer, type DictationRequest, openAiAddress } from '../../src/contract/voice'
 import { readEnvironment } from '../environment'
 import { TestOpenCode } from '../opencode/test-opencode'
 import { type RunningServer, startServer } from '../start'
@@ -128,7 +128,7 @@ const refuse = (status: number): typeof service.answer => (_, response) => {
 }
 
 it.each<[string, Record<string, string>, typeof service.answer, string]>([
-  ['no address', { sttServerUrl: '' }, nameSamples, 'No speech service is set up. Enter its address in the settings, under Voice.'],
+  ['neither address nor key', { sttServerUrl: '' }, nameSamples, expect.stringContaining('No speech service is set up.') as string],
   ['nobody at the address', { sttServerUrl: 'http://127.0.0.1:9/v1' }, nameSamples, 'The speech service cannot be reached.'],
   ['no key', {}, refuse(401), 'The speech service wants a key.'],
   ['another page', {}, (_, response) => (response.end('<html>'), null), 'The answer of the speech service cannot be read. Check its address.'],
@@ -178,4 +178,21 @@ it('sends a key only to the service it was entered for, and shows it to nobody',
   }
   expect(service.spoken.map(({ authorization }) => authorization)).toEqual(['Bearer secret', undefined])
   expect(await save({ key: null, address: '' })).toEqual({ keys: {} })
+})
+
+it('needs only a key for OpenAI', async () => {
+  const saveKey = (key: string | null) => fetch(`${server.address}/api/voice/keys/dictation`, {
+    method: 'PUT', body: JSON.stringify({ key, address: openAiAddress }),
+  })
+  await server.services.settings.change({ sttServerUrl: '' })
+  await saveKey('secret')
+  const reach = globalThis.fetch
+  const spy = vi.spyOn(globalThis, 'fetch').mockImplementation(async (target, init) => {
+    if (!String(target).startsWith(openAiAddress)) return reach(target, init)
+    return Response.json({ text: new Headers(init?.headers).get('authorization') })
+  })
+  const { end } = await dictate(numberedSpeech(1))
+  spy.mockRestore()
+  await saveKey(null)
+  expect(end).toMatchObject({ type: 'final', text: 'Bearer secret' })
 })

@@ -15,6 +15,7 @@ import { transcribe } from './transcription-service'
 import { keyFor, openVoiceKeys } from './voice-keys'
 
 const nowhere = 'No speech service is set up. Enter its address in the settings, under Voice.'
+const noService = 'No speech service is set up. In the settings, under Voice, enter a key of OpenAI or the address of another service.'
 const dictationSettings = ['sttProvider', 'sttServerUrl', 'sttModel', 'sttLocalModel', 'sttLanguage']
 const defaultVoiceModel = 'tts-1'
 /** Services begin to answer within seconds; engines on small machines need about as long as they speak. */
@@ -52,11 +53,14 @@ export const voiceRoom: Room = (routes, { environment, settings, log }) => {
   function findService(onDownload: (percent: number | null) => void): Transcribe {
     const text = (key: string) => String(settings.read()[key] ?? '')
     if (text('sttProvider') !== 'openai-compatible') return localSpeech.listenWith(text('sttLocalModel'), text('sttLanguage'), onDownload)
-    const service = { address: text('sttServerUrl'), model: text('sttModel'), language: text('sttLanguage') }
-    if (!service.address.trim()) throw new SpeechFailure(nowhere)
+    const ownAddress = text('sttServerUrl').trim()
+    const service = { address: ownAddress || openAiAddress, model: text('sttModel'), language: text('sttLanguage') }
     serviceAddress(service.address, 'transcriptions')
     return async (samples, before, signal) => {
-      return transcribe({ ...service, key: keyFor(await openKeys(), 'dictation', service.address) }, samples, before, signal)
+      const key = keyFor(await openKeys(), 'dictation', service.address)
+      // Whoever has entered nothing yet has not chosen to speak to OpenAI.
+      if (!ownAddress && !key) throw new SpeechFailure(noService, true)
+      return transcribe({ ...service, key }, samples, before, signal)
     }
   }
 

@@ -9,10 +9,10 @@ import { formatShortcutBinding } from '../shell/shortcuts/labels'
 import { useUIStore } from '../shell/ui-store'
 import { Icon } from '../ui/icons/icon'
 import { LateView } from '../ui/late-view'
-import { Spinner } from '../ui/spinner'
 import { toast } from '../ui/toast'
 import { placeOf } from './composer-place'
-import { findDictation, useDictationStore } from './dictation-store'
+import { DictationStatus } from './dictation-status'
+import { findDictation, isSpeaking, useDictationStore } from './dictation-store'
 import { isDictationSupported } from './is-dictation-supported'
 import { loadKeptRecordings } from './recordings-mark'
 import { shownComposers } from './shown-composers'
@@ -74,11 +74,21 @@ export function ComposerDictationControl({ composer }: { composer: Composer }) {
   }
 
   if (!isDictationSupported()) return null
+  const whyOff = state && !isSpeaking(state) && t(state.status === 'failed' ? 'chat.dictation.offFailed' : 'chat.dictation.offAwaited')
   return (
     <>
-      <FooterButton ref={setButton} label={t('chat.dictation.start')} hint={shortcut} disabled={!isFree} onClick={start}>
-        {state?.status === 'uploading' ? <Spinner /> : <Icon name="mic" />}
+      {/* Off, it can still say why. */}
+      <FooterButton
+        ref={setButton}
+        label={whyOff || t('chat.dictation.start')}
+        hint={whyOff ? undefined : shortcut}
+        aria-disabled={!isFree || undefined}
+        className="aria-disabled:pointer-events-auto aria-disabled:hover:bg-transparent"
+        onClick={() => isFree && start()}
+      >
+        <Icon name="mic" />
       </FooterButton>
+      {card && <DictationStatus composer={composer} card={card} />}
       {state && card && <LateView load={loadPanel} props={{ state, composer, card }} />}
     </>
   )

@@ -1,67 +1,113 @@
-import { type MouseEvent, type RefObject, useCallback, useEffect, useEffectEvent, useRef, useSyncExternalStore } from 'react'
+import { type ClipboardEvent, type MouseEvent, type RefObject, useCallback, useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react'
 import { createPortal } from 'react-dom'
 import type { Composer } from '../chat/composer/composer-types'
+import { useComposerText } from '../chat/composer/content/composer-texts'
+import { FooterButton } from '../chat/composer/footer/footer-button'
 import { sendByEnter } from '../chat/composer/intake/composer-keys'
+import { fitInsertion } from '../chat/editor/paste-text'
 import { useI18n } from '../i18n/i18n-provider'
 import { useDeviceInfo } from '../runtime/platform'
 import { enterComposerField } from '../shell/composer-fields'
+import { formatShortcutBinding } from '../shell/shortcuts/labels'
 import { isShortcutGuardActive } from '../shell/shortcuts/shortcut-guard'
+import { useUIStore } from '../shell/ui-store'
 import { mergeClassNames } from '../ui/class-names'
-import { IconButton } from '../ui/icon-button'
+import { Icon } from '../ui/icons/icon'
 import { isImeComposing } from '../ui/ime-composing'
 import type { Dictation } from './dictation'
+import { describeProgress } from './dictation-status'
 import { type DictationState, isSpeaking } from './dictation-store'
 import { DictationStrip, DictationTrouble } from './dictation-strip'
 import { DictationLevelMeter } from './level-meter'
 
 type PanelProps = { state: DictationState; composer: Composer }
 
-/** While somebody speaks it covers the composer, the `card`. After that the words wait above the text. */
+/** While somebody speaks it covers the text of the composer, whose `card` this is. After that the words wait above the text. */
 export function DictationPanel({ state, composer, card }: PanelProps & { card: HTMLElement }) {
   return isSpeaking(state)
-    ? createPortal(<RecordingPanel state={state} composer={composer} />, card)
+    ? createPortal(<RecordingPanel state={state} composer={composer} />, card.querySelector('[data-text-and-footer]') ?? card)
     : createPortal(<DictationStrip state={state} />, card.querySelector('[data-above-text]') ?? card)
 }
 
 /** Grows upwards with the words. */
 function RecordingPanel({ state, composer }: PanelProps) {
   const { t } = useI18n()
-  const { status, text, isSilent, downloaded, dictation } = state
+  const { status, isSilent, downloaded, dictation } = state
   const panelRef = useRef<HTMLDivElement>(null)
   const wordsRef = useRef<HTMLDivElement>(null)
   useCoveredComposer(panelRef, composer)
-  useRoomBelowQuestions(panelRef, wordsRef)
-  useDictationKeys(panelRef, state)
-  const listening = status === 'preparing' ? 'chat.dictation.preparing' : isSilent ? 'chat.dictation.silent' : 'chat.dictation.listening'
-  const statusLine = downloaded === null ? t(listening) : t('chat.dictation.downloadingModel', { percent: downloaded })
+  useGrowth(panelRef, wordsRef)
+  useDictationKeys(panelRef, state, composer)
+  const { before, words, after } = useSurroundings(state, composer)
+  const isEmpty = !before && !words && !after
+  const isPreparing = status === 'preparing'
   return (
     <div
       ref={panelRef}
       role="dialog"
-      tabIndex={-1}
+      // A dialog that closes gives the focus back to the first of these: not to the button that throws the recording away.
+      tabIndex={0}
       data-covers-chat-input
+      onPaste={(event) => passOn(event, composer)}
       aria-label={t('chat.dictation.overlayAria')}
       className={mergeClassNames(
-        'mv-dictation-overlay absolute -inset-x-px -bottom-px z-30 flex max-h-[min(28rem,60dvh)] min-h-[calc(100%+2px)] flex-col',
-        'rounded-xl border border-border-strong bg-elevated outline-none',
+        'mv-dictation-overlay absolute inset-x-0 bottom-0 z-30 flex max-h-[min(28rem,60dvh)] min-h-full flex-col',
+        'rounded-[11px] border-border-strong bg-elevated outline-none',
+        // Until then the composer's own border is around it.
+        'data-grown:-inset-x-px data-grown:-bottom-px data-grown:rounded-xl data-grown:border',
         // What the agent asks meanwhile stands above the composer, and stays in view.
-        'in-[[data-composer-bound]:has([data-composer-panel])]:max-h-[calc(100%+2px)]',
+        'in-[[data-composer-bound]:has([data-composer-panel])]:max-h-full',
       )}
     >
       {/* Turned round, a list stays at its end by itself. */}
-      <div className="flex min-h-0 flex-1 flex-col-reverse overflow-y-auto ps-3.5 pe-11 pt-3 pb-1">
+      <div tabIndex={0} className="flex min-h-0 flex-1 flex-col-reverse overflow-y-auto -outline-offset-2 ps-3.5 pe-11 pt-3 pb-1">
         <div ref={wordsRef} className="mb-auto text-markdown">
-          {text && <p className="whitespace-pre-wrap">{text}</p>}
-          <p role="status" className={mergeClassNames('text-muted-foreground', text && (isSilent ? 'text-meta' : 'sr-only'))}>{statusLine}</p>
+          {!isEmpty && (
+            <p className="wrap-anywhere whitespace-pre-wrap text-muted-foreground">
+              {before}<ins className="text-foreground no-underline">{words}</ins>
+              {/* Where the next words come. */}
+              <span aria-hidden="true" className="inline-block h-[1.2em] w-0.5 rounded-full bg-primary align-text-bottom" />
+              {after}
+            </p>
+          )}
+          {!isPreparing && (isEmpty || isSilent || downloaded !== null) && (
+            <p className={mergeClassNames('text-muted-foreground', !isEmpty && 'text-meta')}>{describeProgress(state, t)}</p>
+          )}
           <DictationTrouble state={state} />
         </div>
       </div>
-      <div className="flex shrink-0 items-center gap-2 px-3.5 pt-1.5 pb-2">
+      {/* The last button lies where the composer has its own. Those for fingers are larger, and reach up into the line above. */}
+      <div className="flex shrink-0 items-center gap-2 ps-3.5 pe-2 pt-1.5 pb-2 pointer-coarse:-mt-3">
+        {isPreparing && <p className="min-w-0 truncate text-meta text-muted-foreground">{describeProgress(state, t)}</p>}
         {status === 'recording' && <Recording dictation={dictation} />}
         <Actions state={state} composer={composer} />
       </div>
     </div>
   )
+}
+
+/** As many letters of the draft as the composer shows at most. */
+const letters = { before: 800, beforeOnPhone: 200, after: 150 }
+const lines = { before: 12, beforeOnPhone: 6, after: 2 }
+
+/** The words as they will stand in the draft, with what of it is near them. */
+function useSurroundings({ text, dictation: { place } }: DictationState, { target, editor }: Composer) {
+  const isMobile = useUIStore((state) => state.isMobile)
+  const draft = useComposerText(target.identity, (value) => value.text)
+  // Words that are said over a selection take its place.
+  const [selected] = useState(() => {
+    const { start, end } = editor.current?.getSelection() ?? { start: 0, end: 0 }
+    return end - start
+  })
+  const [before, after] = [draft.slice(0, place.at), draft.slice(place.at + selected)]
+  const kind = isMobile ? 'beforeOnPhone' : 'before'
+  const near = before.split('\n').slice(-lines[kind]).join('\n').slice(-letters[kind])
+  const next = after.split('\n').slice(0, lines.after).join('\n').slice(0, letters.after)
+  return {
+    before: near === before ? before : `…${near.replace(/^\S*\s/, '')}`,
+    words: fitInsertion(text, before, after),
+    after: next === after ? after : `${next}…`,
+  }
 }
 
 function Recording({ dictation }: { dictation: Dictation }) {
@@ -86,29 +132,72 @@ function Actions({ state: { status, isUnderWay, dictation }, composer }: PanelPr
   const { t } = useI18n()
   // The first click of a double click was perhaps on the microphone that lies below.
   const isOff = status !== 'recording' || !isUnderWay
-  /** The second click would be for what lies there by then: it could stop the agent. */
-  const shieldBelow = ({ currentTarget }: MouseEvent) => {
-    currentTarget.closest('section')?.querySelector('[data-chat-input-footer]')?.animate({ pointerEvents: ['none', 'none'] }, 400)
-  }
-  const finishAndSend = () => {
-    void dictation.finish()
-    // It waits for the words.
-    void sendByEnter(composer)
-  }
   return (
-    <div className="ms-auto flex shrink-0 items-center gap-1.5" onClick={shieldBelow}>
-      <IconButton icon="close" label={t('chat.dictation.cancel')} className={touchSize} onClick={() => dictation.discard()} />
-      <IconButton icon="check" label={t('chat.dictation.insert')} disabled={isOff} className={touchSize} onClick={() => void dictation.finish()} />
-      <IconButton
+    <div className="ms-auto flex shrink-0 items-center gap-1.5" onClick={shieldFooter}>
+      <FooterButton label={t('chat.dictation.cancel')} hint={formatShortcutBinding('escape')} className={touchSize} onClick={() => dictation.discard()}>
+        <Icon name="close" />
+      </FooterButton>
+      <FooterButton
+        label={t('chat.dictation.insert')}
+        hint={formatShortcutBinding('enter')}
+        disabled={isOff}
+        className={touchSize}
+        onClick={() => void dictation.finish()}
+      >
+        <Icon name="check" />
+      </FooterButton>
+      <FooterButton
         variant="default"
-        icon="arrow-up"
         label={t('chat.dictation.insertAndSend')}
+        hint={formatShortcutBinding('mod+enter')}
         disabled={isOff}
         className={`size-7.5 rounded-lg ${touchSize}`}
-        onClick={finishAndSend}
-      />
+        onClick={() => finishAndSend(dictation, composer)}
+      >
+        <Icon name="arrow-up" />
+      </FooterButton>
     </div>
   )
+}
+
+function finishAndSend(dictation: Dictation, composer: Composer): void {
+  void dictation.finish()
+  // It waits for the words.
+  void sendByEnter(composer)
+}
+
+/** Milliseconds. */
+const doubleClick = 400
+
+/**
+ * A second click would be for what lies there by then. Below the last button that is the one that stops the agent: it takes no
+ * click before the mouse has left the place.
+ */
+function shieldFooter({ target, currentTarget, nativeEvent }: MouseEvent): void {
+  const footer = currentTarget.closest('section')?.querySelector<HTMLElement>('[data-chat-input-footer]')
+  const last = currentTarget.lastElementChild
+  if (!footer || !last) return
+  footer.style.pointerEvents = 'none'
+  const listening = new AbortController()
+  const lift = () => {
+    footer.style.pointerEvents = ''
+    listening.abort()
+  }
+  const isMouse = (nativeEvent as PointerEvent).pointerType === 'mouse'
+  if (!isMouse || !last.contains(target as Node)) return void setTimeout(lift, doubleClick)
+  const { left, right, top, bottom } = last.getBoundingClientRect()
+  window.addEventListener('pointermove', ({ clientX, clientY }) => {
+    if (clientX < left || clientX > right || clientY < top || clientY > bottom) lift()
+  }, { capture: true, signal: listening.signal })
+}
+
+/** What is pasted meanwhile goes where it would have gone. */
+function passOn(event: ClipboardEvent, { editor }: Composer): void {
+  event.preventDefault()
+  const { clipboardData } = event
+  const field = event.currentTarget.parentElement?.querySelector('[contenteditable="true"], textarea')
+  const forwarded = new window.ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+  if (field?.dispatchEvent(forwarded)) editor.current?.insertText(clipboardData.getData('text/plain'), { asPaste: true })
 }
 
 /** What lies below takes no keys, and none go to another chat in its place. */
@@ -116,17 +205,18 @@ function useCoveredComposer(panelRef: RefObject<HTMLElement | null>, { editor }:
   const { hasTouchOnlyPointer } = useDeviceInfo()
   useEffect(() => {
     const panel = panelRef.current
-    const card = panel?.parentElement
-    if (!panel || !card) return undefined
+    const place = panel?.parentElement
+    const card = panel?.closest('section')
+    if (!panel || !place || !card) return undefined
     const isFree = () => document.activeElement === document.body || card.contains(document.activeElement)
-    const hadFocus = isFree()
     // On a phone its keyboard would come up over the words.
     const field = editor.current
     const isWanted = !hasTouchOnlyPointer || field?.isFocused()
-    const covered = [...card.children].filter((child): child is HTMLElement => child !== panel && child instanceof HTMLElement)
+    const covered = [...place.children].filter((child): child is HTMLElement => child !== panel && child instanceof HTMLElement)
     for (const element of covered) element.inert = true
     const focus = () => panel.focus({ preventScroll: true })
-    if (hadFocus) focus()
+    // Whoever begins to speak was perhaps reading, and ends it with a key all the same.
+    if (!isShortcutGuardActive()) focus()
     enterComposerField(panel, { isEditable: () => true, focusAtEnd: focus, typeAtEnd() {} })
     return () => {
       const isLeftAlone = isFree()
@@ -136,40 +226,48 @@ function useCoveredComposer(panelRef: RefObject<HTMLElement | null>, { editor }:
   }, [panelRef, editor, hasTouchOnlyPointer])
 }
 
-/** What the agent asks stands above the composer. There the composer grows with the words, and nothing lies over the question. */
-function useRoomBelowQuestions(panelRef: RefObject<HTMLElement | null>, wordsRef: RefObject<HTMLElement | null>): void {
+/**
+ * With more words the panel grows out of the composer. Where what the agent asks stands above that, the composer grows in its place,
+ * and nothing lies over the question.
+ */
+function useGrowth(panelRef: RefObject<HTMLElement | null>, wordsRef: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const [panel, words] = [panelRef.current, wordsRef.current]
-    const [card, frame] = [panel?.parentElement, words?.parentElement]
-    if (!panel || !words || !card || !frame) return undefined
+    const [place, frame] = [panel?.parentElement, words?.parentElement]
+    if (!panel || !words || !place || !frame) return undefined
     const fit = new ResizeObserver(() => {
-      const isBelowQuestion = card.closest('[data-composer-bound]')?.querySelector('[data-composer-panel]')
+      const isBelowQuestion = place.closest('[data-composer-bound]')?.querySelector('[data-composer-panel]')
       const { paddingTop, paddingBottom } = getComputedStyle(frame)
       const height = panel.offsetHeight - frame.offsetHeight + words.offsetHeight + parseFloat(paddingTop) + parseFloat(paddingBottom)
-      card.style.minHeight = isBelowQuestion ? `min(${height}px, 30dvh)` : ''
+      place.style.minHeight = isBelowQuestion ? `min(${height}px, 30dvh)` : ''
+      panel.toggleAttribute('data-grown', panel.offsetHeight > place.offsetHeight)
     })
     fit.observe(panel)
     fit.observe(words)
     return () => {
       fit.disconnect()
-      card.style.minHeight = ''
+      place.style.minHeight = ''
     }
   }, [panelRef, wordsRef])
 }
 
-/** Enter inserts and Escape cancels, unless the keys go to something else: a question of the agent, a menu, another chat. */
-function useDictationKeys(panelRef: RefObject<HTMLElement | null>, { status, dictation }: DictationState): void {
+/** Enter inserts and Escape cancels, unless the keys go to something else: a question of the agent, a menu, another chat, a page in front. */
+function useDictationKeys(panelRef: RefObject<HTMLElement | null>, { status, dictation }: DictationState, composer: Composer): void {
   const take = useEffectEvent((event: KeyboardEvent) => {
     const { target, key } = event
-    const isOurs = target === document.body || (target instanceof Node && panelRef.current?.contains(target))
-    const isPlain = !event.metaKey && !event.ctrlKey && !event.altKey && !event.shiftKey
-    if (!isOurs || !isPlain || isImeComposing(event) || isShortcutGuardActive()) return
-    const isInsert = key === 'Enter' && status === 'recording' && !(target instanceof HTMLButtonElement)
+    const panel = panelRef.current
+    const isOurs = target === document.body || (target instanceof Node && panel?.contains(target))
+    if (!isOurs || event.defaultPrevented || panel?.closest('[inert]') || isImeComposing(event) || isShortcutGuardActive()) return
+    const hasControl = event.metaKey || event.ctrlKey
+    if (event.altKey || event.shiftKey || (hasControl && key !== 'Enter')) return
+    // Held, it may have begun the recording.
+    const isInsert = key === 'Enter' && !event.repeat && status === 'recording' && (hasControl || !(target instanceof HTMLButtonElement))
     if (key !== 'Escape' && !isInsert) return
     event.preventDefault()
     event.stopPropagation()
-    if (isInsert) void dictation.finish()
-    else dictation.discard()
+    if (!isInsert) dictation.discard()
+    else if (hasControl) finishAndSend(dictation, composer)
+    else void dictation.finish()
   })
   useEffect(() => {
     const listen = (event: KeyboardEvent) => take(event)

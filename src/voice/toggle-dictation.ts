@@ -1,6 +1,5 @@
 import type { Composer } from '../chat/composer/composer-types'
 import { useConfigStore } from '../config/config-store'
-import { hasDictation } from '../config/has-dictation'
 import { translateNow } from '../i18n/translate-now'
 import { getChatDirectory } from '../sessions/directories/chat-directory'
 import { draftKey } from '../sessions/drafts/composer-drafts'
@@ -16,9 +15,9 @@ import { findCard, shownComposers } from './shown-composers'
 /** Begins a dictation in the composer that was used last; while one is recorded there, inserts it. */
 export function toggleDictation(): void {
   const { requestSettingsJump } = useUIStore.getState()
-  if (!hasDictation(useConfigStore.getState())) {
+  if (!useConfigStore.getState().dictationEnabled) {
     const action = { label: translateNow('chat.dictation.setUp'), onClick: () => requestSettingsJump('voice', 'voice.writer') }
-    return void toast.info(translateNow(useConfigStore.getState().dictationEnabled ? 'chat.dictation.notSetUp' : 'chat.dictation.switchedOff'), { action })
+    return void toast.info(translateNow('chat.dictation.switchedOff'), { action })
   }
   const { attachmentDraftKey } = useComposerInputStore.getState()
   const isHidden = (composer: Composer) => Boolean(findCard(composer)?.closest('[inert]'))

@@ -71,8 +71,11 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
           <Chips composer={composer} selection={selection} previewHost={cardRef} />
           {/* For what is to come into the text. */}
           <div data-above-text className="contents" />
-          <PromptField composer={composer} />
-          <ComposerFooter composer={composer} selection={selection} />
+          {/* What lies over the text while somebody speaks leaves the pictures and the queue in sight. */}
+          <div data-text-and-footer className={mergeClassNames('relative flex flex-col', isExpanded && 'min-h-0 flex-1')}>
+            <PromptField composer={composer} />
+            <ComposerFooter composer={composer} selection={selection} />
+          </div>
           {isDragOver && <DropHint />}
         </section>
       </div>

@@ -3,6 +3,7 @@ import { useComposerInputStore } from '../../sessions/drafts/composer-input-stor
 import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import { listFollowers } from '../../sessions/queue/message-queue'
 import { lateView } from '../../ui/late-view'
+import { findDictation, useDictationStore } from '../../voice/dictation-store'
 import type { ComposerSelection } from '../pickers/use-session-selection'
 import { ComposerStrips } from '../strips/composer-strips'
 import type { Composer } from './composer-types'
@@ -20,6 +21,8 @@ const AttachmentRow = lateView(() => import('../attachments/attachment-row').the
 export const Strips = memo(function Strips({ composer }: { composer: Composer }) {
   const { target, editor } = composer
   const focus = () => requestAnimationFrame(() => editor.current?.focus())
+  const isDictated = useDictationStore((dictations) => findDictation(dictations, target) !== undefined)
+  const hasText = useHasContent(target) || isDictated
   return (
     <ComposerStrips
       sessionId={target.sessionId}
@@ -27,7 +30,7 @@ export const Strips = memo(function Strips({ composer }: { composer: Composer })
       queueTarget={target.queueTarget}
       isDraft={target.draftId !== null}
       isSideConversation={target.side?.isActive ?? false}
-      isSuggestionHidden={useHasContent(target)}
+      isSuggestionHidden={hasText}
       onEditQueued={(message) => {
         ingestQueuedMessage(target, message, target.queueTarget ? listFollowers(target.queueTarget, message) : [])
         focus()

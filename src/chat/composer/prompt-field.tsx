@@ -22,6 +22,7 @@ import { attachPastedText } from './intake/attach-pasted'
 import { handleComposerKeyDown } from './intake/composer-keys'
 import { InlineDoublePasteDetector } from './intake/double-paste'
 import { handleComposerPaste } from './intake/paste'
+import { useIsTextAwaited } from './submit/awaited-text'
 import { submitComposer } from './submit/submit-composer'
 
 /** The editor with all that happens while typing. */
@@ -39,6 +40,7 @@ export const PromptField = memo(function PromptField({ composer }: { composer: C
   const isExpanded = expanded && !isMobile
   const isSpellChecked = useUIStore((state) => state.inputSpellcheckEnabled) && !isShell
   const placeholder = usePlaceholder(target, isShell, isMobile)
+  const isTextAwaited = useIsTextAwaited(target)
   const languageContext = useLanguageContext({ inputMode, confirmedMentions: mentions, directory })
   const containerRef = useRef<HTMLDivElement>(null)
   const suggestions = useAutocomplete({
@@ -99,7 +101,7 @@ export const PromptField = memo(function PromptField({ composer }: { composer: C
         languageContext={languageContext}
         aria-label={t(isShell ? 'chat.chatInput.shellLabel' : 'chat.chatInput.label')}
         aria-describedby={hasTabHint ? tabHintId : undefined}
-        placeholder={t(placeholder)}
+        placeholder={isTextAwaited ? '' : t(placeholder)}
         spellCheck={isSpellChecked}
         autoCorrect={isMobile && !isShell ? 'on' : 'off'}
         autoCapitalize={isMobile && !isShell ? 'sentences' : 'none'}

@@ -22,8 +22,15 @@ export function TooltipProvider({ delay, closeDelay, delayDuration, skipDelayDur
 let lastKey = ''
 globalThis.window?.addEventListener('keydown', ({ key }) => (lastKey = key), { capture: true })
 
-/** A hint belongs neither beside the menu that its element has opened, nor on an element that got the focus back from one. */
-function isInTheWay({ reason, trigger }: BaseTooltip.Root.ChangeEventDetails): boolean {
+let lastPress = { clientX: -1, clientY: -1 }
+globalThis.window?.addEventListener('pointerdown', ({ clientX, clientY }) => (lastPress = { clientX, clientY }), { capture: true })
+
+/**
+ * A hint belongs neither beside the menu that its element has opened, nor on an element that got the focus back from one, nor on
+ * one that a press has brought under a mouse at rest.
+ */
+function isInTheWay({ reason, trigger, event }: BaseTooltip.Root.ChangeEventDetails): boolean {
+  if (event instanceof MouseEvent && event.clientX === lastPress.clientX && event.clientY === lastPress.clientY) return true
   if (trigger?.getAttribute('aria-expanded') === 'true') return true
   return reason === 'trigger-focus' && ['Escape', 'Enter', ' '].includes(lastKey)
 }

@@ -1,6 +1,5 @@
 import { memo } from 'react'
 import { useConfigStore } from '../../../config/config-store'
-import { hasDictation } from '../../../config/has-dictation'
 import { useSendGateStore } from '../../../config/opencode/send-gate-store'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { useUIStore } from '../../../shell/ui-store'
@@ -35,7 +34,7 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
   const isMobile = useUIStore((state) => state.isMobile)
   // Whoever changes the speech service in the middle of a sentence goes on speaking.
   const isDictating = useDictationStore((dictations) => Object.keys(dictations).length > 0)
-  const canDictate = (useConfigStore(hasDictation) || isDictating) && !isSide
+  const canDictate = (useConfigStore((config) => config.dictationEnabled) || isDictating) && !isSide
   const hint = <WaitingHint draftId={target.draftId} />
   const controls = (
     <div data-chat-input-footer="true" className="@container/footer flex shrink-0 items-center gap-0.5 px-2 pt-1.5 pb-2">

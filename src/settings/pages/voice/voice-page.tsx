@@ -44,7 +44,7 @@ export function VoicePage() {
           'voice.key': (
             <VoiceApiKeyRow
               key="key" settingsItem="voice.key" label={t('settings.voice.page.field.apiKey')}
-              kind="dictation" address={dictationAddress} {...{ stored, onStored }}
+              kind="dictation" address={dictationAddress || openAiAddress} {...{ stored, onStored }}
             />
           ),
           'voice.model': (
