@@ -165,6 +165,7 @@ test('one writes on while the words are awaited, and nothing goes out without th
   await page.keyboard.type('as here: ')
   await chat.paste({ images: ['tide.png'] })
   await expect(chat.attachments).toHaveCount(1)
+  await expect(chat.field).toContainText('[tide.png]')
   await page.keyboard.press('Enter')
   await expect(panel).toContainText('Sends once written')
   await page.keyboard.type(', please')

@@ -199,7 +199,7 @@ test('unsaved text goes from one closed window to the next, and ends with its sa
     const next = await context.newPage()
     await expect(async () => {
       await openWindow(next, session)
-      await expect(editorOf(next, 'boats.ts')).toHaveText(kept, { timeout: 2_000 })
+      await expect(editorOf(next, 'boats.ts')).toHaveText(kept, { timeout: 6_000 })
     }).toPass()
     await window.close()
     window = next

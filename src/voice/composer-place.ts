@@ -21,37 +21,45 @@ import { findCard, isCovered, shownComposers } from './shown-composers'
 
 export type DictationPlace = ReturnType<typeof placeOf>
 
+/** Where an earlier page has recorded something. What was typed for it comes back first, if that page had taken it out of the draft. */
+export function placeOfLeft(composer: Composer, { at = Infinity, typed }: { at?: number; typed?: string }): DictationPlace {
+  if (!typed) return placeOf(composer, at)
+  const { identity } = composer.target
+  restoreComposerText(identity, typed)
+  return placeOf(composer, getComposerText(identity).text.length - Math.max(0, typed.length - at))
+}
+
 /**
  * What is dictated goes to the chat in which it was begun, whatever the window shows by then. `at`: where in the draft it belongs;
  * without it, to the caret.
  */
 export function placeOf(composer: Composer, at?: number) {
-  const { target } = composer
-  const { sessionId, draftId, identity } = target
-  const key = draftKey(identity)
+  /** As it last showed: a draft can move to another project, and become a session. */
+  let home = composer
   /** Taken out of its draft, in whose place another session is begun. */
   let apart: ComposerContent | null = null
-  const isArchived = () => sessionId !== null && useGlobalSessions.getState().entityById.get(sessionId)?.time.archived !== undefined
+  const isArchived = () => useGlobalSessions.getState().entityById.get(home.target.sessionId ?? '')?.time.archived !== undefined
   const readChosen = () => ({
-    choice: composer.readChoice(), draft: useSessionUiStore.getState().newSessionDraft, isArchived: isArchived(),
+    choice: home.readChoice(), draft: useSessionUiStore.getState().newSessionDraft, isArchived: isArchived(),
   })
   let chosen = readChosen()
 
-  /** A draft can move to another project, and become a session. */
   function isAt(shown: ComposerTarget): boolean {
     if (apart) return false
-    if (draftKey(shown.identity) === key) return true
+    const { identity, draftId } = home.target
+    if (draftKey(shown.identity) === draftKey(identity)) return true
     if (draftId === null) return false
     const { newSessionDraft, materializedDraftSessionId: made } = useSessionUiStore.getState()
-    const isMadeOfIt = made !== null && shown.sessionId === made && newSessionDraft.draftId === draftId
-    return isMadeOfIt || shown.draftId === draftId || shown.sessionId === chosen.draft.sessionId
+    return shown.draftId === draftId || (made !== null && shown.sessionId === made && newSessionDraft.draftId === draftId)
   }
 
   function findShown(): Composer | undefined {
     const shown = [...shownComposers].filter((other) => isAt(other.target))
-    return shown.find(({ editor }) => editor === composer.editor) ?? shown[0]
+    const found = shown.find(({ editor }) => editor === composer.editor) ?? shown[0]
+    home = found ?? home
+    return found
   }
-  const findTarget = () => (findShown() ?? composer).target
+  const findTarget = () => (findShown() ?? home).target
   const readDraft = () => (apart ? { ...apart, recall: null } : getComposerText(findTarget().identity))
   /** Set when the words are for an earlier prompt. */
   const { recall: ownRecall } = readDraft()
@@ -76,25 +84,37 @@ export function placeOf(composer: Composer, at?: number) {
   /** What an earlier page has recorded is never for a command. */
   const isForShell = ownMode === 'shell' && at === undefined
   const isInOtherShell = () => readDraft().inputMode === 'shell' && !isForShell
+  function isCommand(text: string): boolean {
+    const target = findTarget()
+    return isOpenCodeCommand(text, target) || parseComposerCommand(text, 'normal', target.sessionId !== null) !== null
+  }
+  /** The words were said before it, or over it. */
+  const wasCommand = at === undefined && isCommand(draft)
   /** Words that are said over a selection take its place. */
   const selected = at === undefined ? draft.slice(start, end) : ''
 
   return {
+    get target() {
+      return findTarget()
+    },
     /** Of what is written there: new sessions of two projects have one each. */
     get key() {
-      return apart ? `${key} ${draftId}` : key
+      return draftKey(findTarget().identity)
     },
     isAt,
     isShown() {
       const shown = findShown()
       return shown !== undefined && !isCovered(shown)
     },
-    isAtThisServer: () => identity.runtimeKey === getRuntimeKey(),
+    /** Since the button was pressed. */
+    isUntouched: () => readText() === draft,
+    isAtThisServer: () => home.target.runtimeKey === getRuntimeKey(),
     /** Its session was deleted. */
-    isGone: () => sessionId !== null && isForgottenSession(sessionId),
+    isGone: () => home.target.sessionId !== null && isForgottenSession(home.target.sessionId),
     show() {
       useUIStore.getState().setSettingsDialogOpen(false)
       useUIStore.getState().closeMainSurfaces()
+      const { sessionId, identity } = home.target
       if (sessionId) setCurrentSession(sessionId, identity.directory)
       else openNewSessionDraft(identity.directory === chatsProjectId ? { target: 'chat' } : { directoryOverride: identity.directory })
     },
@@ -102,10 +122,11 @@ export function placeOf(composer: Composer, at?: number) {
     keepChosen() {
       if (findShown()) chosen = readChosen()
     },
-    isLeftFor: ({ open, draftId: shown }: NewSessionDraft) => draftId !== null && open && shown !== draftId && !apart,
+    isLeftFor: ({ open, draftId }: NewSessionDraft) => home.target.draftId !== null && open && draftId !== home.target.draftId && !apart,
     /** So that the next session begins with an empty draft. */
-    takeOut(): void {
+    takeOut(): string {
       apart = takeContent(findTarget())
+      return apart.text
     },
     /** It doesn't go out by itself: the user finds it in the next draft. */
     putBack(): void {
@@ -113,7 +134,7 @@ export function placeOf(composer: Composer, at?: number) {
       const content = apart
       const behind = content.text.length - mark.at
       apart = null
-      giveBackContent(target, content)
+      giveBackContent(home.target, content)
       const text = readText()
       mark = { text, at: text.length - Math.max(0, behind) }
     },
@@ -121,7 +142,7 @@ export function placeOf(composer: Composer, at?: number) {
     get at() {
       return mark.at
     },
-    /** Until the recording is over only other windows write here, and the words come behind theirs. */
+    /** Until the recording is over nobody types here: the words come behind what is pasted, or written in another window. */
     endRecording() {
       isRecorded = true
       this.keepChosen()
@@ -131,11 +152,11 @@ export function placeOf(composer: Composer, at?: number) {
       const { text, inputMode } = readDraft()
       if (inputMode === 'shell') return isInOtherShell()
       if (readLookedAt()) return true
-      const areWordsFirst = mark.at === Infinity || !text.slice(0, mark.at).trim()
-      const target = findTarget()
-      return areWordsFirst && (isOpenCodeCommand(text, target) || parseComposerCommand(text, inputMode, target.sessionId !== null) !== null)
+      const isBegunSince = mark.at === Infinity || (!wasCommand && !text.slice(0, mark.at).trim())
+      return isBegunSince && isCommand(text)
     },
     isInOtherShell,
+    selected,
     async awaitPrompt(): Promise<void> {
       while (isInOtherShell()) {
         await new Promise<void>((resolve) => {
@@ -181,7 +202,7 @@ export function placeOf(composer: Composer, at?: number) {
       // Typed at the beginning, "!" begins a shell command.
       if (editor && !whole.startsWith('!')) editor.replaceRange(from, to, added, move(start), move(end))
       else if (apart) apart = { ...apart, text: whole }
-      else if (this.isGone()) giveBackContent(target, { ...noContent, text: words })
+      else if (this.isGone()) giveBackContent(home.target, { ...noContent, text: words })
       else changeComposerText(findTarget().identity, lookedAt ? { recall: { ...lookedAt, setAside: whole } } : { text: whole })
     },
     /**
@@ -192,7 +213,7 @@ export function placeOf(composer: Composer, at?: number) {
       if (apart) {
         if (apart.text.startsWith('/') || useUIStore.getState().readbackEnabled) return onRefused()
         const { choice, draft } = chosen
-        return void postMessage({ road: 'agent', target, content: apart, choice, draft, command: null, answersRequests: false, wantsQueued: null })
+        return void postMessage({ road: 'agent', target: home.target, content: apart, choice, draft, command: null, answersRequests: false, wantsQueued: null })
       }
       if (readDraft().inputMode === 'shell' || (isArchived() && !chosen.isArchived)) return onRefused()
       const shown = findShown()
@@ -207,7 +228,7 @@ export function placeOf(composer: Composer, at?: number) {
         if (isWanted) onRefused()
         return isWanted
       }
-      send({ ...composer, readChoice: () => choice, onSent() {}, offerToReadback, leftDraft })
+      send({ ...home, readChoice: () => choice, onSent() {}, offerToReadback, leftDraft })
     },
   }
 }

@@ -10,7 +10,7 @@ import { useUIStore } from '../shell/ui-store'
 import { Icon } from '../ui/icons/icon'
 import { LateView } from '../ui/late-view'
 import { toast } from '../ui/toast'
-import { placeOf } from './composer-place'
+import { placeOf, placeOfLeft } from './composer-place'
 import { DictationStatus } from './dictation-status'
 import { findDictation, isSpeaking, useDictationStore } from './dictation-store'
 import { isDictationSupported } from './is-dictation-supported'
@@ -48,7 +48,7 @@ export function ComposerDictationControl({ composer }: { composer: Composer }) {
     const module = await import('./dictation').catch(() => null)
     // What was said to one server never goes to another.
     if (!module || signal.aborted || identity.runtimeKey !== getRuntimeKey()) left.kept.letGo()
-    else module.goOnWithRecording(placeOf(composer, left.at ?? Infinity), left)
+    else module.goOnWithRecording(placeOfLeft(composer, left), left)
   })
   const isFree = state === undefined
   useEffect(() => {

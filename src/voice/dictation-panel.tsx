@@ -1,4 +1,4 @@
-import { type ClipboardEvent, type MouseEvent, type RefObject, useCallback, useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react'
+import { type ClipboardEvent, type MouseEvent, type RefObject, useCallback, useEffect, useEffectEvent, useRef, useSyncExternalStore } from 'react'
 import { createPortal } from 'react-dom'
 import type { Composer } from '../chat/composer/composer-types'
 import { useComposerText } from '../chat/composer/content/composer-texts'
@@ -91,15 +91,10 @@ const letters = { before: 800, beforeOnPhone: 200, after: 150 }
 const lines = { before: 12, beforeOnPhone: 6, after: 2 }
 
 /** The words as they will stand in the draft, with what of it is near them. */
-function useSurroundings({ text, dictation: { place } }: DictationState, { target, editor }: Composer) {
+function useSurroundings({ text, dictation: { place } }: DictationState, { target }: Composer) {
   const isMobile = useUIStore((state) => state.isMobile)
   const draft = useComposerText(target.identity, (value) => value.text)
-  // Words that are said over a selection take its place.
-  const [selected] = useState(() => {
-    const { start, end } = editor.current?.getSelection() ?? { start: 0, end: 0 }
-    return end - start
-  })
-  const [before, after] = [draft.slice(0, place.at), draft.slice(place.at + selected)]
+  const [before, after] = [draft.slice(0, place.at), draft.slice(place.at + place.selected.length)]
   const kind = isMobile ? 'beforeOnPhone' : 'before'
   const near = before.split('\n').slice(-lines[kind]).join('\n').slice(-letters[kind])
   const next = after.split('\n').slice(0, lines.after).join('\n').slice(0, letters.after)
@@ -189,6 +184,9 @@ function shieldFooter({ target, currentTarget, nativeEvent }: MouseEvent): void 
   window.addEventListener('pointermove', ({ clientX, clientY }) => {
     if (clientX < left || clientX > right || clientY < top || clientY > bottom) lift()
   }, { capture: true, signal: listening.signal })
+  // Whoever writes on, or uses a finger, means what they press next; no mouse may ever move again.
+  window.addEventListener('keydown', lift, { capture: true, signal: listening.signal })
+  window.addEventListener('pointerdown', ({ pointerType }) => pointerType !== 'mouse' && lift(), { capture: true, signal: listening.signal })
 }
 
 /** What is pasted meanwhile goes where it would have gone. */

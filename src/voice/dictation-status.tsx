@@ -4,8 +4,6 @@ import type { Composer } from '../chat/composer/composer-types'
 import { getComposerText } from '../chat/composer/content/composer-texts'
 import type { Translate } from '../i18n/translate'
 import { useI18n } from '../i18n/i18n-provider'
-import { translateNow } from '../i18n/translate-now'
-import { toast } from '../ui/toast'
 import { type DictationState, findDictation, useDictationStore } from './dictation-store'
 
 /** What happens at the moment. */
@@ -26,26 +24,12 @@ export function DictationStatus({ composer: { target }, card }: { composer: Comp
   const state = useDictationStore((dictations) => findDictation(dictations, target))
   const [isInserted, setInserted] = useState(false)
   useEffect(() => {
-    let isCalledOff = false
     return useDictationStore.subscribe((dictations, before) => {
-      const [now, then] = [findDictation(dictations, target), findDictation(before, target)]
-      if (now && then && now.isToBeSent !== then.isToBeSent) {
-        // The end of the dictation and a failure take the sending back, too.
-        queueMicrotask(() => {
-          isCalledOff = !now.isToBeSent && findDictation(useDictationStore.getState(), target)?.status === 'uploading'
-        })
-      }
-      if (now || !then) return
-      const wasCalledOff = isCalledOff
-      isCalledOff = false
+      if (findDictation(dictations, target) || !findDictation(before, target)) return
       const readLength = () => getComposerText(target.identity).text.length
       const length = readLength()
       // The words come right after the end, if they do.
-      queueMicrotask(() => {
-        const isLonger = readLength() > length
-        setInserted(isLonger)
-        if (isLonger && wasCalledOff) toast.info(translateNow('chat.dictation.notSent'))
-      })
+      queueMicrotask(() => setInserted(readLength() > length))
     })
   }, [target])
   useEffect(() => {

@@ -65,7 +65,7 @@ export function DictationTrouble({ state }: { state: DictationState }) {
   const hasFailed = state.status === 'failed'
   return trouble && (
     <p role="alert" className={`text-ui ${hasFailed ? 'text-error' : 'text-warning'}`}>
-      {trouble} {isSpeaking(state) && t('chat.dictation.goesOn')}{hasFailed && t('chat.dictation.kept')}{' '}
+      {trouble} {t(isSpeaking(state) ? 'chat.dictation.goesOn' : 'chat.dictation.kept')}{' '}
       {trouble !== t('chat.dictation.trouble.connection') && (
         <button type="button" className="underline" onClick={() => useUIStore.getState().requestSettingsJump('voice', 'voice.writer')}>
           {t('chat.messageBody.tts.setUp')}

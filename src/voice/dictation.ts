@@ -4,13 +4,15 @@ import { awaitText, type HeldSend } from '../chat/composer/submit/awaited-text'
 import { longestSpeech } from '../contract/speech-format'
 import type { TranslationKey } from '../i18n/translate'
 import { translateNow } from '../i18n/translate-now'
+import { randomId } from '../lib/random-id'
 import { registerRuntimeReset } from '../runtime/switch-reset'
 import { type NewSessionDraft, useSessionUiStore } from '../sessions/session-ui-store'
 import { getOpenMainSurface } from '../shell/ui-state/ui-main-surfaces'
 import { useUIStore } from '../shell/ui-store'
 import { toast } from '../ui/toast'
 import type { DictationPlace } from './composer-place'
-import { type DictationState, isSpeaking, useDictationStore } from './dictation-store'
+import { type DictationState, findDictation, isSpeaking, useDictationStore } from './dictation-store'
+import './dictation-panel'
 import { awaitInputMethod } from './input-method'
 import { isDictationSupported } from './is-dictation-supported'
 import { keepRecording, type KeptRecording, type LeftRecording } from './kept-recordings'
@@ -18,12 +20,13 @@ import { type Microphone, openMicrophone } from './microphone'
 import { stopReading } from './reading/reading-store'
 import { SpeechUpload } from './speech-upload'
 
-// Dictations live here and not in a view: who opens another chat meanwhile loses nothing of them.
+// Dictations live here and not in a view: who opens another chat meanwhile loses nothing of them. The panel's script comes along with
+// this one, as nobody is to be recorded without seeing it.
 
 /** There is one microphone: a recording for another place ends, and its words go there. */
 export function startDictation(place: DictationPlace): void {
-  // Whoever has turned to something else while the script was loaded must not be recorded there.
-  if (place.key in useDictationStore.getState() || !place.isShown()) return
+  // Whoever has turned to something else while the script was loaded, or writes there, must not be recorded.
+  if (isTaken(place) || !place.isShown() || !place.isUntouched()) return
   if (!isDictationSupported()) return void toast.error(translateNow('chat.dictation.unsupported'))
   for (const dictation of listDictations()) dictation.leave()
   stopReading()
@@ -33,8 +36,12 @@ export function startDictation(place: DictationPlace): void {
 /** Writes down what an earlier page has recorded for this place. */
 export function goOnWithRecording(place: DictationPlace, left: LeftRecording): void {
   // It waits until the place is looked at again.
-  if (place.key in useDictationStore.getState()) return left.kept.letGo()
+  if (isTaken(place)) return left.kept.letGo()
   void new Dictation(place, left).goOn()
+}
+
+function isTaken({ target }: DictationPlace): boolean {
+  return findDictation(useDictationStore.getState(), target) !== undefined
 }
 
 function listDictations(): Dictation[] {
@@ -56,6 +63,7 @@ const longestGap = 2_000
 const patience = 5_000
 
 export class Dictation {
+  readonly #id = randomId()
   readonly levels = new Set<(level: number) => void>()
   #state: DictationState = {
     status: 'preparing', text: '', isUnderWay: false, isSilent: false, isSlow: false, isToBeSent: false, isAfterShell: false,
@@ -68,6 +76,8 @@ export class Dictation {
   #tries = 0
   #microphone: Microphone | null = null
   #heldSend: HeldSend | null = null
+  /** The user has written on since. */
+  #isCalledOff = false
   #stopFollowing = () => {}
   #stopAwaiting = () => {}
   readonly #upload: SpeechUpload
@@ -126,7 +136,7 @@ export class Dictation {
   /** With a recording that is over. */
   async goOn(): Promise<void> {
     // Where another one has begun since, the words come without being shown before.
-    if (!(this.place.key in useDictationStore.getState())) this.#enter()
+    if (!isTaken(this.place)) this.#enter()
     this.#followDraft()
     await this.#writeDown()
   }
@@ -135,15 +145,12 @@ export class Dictation {
     return this.place.isAt(target)
   }
 
-  get isComing(): boolean {
-    return this.#state.status !== 'failed'
-  }
-
   hold({ target }: Composer, send: HeldSend): boolean {
-    if (!this.isComing || this.place.isForOthers()) return false
+    if (this.place.isForOthers()) return false
     // Nobody has looked at the command then.
     if (getComposerText(target.identity).inputMode === 'shell') return true
     this.place.keepChosen()
+    this.#isCalledOff = false
     this.#holdSend(send)
     return true
   }
@@ -213,21 +220,14 @@ export class Dictation {
 
   /** Another session is begun where this one waits to go out. */
   partFromDraft(next: NewSessionDraft): void {
-    if (this.#heldSend && this.place.isLeftFor(next)) this.#move(() => this.place.takeOut())
+    if (this.#heldSend && this.place.isLeftFor(next)) this.#kept.change({ typed: this.place.takeOut() })
   }
 
   #putBack(): void {
-    this.#move(() => this.place.putBack())
-    this.#kept.moveTo(this.place.at)
-  }
-
-  #move(change: () => void): void {
-    const isUnderWay = this.#isUnderWay()
-    const { [this.place.key]: own, ...others } = useDictationStore.getState()
-    change()
-    if (!isUnderWay || !own) return
+    this.place.putBack()
+    this.#kept.change({ place: this.place.key, at: this.place.at, typed: undefined })
     // Perhaps somebody speaks there by now.
-    useDictationStore.setState(this.place.key in others ? others : { ...others, [this.place.key]: own }, true)
+    if (listDictations().some((other) => other !== this && other.isFor(this.place.target))) this.#leaveStore()
   }
 
   #take(segment: Int16Array): void {
@@ -252,7 +252,8 @@ export class Dictation {
   async #writeDown(ending?: Promise<void>): Promise<void> {
     const tries = (this.#tries += 1)
     this.#show({ status: 'uploading', trouble: null, isSlow: false })
-    this.#announce()
+    this.#stopAwaiting()
+    if (this.#isUnderWay()) this.#stopAwaiting = awaitText(this)
     this.place.endRecording()
     await ending
     if (ending && !this.#isUnderWay()) return
@@ -260,7 +261,7 @@ export class Dictation {
     const timer = setTimeout(() => this.#show({ isSlow: true }), patience)
     try {
       const whole = await this.#upload.finish().finally(() => clearTimeout(timer))
-      const text = whole.trim() || this.#state.text.trim()
+      const text = whole.trim()
       if (!text && this.#lastSound > 0) throw new Error(translateNow('chat.dictation.trouble.noWords'))
       const wasUnderWay = this.#isUnderWay()
       await awaitInputMethod()
@@ -273,7 +274,8 @@ export class Dictation {
       this.#holdSend(null)
       this.#putBack()
       this.#show({ status: 'failed', trouble: message })
-      this.#announce()
+      // It only comes when the user tries again.
+      this.#stopAwaiting()
       if (!this.#isUnderWay()) {
         this.breakOff()
         return void toast.error(translateNow('chat.dictation.failedElsewhere'), { description: message })
@@ -298,6 +300,7 @@ export class Dictation {
     this.place.insert(text, send !== null && !isCommand)
     if (send && isCommand) this.#tellUnsent()
     else if (send) this.place.send(send, () => this.#tellUnsent())
+    else if (this.#isCalledOff && this.place.isShown()) toast.info(translateNow('chat.dictation.notSent'))
     // The recording is gone: a crash must not take its words.
     saveComposerTexts()
   }
@@ -308,16 +311,11 @@ export class Dictation {
     toast.info(translateNow('chat.dictation.unsent'), { description: translateNow('chat.dictation.unsentHint'), action })
   }
 
-  /** To the composer, for which a failure changes much. */
-  #announce(): void {
-    this.#stopAwaiting()
-    if (this.#isUnderWay()) this.#stopAwaiting = awaitText(this)
-  }
-
   #followDraft(): void {
     this.#stopFollowing = this.place.follow(() => {
+      if (this.#heldSend) this.#isCalledOff = true
       this.#holdSend(null)
-      this.#kept.moveTo(this.place.at)
+      this.#kept.moveTo(this.place.key, this.place.at)
     })
   }
 
@@ -327,7 +325,7 @@ export class Dictation {
   }
 
   #isUnderWay(): boolean {
-    return useDictationStore.getState()[this.place.key]?.dictation === this
+    return this.#id in useDictationStore.getState()
   }
 
   #end(isLeftBehind = false): void {
@@ -339,13 +337,16 @@ export class Dictation {
     this.#holdSend(null)
     if (isLeftBehind) this.#kept.letGo()
     else this.#kept.remove()
-    if (!this.#isUnderWay()) return
-    const { [this.place.key]: _ended, ...others } = useDictationStore.getState()
+    this.#leaveStore()
+  }
+
+  #leaveStore(): void {
+    const { [this.#id]: _ended, ...others } = useDictationStore.getState()
     useDictationStore.setState(others, true)
   }
 
   #enter(): void {
-    useDictationStore.setState({ [this.place.key]: this.#state })
+    useDictationStore.setState({ [this.#id]: this.#state })
   }
 
   #show(change: Partial<DictationState>): void {

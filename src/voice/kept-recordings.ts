@@ -6,8 +6,11 @@ import { markRecordings, unmarkRecordings } from './recordings-mark'
 // A recording outlives its page: whoever reloads or closes the window while speaking finds the words all the same. The page that has
 // it holds a lock, which the browser opens when that page is gone.
 
-/** `place`: the draft that it is for, `at`: where in it. `text`: the words known so far. Earlier versions kept no `at`. */
-type Entry = { id: string; place: string; at?: number; begunAt: number; text: string }
+/**
+ * `place`: the draft that it is for, `at`: where in it. `text`: the words known so far. `typed`: of a message that has left its draft
+ * and waits for them. Earlier versions kept no `at`.
+ */
+type Entry = { id: string; place: string; at?: number; begunAt: number; text: string; typed?: string }
 
 type Sound = { id: string; segments: string[] }
 
@@ -51,11 +54,11 @@ export class KeptRecording {
     this.#unsaved = []
   }
 
-  moveTo(at: number): void {
-    if (at !== this.entry.at) this.change({ at })
+  moveTo(place: string, at: number): void {
+    if (place !== this.entry.place || at !== this.entry.at) this.change({ place, at })
   }
 
-  change(change: Partial<Pick<Entry, 'text' | 'at'>>): void {
+  change(change: Partial<Omit<Entry, 'id' | 'begunAt'>>): void {
     this.entry = { ...this.entry, ...change }
     this.#write(entries, [this.entry])
   }
@@ -85,7 +88,7 @@ export function keepRecording(place: string, at: number): KeptRecording {
   return new KeptRecording({ id: randomId(), place, at, begunAt: Date.now(), text: '' })
 }
 
-export type LeftRecording = { kept: KeptRecording; segments: string[] } & Pick<Entry, 'text' | 'at'>
+export type LeftRecording = { kept: KeptRecording; segments: string[] } & Pick<Entry, 'text' | 'at' | 'typed'>
 
 /** One that a page has left behind. While that page is still there, its end is awaited. */
 export async function takeLeftRecording(place: string, signal: AbortSignal): Promise<LeftRecording | null> {
@@ -101,8 +104,8 @@ export async function takeLeftRecording(place: string, signal: AbortSignal): Pro
     const entry = (await readEntries()).find((one) => one.id === id)
     const sounds = entry ? await readRecords<Sound>(soundOf(id)) : []
     if (entry && sounds.length > 0) {
-      const { text, at } = entry
-      return { kept: new KeptRecording(entry, Promise.resolve(open)), segments: sounds.flatMap(({ segments }) => segments), text, at }
+      const { text, at, typed } = entry
+      return { kept: new KeptRecording(entry, Promise.resolve(open)), segments: sounds.flatMap(({ segments }) => segments), text, at, typed }
     }
     void removeRecording(id).then(open)
   }

@@ -165,6 +165,9 @@ function usePasteOffer({ editor: editorRef, target: { identity } }: Composer) {
   return {
     isOpen,
     open(text: string) {
+      const editor = editorRef.current
+      // Below what covers the field nobody could answer.
+      if (editor?.getScrollDOM()?.closest('[inert]')) return void attachPastedText(text, editor)
       if (waiting.current) editorRef.current?.insertText(waiting.current.text, { asPaste: true })
       waiting.current = { text, identity }
       setOpen(true)

@@ -11,7 +11,7 @@ export const voice = {
   'chat.dictation.inserted': 'Your words are in the message',
   'chat.dictation.notSent': 'Not sent, as you wrote on',
   'chat.dictation.toBeSent': 'Sends once written…',
-  'chat.dictation.afterShell': 'Your words come after the shell command',
+  'chat.dictation.afterShell': 'Your words come once you leave the shell (Escape)',
   'chat.dictation.cancel': 'Cancel',
   'chat.dictation.insert': 'Insert',
   'chat.dictation.insertAndSend': 'Insert and send',

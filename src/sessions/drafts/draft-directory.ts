@@ -25,7 +25,7 @@ export async function checkDraftDirectory(draft: NewSessionDraft, requested: str
   const runtime = captureRuntime()
   const availability = await opencodeClient.getDirectoryAvailability(candidate)
   const { newSessionDraft: now } = useSessionUiStore.getState()
-  // Whoever has begun another draft since has changed nothing about this one.
+  // Whoever has begun another draft since has changed nothing about one that was sent.
   const isLeft = now.draftId !== draft.draftId
   const isSame =
     now.open &&
@@ -33,7 +33,7 @@ export async function checkDraftDirectory(draft: NewSessionDraft, requested: str
     now.pendingWorktreeRequestId === draft.pendingWorktreeRequestId
   const isMovedToRoot = !isLeft && now.directoryOverride === root
   const isElsewhere = !isSame || (now.directoryOverride !== draft.directoryOverride && !isMovedToRoot)
-  if (!runtime.isCurrent() || (!isLeft && isElsewhere)) return { status: 'aborted' }
+  if (!runtime.isCurrent() || (isLeft ? !draft.sessionId : isElsewhere)) return { status: 'aborted' }
   if (availability === 'missing' && !isMovedToRoot) {
     // Another folder may hold other work: whoever writes must know where the agent will act.
     const { path = root, label } = useProjectsStore.getState().projects.find((project) => normalizeCandidatePath(project.path) === root) ?? {}

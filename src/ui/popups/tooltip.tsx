@@ -23,7 +23,7 @@ let lastKey = ''
 globalThis.window?.addEventListener('keydown', ({ key }) => (lastKey = key), { capture: true })
 
 let lastPress = { clientX: -1, clientY: -1 }
-globalThis.window?.addEventListener('pointerdown', ({ clientX, clientY }) => (lastPress = { clientX, clientY }), { capture: true })
+globalThis.window?.addEventListener('mousedown', ({ clientX, clientY }) => (lastPress = { clientX, clientY }), { capture: true })
 
 /**
  * A hint belongs neither beside the menu that its element has opened, nor on an element that got the focus back from one, nor on

@@ -7,8 +7,6 @@ export type HeldSend = (composer: Composer) => unknown
 /** What is still on its way into a draft, such as words that are being written down. No half of the draft goes out before it. */
 export type AwaitedText = {
   isFor(target: ComposerTarget): boolean
-  /** After a failure it only comes when the user tries again. */
-  readonly isComing: boolean
   /** `send` is to be called once the text is there. False: what is written there has nothing to do with it. */
   hold(composer: Composer, send: HeldSend): boolean
   /** Of what the user has asked for, the last thing. */
@@ -24,7 +22,7 @@ export function awaitText(text: AwaitedText): () => void {
 }
 
 export function useIsTextAwaited(target: ComposerTarget): boolean {
-  return useAwaitedTexts((texts) => texts.some((text) => text.isComing && text.isFor(target)))
+  return useAwaitedTexts((texts) => texts.some((text) => text.isFor(target)))
 }
 
 /** Answers whether `send` has to wait. */

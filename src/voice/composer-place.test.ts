@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest'
+import type { Composer, ComposerTarget } from '../chat/composer/composer-types'
+import { sessionContentPlace } from '../chat/composer/content/composer-content'
+import { changeComposerText, getComposerText } from '../chat/composer/content/composer-texts'
+import { emptyDraft, useSessionUiStore } from '../sessions/session-ui-store'
+import { placeOf } from './composer-place'
+import { shownComposers } from './shown-composers'
+
+const common = { runtimeKey: 'server', directory: '/project', mentionDirectory: '/project', queueTarget: null, side: null, isPromotedSide: false }
+const session = { runtimeKey: 'server', directory: '/project', sessionId: 'made' }
+const inSession: ComposerTarget = { ...common, ...sessionContentPlace(session, null), sessionId: 'made', draftId: null }
+const inDraft: ComposerTarget = {
+  ...common, identity: { ...session, sessionId: null }, contextTarget: { directory: '/project', sessionKey: 'draft' },
+  inputKey: null, sessionId: null, draftId: 1,
+}
+
+function show(target: ComposerTarget): Composer {
+  const composer: Composer = {
+    target, editor: { current: null }, readChoice: () => null, offerToReadback: () => false, onSent() {}, openTimeline() {},
+  }
+  shownComposers.clear()
+  shownComposers.add(composer)
+  return composer
+}
+
+test('words for a draft that has become a session go there, also when that was left', () => {
+  useSessionUiStore.setState({ newSessionDraft: { ...emptyDraft, draftId: 1, open: true } })
+  const place = placeOf(show(inDraft))
+  useSessionUiStore.setState({ newSessionDraft: { ...emptyDraft, draftId: 1 }, materializedDraftSessionId: 'made' })
+  show(inSession)
+  place.endRecording()
+  shownComposers.clear()
+  const next = { ...emptyDraft, draftId: 2, open: true }
+  useSessionUiStore.setState({ newSessionDraft: next, materializedDraftSessionId: null })
+  expect(place.isLeftFor(next)).toBe(false)
+  place.insert('words')
+  expect(getComposerText(session).text.trim()).toBe('words')
+})
+
+test('a command that stood there before the words does not go out without them', () => {
+  changeComposerText(session, { text: '/undo' })
+  const composer = show(inSession)
+  Object.assign(composer.editor, { current: { getSelection: () => ({ start: 0, end: 5 }) } })
+  const place = placeOf(composer)
+  place.endRecording()
+  expect(place.isForOthers()).toBe(false)
+})
