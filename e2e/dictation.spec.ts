@@ -525,6 +525,27 @@ test('Escape takes back the sending, then the dictation, and only then means the
   await expect(chat.card.getByRole('button', { name: 'Stop' })).toBeHidden()
 })
 
+test('a message that waits for its words refuses nothing that the agent asks meanwhile', async ({ page, workspace: { agent, saveSettings } }) => {
+  await saveSettings({ ...ownService(), followUpBehavior: 'steer' })
+  const { session } = await openBusyChat(page, agent)
+  const { start, heard, press, panel } = dictationOf(page)
+  const { answer } = service
+  await start()
+  await heard(2)
+  const goOn = holdBack(answer)
+  await press('Insert and send')
+  await expect(panel).toContainText('Sends once written')
+  await agent.client.permission.create({ sessionID: session, id: 'per_late', action: 'shell', resources: ['npm test'] })
+  const allow = page.getByRole('button', { name: 'Allow once' })
+  await expect(allow).toBeVisible()
+  goOn()
+  service.answer = answer
+  await expect(panel).toBeHidden()
+  await expect.poll(() => readPromptTexts(agent, session)).toContainEqual(expect.stringMatching(/^1 2 /))
+  await expect(allow).toBeVisible()
+  expect((await agent.client.permission.list({ sessionID: session })).map(({ id }) => id)).toEqual(['per_late'])
+})
+
 test('what the service makes up never runs as a command, and an empty answer costs no recording', async ({ page, workspace }) => {
   await workspace.saveSettings(ownService())
   const session = await workspace.agent.createSession()

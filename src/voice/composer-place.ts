@@ -14,6 +14,7 @@ import { useComposerInputStore } from '../sessions/drafts/composer-input-store'
 import { useContextDraftsStore } from '../sessions/drafts/context-drafts-store'
 import { openNewSessionDraft } from '../sessions/drafts/session-draft'
 import { useGlobalSessions } from '../sessions/lists/global-sessions'
+import { listOpenRequests } from '../sessions/sending/open-requests'
 import { type NewSessionDraft, useSessionUiStore } from '../sessions/session-ui-store'
 import { useUIStore } from '../shell/ui-store'
 import { isForgottenSession } from '../sync/forget-session'
@@ -39,8 +40,9 @@ export function placeOf(composer: Composer, at?: number) {
   /** Taken out of its draft, in whose place another session is begun. */
   let apart: ComposerContent | null = null
   const isArchived = () => useGlobalSessions.getState().entityById.get(home.target.sessionId ?? '')?.time.archived !== undefined
+  const readRequests = () => (home.target.sessionId ? listOpenRequests(home.target.sessionId) : [])
   const readChosen = () => ({
-    choice: home.readChoice(), draft: useSessionUiStore.getState().newSessionDraft, isArchived: isArchived(),
+    choice: home.readChoice(), draft: useSessionUiStore.getState().newSessionDraft, isArchived: isArchived(), requests: readRequests(),
   })
   let chosen = readChosen()
 
@@ -217,10 +219,11 @@ export function placeOf(composer: Composer, at?: number) {
       }
       if (readDraft().inputMode === 'shell' || (isArchived() && !chosen.isArchived)) return onRefused()
       const shown = findShown()
+      const keepsRequests = readRequests().some((id) => !chosen.requests.includes(id))
       if (shown) {
         const { activeElement: focused } = document
         const keepsFocus = focused !== null && focused !== document.body && !findCard(shown)?.contains(focused)
-        return void send({ ...shown, onSent: () => shown.onSent({ keepsFocus }) })
+        return void send({ ...shown, keepsRequests, onSent: () => shown.onSent({ keepsFocus }) })
       }
       const { choice, draft: leftDraft } = chosen
       const offerToReadback = (_text: string, force: boolean) => {
@@ -228,7 +231,7 @@ export function placeOf(composer: Composer, at?: number) {
         if (isWanted) onRefused()
         return isWanted
       }
-      send({ ...home, readChoice: () => choice, onSent() {}, offerToReadback, leftDraft })
+      send({ ...home, readChoice: () => choice, onSent() {}, offerToReadback, leftDraft, keepsRequests })
     },
   }
 }

@@ -37,6 +37,8 @@ export type Composer = {
   openTimeline(): void
   /** The draft that it was for, when the window shows something else by now. */
   leftDraft?: NewSessionDraft
+  /** The agent has asked something since the user sent: the message is no answer to that. */
+  keepsRequests?: boolean
 }
 
 export type ComposerSendRequest = {

@@ -28,6 +28,11 @@ export function cancelOpenFormsOnSend(sessionId: string): Promise<boolean> {
   })
 }
 
+/** The ids of all that the agent asks in the session, or in those that work for it. */
+export function listOpenRequests(sessionId: string): string[] {
+  return [...collectOpenRequests('permission', sessionId), ...collectOpenRequests('form', sessionId)].map(({ request }) => request.id)
+}
+
 async function closeOpenRequests<Kind extends RequestKind>(
   kind: Kind,
   sessionId: string,

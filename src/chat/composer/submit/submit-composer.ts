@@ -62,7 +62,7 @@ export async function submitComposer(composer: Composer, request: ComposerSendRe
     choice: (queuedOnly && queued[0]?.sendConfig) || composer.readChoice(),
     command,
     delivery,
-    answersRequests: isPlain && !queuedOnly,
+    answersRequests: isPlain && !queuedOnly && !composer.keepsRequests,
     wantsQueued: takesQueue ? { messageId: queuedMessageId } : null,
   })
 }
