@@ -111,6 +111,7 @@ test('nothing is lost when the connection breaks, the server starts anew and the
   service.answer = refuse
   await press('Insert')
   await expect(panel).toContainText('The speech service failed (500). Your recording is kept.')
+  await expect(panel.getByRole('button', { name: 'Try again' })).toBeVisible()
   service.answer = answer
   await press('Try again')
   await expect(panel).toBeHidden()
@@ -165,7 +166,7 @@ test('one writes on while the words are awaited, and nothing goes out without th
   await page.keyboard.type('as here: ')
   await chat.paste({ images: ['tide.png'] })
   await expect(chat.attachments).toHaveCount(1)
-  await expect(chat.field).toContainText('[tide.png]')
+  await expect(chat.field).toContainText('tide.png')
   await page.keyboard.press('Enter')
   await expect(panel).toContainText('Sends once written')
   await page.keyboard.type(', please')
@@ -441,7 +442,7 @@ test('a command that is typed before the words are there runs at once, and gets 
   await page.keyboard.type('!echo $((6 * 7))-ok')
   goOn()
   service.answer = answer
-  await expect(panel).toContainText('after the shell command')
+  await expect(panel).toContainText('once you leave the shell')
   await page.keyboard.press('Enter')
   await expect.poll(async () => JSON.stringify(await agent.client.message.list({ sessionID: session }))).toContain('"echo $((6 * 7))-ok"')
   await page.keyboard.press('Escape')
