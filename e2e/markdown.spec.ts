@@ -219,6 +219,21 @@ test('code keeps its colours from its first line to the finished answer', async 
   expect(await remark.evaluate((line) => line === (window as unknown as { firstLine: Element }).firstLine)).toBe(true)
 })
 
+test('the keyboard reaches code that scrolls, and passes by what shows whole', async ({ page, shown, show }) => {
+  await page.setViewportSize({ width: 390, height: 700 })
+  await show(`\`\`\`ts\nconst short = 1\n\`\`\`\n\n\`\`\`ts\nconst long = '${'word '.repeat(14)}'\n\`\`\``)
+  await expect(shown.locator('.line [style*="--md-"]').first()).toBeVisible()
+  // Some browsers reach what scrolls without the mark, so that pressing Tab here would prove nothing.
+  const marked = shown.locator('[data-md-code-body][tabindex="0"]')
+  await expect(marked).toHaveText(/^const long/)
+  await page.setViewportSize({ width: 1200, height: 700 })
+  await expect(marked).toHaveCount(0)
+  await page.setViewportSize({ width: 390, height: 700 })
+  await expect(marked).toHaveCount(1)
+  await shown.getByRole('button', { name: 'Wrap long lines' }).first().click()
+  await expect(marked).toHaveCount(0)
+})
+
 test('a text that was scrolled away comes back with its elements, unless somebody was busy in it', async ({ page, shown, show }) => {
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
   await show('A **finished** answer.\n\n```sh\nnpm test\n```')

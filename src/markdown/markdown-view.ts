@@ -2,6 +2,7 @@ import { afterPaint } from '../ui/after-paint'
 import { isTyping } from '../ui/typing'
 import { BlockList } from './block-list'
 import { applyMarkdownCodeBlockWrapState } from './code/decorate-code'
+import { followScrollingCode } from './code/scrolling-code'
 import { decorateMarkdown } from './decorate-markdown'
 import type { MarkdownDecorationContext } from './decoration-context'
 import { createDiagramViewportManager, type DiagramViewportManager, hasDiagramBlock } from './diagrams/diagram-viewport'
@@ -200,6 +201,7 @@ export class MarkdownView {
     this.elements.markEnd(input.streaming)
     if (input.domCacheKey) this.keepable = { key: input.domCacheKey, copiedLabel: input.context.labels.copied }
     if (input.tableLayoutSettled) this.tables.layOut(tables)
+    if (!input.streaming) followScrollingCode(this.content)
   }
 
   private refreshDiagrams(): void {

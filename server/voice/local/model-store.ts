@@ -245,5 +245,5 @@ function describeFailure(error: unknown): string {
   if (error instanceof SpeechFailure) return error.message
   if (isDiskFull(error)) return 'The disk of the machine that Morvalen runs on is full.'
   if (isFileError(error)) return 'The folder for speech models cannot be written.'
-  return 'The hub for speech models cannot be reached. What has arrived is kept for the next try.'
+  return 'The hub for speech models cannot be reached. The next download goes on where this one ended.'
 }

@@ -90,7 +90,9 @@ export async function readAloud(request: ReadingRequest, player: HTMLAudioElemen
     if (signal.aborted) return
     const setUp = () => useUIStore.getState().requestSettingsJump('voice', 'voice.provider')
     toast.error(translateNow('chat.messageBody.tts.failed'), {
-      description: (error as Error).message, action: { label: translateNow('chat.messageBody.tts.setUp'), onClick: setUp },
+      description: (error as Error).message,
+      // Who tries a voice is there already.
+      ...(request.message && { action: { label: translateNow('chat.messageBody.tts.setUp'), onClick: setUp } }),
     })
   } finally {
     endTurn()

@@ -120,7 +120,7 @@ function ModelChoices<Model extends ListeningModel | SpeakingModel>(props: Model
               ? renderInstalled?.(model)
               : state?.downloadError && <p role="alert" className="ps-6 text-meta text-error">{state.downloadError}</p>}
           >
-            {state && <span className="flex items-center gap-2"><ModelControl model={model} state={state} models={{ ...models, download, remove }} /></span>}
+            <span className="flex items-center gap-2"><ModelControl model={model} state={state} models={{ ...models, download, remove }} /></span>
           </ChoiceRow>
         )
       })}
@@ -128,12 +128,17 @@ function ModelChoices<Model extends ListeningModel | SpeakingModel>(props: Model
   )
 }
 
-type ModelControlProps = { model: ListeningModel | SpeakingModel; state: SpeechModelState; models: SpeechModels }
+type ModelControlProps = {
+  model: ListeningModel | SpeakingModel
+  /** Not known at first. The control has its room by then, so that nothing moves under a finger. */
+  state: SpeechModelState | undefined
+  models: SpeechModels
+}
 
 function ModelControl({ model: { id, name, megabytes }, state, models: { busyId, download, remove } }: ModelControlProps) {
   const { t } = useI18n()
-  const disabled = busyId === id
-  if (state.downloading) {
+  const disabled = !state || busyId === id
+  if (state?.downloading) {
     return (
       <>
         <span role="status" className="flex items-center gap-1.5 text-meta text-muted-foreground tabular-nums">
@@ -146,7 +151,7 @@ function ModelControl({ model: { id, name, megabytes }, state, models: { busyId,
   const deleteButton = (
     <IconButton icon="delete-bin" label={t('settings.voice.page.stt.modelDelete', { name })} disabled={disabled} onClick={() => remove(id)} />
   )
-  if (state.installed) {
+  if (state?.installed) {
     return (
       <>
         <span className="flex items-center gap-1 text-meta text-muted-foreground">
@@ -163,12 +168,12 @@ function ModelControl({ model: { id, name, megabytes }, state, models: { busyId,
         size="sm"
         className="pointer-coarse:h-touch"
         disabled={disabled}
-        aria-label={t(state.isBegun ? 'settings.voice.page.stt.modelContinue' : 'settings.voice.page.stt.modelDownload', { name })}
+        aria-label={t(state?.isBegun ? 'settings.voice.page.stt.modelContinue' : 'settings.voice.page.stt.modelDownload', { name })}
         onClick={() => download(id)}
       >
-        <Icon name="download" />{state.isBegun ? t('settings.voice.page.stt.continue') : `${megabytes} MB`}
+        <Icon name="download" />{state?.isBegun ? t('settings.voice.page.stt.continue') : `${megabytes} MB`}
       </Button>
-      {state.isBegun && deleteButton}
+      {state?.isBegun && deleteButton}
     </>
   )
 }

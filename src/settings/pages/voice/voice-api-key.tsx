@@ -1,6 +1,6 @@
 import { type FormEvent, useId, useState } from 'react'
 import type { z } from 'zod'
-import { type VoiceKeyKind, voiceKeys } from '../../../contract/voice'
+import { openAiAddress, type VoiceKeyKind, voiceKeys } from '../../../contract/voice'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { parseUrl } from '../../../lib/parse-url'
 import { callServer } from '../../../runtime/call-server'
@@ -53,7 +53,8 @@ export function VoiceApiKeyRow({ kind, address, label, settingsItem, stored, onS
   const isStored = origin !== undefined && Object.values(stored).includes(origin)
   const description = () => {
     if (isStored && own !== origin) return t('settings.voice.page.field.apiKeyKnown')
-    return own && !isStored ? t('settings.voice.page.field.apiKeyOther', { origin: own }) : t('settings.voice.page.field.apiKeyInfo')
+    if (own && !isStored) return t('settings.voice.page.field.apiKeyOther', { origin: own })
+    return t(origin === new URL(openAiAddress).origin ? 'settings.voice.page.field.apiKeyInfo' : 'settings.voice.page.field.apiKeyOptional')
   }
   return (
     <SettingsCardRow
