@@ -756,6 +756,41 @@ test('nothing moves between the first word and the draft, which a screen reader 
   expect(await chat.card.boundingBox()).toEqual(place)
 })
 
+test('what the agent asks stays under the finger until the words are there', async ({ browser, workspace }) => {
+  const { agent, address, saveSettings } = workspace
+  await saveSettings(ownService())
+  const { answer } = service
+  const words = 'They fill several lines of a telephone. '
+  service.answer = ({ samples }) => words.repeat(Math.ceil(samples.length / 16_000))
+  const session = await agent.createSession()
+  await agent.client.permission.create({ sessionID: session, action: 'shell', resources: ['npm test'], save: ['npm *'] })
+  const context = await browser.newContext({ baseURL: address, viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true })
+  const page = await context.newPage()
+  await openChat(page, session)
+  const { start, panel, press } = dictationOf(page)
+  const allow = page.getByRole('button', { name: 'Allow once' })
+  await start()
+  await expect(panel).toContainText(/\d:\d\d/)
+  const places = await allow.evaluateHandle((button) => {
+    const seen = new Set<number>()
+    const look = () => {
+      seen.add(Math.round(button.getBoundingClientRect().top))
+      requestAnimationFrame(look)
+    }
+    look()
+    return seen
+  })
+  await expect(panel).toContainText(words.repeat(3))
+  const goOn = holdBack(service.answer)
+  await press('Insert')
+  await expect(panel.getByRole('button', { name: 'Insert this much' })).toBeVisible()
+  expect(await places.evaluate((seen) => [...seen])).toHaveLength(1)
+  goOn()
+  service.answer = answer
+  await expect(panel).toBeHidden()
+  await context.close()
+})
+
 test('what is pasted while somebody speaks comes into the draft, too', async ({ page, workspace }) => {
   await workspace.saveSettings(ownService())
   const chat = await openChat(page)

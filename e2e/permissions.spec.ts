@@ -56,6 +56,22 @@ test('one press answers one request, and never one that was not read', async ({ 
     await page.mouse.up({ clickCount: 2 })
   })
 
+  await test.step('a press at the very moment when the composer moves it up', async () => {
+    await expectReady(page, 'run c')
+    await allowOf(page).evaluate((button: HTMLElement) => {
+      const { top } = button.getBoundingClientRect()
+      const press = () => {
+        if (button.getBoundingClientRect().top === top) requestAnimationFrame(press)
+        // As soon as that was drawn.
+        else setTimeout(() => button.click())
+      }
+      press()
+    })
+    await composerOf(page).fill('half a thought\nand the rest')
+    await expectReady(page, 'run c')
+    await composerOf(page).fill('half a thought')
+  })
+
   await test.step('a press at the very moment when another request takes the place', async () => {
     await dockOf(page).evaluate((dock) => new MutationObserver((_changes, observer) => {
       if (!dock.textContent.includes('run e')) return

@@ -5,6 +5,7 @@ import { useComposerText } from '../chat/composer/content/composer-texts'
 import { FooterButton } from '../chat/composer/footer/footer-button'
 import { sendByEnter } from '../chat/composer/intake/composer-keys'
 import { fitInsertion } from '../chat/editor/paste-text'
+import { usePanelFloats } from '../chat/requests/floating-panel'
 import { useI18n } from '../i18n/i18n-provider'
 import { useDeviceInfo } from '../runtime/platform'
 import { enterComposerField } from '../shell/composer-fields'
@@ -22,11 +23,12 @@ import { DictationLevelMeter } from './level-meter'
 
 type PanelProps = { state: DictationState; composer: Composer }
 
-/** While somebody speaks it covers the text of the composer, whose `card` this is. After that the words wait above the text. */
+/** While somebody speaks it covers the text of the composer, whose `card` this is. After that the words wait beside the text. */
 export function DictationPanel({ state, composer, card }: PanelProps & { card: HTMLElement }) {
+  const floats = usePanelFloats()
   return isSpeaking(state)
     ? createPortal(<RecordingPanel state={state} composer={composer} />, card.querySelector('[data-text-and-footer]') ?? card)
-    : createPortal(<DictationStrip state={state} />, card.querySelector('[data-above-text]') ?? card)
+    : createPortal(<DictationStrip state={state} composer={composer} />, card.querySelector(floats ? '[data-above-text]' : '[data-below-text]') ?? card)
 }
 
 /** Grows upwards with the words. */
@@ -34,11 +36,10 @@ function RecordingPanel({ state, composer }: PanelProps) {
   const { t } = useI18n()
   const { status, isSilent, downloaded, dictation } = state
   const panelRef = useRef<HTMLDivElement>(null)
-  const wordsRef = useRef<HTMLDivElement>(null)
   useCoveredComposer(panelRef, composer)
-  useGrowth(panelRef, wordsRef)
+  useGrowth(panelRef)
   useDictationKeys(panelRef, state, composer)
-  const { before, words, after } = useSurroundings(state, composer)
+  const { before, words, after, isCut } = useSurroundings(state, composer)
   const isEmpty = !before && !words && !after
   const isPreparing = status === 'preparing'
   return (
@@ -61,9 +62,10 @@ function RecordingPanel({ state, composer }: PanelProps) {
     >
       {/* Turned round, a list stays at its end by itself. */}
       <div tabIndex={0} className="flex min-h-0 flex-1 flex-col-reverse overflow-y-auto -outline-offset-2 ps-3.5 pe-11 pt-3 pb-1">
-        <div ref={wordsRef} className="mb-auto text-markdown">
+        {/* Of a long draft only the end is here, and lies where it was. */}
+        <div className={mergeClassNames('text-markdown', !isCut && 'mb-auto')}>
           {!isEmpty && (
-            <p className="wrap-anywhere whitespace-pre-wrap text-muted-foreground">
+            <p dir="auto" className="wrap-anywhere whitespace-pre-wrap text-muted-foreground">
               {before}<ins className="text-foreground no-underline">{words}</ins>
               {/* Where the next words come. */}
               <span aria-hidden="true" className="inline-block h-[1.2em] w-0.5 rounded-full bg-primary align-text-bottom" />
@@ -87,18 +89,20 @@ function RecordingPanel({ state, composer }: PanelProps) {
 }
 
 /** As many letters of the draft as the composer shows at most. */
-const letters = { before: 800, beforeOnPhone: 200, after: 150 }
-const lines = { before: 12, beforeOnPhone: 6, after: 2 }
+const letters = { before: 1_000, beforeOnPhone: 200, beforeInWholeChat: 6_000, after: 150 }
+const lines = { before: 12, beforeOnPhone: 6, beforeInWholeChat: 60, after: 2 }
 
 /** The words as they will stand in the draft, with what of it is near them. */
 function useSurroundings({ text, dictation: { place } }: DictationState, { target }: Composer) {
   const isMobile = useUIStore((state) => state.isMobile)
+  const fillsChat = !usePanelFloats()
   const draft = useComposerText(target.identity, (value) => value.text)
   const [before, after] = [draft.slice(0, place.at), draft.slice(place.at + place.selected.length)]
-  const kind = isMobile ? 'beforeOnPhone' : 'before'
+  const kind = fillsChat ? 'beforeInWholeChat' : isMobile ? 'beforeOnPhone' : 'before'
   const near = before.split('\n').slice(-lines[kind]).join('\n').slice(-letters[kind])
   const next = after.split('\n').slice(0, lines.after).join('\n').slice(0, letters.after)
   return {
+    isCut: near !== before,
     before: near === before ? before : `…${near.replace(/^\S*\s/, '')}`,
     words: fitInsertion(text, before, after),
     after: next === after ? after : `${next}…`,
@@ -224,29 +228,16 @@ function useCoveredComposer(panelRef: RefObject<HTMLElement | null>, { editor }:
   }, [panelRef, editor, hasTouchOnlyPointer])
 }
 
-/**
- * With more words the panel grows out of the composer. Where what the agent asks stands above that, the composer grows in its place,
- * and nothing lies over the question.
- */
-function useGrowth(panelRef: RefObject<HTMLElement | null>, wordsRef: RefObject<HTMLElement | null>): void {
+/** With more words the panel grows out of the composer, unless it would lie over what the agent asks. */
+function useGrowth(panelRef: RefObject<HTMLElement | null>): void {
   useEffect(() => {
-    const [panel, words] = [panelRef.current, wordsRef.current]
-    const [place, frame] = [panel?.parentElement, words?.parentElement]
-    if (!panel || !words || !place || !frame) return undefined
-    const fit = new ResizeObserver(() => {
-      const isBelowQuestion = place.closest('[data-composer-bound]')?.querySelector('[data-composer-panel]')
-      const { paddingTop, paddingBottom } = getComputedStyle(frame)
-      const height = panel.offsetHeight - frame.offsetHeight + words.offsetHeight + parseFloat(paddingTop) + parseFloat(paddingBottom)
-      place.style.minHeight = isBelowQuestion ? `min(${height}px, 30dvh)` : ''
-      panel.toggleAttribute('data-grown', panel.offsetHeight > place.offsetHeight)
-    })
+    const panel = panelRef.current
+    const place = panel?.parentElement
+    if (!panel || !place) return undefined
+    const fit = new ResizeObserver(() => panel.toggleAttribute('data-grown', panel.offsetHeight > place.offsetHeight))
     fit.observe(panel)
-    fit.observe(words)
-    return () => {
-      fit.disconnect()
-      place.style.minHeight = ''
-    }
-  }, [panelRef, wordsRef])
+    return () => fit.disconnect()
+  }, [panelRef])
 }
 
 /** Enter inserts and Escape cancels, unless the keys go to something else: a question of the agent, a menu, another chat, a page in front. */

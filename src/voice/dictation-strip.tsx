@@ -1,8 +1,10 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useLayoutEffect, useState } from 'react'
+import type { Composer } from '../chat/composer/composer-types'
 import { usePanelFloats } from '../chat/requests/floating-panel'
 import { StripButton, StripCloseButton } from '../chat/strips/strip-parts'
 import { useI18n } from '../i18n/i18n-provider'
 import { useUIStore } from '../shell/ui-store'
+import { mergeClassNames } from '../ui/class-names'
 import { Spinner } from '../ui/spinner'
 import { type DictationState, isSpeaking } from './dictation-store'
 import { describeProgress } from './dictation-status'
@@ -11,33 +13,46 @@ import { describeProgress } from './dictation-status'
 const noticeDelay = 500
 
 const floating = 'absolute -inset-x-px bottom-full z-20 pb-2 '
+  // Above a new session's composer one sees where it will work.
+  + 'in-[.chat-input-column>:not(:first-child)]:mb-9 '
   // Between the composer and what the agent asks there has to be room for it.
   + 'in-[[data-composer-bound]:has([data-composer-panel])]:static in-[[data-composer-bound]:has([data-composer-panel])]:p-2 '
-  + 'in-[[data-composer-bound]:has([data-composer-panel])]:pb-0'
+  + 'in-[[data-composer-bound]:has([data-composer-panel])]:pb-0 '
+
+/** As much as there was while somebody spoke, from the first moment on: what the agent asks doesn't move. */
+const steady = 'in-[[data-composer-bound]:has([data-composer-panel])]:min-h-29'
 
 /** The words on their way into the text. They lie over the end of the chat, which stays where it is; a failure stays, and takes room. */
-export function DictationStrip({ state }: { state: DictationState }) {
+export function DictationStrip({ state, composer: { editor } }: { state: DictationState; composer: Composer }) {
   const { t } = useI18n()
   const { status, text, trouble, isSlow, isToBeSent, dictation } = state
   const hasFailed = status === 'failed'
-  const floats = usePanelFloats() && !hasFailed
+  const fillsChat = !usePanelFloats()
   const [isDue, setDue] = useState(false)
   useEffect(() => {
     const timer = setTimeout(() => setDue(true), noticeDelay)
     return () => clearTimeout(timer)
   }, [])
-  const place = floats ? floating : 'shrink-0 p-2 pb-0'
+  const isShown = isDue || hasFailed
+  useLayoutEffect(() => {
+    if (!fillsChat || !isShown || !editor.current) return
+    // The text has become lower.
+    const { start, end } = editor.current.getSelection()
+    editor.current.setSelection(start, end)
+  }, [fillsChat, isShown, editor])
+  const inFlow = isShown ? 'shrink-0 p-2 pb-0' : 'absolute'
+  const place = fillsChat ? inFlow : `${hasFailed ? inFlow : floating} ${steady}`
   return (
     <div
       role="group"
       aria-label={t('chat.dictation.overlayAria')}
-      inert={!isDue && !hasFailed}
-      className={isDue || hasFailed ? place : 'absolute bottom-full opacity-0'}
+      inert={!isShown}
+      className={mergeClassNames(place, !isShown && 'opacity-0')}
     >
       <div className="rounded-xl border border-border-strong bg-elevated py-1.5 ps-3.5 pe-1.5">
         <div className="flex min-h-7 flex-wrap items-center gap-2 text-muted-foreground">
           {!hasFailed && <Spinner className="size-3.5 shrink-0" />}
-          <div className="min-w-0 flex-1 basis-52">
+          <div className={mergeClassNames('min-w-0 flex-1', trouble && 'basis-52')}>
             <DictationTrouble state={state} />
             {(!trouble || isToBeSent) && <p className="truncate">{describeProgress(state, t)}</p>}
           </div>
@@ -49,8 +64,14 @@ export function DictationStrip({ state }: { state: DictationState }) {
         </div>
         {text && (
           // Turned round, a list stays at its end by itself.
-          <div tabIndex={0} className="-outline-offset-2 flex max-h-[5lh] flex-col-reverse overflow-y-auto pe-9.5 text-markdown text-muted-foreground">
-            <p className="whitespace-pre-wrap">{text}</p>
+          <div
+            tabIndex={0}
+            className={mergeClassNames(
+              '-outline-offset-2 flex max-h-[5lh] flex-col-reverse overflow-y-auto pe-9.5 text-markdown text-muted-foreground',
+              'in-[[data-composer-bound]:has([data-composer-panel])]:max-h-12',
+            )}
+          >
+            <p dir="auto" className="whitespace-pre-wrap">{text}</p>
           </div>
         )}
       </div>

@@ -72,8 +72,19 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
           {/* For what is to come into the text. */}
           <div data-above-text className="contents" />
           {/* What lies over the text while somebody speaks leaves the pictures and the queue in sight. */}
-          <div data-text-and-footer className={mergeClassNames('relative flex flex-col', isExpanded && 'min-h-0 flex-1')}>
+          <div
+            data-text-and-footer
+            className={mergeClassNames(
+              'relative flex flex-col',
+              isExpanded
+                ? 'min-h-0 flex-1'
+                // Room for the words, as high as what shows them after that: what the agent asks above stays in its place.
+                : 'has-data-covers-chat-input:in-[[data-composer-bound]:has([data-composer-panel])]:pt-29',
+            )}
+          >
             <PromptField composer={composer} />
+            {/* In place of the one above where the text fills the chat: its beginning stays where it is. */}
+            <div data-below-text className="contents" />
             <ComposerFooter composer={composer} selection={selection} />
           </div>
           {isDragOver && <DropHint />}

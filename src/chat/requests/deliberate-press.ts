@@ -1,11 +1,12 @@
 import { type RefObject, useEffect, useState } from 'react'
+import { flushSync } from 'react-dom'
 
 // An answer runs commands, so it counts only when it was meant for this very request.
 
-/** A press that comes sooner after a request appeared was aimed at what stood there before. */
+/** A press that comes sooner after a request appeared, or moved, was aimed at what stood there before. */
 const readingTime = 500
 
-/** Whether the element has been on screen long enough. That begins anew whenever it was away, and when `subject` changes. */
+/** Whether the element has been in its place on screen long enough. That begins anew whenever it was away, and when `subject` changes. */
 export function useIsArmed(ref: RefObject<HTMLElement | null>, subject?: unknown): boolean {
   const [armed, setArmed] = useState<{ subject: unknown } | null>(null)
   useEffect(() => {
@@ -21,10 +22,15 @@ export function useIsArmed(ref: RefObject<HTMLElement | null>, subject?: unknown
       begin()
     })
     if (ref.current) observer.observe(ref.current)
+    // What stands above the composer moves when that grows or shrinks. No press may come between the move and the next draw.
+    const moves = new ResizeObserver(() => flushSync(begin))
+    const below = ref.current?.closest<HTMLElement>('[data-composer-panel]')?.offsetParent
+    if (below) moves.observe(below)
     document.addEventListener('visibilitychange', begin)
     return () => {
       clearTimeout(timer)
       observer.disconnect()
+      moves.disconnect()
       document.removeEventListener('visibilitychange', begin)
     }
   }, [ref, subject])
