@@ -26,7 +26,9 @@ export type DictationPlace = ReturnType<typeof placeOf>
 export function placeOfLeft(composer: Composer, { at = Infinity, typed }: { at?: number; typed?: string }): DictationPlace {
   if (!typed) return placeOf(composer, at)
   const { identity } = composer.target
-  restoreComposerText(identity, typed)
+  // A page that was going away may have put it back, and not have got to noting that.
+  const isBack = `\n\n${getComposerText(identity).text}`.endsWith(`\n\n${typed}`)
+  if (!isBack) restoreComposerText(identity, typed)
   return placeOf(composer, getComposerText(identity).text.length - Math.max(0, typed.length - at))
 }
 
@@ -74,7 +76,9 @@ export function placeOf(composer: Composer, at?: number) {
   /** All that would go out with a message. */
   function readParts(): unknown[] {
     const { text, attachments, drafts } = readContent(findTarget())
-    return [text, ...attachments.map(({ id }) => id), ...drafts]
+    // Nobody has written on when a file gets ready, whose id has an ending then, or when another window has stored a comment.
+    const files = new Set(attachments.map(({ id }) => id.split('.', 1)[0]))
+    return [text, ...files, ...drafts.flatMap((draft) => [draft.id, draft.text])]
   }
 
   const readSelection = () => findShown()?.editor.current?.getSelection()

@@ -35,6 +35,8 @@ export function startDictation(place: DictationPlace): void {
 
 /** Writes down what an earlier page has recorded for this place. */
 export function goOnWithRecording(place: DictationPlace, left: LeftRecording): void {
+  // It is back in the draft, where the next page finds it.
+  if (left.typed) left.kept.change({ at: place.at, typed: undefined })
   // It waits until the place is looked at again.
   if (isTaken(place)) return left.kept.letGo()
   void new Dictation(place, left).goOn()

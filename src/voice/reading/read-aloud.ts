@@ -46,6 +46,11 @@ const soundSettings = [
 ] as const
 const voicesOfServer = new Set(['openai', 'openai-compatible', 'say', 'local'])
 
+/** Who chooses another voice meanwhile may have chosen the browser for it. */
+const speakAsChosen: Speak = (speech) => {
+  return voicesOfServer.has(useConfigStore.getState().voiceProvider) ? speakFromServer(speech) : speakInBrowser(speech)
+}
+
 /** Resolves when all is said, when `signal` ends it, and when it has failed and the user knows. */
 export async function readAloud(request: ReadingRequest, player: HTMLAudioElement, signal: AbortSignal): Promise<void> {
   const stop = () => {
@@ -79,7 +84,7 @@ export async function readAloud(request: ReadingRequest, player: HTMLAudioElemen
     const language = ttsFollowTextLanguage ? detectLanguage(cleaned) : null
     const speakWith = (speak: Speak, pieces: string[]) => speakAll(speak, { pieces, language, player, onSound, onInterruption, signal })
     if (!voicesOfServer.has(voiceProvider)) return await speakWith(speakInBrowser, splitForSpeech(cleaned))
-    await speakWith(speakFromServer, isService && !ttsChunkedMode ? splitForService(words) : splitForSpeech(words)).catch((error: unknown) => {
+    await speakWith(speakAsChosen, isService && !ttsChunkedMode ? splitForService(words) : splitForSpeech(words)).catch((error: unknown) => {
       // Who tries a voice in the settings wants to know what is missing.
       if (!(error instanceof MissingVoice) || !request.message) throw error
       return speakWith(speakInBrowser, splitForSpeech(cleaned)).catch(() => {

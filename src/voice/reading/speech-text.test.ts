@@ -20,6 +20,7 @@ it.each([
   ['Done. <!-- Say: run the script. -->\n<details><summary>More</summary>\n\nA `<div>` in `<!--`.</details>', 'Done.\nMore\nA div in !--.'],
   ['🎉 All of it works 👩🏽‍💻️!\n- ✅ lint\n- ❌ tests', 'All of it works!\n✅ lint\n❌ tests'],
   ['> [!WARNING]\n> See https://example.org/a. Then open C:\\Users\\me\\main.ts[^1].\n\n[a]: https://example.org', 'WARNING\nSee. Then open main.ts.'],
+  ['服务在 http://localhost:3000，请打开。\n✖️ lint', '服务在，请打开。\n✖️ lint'],
   [undefined, ''],
 ])('reads %j as %j', (text, spoken) => {
   expect(cleanTextForSpeech(text)).toBe(spoken)
@@ -28,6 +29,7 @@ it.each([
 it('is quick with lines that nobody would write', () => {
   const beginnings = ['-', '|', '[', ']', '[a](', '\n', '\n ', '\u2028', 'a-', 'a/', '../', '<!--', '<a ', '> ', '```\n', '~~~\n> ']
   const start = performance.now()
+  cleanTextForSpeech(`${'`'.repeat(100_000)}x\`${'y'.repeat(100_000)}`)
   for (const beginning of beginnings) cleanTextForSpeech(`${beginning.repeat(20_000)}x`)
   expect(performance.now() - start).toBeLessThan(4_000)
 })

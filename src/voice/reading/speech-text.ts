@@ -10,7 +10,7 @@ export function cleanTextForSpeech(text: string | null | undefined): string {
   return (text ?? '')
     .replace(/[\r\n\u2028\u2029]\s*/g, '\n')
     // Code blocks: they may hold shorter fences, and an answer that was stopped may end within one.
-    .replace(/^[>*+ \d.)-]*(`{3,}(?!.*`)|~{3,})[^]*?(?:\n[> ]*\1[`~]*[ \t]*$|(?![^]))/gm, '')
+    .replace(/^[>*+ \d.)-]*(`{3,}(?![^`\n]*`)|~{3,})[^]*?(?:\n[> ]*\1[`~]*[ \t]*$|(?![^]))/gm, '')
     // In code they are words, elsewhere nobody sees them.
     .replace(
       /`([^`\n]*)`|<!--[\s\S]*?(?:-->|$)|<\/?(?:details|summary|br|p|div|span|a|img|kbd|su[bp]|h[1-6])(?:\s[^<>]*)?\/?>/gi,
@@ -20,7 +20,7 @@ export function cleanTextForSpeech(text: string | null | undefined): string {
     .replace(/^\[[^[\]^\n]+\]: *https?:.*/gm, '')
     .replace(/\[(?:!(\w+)|\^[\w-]+)\]:?/g, '$1')
     // Voices call them by name, "party popper". What tells whether something went well stays.
-    .replace(/ ?(?![✅❌⚠🔴🟡🟢])(?:\p{Emoji_Presentation}|\p{Extended_Pictographic}\uFE0F)[\uFE0F\u200D]*/gu, '')
+    .replace(/ ?(?![✅❌✔✖⚠🔴🟡🟢])(?:\p{Emoji_Presentation}|\p{Extended_Pictographic}\uFE0F)[\uFE0F\u200D]*/gu, '')
     .replace(/!?(\[[^[\]\n]*\])\([^)\n]{0,2000}\)/g, '$1')
     // Lines that only draw: rules, and what is below the head of a table.
     .replace(/^[ \t|:=-]+$/gm, (line) => (/[-=]{3}/.test(line) ? '' : line))
@@ -29,8 +29,8 @@ export function cleanTextForSpeech(text: string | null | undefined): string {
     // Some voices would say "minus".
     .replace(/^([ \t>]*)[-+•][ \t]+(?:\[[ x]\] )?/gim, '$1')
     .replace(/[*_~#`]/g, '')
-    // The sentence still ends where it did.
-    .replace(/ ?https?:\/\/\S*/g, (address) => /[.!?]?$/.exec(address)![0])
+    // The sentence still ends where it did. Chinese and Japanese go on without a blank.
+    .replace(/ ?https?:\/\/[^\s\u3001-\u9fff\uff00-\uffef]*/g, (address) => /[.!?]?$/.exec(address)![0])
     .replace(/\b[a-z]:\\(?:[^\\\s]+\\)*/gi, '')
     .replace(/(^|\s)(?:\/[\w.-]+)+\/?/g, '$1')
     // Of a file its name says enough.

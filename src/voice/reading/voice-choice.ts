@@ -5,17 +5,20 @@ const scripts: [language: string, characters: RegExp][] = [
   ['ar', /\p{Script=Arabic}/u], ['el', /\p{Script=Greek}/u], ['uk', /[іїєґ]/i], ['ru', /\p{Script=Cyrillic}/u],
 ]
 
-/** Of languages that come out even the first one wins: short English answers have little but words that others share. */
+/**
+ * Of languages that come out even the first one wins: short English answers have little but words that others share. Words of others
+ * that English answers hold as often, such as "as", "per" and "TODO", are left out.
+ */
 const commonWords: Record<string, string> = {
-  en: 'the and is of to that it for with are this was now not you a i in on no all do can',
+  en: 'the and is of to that it for with are this was now not you a i in on no all do can by from have works your',
   de: 'der die das und ist nicht mit ein eine auf für ich werden jetzt sind in alle keine habe',
   fr: 'le la les et est de des une dans pour que pas avec sur maintenant on il a',
-  es: 'el la los y es de una en para que no con las por ahora hay todo he a',
-  pt: 'o a os e é de uma em para que não com as por agora um foi há tudo',
-  it: 'il la i e è di una in per che non con gli sono ora un ho tutti a',
+  es: 'el la los y es de una en para que no con las por ahora hay he a',
+  pt: 'o a os e é de uma em para que não com por agora um foi há tudo',
+  it: 'il la i e è di una in che con gli sono ora un ho tutti a',
   nl: 'de het in en is van een niet met voor op dat zijn nu ook deze ik alle geen',
   pl: 'i w jest nie na z do to się że są dla jak teraz oraz a',
-  tr: 've bir bu için ile de da olarak değil şimdi var olan daha çok gibi yok',
+  tr: 've bir bu için ile de da olarak değil şimdi olan daha çok gibi yok',
 }
 
 const sampleLength = 2_000
@@ -25,9 +28,12 @@ export function detectLanguage(text: string): string | null {
   const sample = text.slice(0, sampleLength)
   const letters = sample.match(/\p{L}/gu)?.length ?? 0
   for (const [language, characters] of scripts) {
-    if ((sample.match(new RegExp(characters, `${characters.flags}g`))?.length ?? 0) > letters / 10) return language
+    // Ukrainian has most of its letters in common with Russian.
+    const share = language === 'uk' ? 1 / 50 : 1 / 10
+    if ((sample.match(new RegExp(characters, `${characters.flags}g`))?.length ?? 0) > letters * share) return language
   }
-  const said = sample.toLowerCase().match(/\p{L}+/gu) ?? []
+  // "e.g." and the names of files are words of no language.
+  const said = sample.toLowerCase().match(/\p{L}+(?:\.\p{L}+)*/gu) ?? []
   const counts = Object.entries(commonWords).map(([language, list]): [string, number] => {
     const words = new Set(list.split(' '))
     return [language, said.filter((word) => words.has(word)).length]
