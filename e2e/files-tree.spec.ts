@@ -108,7 +108,7 @@ test('the search finds names and text, and a place opens its file', async ({ pag
   await expect(places).toHaveText([/boats\.ts2/, /1const anchor = 1/, /2const second = anchor/])
   await expect(page.getByRole('region', { name: 'Names' }).getByRole('button')).toHaveText([/rain/])
   await page.getByRole('searchbox', { name: 'Search files' }).press('Enter')
-  await expect(page.getByRole('tab', { name: 'boats.ts' })).toBeVisible()
+  await expect(page.getByRole('textbox', { name: 'boats.ts', exact: true })).toBeVisible()
 
   // Outwards from a line to its file, which folds together.
   await places.nth(2).press('ArrowLeft')
