@@ -45,3 +45,14 @@ test('a command that stood there before the words does not go out without them',
   place.endRecording()
   expect(place.isForOthers()).toBe(false)
 })
+
+test('words that were said over a selection replace it, also when the chat was left', () => {
+  changeComposerText(session, { text: 'Paint the old boat red' })
+  const composer = show(inSession)
+  Object.assign(composer.editor, { current: { getSelection: () => ({ start: 6, end: 18 }) } })
+  const place = placeOf(composer)
+  place.endRecording()
+  shownComposers.clear()
+  place.insert('a new one')
+  expect(getComposerText(session).text).toBe('Paint a new one red')
+})

@@ -200,7 +200,8 @@ export function placeOf(composer: Composer, at?: number) {
       const text = readText()
       const from = Math.min(moveMark(mark, text).at, text.length)
       const { start, end } = (editor && readSelection()) ?? { start: from, end: from }
-      const to = start === from && text.slice(start, end) === selected ? end : from
+      // They were said over this, whatever is selected by now.
+      const to = text.startsWith(selected, from) ? from + selected.length : from
       const fitting = fitInsertion(words, text.slice(0, from), text.slice(to))
       const added = isLast && to === text.length ? fitting.trimEnd() : fitting
       const whole = text.slice(0, from) + added + text.slice(to)
