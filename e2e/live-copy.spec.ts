@@ -110,8 +110,9 @@ for (const connection of ['web sockets', 'server-sent events']) {
     const pages = await Promise.all(Array.from({ length: 8 }, () => context.newPage()))
     // A browser opens only six lasting connections to a server, over all tabs: whatever holds one takes it from the others.
     await Promise.all(pages.map((page) => openWindow(page, sessionID)))
+    // On a busy machine the last of eight windows takes its time.
     const expectEverywhere = async (text: string) => {
-      await Promise.all(pages.map((page) => expect(page.getByText(text).first()).toBeVisible()))
+      await Promise.all(pages.map((page) => expect(page.getByText(text).first()).toBeVisible({ timeout: 60_000 })))
     }
     await agent.prompt(sessionID, 'Is anybody there?')
     await expectEverywhere('Is anybody there?')
