@@ -7,7 +7,7 @@ const scripts: [language: string, characters: RegExp][] = [
 
 /**
  * Of languages that come out even the first one wins: short English answers have little but words that others share. Words of others
- * that English answers hold as often, such as "as", "per" and "TODO", are left out.
+ * that are as usual in English answers, such as "as" and "per", don't count.
  */
 const commonWords: Record<string, string> = {
   en: 'the and is of to that it for with are this was now not you a i in on no all do can by from have works your',
