@@ -23,6 +23,17 @@ function show(target: ComposerTarget): Composer {
   return composer
 }
 
+/** A recording over a part of the draft. */
+function speakOver(text: string, selected: string) {
+  changeComposerText(session, { text })
+  const composer = show(inSession)
+  const start = text.indexOf(selected)
+  Object.assign(composer.editor, { current: { getSelection: () => ({ start, end: start + selected.length }) } })
+  const place = placeOf(composer)
+  place.endRecording()
+  return place
+}
+
 test('words for a draft that has become a session go there, also when that was left', () => {
   useSessionUiStore.setState({ newSessionDraft: { ...emptyDraft, draftId: 1, open: true } })
   const place = placeOf(show(inDraft))
@@ -38,20 +49,12 @@ test('words for a draft that has become a session go there, also when that was l
 })
 
 test('a command that stood there before the words does not go out without them', () => {
-  changeComposerText(session, { text: '/undo' })
-  const composer = show(inSession)
-  Object.assign(composer.editor, { current: { getSelection: () => ({ start: 0, end: 5 }) } })
-  const place = placeOf(composer)
-  place.endRecording()
+  const place = speakOver('/undo', '/undo')
   expect(place.isForOthers()).toBe(false)
 })
 
 test('words that were said over a selection replace it, also when the chat was left', () => {
-  changeComposerText(session, { text: 'Paint the old boat red' })
-  const composer = show(inSession)
-  Object.assign(composer.editor, { current: { getSelection: () => ({ start: 6, end: 18 }) } })
-  const place = placeOf(composer)
-  place.endRecording()
+  const place = speakOver('Paint the old boat red', 'the old boat')
   shownComposers.clear()
   place.insert('a new one')
   expect(getComposerText(session).text).toBe('Paint a new one red')
