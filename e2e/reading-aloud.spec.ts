@@ -67,14 +67,18 @@ test('a voice reads the words of an answer, once and without what is only for th
   expect(service.spoken[0]).toMatchObject({ voice: 'nova', model: 'tts-1' })
 })
 
-test('another voice is heard as soon as it is chosen, and none once the session is deleted', async ({ page, workspace }) => {
-  service.speak = () => hum(4)
+test('another speed and another voice are heard as soon as they are chosen, and none once the session is deleted', async ({ page, workspace }) => {
+  service.speak = () => hum(60)
   await workspace.saveSettings({ voiceProvider: 'openai-compatible', openaiCompatibleUrl: service.address, openaiCompatibleVoice: 'nova' })
   const { start, notice, isHeard } = await openAnswer(page, workspace)
   await start()
   await expect(notice).toBeVisible()
-  await workspace.saveSettings({ openaiCompatibleVoice: 'echo' })
   const heardFrom = (wanted: string) => service.spoken.filter(({ voice }) => voice === wanted).map(({ input }) => input)
+  await workspace.saveSettings({ speechRate: 1.5 })
+  await expect.poll(() => page.evaluate(() => Reflect.get(window, 'players').at(-1).playbackRate as number)).toBe(1.5)
+  // Nothing is paid for twice.
+  expect(heardFrom('nova')).toEqual([...new Set(heardFrom('nova'))])
+  await workspace.saveSettings({ openaiCompatibleVoice: 'echo' })
   await expect.poll(() => heardFrom('echo')[0]).toBe(heardFrom('nova')[0])
   await expect.poll(isHeard).toBe(true)
   const [session] = (await workspace.agent.client.session.list()).data

@@ -90,8 +90,11 @@ function enterWorktreeCalls(http: Hono, services: Services, { checkoutOf, ownChe
   const watch = createWorktreeWatch((main) => void opening.then((worktrees) => worktrees.announce(main)))
 
   async function readWorktrees(checkout: Checkout): Promise<WorktreeEntry[]> {
+    let main = checkout.root
+    // First of all: nobody would tell of a worktree that is made while the list is read.
+    watch(checkout.sharedData, () => main)
     const worktrees = await (await opening).list(checkout)
-    watch(checkout.sharedData, worktrees[0]?.path ?? checkout.root)
+    main = worktrees[0]?.path ?? main
     return worktrees
   }
   async function describeProject(request: Request, directory: string): Promise<ProjectRepository> {

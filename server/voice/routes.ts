@@ -30,7 +30,6 @@ export const voiceRoom: Room = (routes, { environment, settings, log }) => {
 
   /** Who corrects the address or chooses another model while speaking need not begin again, nor wait for the former one. */
   function openService(onDownload: (percent: number | null) => void): Transcribe {
-    localSpeech.models.forgetStops()
     // What can't work is told at once.
     findService(onDownload)
     return async (samples, before, signal) => {

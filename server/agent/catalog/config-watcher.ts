@@ -28,6 +28,8 @@ const byDocument: SimpleUpdate[] = [
 export class ConfigWatcher {
   readonly #kernel: Kernel
   readonly #projects = new Map<string, FSWatcher>()
+  /** When somebody first asked about a folder. */
+  readonly #begins = new Map<string, number>()
   readonly #waiting = new Map<string, NodeJS.Timeout>()
   #user: FSWatcher | null = null
   #isClosed = false
@@ -41,11 +43,14 @@ export class ConfigWatcher {
   async watch(directory: string, begin: number): Promise<void> {
     this.#user ??= this.#start([userConfigDirectory()], begin, (path) => this.#announce(path, undefined))
     if (this.#projects.has(directory) || !existsSync(directory)) return
+    // On a busy machine a later call may be the first one below, and knows nothing of what was written before it.
+    const since = this.#begins.get(directory) ?? begin
+    this.#begins.set(directory, since)
     const location = await this.#kernel.locate(directory)
     const head = await headFile(directory)
     if (this.#isClosed || this.#projects.has(directory)) return
     const places = [...configDirectories(location).slice(1), ...documentPaths(location)]
-    this.#projects.set(directory, this.#start(head ? [...places, head] : places, begin, (path) => {
+    this.#projects.set(directory, this.#start(head ? [...places, head] : places, since, (path) => {
       if (path === head) this.#later(`head:${directory}`, () => this.#announceBranch(directory))
       else this.#announce(path, directory)
     }))
@@ -72,6 +77,7 @@ export class ConfigWatcher {
   #forget(directory: string): void {
     void this.#projects.get(directory)?.close()
     this.#projects.delete(directory)
+    this.#begins.delete(directory)
   }
 
   #announce(path: string, directory: string | undefined): void {

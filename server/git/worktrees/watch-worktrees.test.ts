@@ -13,7 +13,7 @@ test('worktrees are noticed, also in a repository that has taken the place of an
   const watch = createWorktreeWatch(told)
   for (const _repository of ['first', 'second']) {
     mkdirSync(data)
-    watch(data, root)
+    watch(data, () => root)
     mkdirSync(join(data, 'worktrees'))
     await vi.waitFor(() => expect(told).toHaveBeenCalledWith(root), 10_000)
     rmSync(data, { recursive: true })

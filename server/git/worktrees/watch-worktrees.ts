@@ -4,8 +4,11 @@ import { basename, join } from 'node:path'
 /** Git makes and removes a worktree in several steps. */
 const calmTime = 300
 
-/** Notices worktrees that come and go outside the application, in the repositories that somebody has asked about. */
-export function createWorktreeWatch(onChange: (main: string) => void): (sharedData: string, main: string) => void {
+/**
+ * Notices worktrees that come and go outside the application, in the repositories that somebody has asked about. `findMain` is asked
+ * for the repository's main checkout when something has changed.
+ */
+export function createWorktreeWatch(onChange: (main: string) => void): (sharedData: string, findMain: () => string) => void {
   const watchers = new Map<string, FSWatcher>()
   const timers = new Map<string, NodeJS.Timeout>()
 
@@ -28,11 +31,11 @@ export function createWorktreeWatch(onChange: (main: string) => void): (sharedDa
     }
   }
 
-  return (sharedData, main) => {
+  return (sharedData, findMain) => {
     const list = join(sharedData, 'worktrees')
     const tell = () => {
-      clearTimeout(timers.get(main))
-      timers.set(main, setTimeout(onChange, calmTime, main).unref())
+      clearTimeout(timers.get(list))
+      timers.set(list, setTimeout(() => onChange(findMain()), calmTime).unref())
     }
     start(list, tell)
     start(sharedData, (name) => {

@@ -77,13 +77,14 @@ it.each<[string, () => void, string]>([
   expect(await readdir(folder)).not.toContain(model.id)
 })
 
-it('keeps what has arrived when a download is stopped, and leaves nothing when that is deleted', async () => {
+it('keeps what has arrived when a download is stopped, and goes on only when the user wants it', async () => {
   hub.answer = (request, response, content) => {
     if (!request.url!.endsWith(model.files.encoder!) || request.headers.range) return false
     response.writeHead(200).write(content.subarray(0, 100))
     return true
   }
   const stop = async () => {
+    store.startDownload(model)
     const waiting = expect(download()).rejects.toThrow('The download of the speech model was stopped.')
     const part = join(folder, `${model.id}.part`, model.files.encoder!)
     await vi.waitFor(async () => expect((await stat(part)).size).toBe(100), 10_000)
@@ -93,12 +94,12 @@ it('keeps what has arrived when a download is stopped, and leaves nothing when t
   }
   await stop()
   await store.remove(model)
-  store.forgetStops()
-  expect(await readdir(folder)).toEqual([])
+  expect(store.stateOf(model)).toEqual({ id: model.id, installed: false, downloading: false })
   await stop()
-  // The dictation that has waited for it asks again.
+  // The dictation that has waited for it asks again, here of a server that was started anew.
+  store = new ModelStore(folder, hub.address, { info() {}, warn() {} })
   await expect(download()).rejects.toThrow('The download of the speech model was stopped.')
-  store.forgetStops()
+  store.startDownload(model)
   await download()
   expect(hub.asked).toContain('bytes=100-')
   await expectInstalled()

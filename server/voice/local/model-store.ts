@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
-import { createReadStream, existsSync } from 'node:fs'
-import { type FileHandle, mkdir, open, rename, rm, stat, statfs } from 'node:fs/promises'
+import { createReadStream, existsSync, rmSync } from 'node:fs'
+import { type FileHandle, mkdir, open, rename, rm, stat, statfs, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -33,8 +33,6 @@ const spareRoom = 200 * 1024 * 1024
 export class ModelStore {
   readonly #downloads = new Map<string, Download>()
   readonly #failures = new Map<string, string>()
-  /** The user has ended their downloads. */
-  readonly #stopped = new Set<string>()
 
   constructor(
     private readonly folder: string,
@@ -61,7 +59,7 @@ export class ModelStore {
     const { id } = model
     if (this.#downloads.has(id) || this.stateOf(model).installed) return
     this.#failures.delete(id)
-    this.#stopped.delete(id)
+    rmSync(this.#stopMarkOf(id), { force: true })
     const download: Download = { end: new AbortController(), percent: 0, finished: Promise.resolve() }
     this.#downloads.set(id, download)
     download.finished = this.#fetchModel(model, download)
@@ -78,30 +76,25 @@ export class ModelStore {
 
   /** Resolves when the model can be used. Rejects with a SpeechFailure when its download fails, and when `signal` ends the wait. */
   async waitFor(model: Model, onProgress: (percent: number) => void, signal: AbortSignal): Promise<void> {
-    // A dictation asks for it every few seconds.
-    if (!this.#stopped.has(model.id)) this.startDownload(model)
+    // A dictation asks for it every few seconds, and again when its window comes back to a server that was started anew.
+    if (!existsSync(this.#stopMarkOf(model.id))) this.startDownload(model)
     for (let download; (download = this.#downloads.get(model.id)); ) {
       onProgress(download.percent)
       await Promise.race([download.finished, pause(500, undefined, { signal })])
     }
     const failure = this.#failures.get(model.id)
     if (failure) throw new SpeechFailure(failure, true)
-    if (!this.stateOf(model).installed) throw new SpeechFailure('The download of the speech model was stopped.', true)
+    if (!this.stateOf(model).installed) throw new SpeechFailure('The download of the speech model was stopped. Start it again in the settings, under Voice.', true)
   }
 
-  /** The next one goes on where this one ends. Answers whether there was any. */
+  /** Until the user starts it again, which goes on where this one ends. Answers whether there was any. */
   async stopDownload({ id }: Pick<Model, 'id'>): Promise<boolean> {
     const download = this.#downloads.get(id)
     if (!download) return false
-    this.#stopped.add(id)
+    await mkdir(this.folder, { recursive: true }).then(() => writeFile(this.#stopMarkOf(id), '')).catch(() => {})
     download.end.abort()
     await download.finished
     return true
-  }
-
-  /** A new dictation needs its model, whatever became of that during an earlier one. */
-  forgetStops(): void {
-    this.#stopped.clear()
   }
 
   /** What has arrived of it, too. */
@@ -114,6 +107,10 @@ export class ModelStore {
 
   #partsOf(id: string): string {
     return join(this.folder, `${id}.part`)
+  }
+
+  #stopMarkOf(id: string): string {
+    return join(this.folder, `${id}.stopped`)
   }
 
   async #fetchModel({ id, repository, files }: Model, download: Download): Promise<void> {

@@ -3,7 +3,7 @@ import { translateNow } from '../../i18n/translate-now'
 import { pause } from '../../lib/pause'
 import type { Speech } from './read-aloud'
 import { splitForBrowser } from './speech-text'
-import { chooseVoice } from './voice-choice'
+import { chooseVoice, languageOf } from './voice-choice'
 
 /**
  * Voices that never begin are not there, whatever the browser lists. Some browsers speak although they list none, and Firefox on
@@ -19,7 +19,13 @@ export async function speakInBrowser({ pieces, language, onPiece, onSound, signa
   if (!('speechSynthesis' in window)) throw new Error(translateNow('chat.messageBody.tts.noBrowserVoice'))
   const { browserVoice, speechRate, speechPitch, speechVolume } = useConfigStore.getState()
   const voices = (await waitForBrowserVoices()).map((voice) => ({ name: voice.name, locale: voice.lang, voice }))
-  const chosen = browserVoice ? chooseVoice(voices, browserVoice, language)?.voice : null
+  // By now another text may be read, which would be cancelled.
+  signal.throwIfAborted()
+  const tag = findTag(language)
+  // Without a voice the browser takes its best one for the language, unless its voices have another name for that.
+  const isFound = voices.some(({ locale }) => locale.split(/[-_]/)[0]!.toLowerCase() === tag.split('-')[0])
+  const wanted = browserVoice ? language : isFound ? null : tag
+  const chosen = chooseVoice(voices, browserVoice, wanted, navigator.languages)?.voice
   speechSynthesis.cancel()
   // What is said right after that would be cancelled with it.
   await pause(50)
@@ -29,16 +35,15 @@ export async function speakInBrowser({ pieces, language, onPiece, onSound, signa
       signal.throwIfAborted()
       const utterance = new SpeechSynthesisUtterance(part)
       Object.assign(utterance, { rate: speechRate, pitch: speechPitch, volume: Math.min(Math.max(speechVolume, 0), 1) })
-      // Without a voice the browser takes its best one for the language.
       if (chosen) utterance.voice = chosen
-      utterance.lang = chosen?.lang ?? findTag(language)
+      utterance.lang = chosen?.lang ?? tag
       await speakPart(utterance, onSound, signal)
     }
   }
 }
 
 function findTag(language: string | null): string {
-  return navigator.languages.find((tag) => !language || tag.split('-')[0] === language) ?? language ?? 'en'
+  return navigator.languages.find((tag) => !language || languageOf(tag) === language) ?? language ?? 'en'
 }
 
 async function speakPart(utterance: SpeechSynthesisUtterance, onSound: () => void, signal: AbortSignal): Promise<void> {

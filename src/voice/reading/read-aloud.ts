@@ -41,15 +41,14 @@ type Pieces = Omit<Speech, 'onPiece'> & {
 }
 
 /** A change of the service counts from the next text on: it may not be set up yet. */
-const soundSettings = [
-  'browserVoice', 'openaiVoice', 'openaiCompatibleVoice', 'sayVoice', 'localTtsVoiceId', 'speechRate', 'speechPitch', 'speechVolume',
-] as const
+const voiceSettings = ['browserVoice', 'openaiVoice', 'openaiCompatibleVoice', 'sayVoice', 'localTtsVoiceId'] as const
+/** The browser speaks a piece to its end as it has begun it. What comes from the server is tuned while it is heard. */
+const browserSettings = [...voiceSettings, 'speechRate', 'speechPitch', 'speechVolume'] as const
 const voicesOfServer = new Set(['openai', 'openai-compatible', 'say', 'local'])
 
+const theBrowser = (): Speak => speakInBrowser
 /** Who chooses another voice meanwhile may have chosen the browser for it. */
-const speakAsChosen: Speak = (speech) => {
-  return voicesOfServer.has(useConfigStore.getState().voiceProvider) ? speakFromServer(speech) : speakInBrowser(speech)
-}
+const whoeverIsChosen = (): Speak => (voicesOfServer.has(useConfigStore.getState().voiceProvider) ? speakFromServer : speakInBrowser)
 
 /** Resolves when all is said, when `signal` ends it, and when it has failed and the user knows. */
 export async function readAloud(request: ReadingRequest, player: HTMLAudioElement, signal: AbortSignal): Promise<void> {
@@ -82,12 +81,12 @@ export async function readAloud(request: ReadingRequest, player: HTMLAudioElemen
     // Some services make more of the text as it was written, or of all of it at once.
     const words = isService && ttsInputMode === 'raw' ? text.trim() : cleaned
     const language = ttsFollowTextLanguage ? detectLanguage(cleaned) : null
-    const speakWith = (speak: Speak, pieces: string[]) => speakAll(speak, { pieces, language, player, onSound, onInterruption, signal })
-    if (!voicesOfServer.has(voiceProvider)) return await speakWith(speakInBrowser, splitForSpeech(cleaned))
-    await speakWith(speakAsChosen, isService && !ttsChunkedMode ? splitForService(words) : splitForSpeech(words)).catch((error: unknown) => {
+    const speakWith = (speaker: () => Speak, pieces: string[]) => speakAll(speaker, { pieces, language, player, onSound, onInterruption, signal })
+    if (!voicesOfServer.has(voiceProvider)) return await speakWith(theBrowser, splitForSpeech(cleaned))
+    await speakWith(whoeverIsChosen, isService && !ttsChunkedMode ? splitForService(words) : splitForSpeech(words)).catch((error: unknown) => {
       // Who tries a voice in the settings wants to know what is missing.
       if (!(error instanceof MissingVoice) || !request.message) throw error
-      return speakWith(speakInBrowser, splitForSpeech(cleaned)).catch(() => {
+      return speakWith(theBrowser, splitForSpeech(cleaned)).catch(() => {
         throw error
       })
     })
@@ -107,10 +106,10 @@ export async function readAloud(request: ReadingRequest, player: HTMLAudioElemen
 }
 
 /**
- * Whoever chooses another voice or speed meanwhile hears the present piece once more with it. What fails before anything is heard
- * has failed; later the user can go on where it ended.
+ * Whoever chooses another voice meanwhile hears the present piece once more with it. What fails before anything is heard has failed;
+ * later the user can go on where it ended.
  */
-async function speakAll(speak: Speak, { pieces, onInterruption, signal, ...speech }: Pieces): Promise<void> {
+async function speakAll(speaker: () => Speak, { pieces, onInterruption, signal, ...speech }: Pieces): Promise<void> {
   let isHeard = false
   const onSound = () => {
     isHeard = true
@@ -118,8 +117,10 @@ async function speakAll(speak: Speak, { pieces, onInterruption, signal, ...speec
   }
   for (let present = 0; ; ) {
     const start = present
+    const speak = speaker()
+    const settings = speak === speakInBrowser ? browserSettings : voiceSettings
     const change = new AbortController()
-    const stopListening = useConfigStore.subscribe((next, former) => soundSettings.some((key) => next[key] !== former[key]) && change.abort())
+    const stopListening = useConfigStore.subscribe((next, former) => settings.some((key) => next[key] !== former[key]) && change.abort())
     const onPiece = (index: number) => {
       present = start + index
     }
@@ -128,6 +129,8 @@ async function speakAll(speak: Speak, { pieces, onInterruption, signal, ...speec
     } catch (error) {
       if (signal.aborted) throw error
       if (change.signal.aborted) continue
+      // Pieces that are still on their way would be paid for and never heard.
+      change.abort()
       if (!isHeard) throw error
       await onInterruption(error as Error)
     } finally {

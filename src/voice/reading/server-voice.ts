@@ -27,27 +27,40 @@ class Refusal extends Error {}
 export async function speakFromServer({ pieces, language, player, onPiece, onSound, signal }: Speech): Promise<void> {
   const { path, ...voice } = await chooseServerVoice(language, signal)
   const sounds: Promise<Blob>[] = []
+  let asked = 0
   const fetchUpTo = (end: number) => {
-    for (const piece of pieces.slice(sounds.length, end)) {
-      const sound = fetchSound(path, { text: piece, ...voice }, sounds.length ? patience.later : patience.first, signal)
+    for (; asked < Math.min(end, pieces.length); asked += 1) {
+      const sound = fetchSound(path, { text: pieces[asked], ...voice }, asked ? patience.later : patience.first, signal)
       // It is looked at in its turn.
       sound.catch(() => {})
       sounds.push(sound)
     }
   }
-  const { speechRate, speechVolume } = useConfigStore.getState()
-  // The voice stays as high as it is.
-  player.defaultPlaybackRate = speechRate
-  player.volume = Math.min(Math.max(speechVolume, 0), 1)
-  for (const [index] of pieces.entries()) {
-    onPiece(index)
-    fetchUpTo(index + 1)
-    const sound = await sounds[index]!
-    fetchUpTo(index + 1 + ahead)
-    await play(player, sound, () => player.duration > 0 && onSound(), signal)
-    // Of a later piece there may be nothing to say.
-    if (index === 0 && !player.duration) throw new Error(translateNow('chat.messageBody.tts.noSound'))
+  tune(player)
+  const stopListening = useConfigStore.subscribe(() => tune(player))
+  try {
+    for (const [index] of pieces.entries()) {
+      onPiece(index)
+      fetchUpTo(index + 1)
+      // Whoever has heard it needs it no more: those of a long answer would fill the memory.
+      const sound = await sounds.shift()!
+      fetchUpTo(index + 1 + ahead)
+      await play(player, sound, () => player.duration > 0 && onSound(), signal)
+      // Of a later piece there may be nothing to say.
+      if (index === 0 && !player.duration) throw new Error(translateNow('chat.messageBody.tts.noSound'))
+    }
+  } finally {
+    stopListening()
   }
+}
+
+/** The voice stays as high as it is. */
+function tune(player: HTMLAudioElement): void {
+  const { speechRate, speechVolume } = useConfigStore.getState()
+  // Each sound begins with the first one.
+  player.defaultPlaybackRate = speechRate
+  player.playbackRate = speechRate
+  player.volume = Math.min(Math.max(speechVolume, 0), 1)
 }
 
 async function chooseServerVoice(language: string | null, signal: AbortSignal) {
@@ -72,7 +85,7 @@ async function chooseServerVoice(language: string | null, signal: AbortSignal) {
   const { voices } = await callServer('/api/tts/say/status', sayStatus, noServer)
   const find = (wanted: string | null) => chooseVoice(voices, sayVoice, wanted, navigator.languages)
   // The first one of a list by the alphabet speaks Afrikaans.
-  const voice = find(language) ?? find(navigator.language.split('-')[0]!) ?? voices[0]
+  const voice = find(language) ?? find(navigator.language) ?? voices[0]
   if (!voice) throw new MissingVoice(translateNow('chat.messageBody.tts.noSystemVoice'))
   return { path: '/api/tts/say/speak', voice: voice.name }
 }

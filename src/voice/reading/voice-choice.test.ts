@@ -33,3 +33,20 @@ it.each([
 ])('with the voice "%s" chosen, a text in "%s" is read by %s', (wanted, language, expected) => {
   expect(chooseVoice(voices, wanted, language, ['de', 'en-us'])?.name).toBe(expected)
 })
+
+// As espeak-ng lists them.
+const systemVoices = ['af', 'cmn', 'en-029', 'en-gb', 'en-us', 'fr-be', 'fr-fr', 'nb', 'pt', 'pt-br', 'yue'].map((name) => ({ name, locale: name }))
+
+it.each([
+  ['zh', 'de-DE', 'cmn'],
+  ['zh', 'zh-HK', 'yue'],
+  ['no', 'no', 'nb'],
+  ['en', 'de-DE', 'en-us'],
+  ['en', 'en-GB', 'en-gb'],
+  ['fr', 'de-DE', 'fr-fr'],
+  ['pt', 'pt-BR', 'pt-br'],
+  ['pt', 'pt-PT', 'pt'],
+  ['ja', 'ja-JP', undefined],
+])('finds the system\'s voice for "%s" and a person with "%s"', (language, ownTag, expected) => {
+  expect(chooseVoice(systemVoices, '', language, [ownTag])?.name).toBe(expected)
+})

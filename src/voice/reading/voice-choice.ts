@@ -44,6 +44,24 @@ export function detectLanguage(text: string): string | null {
 
 export type Voice = { name: string; locale: string }
 
+/** What espeak-ng and some browsers call languages that have another name elsewhere. */
+const otherNames: Record<string, string> = { cmn: 'zh', yue: 'zh', no: 'nb', nn: 'nb' }
+
+/** The primary part of a tag such as "zh-CN", the same for all names of a language. */
+export function languageOf(tag: string): string {
+  const name = tag.split(/[-_]/)[0]!.toLowerCase()
+  return otherNames[name] ?? name
+}
+
+/** Also of a tag that names none: the one where most people speak the language. */
+function regionOf(tag: string): string | undefined {
+  try {
+    return new Intl.Locale(tag.replaceAll('_', '-')).maximize().region
+  } catch {
+    return undefined
+  }
+}
+
 /** The one that the user wants, as long as it speaks the language. `ownTags` say which English of many is preferred. */
 export function chooseVoice<Any extends Voice>(
   voices: readonly Any[],
@@ -51,9 +69,13 @@ export function chooseVoice<Any extends Voice>(
   language: string | null,
   ownTags: readonly string[] = [],
 ): Any | undefined {
-  const fitting = language ? voices.filter(({ locale }) => locale.split(/[-_]/)[0]!.toLowerCase() === language) : voices
+  const fitting = language ? voices.filter(({ locale }) => languageOf(locale) === languageOf(language)) : voices
   const chosen = fitting.find(({ name }) => name === wanted)
   if (chosen || !language) return chosen
-  const isOwn = ({ locale }: Voice) => ownTags.some((tag) => tag.toLowerCase() === locale.toLowerCase())
-  return fitting.find(isOwn) ?? fitting[0] ?? voices.find(({ name }) => name === wanted)
+  const tag = ownTags.find((one) => languageOf(one) === languageOf(language)) ?? language
+  return fitting.find(({ locale }) => locale.toLowerCase() === tag.toLowerCase())
+    // The first English of a list by the alphabet is that of the Caribbean.
+    ?? fitting.find(({ locale }) => regionOf(locale) === regionOf(tag))
+    ?? fitting[0]
+    ?? voices.find(({ name }) => name === wanted)
 }

@@ -8,7 +8,7 @@ import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '.
 import { waitForBrowserVoices } from '../../../voice/reading/browser-voice'
 import { useReadingStore } from '../../../voice/reading/reading-store'
 import { toggleReading } from '../../../voice/reading/toggle-reading'
-import type { Voice } from '../../../voice/reading/voice-choice'
+import { languageOf, type Voice } from '../../../voice/reading/voice-choice'
 import { RetryNote } from '../../kit/retry-note'
 import { SettingsCardRow } from '../../kit/settings-card'
 import { useSetting } from '../../preferences/setting-values'
@@ -108,7 +108,7 @@ function readLanguage(tag: string, languages: Intl.DisplayNames): string | undef
 
 /** Those of the user's languages first. Some browsers have hundreds. */
 function sortVoices(voices: Voice[]): Voice[] {
-  const own = navigator.languages.map((tag) => tag.split('-')[0])
-  const rank = ({ locale }: Voice) => (own.indexOf(locale.split('-')[0]) + own.length + 1) % (own.length + 1)
+  const own = navigator.languages.map(languageOf)
+  const rank = ({ locale }: Voice) => (own.indexOf(languageOf(locale)) + own.length + 1) % (own.length + 1)
   return voices.toSorted((one, other) => rank(one) - rank(other))
 }
