@@ -606,6 +606,49 @@ test('a message that waits for its words gets its own session and folder, whatev
   }
 })
 
+test('messages that wait for their words outlive a crash whole and in order, also when other sessions were begun in their draft', async ({ context, workspace }) => {
+  await writeFile(join(workspace.project, 'flour.txt'), 'rye\n')
+  await workspace.saveSettings(ownService())
+  const page = await context.newPage()
+  const chat = await openChat(page)
+  const { start, recorded, press, panel } = dictationOf(page)
+  const { answer } = service
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Changes' }).click()
+  await page.getByRole('region', { name: 'flour.txt' }).locator('[data-line][tabindex="0"]').focus()
+  await page.keyboard.type('Why rye?')
+  await page.keyboard.press('Enter')
+  const expectAll = async ({ card, attachments }: typeof chat) => {
+    await expect(attachments).toHaveCount(1)
+    await expect(card.getByRole('button', { name: 'Review comments 1' })).toBeVisible()
+  }
+  await chat.paste({ images: ['tide.png'] })
+  await expectAll(chat)
+  const row = page.locator('[data-sidebar-sticky-header]', { hasText: 'harbor' })
+  const goOn = holdBack(answer)
+  for (const text of ['One: now', 'Two:']) {
+    await chat.field.fill(text)
+    // The words take the place of this one.
+    if (text.endsWith('now')) await chat.field.press('ControlOrMeta+Shift+ArrowLeft')
+    await start()
+    await recorded('0:05')
+    await press('Insert and send')
+    await expect(panel).toContainText('Sends once written')
+    await row.hover()
+    await row.getByRole('button', { name: 'New session in this project' }).click()
+    await chat.expectEmpty()
+    await expect(chat.attachments).toHaveCount(0)
+  }
+  // A page that crashes says no goodbye.
+  const devtools = await context.newCDPSession(page)
+  await Promise.all([page.waitForEvent('crash'), void devtools.send('Page.crash').catch(() => {})])
+  goOn()
+  service.answer = answer
+  const next = await openChat(await context.newPage())
+  await expect(next.field).toHaveText(/^One: 1 2\b[\d ]*Two: 1 2\b[\d ]*$/)
+  await expectAll(next)
+  expect((await workspace.agent.client.session.list()).data).toEqual([])
+})
+
 test('nobody is recorded behind a page: its words come, and the next recording shows the chat', async ({ page, workspace }) => {
   await workspace.saveSettings(ownService())
   await openChat(page, await workspace.agent.createSession())

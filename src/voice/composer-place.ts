@@ -1,70 +1,36 @@
-import type { Composer, ComposerTarget } from '../chat/composer/composer-types'
-import { type ComposerContent, giveBackContent, noContent, readContent, takeContent } from '../chat/composer/content/composer-content'
+import type { Composer } from '../chat/composer/composer-types'
+import { giveBackContent, noContent, readContent, takeContent } from '../chat/composer/content/composer-content'
 import { changeComposerText, getComposerText, restoreComposerText, subscribeComposerTexts } from '../chat/composer/content/composer-texts'
 import { moveMark, type TextMark } from '../chat/composer/content/text-mark'
 import type { HeldSend } from '../chat/composer/submit/awaited-text'
 import { isOpenCodeCommand, parseComposerCommand } from '../chat/composer/submit/composer-commands'
 import { fitInsertion } from '../chat/editor/paste-text'
-import { postMessage } from '../chat/outbox/deliver'
-import { getRuntimeKey } from '../runtime/endpoint'
-import { setCurrentSession } from '../sessions/current-session'
-import { chatsProjectId } from '../sessions/directories/chat-directories'
-import { draftKey } from '../sessions/drafts/composer-drafts'
+import type { NewMessage } from '../chat/outbox/outbox'
 import { useComposerInputStore } from '../sessions/drafts/composer-input-store'
 import { useContextDraftsStore } from '../sessions/drafts/context-drafts-store'
-import { openNewSessionDraft } from '../sessions/drafts/session-draft'
 import { useGlobalSessions } from '../sessions/lists/global-sessions'
 import { listOpenRequests } from '../sessions/sending/open-requests'
 import { type NewSessionDraft, useSessionUiStore } from '../sessions/session-ui-store'
 import { useUIStore } from '../shell/ui-store'
-import { isForgottenSession } from '../sync/forget-session'
-import { findCard, isCovered, shownComposers } from './shown-composers'
+import { followHome } from './home-composer'
+import { findCard } from './shown-composers'
+
+/** Where words belong in a text. Those that are said over a selection take its place. */
+export type WordsPlace = { at: number; selected: string }
 
 export type DictationPlace = ReturnType<typeof placeOf>
 
-/** Where an earlier page has recorded something. What was typed for it comes back first, if that page had taken it out of the draft. */
-export function placeOfLeft(composer: Composer, { at = Infinity, typed }: { at?: number; typed?: string }): DictationPlace {
-  if (!typed) return placeOf(composer, at)
-  const { identity } = composer.target
-  // A page that was going away may have put it back, and not have got to noting that.
-  const isBack = `\n\n${getComposerText(identity).text}`.endsWith(`\n\n${typed}`)
-  if (!isBack) restoreComposerText(identity, typed)
-  return placeOf(composer, getComposerText(identity).text.length - Math.max(0, typed.length - at))
-}
-
-/**
- * What is dictated goes to the chat in which it was begun, whatever the window shows by then. `at`: where in the draft it belongs;
- * without it, to the caret.
- */
-export function placeOf(composer: Composer, at?: number) {
-  /** As it last showed: a draft can move to another project, and become a session. */
-  let home = composer
-  /** Taken out of its draft, in whose place another session is begun. */
-  let apart: ComposerContent | null = null
+/** In the draft of a composer: at its caret, or where the words of a recording belong that is over. */
+export function placeOf(composer: Composer, given?: WordsPlace) {
+  const home = followHome(composer)
   const isArchived = () => useGlobalSessions.getState().entityById.get(home.target.sessionId ?? '')?.time.archived !== undefined
   const readRequests = () => (home.target.sessionId ? listOpenRequests(home.target.sessionId) : [])
   const readChosen = () => ({
-    choice: home.readChoice(), draft: useSessionUiStore.getState().newSessionDraft, isArchived: isArchived(), requests: readRequests(),
+    choice: home.composer.readChoice(), draft: useSessionUiStore.getState().newSessionDraft, isArchived: isArchived(), requests: readRequests(),
   })
   let chosen = readChosen()
 
-  function isAt(shown: ComposerTarget): boolean {
-    if (apart) return false
-    const { identity, draftId } = home.target
-    if (draftKey(shown.identity) === draftKey(identity)) return true
-    if (draftId === null) return false
-    const { newSessionDraft, materializedDraftSessionId: made } = useSessionUiStore.getState()
-    return shown.draftId === draftId || (made !== null && shown.sessionId === made && newSessionDraft.draftId === draftId)
-  }
-
-  function findShown(): Composer | undefined {
-    const shown = [...shownComposers].filter((other) => isAt(other.target))
-    const found = shown.find(({ editor }) => editor === composer.editor) ?? shown[0]
-    home = found ?? home
-    return found
-  }
-  const findTarget = () => (findShown() ?? home).target
-  const readDraft = () => (apart ? { ...apart, recall: null } : getComposerText(findTarget().identity))
+  const readDraft = () => getComposerText(home.target.identity)
   /** Set when the words are for an earlier prompt. */
   const { recall: ownRecall } = readDraft()
   /** While another one is only being looked at, the draft lies behind it. */
@@ -75,78 +41,56 @@ export function placeOf(composer: Composer, at?: number) {
   const readText = () => readLookedAt()?.setAside ?? readDraft().text
   /** All that would go out with a message. */
   function readParts(): unknown[] {
-    const { text, attachments, drafts } = readContent(findTarget())
+    const { text, attachments, drafts } = readContent(home.target)
     // Nobody has written on when a file gets ready, whose id has an ending then, or when another window has stored a comment.
     const files = new Set(attachments.map(({ id }) => id.split('.', 1)[0]))
     return [text, ...files, ...drafts.flatMap((draft) => [draft.id, draft.text])]
   }
 
-  const readSelection = () => findShown()?.editor.current?.getSelection()
+  const readSelection = () => home.findShown()?.editor.current?.getSelection()
   const { text: draft, inputMode: ownMode } = readDraft()
   const { start = draft.length, end = start } = readSelection() ?? {}
-  let mark: TextMark = { text: draft, at: Math.min(at ?? start, draft.length) }
-  let isRecorded = false
+  const selected = given?.selected ?? draft.slice(start, end)
+  let mark: TextMark = { text: draft, at: Math.min(given?.at ?? start, draft.length) }
+  let isRecorded = given !== undefined
   let parts = readParts()
   /** What an earlier page has recorded is never for a command. */
-  const isForShell = ownMode === 'shell' && at === undefined
+  const isForShell = ownMode === 'shell' && !given
   const isInOtherShell = () => readDraft().inputMode === 'shell' && !isForShell
   function isCommand(text: string): boolean {
-    const target = findTarget()
+    const { target } = home
     return isOpenCodeCommand(text, target) || parseComposerCommand(text, 'normal', target.sessionId !== null) !== null
   }
   /** The words were said before it, or over it. */
-  const wasCommand = at === undefined && isCommand(draft)
-  /** Words that are said over a selection take its place. */
-  const selected = at === undefined ? draft.slice(start, end) : ''
+  const wasCommand = !given && isCommand(draft)
 
   return {
-    get target() {
-      return findTarget()
-    },
-    /** Of what is written there: new sessions of two projects have one each. */
+    home,
     get key() {
-      return draftKey(findTarget().identity)
+      return home.key
     },
-    isAt,
-    isShown() {
-      const shown = findShown()
-      return shown !== undefined && !isCovered(shown)
-    },
-    /** Since the button was pressed. */
-    isUntouched: () => readText() === draft,
-    isAtThisServer: () => home.target.runtimeKey === getRuntimeKey(),
-    /** Its session was deleted. */
-    isGone: () => home.target.sessionId !== null && isForgottenSession(home.target.sessionId),
-    show() {
-      useUIStore.getState().setSettingsDialogOpen(false)
-      useUIStore.getState().closeMainSurfaces()
-      const { sessionId, identity } = home.target
-      if (sessionId) setCurrentSession(sessionId, identity.directory)
-      else openNewSessionDraft(identity.directory === chatsProjectId ? { target: 'chat' } : { directoryOverride: identity.directory })
-    },
-    /** A message goes out with the model, the folder and whatever else is chosen now. */
-    keepChosen() {
-      if (findShown()) chosen = readChosen()
-    },
-    isLeftFor: ({ open, draftId }: NewSessionDraft) => home.target.draftId !== null && open && draftId !== home.target.draftId && !apart,
-    /** So that the next session begins with an empty draft. */
-    takeOut(): string {
-      apart = takeContent(findTarget())
-      return apart.text
-    },
-    /** It doesn't go out by itself: the user finds it in the next draft. */
-    putBack(): void {
-      if (!apart) return
-      const content = apart
-      const behind = content.text.length - mark.at
-      apart = null
-      giveBackContent(home.target, content)
-      const text = readText()
-      mark = { text, at: text.length - Math.max(0, behind) }
-    },
-    /** Where in the draft the words belong. */
     get at() {
       return mark.at
+    },
+    selected,
+    /** Since the button was pressed. */
+    isUntouched: () => readText() === draft,
+    /** A message goes out with the model, the folder and whatever else is chosen now. */
+    keepChosen() {
+      if (home.findShown()) chosen = readChosen()
+    },
+    isLeftFor({ open, draftId }: NewSessionDraft): boolean {
+      const { draftId: own } = home.target
+      return own !== null && open && draftId !== own
+    },
+    /** So that the next session begins with an empty draft. What is answered goes out as it was chosen until now. */
+    takeOut() {
+      const { choice, draft: ownDraft } = chosen
+      const { target } = home
+      const message: NewMessage = {
+        road: 'agent', target, content: takeContent(target), choice, draft: ownDraft, command: null, answersRequests: false, wantsQueued: null,
+      }
+      return { at: mark.at, selected, message }
     },
     /** Until the recording is over nobody types here: the words come behind what is pasted, or written in another window. */
     endRecording() {
@@ -162,7 +106,6 @@ export function placeOf(composer: Composer, at?: number) {
       return isBegunSince && isCommand(text)
     },
     isInOtherShell,
-    selected,
     async awaitPrompt(): Promise<void> {
       while (isInOtherShell()) {
         await new Promise<void>((resolve) => {
@@ -173,57 +116,51 @@ export function placeOf(composer: Composer, at?: number) {
         })
       }
     },
-    /** Keeps to that place while somebody writes there, and tells of it. Answers what ends it. */
-    follow(onWriting: () => void): () => void {
+    /** Keeps to that place while somebody writes there, or the draft moves, and tells of it. Answers what ends it. */
+    follow(onChange: (isWriting: boolean) => void): () => void {
+      let isOver = false
       const look = () => {
+        if (isOver) return
         const now = readParts()
-        if (apart) return
-        if (now.length === parts.length && now.every((part, index) => part === parts[index])) return
+        if (now.length === parts.length && now.every((part, index) => part === parts[index])) return onChange(false)
         parts = now
         const text = readText()
         const { recall } = readDraft()
         // Whoever goes on from an earlier prompt has another draft.
         if (recall !== ownRecall && recall && !readLookedAt()) mark = { text, at: Infinity }
         else mark = isRecorded || mark.at < mark.text.length ? moveMark(mark, text) : { text, at: text.length }
-        onWriting()
+        onChange(true)
       }
       // A draft that moves is empty for a moment.
       const lookLater = () => queueMicrotask(look)
       const stops = [subscribeComposerTexts(lookLater), useContextDraftsStore.subscribe(lookLater), useComposerInputStore.subscribe(lookLater)]
-      return () => stops.forEach((stop) => stop())
+      return () => {
+        isOver = true
+        stops.forEach((stop) => stop())
+      }
     },
     /** `isLast`: nobody goes on writing behind them. */
     insert(words: string, isLast = false): void {
-      if (isInOtherShell()) return restoreComposerText(findTarget().identity, words)
+      const { target } = home
+      if (isInOtherShell()) return restoreComposerText(target.identity, words)
       const lookedAt = readLookedAt()
-      const editor = lookedAt ? null : findShown()?.editor.current
+      const editor = lookedAt ? null : home.findShown()?.editor.current
       const text = readText()
-      const from = Math.min(moveMark(mark, text).at, text.length)
-      const { start, end } = (editor && readSelection()) ?? { start: from, end: from }
-      // They were said over this, whatever is selected by now.
-      const to = text.startsWith(selected, from) ? from + selected.length : from
-      const fitting = fitInsertion(words, text.slice(0, from), text.slice(to))
-      const added = isLast && to === text.length ? fitting.trimEnd() : fitting
-      const whole = text.slice(0, from) + added + text.slice(to)
+      const { from, to, added, whole } = putWords(words, text, { ...moveMark(mark, text), selected }, isLast)
+      const { start: caret, end: caretEnd } = (editor && readSelection()) ?? { start: from, end: from }
       const move = (place: number) => (place < from ? place : from + added.length + Math.max(0, place - to))
       // Typed at the beginning, "!" begins a shell command.
-      if (editor && !whole.startsWith('!')) editor.replaceRange(from, to, added, move(start), move(end))
-      else if (apart) apart = { ...apart, text: whole }
-      else if (this.isGone()) giveBackContent(home.target, { ...noContent, text: words })
-      else changeComposerText(findTarget().identity, lookedAt ? { recall: { ...lookedAt, setAside: whole } } : { text: whole })
+      if (editor && !whole.startsWith('!')) editor.replaceRange(from, to, added, move(caret), move(caretEnd))
+      else if (home.isGone()) giveBackContent(target, { ...noContent, text: words })
+      else changeComposerText(target.identity, lookedAt ? { recall: { ...lookedAt, setAside: whole } } : { text: whole })
     },
     /**
      * With what was chosen when the user sent, when the window shows another chat by now. `onRefused`: the session was archived since,
      * or the message is to be read back and nobody would see that.
      */
     send(send: HeldSend, onRefused: () => void): void {
-      if (apart) {
-        if (apart.text.startsWith('/') || useUIStore.getState().readbackEnabled) return onRefused()
-        const { choice, draft } = chosen
-        return void postMessage({ road: 'agent', target: home.target, content: apart, choice, draft, command: null, answersRequests: false, wantsQueued: null })
-      }
       if (readDraft().inputMode === 'shell' || (isArchived() && !chosen.isArchived)) return onRefused()
-      const shown = findShown()
+      const shown = home.findShown()
       const keepsRequests = readRequests().some((id) => !chosen.requests.includes(id))
       if (shown) {
         const { activeElement: focused } = document
@@ -236,7 +173,17 @@ export function placeOf(composer: Composer, at?: number) {
         if (isWanted) onRefused()
         return isWanted
       }
-      send({ ...home, readChoice: () => choice, onSent() {}, offerToReadback, leftDraft, keepsRequests })
+      send({ ...home.composer, readChoice: () => choice, onSent() {}, offerToReadback, leftDraft, keepsRequests })
     },
   }
+}
+
+/** `isLast`: nobody goes on writing behind them. */
+export function putWords(words: string, text: string, { at, selected }: WordsPlace, isLast: boolean) {
+  const from = Math.min(at, text.length)
+  // They were said over this, whatever is selected by now.
+  const to = text.startsWith(selected, from) ? from + selected.length : from
+  const fitting = fitInsertion(words, text.slice(0, from), text.slice(to))
+  const added = isLast && to === text.length ? fitting.trimEnd() : fitting
+  return { from, to, added, whole: text.slice(0, from) + added + text.slice(to) }
 }

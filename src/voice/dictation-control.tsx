@@ -10,7 +10,7 @@ import { useUIStore } from '../shell/ui-store'
 import { Icon } from '../ui/icons/icon'
 import { LateView } from '../ui/late-view'
 import { toast } from '../ui/toast'
-import { placeOf, placeOfLeft } from './composer-place'
+import { placeOf } from './composer-place'
 import { DictationStatus } from './dictation-status'
 import { findDictation, isSpeaking, useDictationStore } from './dictation-store'
 import { isDictationSupported } from './is-dictation-supported'
@@ -37,7 +37,7 @@ export function ComposerDictationControl({ composer }: { composer: Composer }) {
   useEffect(() => () => {
     // The same composer may only be drawn anew.
     setTimeout(() => {
-      for (const { dictation } of Object.values(useDictationStore.getState())) if (!dictation.place.isShown()) dictation.leave()
+      for (const { dictation } of Object.values(useDictationStore.getState())) if (!dictation.place.home.isShown()) dictation.leave()
     }, 0)
   }, [key])
 
@@ -48,7 +48,7 @@ export function ComposerDictationControl({ composer }: { composer: Composer }) {
     const module = await import('./dictation').catch(() => null)
     // What was said to one server never goes to another.
     if (!module || signal.aborted || identity.runtimeKey !== getRuntimeKey()) left.kept.letGo()
-    else module.goOnWithRecording(placeOfLeft(composer, left), left)
+    else module.goOnWithRecording(composer, left)
   })
   const isFree = state === undefined
   useEffect(() => {

@@ -27,7 +27,7 @@ export type DictationState = {
 export const useDictationStore = create<Readonly<Record<string, DictationState>>>()(() => ({}))
 
 export function findDictation(dictations: Readonly<Record<string, DictationState>>, target: ComposerTarget): DictationState | undefined {
-  return Object.values(dictations).find(({ dictation }) => dictation.place.isAt(target))
+  return Object.values(dictations).find(({ dictation }) => dictation.isFor(target))
 }
 
 /** It isn't over: nobody writes in the composer meanwhile. */

@@ -10,9 +10,10 @@ import { type NewSessionDraft, useSessionUiStore } from '../sessions/session-ui-
 import { getOpenMainSurface } from '../shell/ui-state/ui-main-surfaces'
 import { useUIStore } from '../shell/ui-store'
 import { toast } from '../ui/toast'
-import type { DictationPlace } from './composer-place'
+import { type DictationPlace, placeOf } from './composer-place'
 import { type DictationState, findDictation, isSpeaking, useDictationStore } from './dictation-store'
 import './dictation-panel'
+import { type DraftlessMessage, returnToDraft, sendDraftless } from './draftless-message'
 import { awaitInputMethod } from './input-method'
 import { isDictationSupported } from './is-dictation-supported'
 import { keepRecording, type KeptRecording, type LeftRecording } from './kept-recordings'
@@ -26,23 +27,22 @@ import { SpeechUpload } from './speech-upload'
 /** There is one microphone: a recording for another place ends, and its words go there. */
 export function startDictation(place: DictationPlace): void {
   // Whoever has turned to something else while the script was loaded, or writes there, must not be recorded.
-  if (isTaken(place) || !place.isShown() || !place.isUntouched()) return
+  if (isTaken(place.home.composer) || !place.home.isShown() || !place.isUntouched()) return
   if (!isDictationSupported()) return void toast.error(translateNow('chat.dictation.unsupported'))
   for (const dictation of listDictations()) dictation.leave()
   stopReading()
   void new Dictation(place).start()
 }
 
-/** Writes down what an earlier page has recorded for this place. */
-export function goOnWithRecording(place: DictationPlace, left: LeftRecording): void {
-  // It is back in the draft, where the next page finds it.
-  if (left.typed) left.kept.change({ at: place.at, typed: undefined })
+/** Writes down what an earlier page has recorded for this composer. */
+export function goOnWithRecording(composer: Composer, left: LeftRecording): void {
   // It waits until the place is looked at again.
-  if (isTaken(place)) return left.kept.letGo()
+  if (isTaken(composer)) return left.kept.letGo()
+  const place = left.message ? returnToDraft(composer, left.message, left) : placeOf(composer, left)
   void new Dictation(place, left).goOn()
 }
 
-function isTaken({ target }: DictationPlace): boolean {
+function isTaken({ target }: Composer): boolean {
   return findDictation(useDictationStore.getState(), target) !== undefined
 }
 
@@ -78,6 +78,8 @@ export class Dictation {
   #tries = 0
   #microphone: Microphone | null = null
   #heldSend: HeldSend | null = null
+  /** Another session is begun in the draft of the held message. */
+  #draftless: DraftlessMessage | null = null
   /** The user has written on since. */
   #isCalledOff = false
   #stopFollowing = () => {}
@@ -85,8 +87,8 @@ export class Dictation {
   readonly #upload: SpeechUpload
   #kept: KeptRecording
 
-  constructor(readonly place: DictationPlace, left?: LeftRecording) {
-    this.#kept = left?.kept ?? keepRecording(place.key, place.at)
+  constructor(public place: DictationPlace, left?: LeftRecording) {
+    this.#kept = left?.kept ?? keepRecording(place)
     this.#state = { ...this.#state, text: left?.text ?? '' }
     this.#lastSound = left?.segments.length ?? 0
     this.#upload = new SpeechUpload({
@@ -138,13 +140,13 @@ export class Dictation {
   /** With a recording that is over. */
   async goOn(): Promise<void> {
     // Where another one has begun since, the words come without being shown before.
-    if (!isTaken(this.place)) this.#enter()
+    if (!isTaken(this.place.home.composer)) this.#enter()
     this.#followDraft()
     await this.#writeDown()
   }
 
   isFor(target: ComposerTarget): boolean {
-    return this.place.isAt(target)
+    return !this.#draftless && this.place.home.isAt(target)
   }
 
   hold({ target }: Composer, send: HeldSend): boolean {
@@ -181,9 +183,9 @@ export class Dictation {
     const bringBack = () => {
       if (isBack) return
       isBack = true
-      this.#kept = keepRecording(this.place.key, this.place.at)
+      this.#kept = keepRecording(this.place)
       this.#kept.add(this.#upload.segments)
-      if (this.place.isAtThisServer()) return void this.goOn()
+      if (this.place.home.isAtThisServer()) return void this.goOn()
       this.#kept.letGo()
       toast.info(translateNow('chat.dictation.otherServer'))
     }
@@ -198,7 +200,7 @@ export class Dictation {
 
   /** Whoever leaves the page now stops a recording, or loses one. */
   get isAtRisk(): boolean {
-    return !this.place.isGone() && (this.#state.status === 'recording' || this.#heldSend !== null || !this.#kept.isWhole)
+    return !this.place.home.isGone() && (this.#state.status === 'recording' || this.#heldSend !== null || !this.#kept.isWhole)
   }
 
   /** All but what is still on its way from the microphone. */
@@ -214,22 +216,26 @@ export class Dictation {
 
   /** The page or its server goes away: the next one goes on. A recording that can't be kept leaves the words known so far. */
   breakOff(): void {
-    this.#putBack()
     const { isWhole } = this.#kept
+    if (!isWhole) this.#returnToDraft()
     this.#end(isWhole)
     if (!isWhole && this.#state.text) this.place.insert(this.#state.text)
   }
 
   /** Another session is begun where this one waits to go out. */
   partFromDraft(next: NewSessionDraft): void {
-    if (this.#heldSend && this.place.isLeftFor(next)) this.#kept.change({ typed: this.place.takeOut() })
+    if (!this.#heldSend || this.#draftless || !this.place.isLeftFor(next)) return
+    this.#stopFollowing()
+    this.#draftless = this.place.takeOut()
+    this.#kept.keepMessage(this.place, this.#draftless.message.content)
   }
 
-  #putBack(): void {
-    this.place.putBack()
-    this.#kept.change({ place: this.place.key, at: this.place.at, typed: undefined })
-    // Perhaps somebody speaks there by now.
-    if (listDictations().some((other) => other !== this && other.isFor(this.place.target))) this.#leaveStore()
+  #returnToDraft(): void {
+    if (!this.#draftless) return
+    const { message, ...place } = this.#draftless
+    this.place = returnToDraft(this.place.home.composer, message.content, place)
+    this.#draftless = null
+    this.#followDraft()
   }
 
   #take(segment: Int16Array): void {
@@ -268,13 +274,15 @@ export class Dictation {
       const wasUnderWay = this.#isUnderWay()
       await awaitInputMethod()
       this.#show({ text, isAfterShell: this.place.isInOtherShell() })
-      await this.place.awaitPrompt()
+      if (!this.#draftless) await this.place.awaitPrompt()
       if (this.#isUnderWay() === wasUnderWay && this.#tries === tries) this.#deliver(text)
     } catch (error) {
       const { message } = error as Error
       // Nothing goes out any more before the user has seen it.
       this.#holdSend(null)
-      this.#putBack()
+      // Where somebody speaks by now, it has to wait.
+      if (this.#draftless && isTaken(this.place.home.composer)) this.#leaveStore()
+      else this.#returnToDraft()
       this.#show({ status: 'failed', trouble: message })
       // It only comes when the user tries again.
       this.#stopAwaiting()
@@ -282,9 +290,9 @@ export class Dictation {
         this.breakOff()
         return void toast.error(translateNow('chat.dictation.failedElsewhere'), { description: message })
       }
-      if (this.place.isShown()) return
+      if (this.place.home.isShown()) return
       const description = translateNow('chat.dictation.failedElsewhereHint', { problem: message })
-      const action = { label: translateNow('common.open'), onClick: () => this.place.show() }
+      const action = { label: translateNow('common.open'), onClick: () => this.place.home.show() }
       toast.error(translateNow('chat.dictation.failedElsewhere'), { description, action })
     }
   }
@@ -292,32 +300,33 @@ export class Dictation {
   #deliver(text: string): void {
     const send = this.#heldSend
     this.#end()
+    const isOut = this.#draftless !== null && sendDraftless(this.#draftless, text)
     if (!text) {
-      this.place.putBack()
       const description = translateNow(send ? 'chat.dictation.nothingSent' : 'chat.dictation.nothingHeardHint')
       return void toast.info(translateNow('chat.dictation.nothingHeard'), { description })
     }
+    if (this.#draftless) return isOut ? undefined : this.#tellUnsent()
     // A command is looked at before it runs: the service may have heard, or made up, anything.
     const isCommand = /^[/!]/.test(text)
     this.place.insert(text, send !== null && !isCommand)
     if (send && isCommand) this.#tellUnsent()
     else if (send) this.place.send(send, () => this.#tellUnsent())
-    else if (this.#isCalledOff && this.place.isShown()) toast.info(translateNow('chat.dictation.notSent'))
+    else if (this.#isCalledOff && this.place.home.isShown()) toast.info(translateNow('chat.dictation.notSent'))
     // The recording is gone: a crash must not take its words.
     saveComposerTexts()
   }
 
   #tellUnsent(): void {
-    this.place.putBack()
-    const action = this.place.isShown() ? undefined : { label: translateNow('common.open'), onClick: () => this.place.show() }
+    const action = this.place.home.isShown() ? undefined : { label: translateNow('common.open'), onClick: () => this.place.home.show() }
     toast.info(translateNow('chat.dictation.unsent'), { description: translateNow('chat.dictation.unsentHint'), action })
   }
 
   #followDraft(): void {
-    this.#stopFollowing = this.place.follow(() => {
-      if (this.#heldSend) this.#isCalledOff = true
-      this.#holdSend(null)
-      this.#kept.moveTo(this.place.key, this.place.at)
+    this.#kept.moveTo(this.place)
+    this.#stopFollowing = this.place.follow((isWriting) => {
+      this.#kept.moveTo(this.place)
+      if (isWriting && this.#heldSend) this.#isCalledOff = true
+      if (isWriting) this.#holdSend(null)
     })
   }
 
@@ -389,7 +398,7 @@ useSessionUiStore.subscribe(({ newSessionDraft }, before) => {
 
 useUIStore.subscribe((state, before) => {
   const isTurningAway = state.isSettingsDialogOpen !== before.isSettingsDialogOpen || getOpenMainSurface(state) !== getOpenMainSurface(before)
-  if (isTurningAway) for (const dictation of listDictations()) if (!dictation.place.isShown()) dictation.leave()
+  if (isTurningAway) for (const dictation of listDictations()) if (!dictation.place.home.isShown()) dictation.leave()
 })
 
 /** Safari doesn't finish what is first written when the page goes. */

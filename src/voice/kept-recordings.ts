@@ -1,16 +1,24 @@
+import type { ComposerContent } from '../chat/composer/content/composer-content'
+import { fromStoredAttachments, type StoredAttachment, toStoredAttachments } from '../chat/composer/content/stored-attachments'
 import { randomId } from '../lib/random-id'
 import { changeRecords, deleteRecords, readRecords } from '../runtime/draft-database'
 import { useUIStore } from '../shell/ui-store'
+import type { WordsPlace } from './composer-place'
 import { markRecordings, unmarkRecordings } from './recordings-mark'
 
 // A recording outlives its page: whoever reloads or closes the window while speaking finds the words all the same. The page that has
 // it holds a lock, which the browser opens when that page is gone.
 
 /**
- * `place`: the draft that it is for, `at`: where in it. `text`: the words known so far. `typed`: of a message that has left its draft
- * and waits for them. Earlier versions kept no `at`.
+ * `place`: the draft that it is for. `text`: the words known so far. `message`: it has left that draft, and waits for them here; they
+ * belong into its text then. Earlier versions kept no `at` and no `selected`.
  */
-type Entry = { id: string; place: string; at?: number; begunAt: number; text: string; typed?: string }
+type Entry = Partial<WordsPlace> & { id: string; place: string; begunAt: number; text: string; message?: StoredMessage }
+
+/** `key`: of the draft. */
+type DraftPlace = WordsPlace & { key: string }
+
+type StoredMessage = Omit<ComposerContent, 'attachments'> & { attachments: StoredAttachment[] }
 
 type Sound = { id: string; segments: string[] }
 
@@ -54,8 +62,13 @@ export class KeptRecording {
     this.#unsaved = []
   }
 
-  moveTo(place: string, at: number): void {
-    if (place !== this.entry.place || at !== this.entry.at) this.change({ place, at })
+  moveTo({ key, at, selected }: DraftPlace): void {
+    const { entry } = this
+    if (key !== entry.place || at !== entry.at || entry.message) this.change({ place: key, at, selected, message: undefined })
+  }
+
+  keepMessage({ key, at, selected }: DraftPlace, content: ComposerContent): void {
+    this.change({ place: key, at, selected, message: { ...content, attachments: toStoredAttachments(content.attachments) } })
   }
 
   change(change: Partial<Omit<Entry, 'id' | 'begunAt'>>): void {
@@ -84,11 +97,11 @@ export class KeptRecording {
   }
 }
 
-export function keepRecording(place: string, at: number): KeptRecording {
-  return new KeptRecording({ id: randomId(), place, at, begunAt: Date.now(), text: '' })
+export function keepRecording({ key, at, selected }: DraftPlace): KeptRecording {
+  return new KeptRecording({ id: randomId(), place: key, at, selected, begunAt: Date.now(), text: '' })
 }
 
-export type LeftRecording = { kept: KeptRecording; segments: string[] } & Pick<Entry, 'text' | 'at' | 'typed'>
+export type LeftRecording = WordsPlace & { kept: KeptRecording; segments: string[]; text: string; message: ComposerContent | null }
 
 /** One that a page has left behind. While that page is still there, its end is awaited. */
 export async function takeLeftRecording(place: string, signal: AbortSignal): Promise<LeftRecording | null> {
@@ -97,15 +110,19 @@ export async function takeLeftRecording(place: string, signal: AbortSignal): Pro
   const isOver = ({ begunAt }: Entry) => !isKeeping || Date.now() - begunAt > longestStay
   for (const { id } of known.filter(isOver)) void removeRecording(id)
   const left = known.filter((entry) => entry.place === place && !isOver(entry))
-  for (const { id } of left.toSorted((one, other) => one.begunAt - other.begunAt)) {
+  // Whole messages come behind what is in the draft: first it gets the words that it lacks.
+  const isWhole = ({ message }: Entry) => Number(message !== undefined)
+  for (const { id } of left.toSorted((one, other) => isWhole(one) - isWhole(other) || one.begunAt - other.begunAt)) {
     const open = await closeLock(id, signal).catch(() => null)
     if (!open) return null
     // Most likely its page has brought it to an end.
     const entry = (await readEntries()).find((one) => one.id === id)
     const sounds = entry ? await readRecords<Sound>(soundOf(id)) : []
-    if (entry && sounds.length > 0) {
-      const { text, at, typed } = entry
-      return { kept: new KeptRecording(entry, Promise.resolve(open)), segments: sounds.flatMap(({ segments }) => segments), text, at, typed }
+    if (entry && (sounds.length > 0 || entry.message)) {
+      const { text, at = Infinity, selected = '', message: stored } = entry
+      const message = stored ? { ...stored, attachments: fromStoredAttachments(stored.attachments) } : null
+      const segments = sounds.flatMap((sound) => sound.segments)
+      return { kept: new KeptRecording(entry, Promise.resolve(open)), segments, text, at, selected, message }
     }
     void removeRecording(id).then(open)
   }

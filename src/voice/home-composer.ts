@@ -1,0 +1,61 @@
+import type { Composer, ComposerTarget } from '../chat/composer/composer-types'
+import { getRuntimeKey } from '../runtime/endpoint'
+import { setCurrentSession } from '../sessions/current-session'
+import { chatsProjectId } from '../sessions/directories/chat-directories'
+import { draftKey } from '../sessions/drafts/composer-drafts'
+import { openNewSessionDraft } from '../sessions/drafts/session-draft'
+import { useSessionUiStore } from '../sessions/session-ui-store'
+import { useUIStore } from '../shell/ui-store'
+import { isForgottenSession } from '../sync/forget-session'
+import { isCovered, shownComposers } from './shown-composers'
+
+/** Finds the composer in which somebody began to speak, whatever the window shows by then. */
+export function followHome(first: Composer) {
+  /** As it last showed: a draft can move to another project, and become a session. */
+  let last = first
+
+  function isAt(shown: ComposerTarget): boolean {
+    const { identity, draftId, runtimeKey } = last.target
+    if (draftKey(shown.identity) === draftKey(identity)) return true
+    if (draftId === null || shown.runtimeKey !== runtimeKey) return false
+    const { newSessionDraft, materializedDraftSessionId: made } = useSessionUiStore.getState()
+    return shown.draftId === draftId || (made !== null && shown.sessionId === made && newSessionDraft.draftId === draftId)
+  }
+
+  function findShown(): Composer | undefined {
+    const shown = [...shownComposers].filter((other) => isAt(other.target))
+    const found = shown.find(({ editor }) => editor === first.editor) ?? shown[0]
+    last = found ?? last
+    return found
+  }
+
+  return {
+    isAt,
+    findShown,
+    /** That is on screen, or was when it was last seen. */
+    get composer() {
+      return findShown() ?? last
+    },
+    get target() {
+      return this.composer.target
+    },
+    /** Of what is written there: new sessions of two projects have one each. */
+    get key() {
+      return draftKey(this.target.identity)
+    },
+    isShown() {
+      const shown = findShown()
+      return shown !== undefined && !isCovered(shown)
+    },
+    isAtThisServer: () => last.target.runtimeKey === getRuntimeKey(),
+    /** Its session was deleted. */
+    isGone: () => last.target.sessionId !== null && isForgottenSession(last.target.sessionId),
+    show() {
+      useUIStore.getState().setSettingsDialogOpen(false)
+      useUIStore.getState().closeMainSurfaces()
+      const { sessionId, identity } = last.target
+      if (sessionId) setCurrentSession(sessionId, identity.directory)
+      else openNewSessionDraft(identity.directory === chatsProjectId ? { target: 'chat' } : { directoryOverride: identity.directory })
+    },
+  }
+}
