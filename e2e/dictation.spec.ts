@@ -562,7 +562,6 @@ test('what the service makes up never runs as a command, and an empty answer cos
   await expect(chat.field).not.toHaveAccessibleName('Shell command')
   expect(await readPromptTexts(workspace.agent, session)).toEqual([])
 
-  await chat.field.hover()
   await chat.field.fill('')
   service.answer = () => ''
   await start()
@@ -824,12 +823,14 @@ test('what the agent asks stays under the finger until the words are there', asy
     return seen
   })
   await expect(panel).toContainText(words.repeat(3))
-  const goOn = holdBack(service.answer)
+  const fail = holdBack(refuse)
   await press('Insert')
   await expect(panel.getByRole('button', { name: 'Insert this much' })).toBeVisible()
+  fail()
+  await expect(panel).toContainText('Your recording is kept.')
   expect(await places.evaluate((seen) => [...seen])).toHaveLength(1)
-  goOn()
   service.answer = answer
+  await press('Try again')
   await expect(panel).toBeHidden()
   await context.close()
 })

@@ -103,6 +103,30 @@ test('held sideways, a request of the agent leaves the button that stops it', as
   for (const name of ['Allow once', 'Stop']) await page.getByRole('button', { name, exact: true }).tap({ trial: true })
 })
 
+test('a request that moves up or down below a finger never brings it the opposite answer', async ({ page, workspace: { agent } }) => {
+  await page.setViewportSize({ width: 360, height: 740 })
+  const ask = (sessionID: string) => agent.client.permission.create({ sessionID, action: 'shell', resources: ['npm test'], save: ['npm *'] })
+  const requests = [
+    { ask, refusals: ['Deny'], others: ['Allow once', 'Always allow npm *'] },
+    { ask: (session: string) => agent.show(session, 'websearch'), refusals: ['Not now', 'Turn off'], others: ['Allow', 'Choose a provider'] },
+    { ask: (session: string) => agent.show(session, 'question'), refusals: ['Dismiss'], others: ['Next'] },
+  ]
+  for (const request of requests) {
+    const session = await agent.createSession()
+    await request.ask(session)
+    await openWindow(page, session)
+    const measure = (names: string[]) => Promise.all(names.map(async (name) => {
+      const button = page.getByRole('button', { name, exact: true })
+      await expect(button).toBeInViewport({ ratio: 1 })
+      const { x, width, height } = (await button.boundingBox())!
+      expect(height).toBeGreaterThanOrEqual(44)
+      return { start: x, end: x + width }
+    }))
+    const [refusals, others] = [await measure(request.refusals), await measure(request.others)]
+    expect(Math.max(...refusals.map(({ end }) => end))).toBeLessThan(Math.min(...others.map(({ start }) => start)))
+  }
+})
+
 test('a keyboard hides neither the line that is written nor the buttons of a comment', async ({ page, workspace: { project } }) => {
   await writeFile(join(project, 'README.md'), 'A ship with a name that takes more than one line of a phone\n'.repeat(30))
   await openWindow(page)

@@ -37,7 +37,8 @@ function RecordingPanel({ state, composer }: PanelProps) {
   const { status, isSilent, downloaded, dictation } = state
   const panelRef = useRef<HTMLDivElement>(null)
   useCoveredComposer(panelRef, composer)
-  useGrowth(panelRef)
+  const isNewSession = usePanelFloats() && composer.target.draftId !== null
+  useGrowth(panelRef, isNewSession)
   useDictationKeys(panelRef, state, composer)
   const { before, words, after, isCut } = useSurroundings(state, composer)
   const isEmpty = !before && !words && !after
@@ -52,16 +53,24 @@ function RecordingPanel({ state, composer }: PanelProps) {
       onPaste={(event) => passOn(event, composer)}
       aria-label={t('chat.dictation.overlayAria')}
       className={mergeClassNames(
-        'mv-dictation-overlay absolute inset-x-0 bottom-0 z-30 flex max-h-[min(28rem,60dvh)] min-h-full flex-col',
+        'mv-dictation-overlay absolute inset-x-0 bottom-0 z-30 flex min-h-full flex-col',
+        isNewSession ? 'max-h-[min(20rem,40dvh)]' : 'max-h-[min(28rem,60dvh)]',
         'rounded-[11px] border-border-strong bg-elevated outline-none',
         // Until then the composer's own border is around it.
         'data-grown:-inset-x-px data-grown:-bottom-px data-grown:rounded-xl data-grown:border',
         // What the agent asks meanwhile stands above the composer, and stays in view.
-        'in-[[data-composer-bound]:has([data-composer-panel])]:max-h-full',
+        'below-panel:max-h-full [@media(max-height:26rem)]:below-panel:min-h-0',
       )}
     >
       {/* Turned round, a list stays at its end by itself. */}
-      <div tabIndex={0} className="flex min-h-0 flex-1 flex-col-reverse overflow-y-auto -outline-offset-2 ps-3.5 pe-11 pt-3 pb-1">
+      <div
+        tabIndex={0}
+        className={mergeClassNames(
+          'flex min-h-0 flex-1 flex-col-reverse overflow-y-auto -outline-offset-2 ps-3.5 pe-11 pt-3 pb-1',
+          // There the request lies over the composer, down to its last row.
+          '[@media(max-height:26rem)]:below-panel:hidden',
+        )}
+      >
         {/* Of a long draft only the end is here, and lies where it was. */}
         <div className={mergeClassNames('text-markdown', !isCut && 'mb-auto')}>
           {!isEmpty && (
@@ -79,7 +88,7 @@ function RecordingPanel({ state, composer }: PanelProps) {
         </div>
       </div>
       {/* The last button lies where the composer has its own. Those for fingers are larger, and reach up into the line above. */}
-      <div className="flex shrink-0 items-center gap-2 ps-3.5 pe-2 pt-1.5 pb-2 pointer-coarse:-mt-3">
+      <div className="flex shrink-0 items-center gap-2 ps-3.5 pe-2 pt-1.5 pb-2 pointer-coarse:-mt-3 [@media(max-height:26rem)]:below-panel:mt-0 [@media(max-height:26rem)]:below-panel:py-1">
         {isPreparing && <p className="min-w-0 truncate text-meta text-muted-foreground">{describeProgress(state, t)}</p>}
         {status === 'recording' && <Recording dictation={dictation} />}
         <Actions state={state} composer={composer} />
@@ -169,21 +178,22 @@ function finishAndSend(dictation: Dictation, composer: Composer): void {
 const doubleClick = 400
 
 /**
- * A second click would be for what lies there by then. Below the last button that is the one that stops the agent: it takes no
- * click before the mouse has left the place.
+ * A second click would be for what lies there by then. Below the last button that may be the one that stops the agent: it alone
+ * takes no click before the mouse has left the place.
  */
 function shieldFooter({ target, currentTarget, nativeEvent }: MouseEvent): void {
   const footer = currentTarget.closest('section')?.querySelector<HTMLElement>('[data-chat-input-footer]')
   const last = currentTarget.lastElementChild
   if (!footer || !last) return
   footer.style.pointerEvents = 'none'
+  setTimeout(() => (footer.style.pointerEvents = ''), doubleClick)
+  if ((nativeEvent as PointerEvent).pointerType !== 'mouse' || !last.contains(target as Node)) return
+  footer.dataset.keepsRunning = ''
   const listening = new AbortController()
   const lift = () => {
-    footer.style.pointerEvents = ''
+    delete footer.dataset.keepsRunning
     listening.abort()
   }
-  const isMouse = (nativeEvent as PointerEvent).pointerType === 'mouse'
-  if (!isMouse || !last.contains(target as Node)) return void setTimeout(lift, doubleClick)
   const { left, right, top, bottom } = last.getBoundingClientRect()
   window.addEventListener('pointermove', ({ clientX, clientY }) => {
     if (clientX < left || clientX > right || clientY < top || clientY > bottom) lift()
@@ -228,16 +238,29 @@ function useCoveredComposer(panelRef: RefObject<HTMLElement | null>, { editor }:
   }, [panelRef, editor, hasTouchOnlyPointer])
 }
 
-/** With more words the panel grows out of the composer, unless it would lie over what the agent asks. */
-function useGrowth(panelRef: RefObject<HTMLElement | null>): void {
+/**
+ * With more words the panel grows out of the composer, over the end of the chat but not over what the agent asks. On the screen
+ * of a new session the composer grows along, and the title above makes room: the buttons stay where they are.
+ */
+function useGrowth(panelRef: RefObject<HTMLElement | null>, isNewSession: boolean): void {
   useEffect(() => {
     const panel = panelRef.current
     const place = panel?.parentElement
     if (!panel || !place) return undefined
-    const fit = new ResizeObserver(() => panel.toggleAttribute('data-grown', panel.offsetHeight > place.offsetHeight))
+    const dock = place.closest<HTMLElement>('.mv-chat-dock')
+    const beginnings = isNewSession ? dock?.parentElement?.querySelector<HTMLElement>('.mv-draft-beginnings') : null
+    if (dock && beginnings && beginnings.offsetTop > dock.offsetTop) beginnings.style.flex = `0 0 ${beginnings.offsetHeight}px`
+    const fit = new ResizeObserver(() => {
+      if (isNewSession) place.style.minHeight = `${panel.offsetHeight}px`
+      panel.toggleAttribute('data-grown', panel.offsetHeight > place.offsetHeight)
+    })
     fit.observe(panel)
-    return () => fit.disconnect()
-  }, [panelRef])
+    return () => {
+      fit.disconnect()
+      place.style.minHeight = ''
+      if (beginnings) beginnings.style.flex = ''
+    }
+  }, [panelRef, isNewSession])
 }
 
 /** Enter inserts and Escape cancels, unless the keys go to something else: a question of the agent, a menu, another chat, a page in front. */

@@ -13,17 +13,14 @@ import { describeProgress } from './dictation-status'
 const noticeDelay = 500
 
 const floating = 'absolute -inset-x-px bottom-full z-20 pb-2 '
-  // Above a new session's composer one sees where it will work.
-  + 'in-[.chat-input-column>:not(:first-child)]:mb-9 '
   // Between the composer and what the agent asks there has to be room for it.
-  + 'in-[[data-composer-bound]:has([data-composer-panel])]:static in-[[data-composer-bound]:has([data-composer-panel])]:p-2 '
-  + 'in-[[data-composer-bound]:has([data-composer-panel])]:pb-0 '
+  + 'below-panel:static below-panel:z-auto below-panel:p-2 below-panel:pb-0 '
 
 /** As much as there was while somebody spoke, from the first moment on: what the agent asks doesn't move. */
-const steady = 'in-[[data-composer-bound]:has([data-composer-panel])]:min-h-29'
+const steady = '[@media(min-height:34rem)]:below-panel:min-h-29'
 
 /** The words on their way into the text. They lie over the end of the chat, which stays where it is; a failure stays, and takes room. */
-export function DictationStrip({ state, composer: { editor } }: { state: DictationState; composer: Composer }) {
+export function DictationStrip({ state, composer: { editor, target } }: { state: DictationState; composer: Composer }) {
   const { t } = useI18n()
   const { status, text, trouble, isSlow, isToBeSent, dictation } = state
   const hasFailed = status === 'failed'
@@ -40,8 +37,10 @@ export function DictationStrip({ state, composer: { editor } }: { state: Dictati
     const { start, end } = editor.current.getSelection()
     editor.current.setSelection(start, end)
   }, [fillsChat, isShown, editor])
-  const inFlow = isShown ? 'shrink-0 p-2 pb-0' : 'absolute'
-  const place = fillsChat ? inFlow : `${hasFailed ? inFlow : floating} ${steady}`
+  // Above a new session's composer one sees where it will work. The room that was there while somebody spoke is kept.
+  const isNewSession = !fillsChat && target.draftId !== null
+  const inFlow = isShown || isNewSession ? 'shrink-0 p-2 pb-0' : 'absolute'
+  const place = fillsChat ? inFlow : `${hasFailed || isNewSession ? inFlow : floating} ${steady}`
   return (
     <div
       role="group"
@@ -68,7 +67,8 @@ export function DictationStrip({ state, composer: { editor } }: { state: Dictati
             tabIndex={0}
             className={mergeClassNames(
               '-outline-offset-2 flex max-h-[5lh] flex-col-reverse overflow-y-auto pe-9.5 text-markdown text-muted-foreground',
-              'in-[[data-composer-bound]:has([data-composer-panel])]:max-h-12',
+              isNewSession && '[@media(max-height:34rem)]:hidden',
+              hasFailed ? 'below-panel:hidden' : 'below-panel:max-h-12 [@media(max-height:34rem)]:below-panel:hidden',
             )}
           >
             <p dir="auto" className="whitespace-pre-wrap">{text}</p>

@@ -79,7 +79,7 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
               isExpanded
                 ? 'min-h-0 flex-1'
                 // Room for the words, as high as what shows them after that: what the agent asks above stays in its place.
-                : 'has-data-covers-chat-input:in-[[data-composer-bound]:has([data-composer-panel])]:pt-29',
+                : '[@media(min-height:34rem)]:below-panel:has-data-covers-chat-input:pt-29',
             )}
           >
             <PromptField composer={composer} />

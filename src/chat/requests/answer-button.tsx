@@ -19,7 +19,12 @@ export function AnswerButton({ isReady, isStep = false, onPress, className, ...p
       size={isMobile ? 'touch' : 'sm'}
       {...props}
       aria-disabled={!isReady}
-      className={mergeClassNames('transition-opacity', className)}
+      // In a narrow card its words take a second line.
+      className={mergeClassNames(
+        'h-auto min-h-7 px-3 py-0.5 @max-lg:px-2.5 leading-4 whitespace-normal transition-opacity pointer-coarse:min-h-touch',
+        isMobile && 'min-h-touch',
+        className,
+      )}
       onKeyDown={(event) => event.repeat && event.key === 'Enter' && event.preventDefault()}
       onClick={({ detail: clicks }) => {
         if (!isReady || (clicks > 1 && !isStep)) return

@@ -78,6 +78,21 @@ export function RequestContent(props: Omit<ComponentProps<'div'>, 'className'>) 
   return <div ref={ref} className={panelColumnClasses} {...props} />
 }
 
+type AnswerRowProps = { refusals: ReactNode; className?: string; children: ReactNode }
+
+/**
+ * What refuses has its column at the start, and what agrees the one at the end, also on a phone: whatever moves a request up or
+ * down below a finger, a press never does the opposite of what it was aimed at.
+ */
+export function AnswerRow({ refusals, className, children }: AnswerRowProps) {
+  return (
+    <div className={mergeClassNames('@container flex items-end justify-between gap-2', className)}>
+      <div className="flex shrink-0 gap-2 @max-md:flex-col">{refusals}</div>
+      <div className="flex min-w-0 items-center justify-end gap-2">{children}</div>
+    </div>
+  )
+}
+
 type DockToggleProps = { collapsed: boolean; label: string; onToggle(): void; children: ReactNode }
 
 export function DockToggle({ collapsed, label, onToggle, children }: DockToggleProps) {

@@ -58,7 +58,7 @@ export function ComposerSendControl({ composer }: { composer: Composer }) {
       )}
       <FooterButton
         label={t('chat.chatInput.actions.stopGeneratingAria')}
-        className={`${mainLook} text-error hover:text-error`}
+        className={`${mainLook} text-error in-data-keeps-running:pointer-events-none hover:text-error`}
         onClick={() => abortSessionRun(sessionId)}
       >
         <span className="size-2.5 rounded-[2px] bg-current" />

@@ -9,7 +9,7 @@ import { Icon } from '../../../ui/icons/icon'
 import { Spinner } from '../../../ui/spinner'
 import { AnswerButton } from '../answer-button'
 import { panelColumnClasses } from '../floating-panel'
-import { Announcement, DockBody, DockPanel, DockProgress, DockToggle, RequestContent, RequestTitle, StepDots } from '../request-frames'
+import { Announcement, AnswerRow, DockBody, DockPanel, DockProgress, DockToggle, RequestContent, RequestTitle, StepDots } from '../request-frames'
 import { FormCopyButtons } from './copy-buttons'
 import { findFieldProblem } from './field-checks'
 import { FormFieldInput } from './field-input'
@@ -134,20 +134,28 @@ function Footer({ control, onNext }: { control: FormControl; onNext(): void }) {
     goTo(step - 1)
   }
   return (
-    <div className="flex flex-wrap items-center justify-end gap-2 px-3 pt-2 pb-3">
-      <AnswerButton variant="ghost" isReady={isReady} className="me-auto" onPress={dismiss}>{t('chat.questionCard.dismiss')}</AnswerButton>
-      {!isComplete && showsErrors && <span className="text-meta text-error">{t('chat.formCard.missingRequired')}</span>}
-      {step > 0 && <Button variant="secondary" size={size} disabled={isSending} onClick={goBack}>{t('chat.formDock.back')}</Button>}
-      {/* One button for both, so that it keeps the focus on the way to the last step. */}
-      <AnswerButton
-        data-form-submit=""
-        isReady={isLast ? isReady : !isSending}
-        isStep={!isLast}
-        onPress={isLast ? submit : onNext}
+    <>
+      {!isComplete && showsErrors && <p className="px-3 pt-2 text-end text-meta text-error">{t('chat.formCard.missingRequired')}</p>}
+      <AnswerRow
+        className="px-3 pt-2 pb-3"
+        refusals={<AnswerButton variant="ghost" isReady={isReady} onPress={dismiss}>{t('chat.questionCard.dismiss')}</AnswerButton>}
       >
-        {isLast && (isSending ? <Spinner className="size-3.5" /> : <Icon name="check" className="size-3.5" />)}
-        {t(isLast ? 'chat.formCard.submit' : 'chat.questionCard.next')}
-      </AnswerButton>
-    </div>
+        {step > 0 && (
+          <Button variant="secondary" size={size} disabled={isSending} className="pointer-coarse:min-h-touch" onClick={goBack}>
+            {t('chat.formDock.back')}
+          </Button>
+        )}
+        {/* One button for both, so that it keeps the focus on the way to the last step. */}
+        <AnswerButton
+          data-form-submit=""
+          isReady={isLast ? isReady : !isSending}
+          isStep={!isLast}
+          onPress={isLast ? submit : onNext}
+        >
+          {isLast && (isSending ? <Spinner className="size-3.5" /> : <Icon name="check" className="size-3.5" />)}
+          {t(isLast ? 'chat.formCard.submit' : 'chat.questionCard.next')}
+        </AnswerButton>
+      </AnswerRow>
+    </>
   )
 }

@@ -6,7 +6,7 @@ import type { FormRequest } from '../../../runtime/opencode/records'
 import type { ButtonVariant } from '../../../ui/button'
 import { Spinner } from '../../../ui/spinner'
 import { AnswerButton } from '../answer-button'
-import { Announcement } from '../request-frames'
+import { Announcement, AnswerRow } from '../request-frames'
 import { useFormReply } from './use-form'
 
 const knownChoices = new Map<string, { label: TranslationKey; variant: ButtonVariant }>([
@@ -21,27 +21,34 @@ export function WebSearchConsentBody({ form, consent }: { form: FormRequest; con
   const ref = useRef<HTMLDivElement>(null)
   const { isReady, isSending, answer, dismiss } = useFormReply(form, ref)
   const isChoice = consent.step === 'choice'
+  const renderOption = ({ value, label }: (typeof consent.options)[number]) => {
+    const known = isChoice ? knownChoices.get(value) : undefined
+    return (
+      <AnswerButton key={value} variant={known?.variant ?? 'outline'} isReady={isReady} onPress={() => answer({ [consent.fieldKey]: value })}>
+        {known ? t(known.label) : label}
+      </AnswerButton>
+    )
+  }
+  const isRefusal = ({ value }: { value: string }) => isChoice && value === 'off'
+  const others = consent.options.filter((option) => !isRefusal(option))
   return (
     <div ref={ref} className="flex flex-col gap-3 px-3 pb-3">
       <Announcement>{t('chat.formCard.announcement', { title: t('chat.webSearchConsent.title') })}</Announcement>
       <p>{t(isChoice ? 'chat.webSearchConsent.explanation' : 'chat.webSearchConsent.providerExplanation')}</p>
-      <div className="flex flex-wrap items-center gap-2">
-        {consent.options.map(({ value, label }) => {
-          const known = isChoice ? knownChoices.get(value) : undefined
-          return (
-            <AnswerButton
-              key={value}
-              variant={known?.variant ?? 'outline'}
-              isReady={isReady}
-              onPress={() => answer({ [consent.fieldKey]: value })}
-            >
-              {known ? t(known.label) : label}
-            </AnswerButton>
-          )
-        })}
-        <AnswerButton variant="ghost" isReady={isReady} onPress={dismiss}>{t('chat.webSearchConsent.notNow')}</AnswerButton>
+      <AnswerRow
+        refusals={(
+          <>
+            <AnswerButton variant="ghost" isReady={isReady} onPress={dismiss}>{t('chat.webSearchConsent.notNow')}</AnswerButton>
+            {consent.options.filter(isRefusal).map(renderOption)}
+          </>
+        )}
+      >
         {isSending && <Spinner className="size-3.5" />}
-      </div>
+        <div className="flex flex-wrap justify-end gap-2">
+          {/* The first is the main one, and stands where other requests have theirs. */}
+          {(isChoice ? others.toReversed() : others).map(renderOption)}
+        </div>
+      </AnswerRow>
       <p className="text-meta text-muted-foreground">{t('chat.webSearchConsent.settingsHint')}</p>
     </div>
   )

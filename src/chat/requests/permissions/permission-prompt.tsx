@@ -4,14 +4,14 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import type { PermissionRequest } from '../../../runtime/opencode/records'
 import { formatShortcutBinding } from '../../../shell/shortcuts/labels'
 import { respondToPermission } from '../../../sync/requests/answer-requests'
-import { Button } from '../../../ui/button'
 import { Icon } from '../../../ui/icons/icon'
 import { Spinner } from '../../../ui/spinner'
 import { getToolDisplayInfo } from '../../tools/tool-registry'
 import { AnswerButton } from '../answer-button'
 import { answerOnce, isAnswerable, useAnswerState } from '../answer-state'
-import { panelColumnClasses } from '../floating-panel'
 import { useIsArmed, useWasSeen } from '../deliberate-press'
+import { panelColumnClasses } from '../floating-panel'
+import { AnswerRow } from '../request-frames'
 import { PermissionRequestBody, useDisplayPattern } from './permission-body'
 import { replyBindings, usePermissionKeys } from './permission-keys'
 import { actionOf, alwaysAllowPatterns, offersAlwaysReply, permissionToolIcon } from './permission-summary'
@@ -50,30 +50,34 @@ export function PermissionPrompt({ permission, frame }: PermissionPromptProps) {
     <div ref={root} className={panelColumnClasses}>
       {frame(<><PermissionRequestBody permission={permission} /><div ref={end} className="-mt-2 h-2 scroll-mb-2" /></>)}
       {state === 'failed' && <p role="alert" className="px-3 pt-2 text-error">{t('chat.permissionCard.replyFailed')}</p>}
-      <div className="@container flex flex-wrap items-center justify-end gap-2 p-3">
-        <AnswerButton
-          variant="ghost"
-          isReady={canDeny}
-          aria-keyshortcuts="Alt+Backspace"
-          className="me-auto"
-          onPress={() => respond('reject')}
-        >
-          {t('chat.permissionCard.deny')}
-          <KeyHint reply="reject" />
+      {wasSeen === false && (
+        <AnswerButton variant="ghost" isReady isStep className="mx-auto mt-1 shrink-0" onPress={showEnd}>
+          <Icon name="arrow-down" className="size-3.5" />
+          {t('chat.permissionCard.showRest')}
         </AnswerButton>
-        {wasSeen === false && (
-          <Button variant="ghost" size="sm" onClick={showEnd}>
-            <Icon name="arrow-down" className="size-3.5" />
-            {t('chat.permissionCard.showRest')}
-          </Button>
+      )}
+      <AnswerRow
+        className="p-3"
+        refusals={(
+          <AnswerButton
+            variant="ghost"
+            isReady={canDeny}
+            aria-keyshortcuts="Alt+Backspace"
+            className="@max-lg:max-w-23"
+            onPress={() => respond('reject')}
+          >
+            {t('chat.permissionCard.deny')}
+            <KeyHint reply="reject" />
+          </AnswerButton>
         )}
+      >
         {offersAlways && <AlwaysButton permission={permission} isReady={canAllow} onPress={() => respond('always')} />}
-        <AnswerButton isReady={canAllow} aria-keyshortcuts="Alt+Enter" className="@max-sm:order-first @max-sm:w-full" onPress={() => respond('once')}>
+        <AnswerButton isReady={canAllow} aria-keyshortcuts="Alt+Enter" className="@max-lg:max-w-30" onPress={() => respond('once')}>
           {state === 'sending' ? <Spinner className="size-3.5" /> : <Icon name="check" className="size-3.5" />}
           {t('chat.permissionCard.allowOnce')}
           <KeyHint reply="once" />
         </AnswerButton>
-      </div>
+      </AnswerRow>
     </div>
   )
 }
@@ -89,11 +93,10 @@ function AlwaysButton({ permission, ...press }: { permission: PermissionRequest;
       title={full}
       aria-label={full}
       aria-keyshortcuts="Alt+Shift+Enter"
-      // In a narrow card a long name is cut rather than put on a line of its own.
-      className="max-w-[min(20rem,100%)] @max-sm:min-w-0 @max-sm:flex-1 @max-sm:basis-40"
+      className="max-w-80 min-w-0 shrink"
       {...press}
     >
-      <bdi className="truncate">
+      <bdi className="truncate @max-lg:line-clamp-3 @max-lg:wrap-break-word @max-lg:whitespace-normal">
         {full ? named(patterns.slice(0, 2).join(', ') + (patterns.length > 2 ? '...' : '')) : t('chat.permissionCard.alwaysAllow')}
       </bdi>
       {!full && <KeyHint reply="always" />}
