@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test'
-import { writeFile } from 'node:fs/promises'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
 import { expect, test as gallery } from './gallery'
@@ -85,6 +85,39 @@ test('a palette that can not be fetched says so, and opens at the next try', asy
   await expect(page.getByRole('region', { name: /Notices/ })).toContainText('could not be loaded')
   await page.unrouteAll()
   await openPalette(page)
+})
+
+test('a file opens at the place that a program has named, and the key for closing a tab closes the one with the focus', async ({ page, workspace }) => {
+  const { agent, project } = workspace
+  await mkdir(join(project, 'src/scales'), { recursive: true })
+  await writeFile(join(project, 'src/scales/read-scale.mjs'), 'one\ntwo\nthree\n')
+  await writeFile(join(project, 'notes.txt'), 'notes\n')
+  const session = await agent.createSession()
+  await openWindow(page, session)
+  await openPalette(page, 'notes.txt')
+  // Pressed right behind one another: the second key is not for the palette that closes.
+  await expect(options(page).first()).toHaveText(/notes/)
+  await page.keyboard.press('Escape')
+  await openPalette(page, 'notes.txt')
+  await page.keyboard.press('Enter')
+  await expect(page.getByRole('textbox', { name: 'notes.txt' })).toBeFocused()
+
+  await openPalette(page, 'src read scale')
+  await expect(options(page).first()).toHaveText(/read-scale/)
+  await page.keyboard.press('Control+a')
+  await page.keyboard.insertText(join(project, 'src/scales/read-scale.mjs:3:2'))
+  await expect(options(page).first()).toHaveText(/read-scale/)
+  await page.keyboard.press('Enter')
+  const file = page.getByRole('textbox', { name: 'read-scale.mjs' })
+  await expect(file).toBeFocused()
+  await page.keyboard.type('X')
+  await expect(file).toContainText('tXhree')
+  await page.keyboard.press('Backspace')
+
+  await page.keyboard.press('Alt+w')
+  await expect(page.getByRole('tab', { name: 'read-scale.mjs' })).toBeHidden()
+  await expect(page.getByRole('textbox', { name: 'notes.txt' })).toBeFocused()
+  expect(new URL(page.url()).searchParams.get('session')).toBe(session)
 })
 
 test('a search of messages looks again while the server still reads the history', async ({ page }) => {

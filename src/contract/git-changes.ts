@@ -28,6 +28,11 @@ export const gitDiffSchema = z.object({
 })
 export type GitDiff = z.output<typeof gitDiffSchema>
 
+/**
+ * GET /whole-diff: the same of all files that git knows, one patch after the other. `staged` and `since` as above; `commit`: what that
+ * one changed.
+ */
+
 /** POST /stop ends the change of this checkout that is under way, with the hooks that it has started. */
 
 const pathsSchema = z.array(z.string().min(1)).min(1)

@@ -29,7 +29,7 @@ export async function callServer<Schema extends z.ZodType>(path: string, schema:
   const parsed = response.ok ? schema.safeParse(answer) : null
   if (parsed?.success) return parsed.data
   // What stands before the server may answer in its place, such as with a page to sign in.
-  if (parsed) console.warn(`The answer of ${path} cannot be read:`, parsed.error)
+  if (parsed && !signal?.aborted) console.warn(`The answer of ${path} cannot be read:`, parsed.error)
   const { error, code } = isRecord(answer) ? answer : {}
   throw new ServerCallError((typeof error === 'string' && error) || failure, response.status, typeof code === 'string' ? code : undefined)
 }

@@ -21,7 +21,12 @@ export const Checkbox = memo(function Checkbox(props: CheckboxProps) {
   const isActive = checked || indeterminate
   return (
     // A row that toggles on click must not undo what a click on its box has just done.
-    <span className="contents" onClick={(event) => event.stopPropagation()}>
+    <span
+      className="contents"
+      onClick={(event) => event.stopPropagation()}
+      // With Shift the browser would select the text up to here.
+      onMouseDown={(event) => event.shiftKey && event.preventDefault()}
+    >
       <BaseCheckbox.Root
         checked={checked}
         onCheckedChange={(next) => onChange(Boolean(next))}

@@ -60,6 +60,26 @@ test('the list says what git says, and staging and unstaging all of it leads the
   expect(git('diff', '--cached')).toBe('')
 })
 
+test('the patches of all files are those of the single ones', async () => {
+  changeEverything()
+  room.put({ 'project/renamed.txt': 'always\nthe\nsame\nLINES\n' })
+  git('commit', '--message=Second')
+  room.put({ 'project/a.txt': 'one\n2\nthree\n4\n' })
+  const sources: [all: object, single: [path: string, query: Record<string, string>]][] = [
+    [{}, ['diff', {}]],
+    [{ since: 'HEAD~1' }, ['diff', { since: 'HEAD~1' }]],
+    [{ commit: 'HEAD' }, ['commit-diff', { hash: 'HEAD' }]],
+  ]
+  for (const [all, [path, query]] of sources) {
+    const whole = (await get<GitDiff>('whole-diff', { ...all })).diff.split(/^(?=diff --git )/m)
+    expect(whole.length).toBeGreaterThan(0)
+    for (const patch of whole) {
+      const [, from = '', to = ''] = /^diff --git a\/(.+) b\/(.+)$/m.exec(patch) ?? []
+      expect(patch).toBe((await get<GitDiff>(path, { ...query, path: to, from })).diff)
+    }
+  }
+})
+
 test('a new file is shown whole, and nothing outside the repository ever is', async () => {
   room.put({ 'project/new.txt': 'hello\n', 'outside/secret.txt': 'secret\n' })
   symlinkSync(room.outside, join(room.project, 'way'))

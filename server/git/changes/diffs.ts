@@ -1,7 +1,7 @@
 import type { GitDiff } from '../../../src/contract/git-changes'
 import type { Checkout } from '../checkout'
 import { requireCommit } from '../history/log'
-import { findCommit } from '../repository'
+import { findBase, findCommit } from '../repository'
 import { askGit, tryAskGit } from '../run/run-git'
 import { readFromDisk, readStored } from './file-versions'
 
@@ -22,6 +22,19 @@ export const diffLimit = { enough: longestDiff }
 export async function readDiff(checkout: Checkout, request: DiffRequest): Promise<GitDiff> {
   const { path, isStaged } = request
   return describeDiff(await readPatch(checkout, request), () => (isStaged ? readStored(checkout, `:${path}`) : readFromDisk(checkout, path)))
+}
+
+type WholeDiffRequest = Pick<DiffRequest, 'isStaged' | 'since'> & { commit?: string }
+
+/** All files at once take git hardly longer than one of them. */
+export async function readWholeDiff({ root }: Checkout, { isStaged, since, commit }: WholeDiffRequest): Promise<GitDiff> {
+  const hash = commit && (await requireCommit(root, commit))
+  const commits = hash ? [await findBase(root, `${hash}^1`), hash] : since ? [await requireCommit(root, since)] : []
+  return limitDiff(await askGit(root, ['diff', ...(isStaged ? ['--cached'] : []), ...describePatch(3), ...commits, '--'], diffLimit))
+}
+
+function describePatch(contextLines: number): string[] {
+  return ['--full-index', '--find-renames', `--unified=${contextLines}`]
 }
 
 /** `readNewFile`: null when there is none. */
@@ -47,7 +60,7 @@ function limitDiff(diff: string): GitDiff {
 }
 
 async function readPatch({ root }: Checkout, { path, from, isStaged, since, contextLines }: DiffRequest): Promise<string> {
-  const options = ['--full-index', '--find-renames', `--unified=${contextLines}`]
+  const options = describePatch(contextLines)
   const paths = ['--', path, ...(from ? [from] : [])]
   if (isStaged) return askGit(root, ['diff', '--cached', ...options, ...paths], diffLimit)
   const compare = (...commits: string[]) => askGit(root, ['diff', ...options, ...commits, ...paths], diffLimit)

@@ -11,7 +11,7 @@ import { readLog } from '../history/log'
 import { changeCheckout, runChange, stopChange } from '../run/change-checkout'
 import { chooseSide } from './choose-side'
 import { commit } from './commit'
-import { readDiff } from './diffs'
+import { readDiff, readWholeDiff } from './diffs'
 import { applyHunk } from './hunks'
 import { revertFiles } from './revert'
 import { stageFiles, unstageFiles } from './stage'
@@ -25,6 +25,11 @@ export function enterChangeCalls(http: Hono, finders: CheckoutFinders): void {
     if (!path) throw new HttpFailure(400, 'Which file?')
     const request = { path, from, isStaged: staged === 'true', since, contextLines: readCount(lines, 3, 1_000_000) }
     return answerJson(await readDiff(await checkoutOf(context), request))
+  })
+
+  http.get('/api/git/whole-diff', async (context) => {
+    const { staged, since, commit } = context.req.query()
+    return answerJson(await readWholeDiff(await checkoutOf(context), { isStaged: staged === 'true', since, commit }))
   })
 
   http.get('/api/git/log', async (context) => {

@@ -43,7 +43,7 @@ export function EverythingMode(props: EverythingModeProps) {
   const { query, hasFiles, search, onSearchMessages, onFirstRow, onChoose } = props
   const { t } = useI18n()
   const [directory] = useState(() => getChatDirectory() ?? null)
-  const { files, isSearching } = useFoundFiles(hasFiles ? directory : null, query)
+  const { files, wanted, isSearching } = useFoundFiles(hasFiles ? directory : null, query)
   const includeReasoning = useUIStore((state) => state.messageSearchReasoning)
   const messages = useMessageHits(search, {
     query: useDebouncedValue(query, 150),
@@ -62,7 +62,7 @@ export function EverythingMode(props: EverythingModeProps) {
   const first = sections[0]?.entries[0]
   // What only fits by further words, such as a setting, gives way to a file that has the name.
   const isNamed = first !== undefined && (!text || scoreWords(first.title, text) !== null)
-  const areFilesFirst = file !== undefined && !isNamed && (!first || scoreWords(file.name, text) !== null)
+  const areFilesFirst = file !== undefined && !isNamed && (!first || scoreWords(file.name, wanted.path) !== null)
   const firstRow = (areFilesFirst ? fileValue(file) : first?.value) ?? (hit ? messageValue(hit) : moreMessagesValue)
   const isKnown = !isSearching || isNamed || areFilesFirst
   useEffect(() => onFirstRow(firstRow, isKnown), [onFirstRow, firstRow, isKnown, text])
@@ -78,7 +78,7 @@ export function EverythingMode(props: EverythingModeProps) {
   const foundFiles = files.length > 0 && (
     <CommandGroup key="files" heading={t('commandPalette.group.files')}>
       {files.map((file) => (
-        <FileRow key={file.path} file={file} onSelect={() => onChoose(() => openFileToUse(directory!, file.path))} />
+        <FileRow key={file.path} file={file} onSelect={() => onChoose(() => openFileToUse(directory!, file.path, wanted))} />
       ))}
     </CommandGroup>
   )

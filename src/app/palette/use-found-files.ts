@@ -1,8 +1,10 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
+import { isPathWithin, relativePath } from '../../lib/paths'
 import { opencodeClient } from '../../runtime/opencode/client'
 import type { FileSearchHit } from '../../runtime/opencode/file-system'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { fuzzyRank } from '../../ui/fuzzy'
+import { type FilePlace, findFilePlaces } from '../../terminal/canvas/file-places'
+import { fuzzyFilter, fuzzyRank } from '../../ui/fuzzy'
 
 /** A pause in typing that is worth a question to the server, in milliseconds. */
 const pause = 90
@@ -14,6 +16,8 @@ type Answer = { directory: string; query: string; files: readonly FileSearchHit[
 
 export type FoundFiles = {
   files: readonly FileSearchHit[]
+  /** What is looked for, and the place in it that was named. */
+  wanted: FilePlace
   /** The answer for this query is still to come. */
   isSearching: boolean
 }
@@ -21,7 +25,8 @@ export type FoundFiles = {
 /** The files below a folder whose paths fit the query. Those of the letters before stay while they fit. */
 export function useFoundFiles(directory: string | null, query: string): FoundFiles {
   const [answer, setAnswer] = useState<Answer | null>(null)
-  const wanted = query.trim()
+  const place = useMemo(() => readFileQuery(query, directory), [query, directory])
+  const wanted = place.path
 
   useEffect(() => {
     if (!directory || !wanted) return
@@ -32,7 +37,7 @@ export function useFoundFiles(directory: string | null, query: string): FoundFil
     }
     const timer = setTimeout(() => {
       // The client has told the console; the rest of the palette works without files.
-      opencodeClient.searchFiles(wanted, { directory, limit: mostAsked, type: 'file' }).then(take, () => take([]))
+      findFiles(wanted, directory).then(take, () => take([]))
     }, pause)
     return () => {
       isWanted = false
@@ -40,12 +45,28 @@ export function useFoundFiles(directory: string | null, query: string): FoundFil
     }
   }, [directory, wanted])
 
-  if (!directory || !wanted) return { files: [], isSearching: false }
+  if (!directory || !wanted) return { files: [], wanted: place, isSearching: false }
   const isHere = answer?.directory === directory
-  return { files: isHere ? rankFiles(answer.files, wanted) : [], isSearching: !isHere || answer.query !== wanted }
+  return { files: isHere ? rankFiles(answer.files, wanted) : [], wanted: place, isSearching: !isHere || answer.query !== wanted }
+}
+
+/** Programs name files as "src/menu.ts:12:5", or from the top of the disk. */
+export function readFileQuery(query: string, directory: string | null): FilePlace {
+  const text = query.trim()
+  const { path, line, column } = findFilePlaces(text, 0).find((place) => place.line && place.end === text.length) ?? { path: text }
+  const isWhole = directory !== null && path !== directory && isPathWithin(path, directory)
+  return { path: isWhole ? relativePath(path, directory) : path.replace(/^\.\//, ''), line, column }
+}
+
+async function findFiles(query: string, directory: string): Promise<FileSearchHit[]> {
+  const ask = (text: string) => opencodeClient.searchFiles(text, { directory, limit: mostAsked, type: 'file' })
+  const files = await ask(query)
+  // OpenCode takes a blank for a letter of the name.
+  return files.length > 0 || !/\s/.test(query) ? files : ask(query.replaceAll(/\s+/g, ''))
 }
 
 function rankFiles(files: readonly FileSearchHit[], query: string): FileSearchHit[] {
   const pathOf = ({ relativePath, name }: FileSearchHit) => relativePath || name
+  if (/\s/.test(query)) return fuzzyFilter(files, query, (file) => [pathOf(file)]).slice(0, mostShown)
   return fuzzyRank(files, query, pathOf, { limit: mostShown, threshold: 0.4 }).map(({ item }) => item)
 }

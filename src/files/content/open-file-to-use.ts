@@ -3,7 +3,11 @@ import { useUIStore } from '../../shell/ui-store'
 import { isTyping } from '../../ui/typing'
 
 /** Opens a file for somebody who wants to write or scroll in it. */
-export function openFileToUse(workspace: string, path: string): void {
+export function openFileToUse(workspace: string, path: string, { line, column }: { line?: number; column?: number } = {}): void {
+  if (line) {
+    useUIStore.getState().openContextFileAtLine(workspace, path, line, column)
+    return askForFocus('open-file')
+  }
   useUIStore.getState().openContextFile(workspace, path)
   askForFileFocus(path)
 }

@@ -53,7 +53,7 @@ export function TreeSearch({ root, query, options, selectedPath, isFirstWanted, 
       {names?.hits.length === 0 && <Note>{t('sidebarFilesTree.search.noNames')}</Note>}
       <ul>{names?.hits.map((hit) => <NameHit key={hit.path} {...{ root, hit }} isActive={hit.path === selectedPath} />)}</ul>
     </Section>,
-    <Section key="contents" title={t('sidebarFilesTree.search.contents')}>
+    <Section key="contents" title={t('sidebarFilesTree.search.contents')} count={countMatches(contents)}>
       <SidebarContentSearchResults root={root} state={contents} />
     </Section>,
   ]
@@ -69,10 +69,15 @@ function holdsWords(path: string, query: string): boolean {
   return query.toLowerCase().split(/\s+/).every((word) => path.toLowerCase().includes(word))
 }
 
-function Section({ title, children }: { title: string; children: ReactNode }) {
+function countMatches(contents: ContentSearchState): string {
+  if (contents.status !== 'results' || contents.matches.length === 0) return ''
+  return contents.matches.length.toLocaleString() + (contents.stopped ? '+' : '')
+}
+
+function Section({ title, count = '', children }: { title: string; count?: string; children: ReactNode }) {
   return (
     <section aria-label={title}>
-      <h3 className="px-2 pb-1 text-meta font-medium text-muted-foreground">{title}</h3>
+      <h3 className="px-2 pb-1 text-meta font-medium text-muted-foreground">{title} <span className="font-normal tabular-nums">{count}</span></h3>
       {children}
     </section>
   )
@@ -110,14 +115,16 @@ function NameHit({ root, hit: { path, preview }, isActive }: { root: string; hit
   )
 }
 
-/** The folder gives way first, at its beginning. */
+/** The folder gives way first, at its beginning, and goes where only some letters of it would be left. */
 function FileName({ relativePath }: { relativePath: string }) {
   return (
     <span className="flex min-w-0 grow items-center gap-1.5">
       <FileIcon filePath={relativePath} className="size-3.5" />
-      <bdi className="max-w-3/4 shrink-0 truncate">{revealHiddenCharacters(pathBaseName(relativePath))}</bdi>
-      <span dir="rtl" className="min-w-0 grow truncate text-end text-meta text-muted-foreground">
-        <bdi dir="ltr">{revealHiddenCharacters(parentDirectory(relativePath) ?? '')}</bdi>
+      <span className="flex h-5 min-w-0 grow flex-wrap gap-x-1.5 overflow-hidden leading-5">
+        <bdi className="max-w-full truncate">{revealHiddenCharacters(pathBaseName(relativePath))}</bdi>
+        <span dir="rtl" className="min-w-0 flex-[1_1_8ch] truncate text-end text-meta leading-5 text-muted-foreground">
+          <bdi dir="ltr">{revealHiddenCharacters(parentDirectory(relativePath) ?? '')}</bdi>
+        </span>
       </span>
     </span>
   )

@@ -28,6 +28,12 @@ export function getGitDiff(directory: string, { path, from, staged, since, conte
   return callServer('/api/git/diff', gitDiffSchema, { directory, query, failure: 'Failed to get git diff' })
 }
 
+/** The patches of all files that git knows. `commit`: what that one changed. */
+export function getWholeGitDiff(directory: string, { staged, since, commit }: Pick<DiffOptions, 'staged' | 'since'> & { commit?: string }): Promise<GitDiff> {
+  const query = { staged: staged ? 'true' : undefined, since, commit }
+  return callServer('/api/git/whole-diff', gitDiffSchema, { directory, query, failure: 'Failed to get git diff' })
+}
+
 export async function stageGitPaths(directory: string, paths: readonly string[]): Promise<void> {
   await changeRepository('stage', gitSuccessSchema, { directory, body: { paths }, failure: 'Failed to stage git changes' })
 }

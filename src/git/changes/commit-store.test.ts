@@ -12,6 +12,9 @@ test('what several windows have written for their next commits is all there afte
   other.changeCommitWork('/other', { message: 'Paint the ships' })
   other.changeCommitWork('/sent', { message: 'Sent' })
   other.changeCommitWork('/sent', { message: '' })
+  const amended = { commit: 'c0ffee', message: 'Mend' }
+  one.changeCommitWork('/last', { message: 'Mend it', amended })
   const { getCommitWork } = await openWindow()
+  expect(getCommitWork('/last')).toMatchObject({ message: 'Mend it', amended })
   expect(['/one', '/other', '/sent'].map((key) => getCommitWork(key).message)).toEqual(['Mend the login', 'Paint the ships', ''])
 })

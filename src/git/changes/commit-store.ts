@@ -1,6 +1,6 @@
+import { z } from 'zod'
 import { create } from 'zustand'
 import type { GitFailureCode } from '../../contract/git-changes'
-import { isRecord } from '../../lib/is-record'
 import { normalizePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { readJson, writeText } from '../../sessions/browser-storage'
@@ -25,15 +25,25 @@ const nothing: CommitWork = { message: '', highlights: [], running: null, amende
 const storageKey = 'mv.gitCommitMessages.v1'
 const mostMessages = 50
 
+/** Mostly the message alone. One for the last commit must not become that of a new one. */
+const keptWorkSchema = z.union([
+  z.string().transform((message) => ({ message, amended: null })),
+  z.object({ message: z.string(), amended: z.object({ commit: z.string(), message: z.string() }) }),
+])
+type KeptWork = Pick<CommitWork, 'message' | 'amended'>
+
 /** The one that was changed last comes last. */
-function readMessages(): [key: string, message: string][] {
-  const stored = readJson(storageKey)
-  return Object.entries(isRecord(stored) ? stored : {}).filter((entry): entry is [string, string] => typeof entry[1] === 'string')
+function readKeptWorks(): [key: string, work: KeptWork][] {
+  const stored = z.record(z.string(), z.unknown()).safeParse(readJson(storageKey)).data ?? {}
+  return Object.entries(stored).flatMap(([key, value]): [string, KeptWork][] => {
+    const { data } = keptWorkSchema.safeParse(value)
+    return data ? [[key, data]] : []
+  })
 }
 
 /** By `commitKey`. */
 const useCommitStore = create<{ works: Readonly<Record<string, CommitWork>> }>()(() => {
-  return { works: Object.fromEntries(readMessages().map(([key, message]) => [key, { ...nothing, message }])) }
+  return { works: Object.fromEntries(readKeptWorks().map(([key, work]) => [key, { ...nothing, ...work }])) }
 })
 
 /** Stands for the repository's folder on the server of this moment. */
@@ -51,10 +61,12 @@ export function getCommitWork(key: string): CommitWork {
 
 export function changeCommitWork(key: string, change: Partial<CommitWork>): void {
   const former = getCommitWork(key)
-  useCommitStore.setState(({ works }) => ({ works: { ...works, [key]: { ...former, ...change } } }))
-  const { message } = change
-  if (message === undefined || message === former.message) return
+  const work = { ...former, ...change }
+  useCommitStore.setState(({ works }) => ({ works: { ...works, [key]: work } }))
+  const { message, amended } = work
+  if (message === former.message && amended === former.amended) return
   // Other windows have messages there that this one doesn't know.
-  const others = readMessages().filter(([place]) => place !== key)
-  writeText(storageKey, JSON.stringify(Object.fromEntries([...others, ...(message ? [[key, message]] : [])].slice(-mostMessages))))
+  const others = readKeptWorks().filter(([place]) => place !== key)
+  const kept = [...others, ...(message || amended ? [[key, { message, amended }] as const] : [])].slice(-mostMessages)
+  writeText(storageKey, JSON.stringify(Object.fromEntries(kept.map(([place, own]) => [place, own.amended ? own : own.message]))))
 }

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react'
+import { useEffect, useMemo, useState, type KeyboardEvent } from 'react'
 import type { WantedCommits } from '../../contract/git-history'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath, pathBaseName } from '../../lib/paths'
@@ -36,6 +36,14 @@ export function HistoryDialog({ directory, mode, place, open, onOpenChange }: Hi
       </DialogContent>
     </Dialog>
   )
+}
+
+/** From the search field. */
+function goToCommits(event: KeyboardEvent<HTMLElement>): void {
+  const commit = event.key === 'ArrowDown' && event.currentTarget.closest('[role="dialog"]')?.querySelector<HTMLElement>('[data-commit]')
+  if (!commit) return
+  event.preventDefault()
+  commit.focus()
 }
 
 function History({ directory, mode, place, onDone }: Omit<HistoryDialogProps, 'open' | 'onOpenChange'> & { onDone: () => void }) {
@@ -82,7 +90,7 @@ function History({ directory, mode, place, onDone }: Omit<HistoryDialogProps, 'o
         </span>
         <span className="flex-1" />
         {!place && (
-          <SearchInput inputSize="compact" className="w-84 shrink max-sm:order-last max-sm:-me-9 max-sm:shrink-0 max-sm:grow max-sm:basis-full" value={query} label={t('gitView.history.search')} onValueChange={setQuery} />
+          <SearchInput inputSize="compact" className="w-84 shrink max-sm:order-last max-sm:-me-9 max-sm:shrink-0 max-sm:grow max-sm:basis-full" value={query} label={t('gitView.history.search')} onValueChange={setQuery} onKeyDown={goToCommits} />
         )}
         <IconButton
           icon="refresh"

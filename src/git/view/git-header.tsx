@@ -13,6 +13,7 @@ import {
   DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator, DropdownMenuTrigger,
 } from '../../ui/popups/dropdown-menu'
 import { BranchPicker } from '../branches/branch-picker'
+import { beginAmending } from '../changes/amend'
 import { RepositoryIdentityMenu } from '../identities/repository-identity-menu'
 import { useCanIntegrate } from '../merging/can-integrate'
 import { useTransfersStore } from '../network/transfers-store'
@@ -52,6 +53,7 @@ export const GitHeader = memo(function GitHeader({ directory, onOpen }: { direct
         <DropdownMenuContent align="end">
           {/* On a phone the name of the branch needs the room. */}
           {isMobile && <DropdownMenuItem onClick={() => onOpen('history')}><Icon name="history" />{t('gitView.history.title')}…</DropdownMenuItem>}
+          <AmendItem directory={directory} />
           <DropdownMenuItem onClick={() => onOpen('update')}><Icon name="git-merge" />{t('gitView.branch.updateTitle')}…</DropdownMenuItem>
           <DropdownMenuItem onClick={() => onOpen('stashes')}><Icon name="archive-stack" />{t('gitView.stashes.title')}…</DropdownMenuItem>
           {canIntegrate && (
@@ -64,6 +66,14 @@ export const GitHeader = memo(function GitHeader({ directory, onOpen }: { direct
     </PanelToolbar>
   )
 })
+
+function AmendItem({ directory }: { directory: string }) {
+  const { t } = useI18n()
+  const status = useGitStore((state) => state.directories.get(normalizePath(directory))?.status)
+  const commit = status?.attentionReason ? undefined : status?.commit
+  if (!commit) return null
+  return <DropdownMenuItem onClick={() => void beginAmending(directory, commit)}><Icon name="pencil" />{t('gitView.header.amend')}</DropdownMenuItem>
+}
 
 /** The remote that the branch follows comes first, then the one that is the origin. */
 function WebPageItem({ directory }: { directory: string }) {

@@ -65,7 +65,7 @@ export const gitHistory = {
   'gitView.operation.inProgressTitleManyConflicts': '{operation}: {count} files in conflict',
   'gitView.operation.mergeInProgressWithHead': 'Merging {head} into {branch}.',
   'gitView.operation.rebasingOnto': 'Putting {headName} on top of {onto}.',
-  'gitView.operation.resolveConflictsHint': 'Resolve the conflicts, or let the agent do it.',
+  'gitView.operation.resolveConflictsHint': 'Resolve the conflicts and tick the files, or let the agent do it.',
   'gitView.operation.readyToContinueHint': 'No conflicts are left.',
   'gitView.operation.bisectHint': 'It goes on in a terminal.',
   'gitView.operation.unchanged': 'Nothing to do: all of it is here already',

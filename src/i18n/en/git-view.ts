@@ -23,6 +23,7 @@ export const gitView = {
   'gitView.unsaved.save': 'Save',
 
   'gitView.header.more': 'More',
+  'gitView.header.amend': 'Amend last commit',
   'gitView.header.repository': 'Repository',
 
   'gitView.sessions.working.title': 'An agent is working here',

@@ -11,7 +11,8 @@ export function findLines(path: string, patch: string, query: string): FoundLine
       [oldLine, newLine, isInHunk] = [Number(header[1]), Number(header[2]), true]
       continue
     }
-    if (!isInHunk || line.startsWith('\\')) continue
+    // Git says other things between the lines of a file, and after them.
+    if (!isInHunk || !/^[ +-]/.test(line)) continue
     const isDeletion = line.startsWith('-')
     if (line.toLowerCase().includes(wanted, 1)) {
       found.push({ path, side: isDeletion ? 'deletions' : 'additions', lineNumber: isDeletion ? oldLine : newLine })
@@ -20,4 +21,13 @@ export function findLines(path: string, patch: string, query: string): FoundLine
     if (!line.startsWith('+')) oldLine += 1
   }
   return found
+}
+
+/** The patches of many files, each by the names that it begins with. Null for a file that git tells in another way. */
+export function splitPatches({ diff, isCut }: { diff: string; isCut: boolean }): (file: { path: string; from?: string }) => string | null {
+  const patches = `\n${diff}`.split('\ndiff --').slice(1)
+  // Its end is missing.
+  if (isCut) patches.pop()
+  const byNames = new Map(patches.map((patch) => [patch.slice(0, patch.indexOf('\n')), patch]))
+  return ({ path, from = path }) => byNames.get(`git a/${from} b/${path}`) ?? null
 }

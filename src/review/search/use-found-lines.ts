@@ -1,14 +1,19 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
+import { fewAtATime } from '../../lib/in-turn'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { type DiffSource, readFileDiff } from '../files/diff-source'
-import { inTurn } from '../files/in-turn'
+import { type DiffSource, readFileDiff, readWholeDiff } from '../files/diff-source'
 import type { ReviewFile } from '../files/review-files'
-import { findLines, type FoundLine } from './find-lines'
+import { findLines, splitPatches, type FoundLine } from './find-lines'
 
 type Options = { files: readonly ReviewFile[]; directory: string; source: DiffSource; query: string }
 
 /** What has arrived meanwhile is looked through together. */
 const collectingTime = 150
+
+/** More than these are asked for together. */
+const fewFiles = 4
+/** The diffs on screen have a queue of their own, and don't wait for these. */
+const inTurn = fewAtATime(4)
 
 /** The lines of all files that hold the words, also of those that nobody has opened yet. */
 export function useFoundLines({ files, directory, source, query }: Options): { lines: FoundLine[]; isReading: boolean } {
@@ -23,17 +28,20 @@ export function useFoundLines({ files, directory, source, query }: Options): { l
       timer = undefined
       if (!isOver) setKnown({ patches: new Map(patches.current), isComplete })
     }
-    const read = async ({ path, patch, lines, change }: ReviewFile) => {
-      const signature = patch ?? JSON.stringify([source, lines, change])
-      if (patches.current.get(path)?.signature === signature) return
+    const describe = ({ patch, lines, change }: ReviewFile) => patch ?? JSON.stringify([source, lines, change])
+    const unread = files.filter((file) => patches.current.get(file.path)?.signature !== describe(file))
+    const isMany = unread.filter(({ patch }) => patch === undefined).length > fewFiles
+    const whole = isMany ? readWholeDiff(directory, source).then(splitPatches).catch(() => null) : null
+    const read = async (file: ReviewFile) => {
+      const { path, patch, change } = file
       const ask = async () => (isOver ? null : (await readFileDiff(directory, source, { path, from: change?.from })).diff)
       // What can't be read now is read with the next list.
-      const text = patch ?? (await inTurn(ask).catch(() => null))
+      const text = patch ?? (await whole)?.({ path, from: change?.from }) ?? (await inTurn(ask).catch(() => null))
       if (text === null || isOver || !runtime.isCurrent()) return
-      patches.current.set(path, { signature, patch: text })
+      patches.current.set(path, { signature: describe(file), patch: text })
       timer ??= setTimeout(() => tell(false), collectingTime)
     }
-    void Promise.all(files.map(read)).then(() => tell(true))
+    void Promise.all(unread.map(read)).then(() => tell(true))
     return () => {
       isOver = true
       clearTimeout(timer)

@@ -8,8 +8,6 @@ import { getRuntimeKey } from '../../runtime/endpoint'
 import { runtimeFetch } from '../../runtime/request'
 import { useChatDirectory } from '../../sessions/directories/chat-directory'
 import { expandHomePath, useDirectoryStore } from '../../sessions/directories/directory-store'
-import { askForFocus } from '../../shell/awaited-focus'
-import { useUIStore } from '../../shell/ui-store'
 import type { SurfaceOptions } from '../canvas/surface'
 import { findTerminalFolder } from '../sessions/terminal-calls'
 
@@ -32,10 +30,7 @@ export function useOutputFiles(directory: string, terminalId: string | null): Re
     },
     onFileActivate({ path, line, column }) {
       if (editor) return void editor.openFile(path, line, column)
-      if (!line) return openFileToUse(panelDirectory, path)
-      useUIStore.getState().openContextFileAtLine(panelDirectory, path, line, column)
-      // The key that is held for links would pass for typing in the terminal.
-      askForFocus('open-file')
+      openFileToUse(panelDirectory, path, { line, column })
     },
   }
 }

@@ -59,7 +59,7 @@ export function ContextZoneFrame({ zone }: { zone: ContextZone }) {
       <div className="mv-zone-content" inert={!isOpen}>
         {isOverChat && activeTab && <h1 className="sr-only">{surfaceLabel(activeTab.mode, t)}</h1>}
         {size > 0 && <ContextZoneHeader zone={zone} directory={directory} view={views[zone]} />}
-        <div ref={setBody} className="relative min-h-0 grow" />
+        <div ref={setBody} className="relative min-h-0 grow outline-none" />
       </div>
       {isOpen && !isExpanded && activeTab && (
         <ResizeHandle

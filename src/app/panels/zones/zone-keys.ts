@@ -1,14 +1,25 @@
 import type { KeyboardEvent } from 'react'
+import { flushSync } from 'react-dom'
+import { askForFileFocus } from '../../../files/content/open-file-to-use'
+import { isFileTab } from '../../../shell/context-panel/context-panel-tabs'
 import type { ContextZone } from '../../../shell/context-panel/context-surfaces'
+import { getShortcutBinding } from '../../../shell/shortcuts/actions'
+import { matchesShortcut } from '../../../shell/shortcuts/matching'
 import { isShortcutGuardActive } from '../../../shell/shortcuts/shortcut-guard'
 import { useUIStore } from '../../../shell/ui-store'
 import { isImeComposing } from '../../../ui/ime-composing'
 import { isTerminalElement } from '../../../ui/terminal-element'
 import { isTextEntryTarget } from '../../../ui/text-entry'
+import { focusZone } from './focus-zone'
 import { readZone } from './zone-view'
 
-/** Escape gives an expanded panel its size back, then closes it. */
+/** Escape gives an expanded panel its size back, then closes it. The key that closes the tab of a chat closes the panel's own in here. */
 export function handleZoneKeys(event: KeyboardEvent, directory: string, zone: ContextZone): void {
+  const closingKey = getShortcutBinding('close_session_tab', useUIStore.getState().shortcutOverrides)
+  if (!event.defaultPrevented && matchesShortcut(event.nativeEvent, closingKey)) {
+    event.preventDefault()
+    return closeShownTab(directory, zone)
+  }
   if (event.defaultPrevented || !isLeavingKey(event)) return
   const { isOpen, isExpanded, activeTab } = readZone(directory, zone)
   if (!isOpen) return
@@ -18,6 +29,17 @@ export function handleZoneKeys(event: KeyboardEvent, directory: string, zone: Co
   if (isExpanded) return toggleContextPanelExpanded(directory, zone)
   closeContextZone(directory, zone)
   document.querySelector<HTMLElement>(`[data-context-mode="${activeTab!.mode}"]`)?.focus()
+}
+
+function closeShownTab(directory: string, zone: ContextZone): void {
+  const { activeTab } = readZone(directory, zone)
+  if (!activeTab) return
+  flushSync(() => useUIStore.getState().closeContextPanelTab(directory, activeTab.id))
+  const { isOpen, activeTab: next } = readZone(directory, zone)
+  // Unsaved text is asked about first.
+  if (!isOpen || !next || next.id === activeTab.id) return
+  focusZone(zone)
+  if (isFileTab(next) && next.targetPath) askForFileFocus(next.targetPath)
 }
 
 /** Where something is typed, in a terminal and in a chat Escape has another meaning, and an open menu closes first. */
