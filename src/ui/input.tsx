@@ -15,7 +15,8 @@ export function Input({ inputSize = 'default', className, ...props }: InputProps
       className={mergeClassNames(
         'mv-surface-elevated mv-raised mv-field w-full min-w-0 rounded-md border border-border bg-elevated px-2.5',
         'text-ui text-foreground',
-        'hover:border-border-strong focus-visible:border-focus aria-invalid:border-error',
+        // On dark cards an empty field has nothing but its border to be seen by.
+        'hover:border-border-strong focus-visible:border-focus aria-invalid:border-error dark:border-border-strong',
         'disabled:pointer-events-none disabled:opacity-50',
         inputSize === 'compact' ? 'h-7' : 'h-8',
         'pointer-coarse:h-touch',

@@ -71,7 +71,7 @@ export function NumberInput(props: NumberInputProps) {
     <div
       className={mergeClassNames(
         'mv-field inline-flex h-8 w-fit items-stretch overflow-hidden rounded-md border border-border bg-elevated hover:border-border-strong',
-        'has-[input:focus-visible]:border-focus pointer-coarse:h-touch',
+        'has-[input:focus-visible]:border-focus dark:border-border-strong pointer-coarse:h-touch',
         disabled && 'pointer-events-none',
         containerClassName,
       )}

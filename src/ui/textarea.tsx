@@ -85,7 +85,7 @@ function FramedTextarea(props: TextareaProps) {
       data-invalid={hasError || undefined}
       className={mergeClassNames(
         'mv-surface-elevated mv-raised mv-field flex min-h-min flex-col rounded-md border border-border bg-elevated text-ui text-foreground',
-        'hover:border-border-strong has-[textarea:focus-visible]:border-focus data-invalid:border-error',
+        'hover:border-border-strong has-[textarea:focus-visible]:border-focus data-invalid:border-error dark:border-border-strong',
         'has-[textarea:disabled]:pointer-events-none has-[textarea:disabled]:opacity-50',
         outerClassName,
       )}

@@ -20,7 +20,7 @@ const classNames = {
     'secondary', 'xs',
     '-my-0.5 ' +
     // A finger needs more room than the button shows, but not that of the one that closes.
-    'relative before:end-0 pointer-coarse:before:absolute pointer-coarse:before:-inset-y-2.5 pointer-coarse:before:-start-2.5 ' +
+    'relative pointer-coarse:before:absolute pointer-coarse:before:end-0 pointer-coarse:before:-inset-y-2.5 pointer-coarse:before:-start-2.5 ' +
     "pointer-coarse:before:content-['']",
   ),
   cancelButton: buttonClassNames('ghost', 'xs', '-my-0.5'),

@@ -51,8 +51,8 @@ const sections: readonly Section[] = [
     titleKey: 'helpDialog.section.sessionManagement',
     column: 'right',
     rows: [
-      { action: 'new_chat', textKey: 'helpDialog.item.createNewSession', icon: 'add' },
-      { action: 'new_chat_worktree', textKey: 'helpDialog.item.createNewWorktreeDraft', icon: 'git-branch' },
+      { action: 'new_chat', textKey: 'helpDialog.item.createNewSession', icon: 'chat-new' },
+      { action: 'new_chat_worktree', textKey: 'helpDialog.item.createNewWorktreeDraft', icon: 'node-tree' },
       { action: 'open_draft_project_picker', icon: 'folder' },
       { action: 'open_draft_worktree_picker', icon: 'git-branch' },
       { action: 'open_session_list', icon: 'list-unordered' },
@@ -73,8 +73,8 @@ const sections: readonly Section[] = [
     column: 'right',
     rows: [
       { action: 'search_files', icon: 'file-search' },
-      { action: 'toggle_terminal', textKey: 'helpDialog.item.toggleTerminalDock', icon: 'window' },
-      { action: 'toggle_terminal_expanded', textKey: 'helpDialog.item.toggleTerminalExpanded', icon: 'window' },
+      { action: 'toggle_terminal', textKey: 'helpDialog.item.toggleTerminalDock', icon: 'terminal-box' },
+      { action: 'toggle_terminal_expanded', textKey: 'helpDialog.item.toggleTerminalExpanded', icon: 'terminal-box' },
       { action: 'add_terminal_output', icon: 'terminal-box' },
       { action: 'new_terminal', icon: 'add' },
       { action: 'clear_terminal', icon: 'delete-bin' },

@@ -42,9 +42,9 @@ function shortcut(
 }
 
 const windowCommands: readonly WindowCommand[] = [
-  shortcut('new-session', 'commandPalette.item.newSession', 'add', 'new_chat'),
+  shortcut('new-session', 'commandPalette.item.newSession', 'chat-new', 'new_chat'),
   shortcut('new-mini-chat', 'commandPalette.item.newMiniChat', 'window', 'new_mini_chat'),
-  shortcut('new-worktree', 'commandPalette.item.quickWorktree', 'flashlight', 'new_chat_worktree'),
+  shortcut('new-worktree', 'commandPalette.item.quickWorktree', 'node-tree', 'new_chat_worktree'),
   {
     id: 'new-worktree-dialog',
     titleKey: 'commandPalette.item.newWorktreeDialog',

@@ -10,7 +10,7 @@ export function UpdateCommand({ command = 'morvalen update' }: { command?: strin
     <div className="flex items-center gap-2 rounded-lg border py-1 ps-3 pe-1">
       <code dir="ltr" className="min-w-0 grow text-start font-mono wrap-anywhere select-all">{command}</code>
       <IconButton
-        icon={isCopied ? 'check' : 'clipboard'}
+        icon={isCopied ? 'check' : 'file-copy'}
         label={t(isCopied ? 'updateDialog.actions.copied' : 'updateDialog.actions.copyCommand')}
         onClick={() => copy(command)}
       />

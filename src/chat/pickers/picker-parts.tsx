@@ -36,7 +36,7 @@ export function ModelIcon({ providerId, modelId = '' }: Partial<SelectedModel>) 
   if (isAutoModel(providerId, modelId)) return <Icon name="morvalen" className="size-3.5" />
   return (
     <span aria-hidden="true" className="flex size-3.5 shrink-0 *:not-first:hidden">
-      {providerId && <ProviderLogo providerId={providerId} alt="" className="size-3.5" />}
+      {providerId && <ProviderLogo providerId={providerId} alt="" className="size-3.5 opacity-75" />}
       <Icon name="pencil-ai" className="size-3.5" />
     </span>
   )

@@ -29,7 +29,7 @@ export function ReadbackReadingCard({ reading: { label, prompt }, onAccept, onSt
       </button>
       <IconButton icon="pencil" label={t('chat.readback.editAria')} onClick={onStartEdit} />
       <IconButton
-        icon={isCopied ? 'check' : 'clipboard'}
+        icon={isCopied ? 'check' : 'file-copy'}
         label={t(isCopied ? 'chat.readback.copiedAria' : 'chat.readback.copyAria')}
         onClick={() => copy(prompt)}
       />

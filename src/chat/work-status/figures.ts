@@ -15,7 +15,8 @@ export function addNullable(one: number | null, other: number | null): number | 
 const highestRate = 5000
 
 export function tokensPerSecond(tokens: number, milliseconds: number): number | null {
-  if (milliseconds <= 0) return null
+  // Who wrote nothing had no speed.
+  if (milliseconds <= 0 || tokens <= 0) return null
   const rate = nonNegativeOrNull(tokens / (milliseconds / 1000))
   return rate !== null && rate <= highestRate ? rate : null
 }

@@ -8,7 +8,7 @@ import { visibleMessages } from '../../sync/messages/message-order'
 import { isSameContent } from '../../sync/same-content'
 import { useSessionBusy, useSessionMessagesSelector, useSessionRecordSelector } from '../../sync/sync-hooks'
 import { formatCost, formatTokensPerSecond } from './figures'
-import { CollapsibleWorkStatusSection, WorkStatusNote, WorkStatusRow, WorkStatusText } from './panel-parts'
+import { CollapsibleWorkStatusSection, useIsSectionOpen, WorkStatusNote, WorkStatusRow, WorkStatusText } from './panel-parts'
 import type { SectionProps } from './section-props'
 import { computeTurnTelemetry, findLastTurn, type TurnTelemetry } from './turn-telemetry'
 
@@ -25,12 +25,13 @@ export function TelemetrySection({ sessionId, directory }: SectionProps) {
   }, [sessionId, revertPoint, isBusy])
   const turn = useSessionMessagesSelector(sessionId, directory, select, isSameContent)
   const speed = turn?.tokensPerSecond ?? null
+  const isOpen = useIsSectionOpen('telemetry', true)
   return (
     <CollapsibleWorkStatusSection
       id="telemetry"
       isOpenAtFirst
       title={t('chat.workStatus.section.telemetry')}
-      summary={speed !== null && formatTokensPerSecond(speed)}
+      summary={!isOpen && speed !== null && formatTokensPerSecond(speed)}
     >
       {turn ? <TurnRows {...turn} /> : <WorkStatusNote>{t('chat.workStatus.telemetry.none')}</WorkStatusNote>}
     </CollapsibleWorkStatusSection>
@@ -49,7 +50,7 @@ function TurnRows(turn: TurnTelemetry) {
       <FigureRow name="speed" figure={turn.tokensPerSecond} format={formatTokensPerSecond} />
       <FigureRow name="elapsed" figure={turn.elapsedDurationMs} format={formatMeasured} />
       <FigureRow name="llmDuration" figure={turn.totalLlmDurationMs} format={formatMeasured} />
-      <FigureRow name="toolDuration" figure={turn.totalToolDurationMs} format={formatMeasured} />
+      <FigureRow name="toolDuration" figure={turn.totalToolDurationMs || null} format={formatMeasured} />
       <FigureRow name="ttft" figure={turn.avgTtftMs} format={formatMeasured} />
       <FigureRow name="steps" figure={turn.stepsCount > 1 ? turn.stepsCount : null} format={String} />
       {hasTokens && (

@@ -39,7 +39,7 @@ export const filesTree = {
   'sidebarFilesTree.menu.newFile': 'New file…',
   'sidebarFilesTree.menu.newFolder': 'New folder…',
   'sidebarFilesTree.menu.uploadFiles': 'Upload files…',
-  'sidebarFilesTree.menu.delete': 'Delete…',
+  'sidebarFilesTree.menu.delete': 'Delete',
 
   'sidebarFilesTree.dialog.createFile.title': 'New file',
   'sidebarFilesTree.dialog.createFolder.title': 'New folder',

@@ -1,6 +1,6 @@
 export const helpDialog = {
   'helpDialog.title': 'Keyboard shortcuts',
-  'helpDialog.description': 'Everything that works by keys now',
+  'helpDialog.description': 'Everything that works by keys now.',
   'helpDialog.waitingChord': '{keys}, then …',
   'helpDialog.keptByBrowser': 'The browser keeps these keys, unless Morvalen is installed as an app.',
 

@@ -1,6 +1,6 @@
 export const projectActions = {
   'projectActions.dialog.title': 'Project actions',
-  'projectActions.dialog.description': 'Start or stop a command of this project',
+  'projectActions.dialog.description': 'Start or stop a command of this project.',
   'projectActions.dialog.placeholder': 'Search actions',
   'projectActions.dialog.empty': 'No actions found',
   'projectActions.dialog.none': 'This project has no actions yet. Add the commands you run often: a development server, the tests, a build.',

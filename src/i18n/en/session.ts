@@ -7,7 +7,7 @@ export const session = {
   'session.newWorktree.toast.branchBackup': 'Your own branch {branch} is now called {backup}',
 
   'session.newWorktree.title': 'New worktree',
-  'session.newWorktree.description': 'Another checkout of {project}, for a session of its own',
+  'session.newWorktree.description': 'Another checkout of {project}, for a session of its own.',
   'session.newWorktree.source': 'Where it begins',
   'session.newWorktree.source.new': 'New branch',
   'session.newWorktree.source.existing': 'Existing branch',

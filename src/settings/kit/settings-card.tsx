@@ -11,7 +11,7 @@ export function SettingsCard({ title, description, settingsItem, headerEnd, chil
   return (
     <section data-settings-item={settingsItem} className="flex flex-col gap-2.5 pt-7 first:pt-0">
       {(title || headerEnd) && (
-        <header className="flex items-end gap-4 px-0.5">
+        <header className="flex items-end gap-4">
           <div className="flex min-w-0 grow flex-col gap-0.5">
             <h2 className="text-ui font-semibold">{title}</h2>
             {description && <p className="text-meta text-muted-foreground">{description}</p>}

@@ -37,8 +37,8 @@ export function ProjectsPage() {
   return (
     <EmptyPage
       icon="folders"
-      title={t(hasProjects ? 'settings.projects.page.empty.choose' : 'settings.projects.sidebar.empty.title')}
-      description={t(hasProjects ? 'settings.projects.page.gone' : 'settings.projects.page.empty.noProjects')}
+      title={t(hasProjects ? 'settings.projects.page.empty.choose' : 'sessions.sidebar.empty.noSessions.addProject')}
+      description={hasProjects ? t('settings.projects.page.gone') : undefined}
     >
       <Button variant="outline" size="sm" onClick={() => openAddProjectDialog()}>{t('settings.projects.sidebar.actions.addProject')}</Button>
     </EmptyPage>

@@ -5,7 +5,7 @@ export const iconNames = [
   'arrow-left-s', 'arrow-right', 'arrow-right-s', 'arrow-up', 'arrow-up-double', 'arrow-up-s', 'attachment-2', 'bar-chart',
   'bar-chart-2', 'bar-chart-box', 'book', 'book-marked', 'book-open', 'booklet', 'box-3', 'braces', 'brain', 'brain-4',
   'brain-ai-3', 'bug', 'calendar-schedule', 'chat-1', 'chat-3', 'chat-4', 'chat-ai-3', 'chat-history', 'chat-new', 'chat-thread', 'check',
-  'checkbox', 'checkbox-blank', 'checkbox-blank-circle', 'checkbox-circle', 'clipboard', 'close', 'close-circle', 'cloud',
+  'checkbox-blank-circle', 'checkbox-circle', 'clipboard', 'close', 'close-circle', 'cloud',
   'cloud-off', 'code', 'code-box', 'command', 'compass-3', 'computer', 'corner-down-right', 'database-2', 'delete-bin',
   'donut-chart', 'donut-chart-fill', 'double-quotes-l', 'download', 'download-cloud', 'draggable', 'edit', 'edit-2',
   'emotion-happy', 'equalizer-2', 'error-warning', 'expand-horizontal', 'expand-left', 'expand-right', 'external-link', 'eye',

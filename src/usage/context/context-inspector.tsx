@@ -96,7 +96,7 @@ function ContextStatCell({ label, value, format }: ContextStatCellProps) {
   )
 }
 
-const colors = { user: 'bg-primary', assistant: 'bg-info', tool: 'bg-primary/35', other: 'bg-border-strong', rest: 'bg-active' }
+const colors = { user: 'bg-primary', assistant: 'bg-info', tool: 'bg-primary/35', other: 'bg-foreground/50', rest: 'bg-foreground/25' }
 
 type SharesProps = { messages: readonly MessageWithParts[]; usedTokens: number; isWhole: boolean }
 

@@ -33,7 +33,8 @@ export function ProviderRow({ provider, showsRest }: { provider: LimitProvider; 
     <SettingsCardRow
       label={
         <span className="flex items-center gap-2">
-          <ProviderLogo providerId={modelProviderOf(id)} alt="" />
+          {/* Names stand in one column, also those of providers without a logo. */}
+          <span className="size-4 shrink-0"><ProviderLogo providerId={modelProviderOf(id)} alt="" /></span>
           <bdi>{name}</bdi>
           {plan && <StatusBadge><bdi>{plan}</bdi></StatusBadge>}
           {entry?.isLoading && <Spinner className="size-3.5 text-muted-foreground" />}

@@ -99,7 +99,7 @@ function AddressRow({ label, address }: { label: string; address: string }) {
       <span className="flex min-w-0 items-center gap-1">
         <code dir="ltr" className="min-w-0 font-mono text-code wrap-anywhere text-muted-foreground select-all">{address}</code>
         <IconButton
-          icon={isCopied ? 'check' : 'clipboard'}
+          icon={isCopied ? 'check' : 'file-copy'}
           label={t('settings.morvalen.about.addresses.copy', { address })}
           onClick={() => copy(address)}
         />
@@ -132,7 +132,7 @@ function Diagnostics({ facts }: { facts: ServerFacts | null }) {
         footer={<pre dir="ltr" className="rounded-md bg-muted px-3 py-2 font-mono text-code whitespace-pre-wrap wrap-anywhere select-text">{text}</pre>}
       >
         <Button variant="outline" size="sm" onClick={() => copy(text)}>
-          <Icon name={isCopied ? 'check' : 'clipboard'} />
+          <Icon name={isCopied ? 'check' : 'file-copy'} />
           {t(isCopied ? 'settings.morvalen.about.diagnostics.copied' : 'settings.morvalen.about.diagnostics.copy')}
         </Button>
       </SettingsCardRow>

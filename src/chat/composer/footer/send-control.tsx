@@ -57,6 +57,7 @@ export function ComposerSendControl({ composer }: { composer: Composer }) {
         </FooterButton>
       )}
       <FooterButton
+        variant="secondary"
         label={t('chat.chatInput.actions.stopGeneratingAria')}
         className={`${mainLook} text-error in-data-keeps-running:pointer-events-none hover:text-error`}
         onClick={() => abortSessionRun(sessionId)}

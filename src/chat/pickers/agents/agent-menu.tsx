@@ -17,7 +17,7 @@ type AgentMenuProps = Omit<ComponentProps<typeof DropdownMenuContent>, 'onChange
 
 export function AgentMenu({ agents, value, onChange, noneLabel, ...props }: AgentMenuProps) {
   return (
-    <DropdownMenuContent className="w-80" {...props}>
+    <DropdownMenuContent className="w-88" {...props}>
       <DropdownMenuRadioGroup value={value} onValueChange={onChange}>
         {noneLabel && <DropdownMenuRadioItem value="" closeOnClick>{noneLabel}</DropdownMenuRadioItem>}
         {agents.map((agent) => (

@@ -64,7 +64,7 @@ function StatusRowText({ working }: { working: SessionWorkingRecord }) {
     // It changes too often to be read out. What matters of it is announced elsewhere.
     <span role="status" aria-live="off" aria-label={line} className="flex min-w-0 items-center gap-2 px-2.5 in-[button]:ps-0">
       <span aria-hidden="true" className={`flex shrink-0 empty:hidden ${pulse}`}>
-        {working.providerId && <ProviderLogo providerId={working.providerId} alt="" />}
+        {working.providerId && <ProviderLogo providerId={working.providerId} alt="" className="opacity-75" />}
       </span>
       <bdi className="truncate tabular-nums">{line}</bdi>
     </span>

@@ -23,7 +23,7 @@ export const git = {
   'settings.gitIdentities.page.accountGone': 'Its account has been removed. Open it to choose another one.',
   'settings.gitIdentities.page.more': 'More for {name}',
   'settings.gitIdentities.page.actions.edit': 'Edit…',
-  'settings.gitIdentities.page.actions.delete': 'Delete…',
+  'settings.gitIdentities.page.actions.delete': 'Delete',
   'settings.gitIdentities.page.actions.setAsDefault': 'Use for new projects',
   'settings.gitIdentities.page.actions.unsetDefault': 'Don’t use for new projects',
   'settings.gitIdentities.page.deleteDialog.title': 'Delete “{name}”?',

@@ -3,6 +3,7 @@ export const mcp = {
   'settings.mcp.sidebar.actions.addServerTitle': 'New server',
   'settings.mcp.grid.empty': 'No servers',
   'settings.mcp.grid.emptyHint': 'MCP servers give the agent more tools, such as your issue tracker or a database.',
+  'settings.mcp.page.first': 'Set up your first server',
   'settings.mcp.page.choose': 'Choose a server',
   'settings.mcp.page.chooseHint': 'Or set one up, to give agents more tools.',
   'settings.mcp.page.newTitle': 'New server',

@@ -3,6 +3,7 @@ export const plugins = {
   'settings.plugins.sidebar.actions.addTitle': 'New plugin',
   'settings.plugins.grid.empty': 'No plugins',
   'settings.plugins.grid.emptyHint': 'Plugins are programs that change how OpenCode works. They can do whatever you can.',
+  'settings.plugins.page.first': 'Add your first plugin',
   'settings.plugins.page.choose': 'Choose a plugin',
   'settings.plugins.page.chooseHint': 'Or add one, as a package or a file of your own.',
   'settings.plugins.sidebar.kind.package': 'Folder with a package',

@@ -8,6 +8,7 @@ export const snippets = {
   'settings.snippets.sidebar.dialog.deleteTitle': 'Delete #{name}?',
 
   'settings.snippets.page.title.new': 'New snippet',
+  'settings.snippets.page.empty.first': 'Write your first snippet',
   'settings.snippets.page.empty.title': 'Choose a snippet',
   'settings.snippets.page.empty.description': 'Or write one, for words that you use again and again.',
   'settings.snippets.page.toast.contentRequired': 'Write the text of the snippet.',

@@ -35,8 +35,8 @@ export function McpServerPage() {
   return (
     <EmptyPage
       icon="server"
-      title={t(hasServers ? 'settings.mcp.page.choose' : 'settings.mcp.grid.empty')}
-      description={t('settings.mcp.page.chooseHint')}
+      title={t(hasServers ? 'settings.mcp.page.choose' : 'settings.mcp.page.first')}
+      description={hasServers ? t('settings.mcp.page.chooseHint') : undefined}
     >
       <Button variant="outline" size="sm" onClick={startMcpDraft}>{t('settings.mcp.sidebar.actions.addServerTitle')}</Button>
     </EmptyPage>

@@ -35,8 +35,8 @@ export function PluginsPage() {
   return (
     <EmptyPage
       icon="plug-2"
-      title={t(hasPlugins ? 'settings.plugins.page.choose' : 'settings.plugins.grid.empty')}
-      description={t('settings.plugins.page.chooseHint')}
+      title={t(hasPlugins ? 'settings.plugins.page.choose' : 'settings.plugins.page.first')}
+      description={hasPlugins ? t('settings.plugins.page.chooseHint') : undefined}
     >
       <Button variant="outline" size="sm" onClick={startPluginDraft}>{t('settings.plugins.sidebar.actions.addTitle')}</Button>
     </EmptyPage>

@@ -43,7 +43,7 @@ export function CatalogSkills({ query: typed, onEditCatalog, onInstall, onDelete
   if (sources.length === 0) return null
   return (
     <section className="flex flex-col gap-2.5 pt-7">
-      <header className="flex min-h-7 items-center gap-1 px-0.5">
+      <header className="flex min-h-7 items-center gap-1">
         <h2 className="me-auto truncate text-ui font-semibold"><bdi>{title}</bdi></h2>
         <SourceActions source={query ? null : source} onEdit={onEditCatalog} />
       </header>

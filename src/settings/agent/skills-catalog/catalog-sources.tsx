@@ -14,7 +14,7 @@ export function CatalogSources({ onAdd }: { onAdd(): void }) {
   const sources = useSkillsCatalogStore((state) => state.sources)
   return (
     <section data-settings-item="skills.catalog.source" className="flex flex-col gap-2.5 pt-6">
-      <h2 className="px-0.5 text-ui font-semibold">{t('settings.skills.catalog.page.section.sources')}</h2>
+      <h2 className="text-ui font-semibold">{t('settings.skills.catalog.page.section.sources')}</h2>
       <div className="grid grid-cols-[repeat(auto-fill,minmax(13rem,1fr))] gap-2">
         {sources.map((source) => <SourceCard key={source.id} source={source} />)}
         <button

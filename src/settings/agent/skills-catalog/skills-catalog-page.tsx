@@ -25,7 +25,7 @@ export function SkillsCatalogPage() {
     <SettingsPageFrame
       title={t('settings.page.skillsCatalog.title')}
       description={t('settings.skills.catalog.page.subtitle')}
-      headerEnd={<SettingsProjectSelector className="w-48" />}
+      headerEnd={<SettingsProjectSelector className="max-w-56" />}
     >
       <CatalogSearch value={query} isBlocked={Boolean(editing ?? toInstall ?? toDelete)} onChange={setQuery} />
       <ListFailure directory={directory} />

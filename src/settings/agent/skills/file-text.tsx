@@ -9,7 +9,7 @@ export function FileText({ path, value, onChange }: FileTextProps) {
     <Textarea
       value={value}
       rows={10}
-      outerClassName="rounded-none border-transparent"
+      outerClassName="rounded-none border-transparent dark:border-transparent"
       className="max-h-[60vh] px-3.5 pt-2.5 font-mono text-code field-sizing-content"
       aria-label={t('settings.skills.page.files.content', { path })}
       onChange={(event) => onChange(event.target.value)}

@@ -34,8 +34,8 @@ export function SnippetPage() {
   return (
     <EmptyPage
       icon="file-text"
-      title={t(hasSnippets ? 'settings.snippets.page.empty.title' : 'settings.snippets.sidebar.empty.title')}
-      description={t('settings.snippets.page.empty.description')}
+      title={t(hasSnippets ? 'settings.snippets.page.empty.title' : 'settings.snippets.page.empty.first')}
+      description={hasSnippets ? t('settings.snippets.page.empty.description') : undefined}
     >
       <Button variant="outline" size="sm" onClick={() => beginSnippet(directory)}>{t('settings.snippets.sidebar.actions.create')}</Button>
     </EmptyPage>

@@ -25,7 +25,7 @@ export function ThemePicker({ variant }: { variant: ThemeVariant }) {
       label={label}
       settingsItem={isLight ? 'appearance.light-theme' : 'appearance.dark-theme'}
       footer={(
-        <div role="group" aria-label={label} className="grid grid-cols-[repeat(auto-fill,minmax(9rem,1fr))] gap-2 pb-1">
+        <div role="group" aria-label={label} className="grid grid-cols-[repeat(auto-fill,minmax(8rem,1fr))] gap-2 pb-1">
           {availableThemes.filter(({ metadata }) => metadata.variant === variant).map((theme) => (
             <ThemeCard
               key={theme.metadata.id}

@@ -37,7 +37,7 @@ export function LongText({ label, value, onChange, placeholder, className }: Lon
     <Textarea
       value={value}
       rows={12}
-      outerClassName="rounded-lg border-transparent"
+      outerClassName="rounded-lg border-transparent dark:border-transparent"
       className={mergeClassNames('max-h-[60vh] px-3.5 pt-2.5 field-sizing-content', className)}
       aria-label={label}
       placeholder={placeholder}

@@ -56,7 +56,9 @@ export function ItemRow({ item, isSelected, onSelect }: ItemRowProps) {
         aria-current={isSelected ? 'page' : undefined}
         className={mergeClassNames(
           'flex min-h-8 min-w-0 grow flex-col justify-center rounded-md py-1.5 ps-2 text-start pointer-coarse:min-h-touch',
-          entries.length > 0 ? 'pe-9 pointer-coarse:pe-12' : 'pe-2',
+          'pe-2',
+          // Room for the menu's button, as long as that shows.
+          entries.length > 0 && 'group-hover/row:pe-9 group-has-focus-visible/row:pe-9 group-has-data-popup-open/row:pe-9 max-sm:pe-9 pointer-coarse:pe-12',
         )}
         onClick={onSelect}
       >
