@@ -1,10 +1,17 @@
-import type { Locator } from '@playwright/test'
+import type { Locator, Page } from '@playwright/test'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { chatOf, shownSession } from './composer'
 import { expect, openWindow, test } from './workspace'
 
 test.use({ viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true })
+
+function showKeyboard(page: Page, covered: number): Promise<void> {
+  return page.evaluate((height) => {
+    Object.defineProperty(visualViewport, 'height', { configurable: true, value: innerHeight - height })
+    visualViewport!.dispatchEvent(new Event('resize'))
+  }, covered)
+}
 
 test('Back closes what lies open, the topmost first, and then leads to the session before', async ({ page, workspace: { agent } }) => {
   const [first, second] = [await agent.createSession({ title: 'First' }), await agent.createSession({ title: 'Second' })]
@@ -132,10 +139,6 @@ test('a keyboard hides neither the line that is written nor the buttons of a com
   await openWindow(page)
   const panels = page.getByRole('navigation', { name: 'Panels' })
   const panel = page.getByLabel('Right panel', { exact: true })
-  const showKeyboard = (covered: number) => page.evaluate((height) => {
-    Object.defineProperty(visualViewport, 'height', { configurable: true, value: innerHeight - height })
-    visualViewport!.dispatchEvent(new Event('resize'))
-  }, covered)
   const expectAboveKeyboard = (what: Locator) =>
     expect.poll(() => what.evaluate((element) => element.getBoundingClientRect().bottom)).toBeLessThanOrEqual(450)
 
@@ -143,10 +146,10 @@ test('a keyboard hides neither the line that is written nor the buttons of a com
   await panel.locator('[data-column-number="8"]').last().tap()
   const comment = panel.getByRole('textbox', { name: /^Comment on/ })
   await expect(comment).toBeFocused()
-  await showKeyboard(350)
+  await showKeyboard(page, 350)
   await comment.fill('Why so many? '.repeat(12))
   await expectAboveKeyboard(panel.getByRole('button', { name: 'Comment', exact: true }))
-  await showKeyboard(0)
+  await showKeyboard(page, 0)
 
   await panels.getByRole('button', { name: 'Files', exact: true }).tap()
   await panel.getByRole('treeitem', { name: 'README.md' }).tap()
@@ -155,15 +158,49 @@ test('a keyboard hides neither the line that is written nor the buttons of a com
   await expect(lineNumber).toHaveText('1')
   await page.touchscreen.tap(200, 700)
   await expect(lineNumber).not.toHaveText('1')
-  await showKeyboard(350)
+  await showKeyboard(page, 350)
   await expectAboveKeyboard(lineNumber)
+})
+
+test('an answer of one\'s own shows above the keyboard while it is written', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession({ title: 'Asks' })
+  await openWindow(page, session)
+  await agent.show(session, 'question')
+  await page.getByText('Metric').tap()
+  await page.getByRole('button', { name: 'Next' }).tap()
+  await page.getByText('Something else').tap()
+  const answer = page.getByPlaceholder('Your answer')
+  await expect(answer).toBeFocused()
+  await showKeyboard(page, 350)
+  await expect(answer).toBeInViewport({ ratio: 0.9 })
+})
+
+test('a tap brings no keyboard over what it leads to', async ({ page, workspace: { project } }) => {
+  await writeFile(join(project, 'ships.txt'), '<<<<<<< HEAD\nships\n=======\nboats\n>>>>>>> other\n')
+  await openWindow(page)
+  const panels = page.getByRole('navigation', { name: 'Panels' })
+  const panel = page.getByLabel('Right panel', { exact: true })
+  await panels.getByRole('button', { name: 'Files', exact: true }).tap()
+  await panel.getByRole('treeitem', { name: 'ships.txt' }).tap()
+  await panel.getByRole('button', { name: 'Keep current' }).tap()
+  await expect(panel.getByText('boats')).toBeHidden()
+  await expect(panel.getByRole('textbox', { name: 'ships.txt' })).not.toBeFocused()
+
+  await panels.getByRole('button', { name: /^Git/ }).tap()
+  await panel.getByRole('button', { name: /^Branch/ }).tap()
+  const search = page.getByPlaceholder('Search, or name a new branch')
+  await expect(search).toBeVisible()
+  await expect(search).not.toBeFocused()
 })
 
 test('phones open the palette by a button', async ({ page }) => {
   await openWindow(page)
+  const sessions = page.getByRole('dialog', { name: 'Sessions', includeHidden: true })
   await page.getByRole('button', { name: 'Sessions sidebar' }).tap()
-  await page.getByRole('dialog', { name: 'Sessions' }).getByRole('button', { name: 'Command palette' }).tap()
-  await page.getByRole('combobox', { name: 'Command palette' }).fill('readme')
+  await sessions.getByRole('button', { name: 'Command palette' }).tap()
+  await expect(sessions).toHaveCount(0)
+  await expect(page.getByRole('combobox', { name: 'Command palette' })).toBeFocused()
+  await page.keyboard.type('readme')
   await page.getByRole('option', { name: /README\.md/ }).tap()
   await expect(page.getByLabel('Right panel', { exact: true }).getByRole('heading', { name: 'Harbor' })).toBeVisible()
 })

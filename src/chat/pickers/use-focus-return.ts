@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef } from 'react'
 import { useChatActions } from '../../sessions/chat-scope'
+import { isFingerAtWork } from '../../ui/finger-at-work'
 
 /** When a picker of the composer closes the user writes on at once, unless they have pressed into something else. */
 export function useFocusReturn(isOpen: boolean): void {
@@ -9,7 +10,7 @@ export function useFocusReturn(isOpen: boolean): void {
     const focused = document.activeElement
     const isLeftBehind =
       focused === document.body || focused?.closest('[data-slot="popover-content"], [role="menu"], [data-slot="model-controls"]')
-    if (wasOpen.current && !isOpen && isLeftBehind) focusInput()
+    if (wasOpen.current && !isOpen && isLeftBehind && !isFingerAtWork()) focusInput()
     wasOpen.current = isOpen
   }, [isOpen, focusInput])
 }

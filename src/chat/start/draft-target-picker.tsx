@@ -4,6 +4,7 @@ import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { focusChatInput } from '../../sessions/chat-scope'
 import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
 import { Button } from '../../ui/button'
+import { isFingerAtWork } from '../../ui/finger-at-work'
 import { Icon } from '../../ui/icons/icon'
 import { lateModule, useLateModule } from '../../ui/late-module'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popups/popover'
@@ -39,14 +40,14 @@ export function DraftTargetPicker({ view }: { view: DraftTargetView }) {
 
 function startWorktree(): void {
   openInNewWorktree()
-  focusChatInput()
+  if (!isFingerAtWork()) focusChatInput()
 }
 
 /** For `finalFocus`: whoever chose, or left by the keyboard, goes on writing. */
 function useFocusReturn() {
   const isWanted = useRef(false)
   return {
-    want: (wanted: boolean) => void (isWanted.current = wanted),
+    want: (wanted: boolean) => void (isWanted.current = wanted && !isFingerAtWork()),
     finalFocus() {
       if (isWanted.current) focusChatInput()
       return !isWanted.current

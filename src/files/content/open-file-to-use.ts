@@ -1,5 +1,6 @@
 import { askForFocus, isFocusAwaited, settleFocus } from '../../shell/awaited-focus'
 import { useUIStore } from '../../shell/ui-store'
+import { isFingerAtWork } from '../../ui/finger-at-work'
 import { isTyping } from '../../ui/typing'
 
 /** Opens a file for somebody who wants to write or scroll in it. */
@@ -20,6 +21,6 @@ export function askForFileFocus(path: string): void {
 
 /** Called by what shows the file once it can take the focus. Whoever has begun to write somewhere else goes on doing so. */
 export function takeFileFocus(element: { focus(): void } | null | undefined): void {
-  if (isFocusAwaited('open-file') || !isTyping()) element?.focus()
+  if (!isFingerAtWork() && (isFocusAwaited('open-file') || !isTyping())) element?.focus()
   settleFocus('open-file')
 }

@@ -37,8 +37,8 @@ export const SidebarFileTreeRow = memo(function SidebarFileTreeRow(props: Sideba
   const { node, depth, isExpanded, isLoading, position, siblingCount } = row
   const { t } = useI18n()
   const isFolder = node.type === 'directory'
-  // The button and its menu are the dear part of a row, and most rows only scroll by.
-  const [wasVisited, setVisited] = useState(false)
+  // The button and its menu are the dear part of a row, and most rows only scroll by. A finger has no other way to know of them.
+  const [wasVisited, setVisited] = useState(() => matchMedia('(pointer: coarse)').matches)
   return (
     <div
       id={id}
@@ -77,7 +77,7 @@ export const SidebarFileTreeRow = memo(function SidebarFileTreeRow(props: Sideba
             findFocus={actions.findTree}
             align="end"
             tabIndex={-1}
-            className="size-6"
+            className="size-6 pointer-coarse:size-10"
           >
             <RowMenuItems node={node} actions={actions} />
           </ActionMenu>

@@ -48,9 +48,10 @@ export function FileToolbar(props: FileToolbarProps) {
   const { t } = useI18n()
   const commentKeys = useUIStore((state) => formatShortcutBinding(getShortcutBinding('comment_on_lines', state.shortcutOverrides)))
   return (
-    <PanelToolbar className="ps-3">
+    <PanelToolbar className="ps-3 max-sm:gap-0">
       <PathTitle path={path} title={title} />
-      {isUnsaved && <span className="me-1 text-meta whitespace-nowrap text-muted-foreground">{t('filesView.state.unsaved')}</span>}
+      {/* On a phone the button says as much, and the last ones need the room. */}
+      {isUnsaved && <span className="me-1 text-meta whitespace-nowrap text-muted-foreground max-sm:hidden">{t('filesView.state.unsaved')}</span>}
       {isUnsaved && onSave && (
         <Button variant="outline" size="xs" className="me-1" disabled={isSaving} onClick={onSave}>{t('filesView.actions.save')}</Button>
       )}

@@ -83,21 +83,20 @@ export const ChangedFileRow = memo(function ChangedFileRow(props: ChangedFileRow
           hasTooltip={false}
           title={t('gitView.changes.revertFileConfirm')}
           tabIndex={tabIndex}
-          className="hidden size-6 group-has-focus-visible/row:inline-flex group-hover/row:inline-flex pointer-coarse:inline-flex"
+          className="hidden size-6 group-has-focus-visible/row:inline-flex group-hover/row:inline-flex pointer-coarse:hidden"
           onClick={() => void revertFiles(directory, [file])}
         />
       )}
       {added !== undefined && removed !== undefined && <span className="group-has-focus-visible/row:hidden group-hover/row:hidden pointer-coarse:hidden"><DiffCountsText added={added} removed={removed} /></span>}
-      {group === 'conflicts' && (
-        <IconButton
-          icon="more-2"
-          label={t('gitView.side.choose', { path })}
-          hasTooltip={false}
-          tabIndex={tabIndex}
-          className="size-6"
-          onClick={({ currentTarget }) => openMenu(currentTarget)}
-        />
-      )}
+      {/* A finger may know of no other way to the menu. */}
+      <IconButton
+        icon="more-2"
+        label={group === 'conflicts' ? t('gitView.side.choose', { path }) : t('sidebarFilesTree.actions.fileMenuTitle', { name: path })}
+        hasTooltip={false}
+        tabIndex={tabIndex}
+        className={group === 'conflicts' ? 'size-6' : 'hidden size-6 pointer-coarse:inline-flex'}
+        onClick={({ currentTarget }) => openMenu(currentTarget)}
+      />
       <StatusLetter status={status} />
     </div>
   )

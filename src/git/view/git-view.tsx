@@ -67,7 +67,8 @@ function Repository({ directory, visible }: GitViewProps) {
   if (!status && statusError) return <UnreadableRepository directory={directory} failure={statusError} />
   if (!status) return <LoadingRepository />
   return (
-    <div tabIndex={-1} className="flex h-full min-h-0 flex-col outline-none">
+    // In a window that a keyboard leaves low it scrolls as a whole.
+    <div tabIndex={-1} className="flex h-full min-h-0 flex-col overflow-x-hidden overflow-y-auto outline-none">
       <GitHeader directory={directory} onOpen={setDialog} />
       <GitDialogs directory={directory} name={dialog} onClose={() => setDialog(null)} />
       <TransferNotice directory={directory} visible={visible} />

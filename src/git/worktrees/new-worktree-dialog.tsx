@@ -9,6 +9,7 @@ import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
+import { isFingerAtWork } from '../../ui/finger-at-work'
 import { Input } from '../../ui/input'
 import { TryAgainButton } from '../../ui/load-failure'
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
@@ -76,7 +77,7 @@ function WorktreeForm({ project, onDone }: { project: ProjectRecord; onDone(): v
       closeMainSurfaces()
       setSessionSwitcherOpen(false)
       void startDraftWorktree(project, toWish())
-      focusChatInput()
+      if (!isFingerAtWork()) focusChatInput()
     } catch (error) {
       setCheckFailure(error instanceof Error ? error.message : String(error))
     } finally {

@@ -25,8 +25,12 @@ export function useCommentableLines({ container, renderer, comments }: Drawing) 
       comment: (range, text, goBack) => latest.current?.begin(range, { text, goBack }),
     }))
     container.addEventListener('touchend', takeTap)
+    // A finger that began on a line's number only scrolled.
+    const dropDrawnLines = () => markLines(renderer.current, latest.current?.selected ?? null)
+    container.addEventListener('pointercancel', dropDrawnLines)
     return () => {
       container.removeEventListener('touchend', takeTap)
+      container.removeEventListener('pointercancel', dropDrawnLines)
       own.end()
     }
   }, [canComment, container, renderer])
@@ -60,15 +64,16 @@ function takeTap(event: TouchEvent): void {
   else if (target.closest(lineSelector)) target.dispatchEvent(new PointerEvent('pointermove', { pointerType: 'mouse', bubbles: true, composed: true }))
 }
 
+function markLines(drawn: FileDiffRenderer | null, selected: DiffComments['selected']): void {
+  const isDrawn = selected && drawn?.getLineIndex(selected.start, selected.side) && drawn.getLineIndex(selected.end, selected.side)
+  drawn?.setSelectedLines(isDrawn ? selected : null, { notify: false })
+}
+
 /** Marks the lines that somebody writes about, and goes to those of a comment that somebody looks for. */
 export function useMarkedLines({ container, renderer, comments }: Drawing, fileDiff: ParsedFileDiff): void {
   const { element, steadyScroll } = useDiffScroller()
   const selected = comments?.selected ?? null
-  useLayoutEffect(() => {
-    const drawn = renderer.current
-    const isDrawn = selected && drawn?.getLineIndex(selected.start, selected.side) && drawn.getLineIndex(selected.end, selected.side)
-    drawn?.setSelectedLines(isDrawn ? selected : null, { notify: false })
-  }, [selected, fileDiff, renderer])
+  useLayoutEffect(() => markLines(renderer.current, selected), [selected, fileDiff, renderer])
 
   const notes = comments?.notes
   useLayoutEffect(() => {

@@ -1,5 +1,6 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
+import { useDeviceInfo } from '../../runtime/platform'
 import { useLayoutViews, type LayoutViews } from '../../shell/layout-views'
 import { useUIStore, type UIState } from '../../shell/ui-store'
 import { showUpdate } from '../../shell/updates/update-actions'
@@ -11,7 +12,7 @@ type FooterButton = {
   icon: IconName
   labelKey: TranslationKey
   /** Whether what it opens is there. */
-  isOffered(views: LayoutViews, isPhone: boolean): boolean
+  isOffered(views: LayoutViews, isPhone: boolean, isTouch: boolean): boolean
   /** For pages, which a second press closes. */
   isPressed?(state: UIState): boolean
   press(state: UIState): void
@@ -49,7 +50,7 @@ const buttons: readonly FooterButton[] = [
     // Where there are no keys, nothing else opens it.
     icon: 'search',
     labelKey: 'commandPalette.title',
-    isOffered: (_, isPhone) => isPhone,
+    isOffered: (_, isPhone, isTouch) => isPhone || isTouch,
     press: (state) => state.setCommandPaletteOpen(true),
   },
 ]
@@ -57,9 +58,10 @@ const buttons: readonly FooterButton[] = [
 export function SidebarFooter() {
   const views = useLayoutViews()
   const isPhone = useUIStore((state) => state.isMobile)
+  const { hasTouchOnlyPointer } = useDeviceInfo()
   return (
     <div className="flex h-11 shrink-0 items-center gap-0.5 border-t px-2">
-      {buttons.map((button) => button.isOffered(views, isPhone) && <FooterIcon key={button.labelKey} {...button} />)}
+      {buttons.map((button) => button.isOffered(views, isPhone, hasTouchOnlyPointer) && <FooterIcon key={button.labelKey} {...button} />)}
       <UpdateButton />
     </div>
   )

@@ -40,7 +40,7 @@ export function SidebarToolbar({ isVisible, sidebarRef }: ToolbarProps) {
     searchButtonRef.current?.focus()
   }
   if (isSearchOpen) return <SessionSearch inputRef={inputRef} onClose={closeSearch} />
-  const buttonSize = mobileVariant ? 'size-touch' : undefined
+  const buttonSize = mobileVariant ? 'size-touch' : 'pointer-coarse:size-9'
   return (
     <div className="flex shrink-0 items-center gap-0.5 px-2 pb-2">
       <Button
@@ -67,7 +67,7 @@ export function SidebarToolbar({ isVisible, sidebarRef }: ToolbarProps) {
         icon="list-check-2"
         label={t('sessions.sidebar.header.actions.selectSessions')}
         aria-pressed={isSelecting}
-        className={`${buttonSize ?? ''} aria-pressed:bg-selection aria-pressed:text-foreground`}
+        className={`${buttonSize} aria-pressed:bg-selection aria-pressed:text-foreground`}
         onClick={toggleSelecting}
       />
       <ViewOptionsMenu className={buttonSize} />

@@ -92,7 +92,7 @@ export function MainHeader() {
             icon="add"
             label={t('header.sessionTabs.newTab')}
             tooltipSide="bottom"
-            className="@max-md:hidden"
+            className="pointer-coarse:size-9 @max-md:hidden"
             onClick={() => shortcutActionRegistry.invoke('new_chat')}
           />
         </>
@@ -105,7 +105,7 @@ export function MainHeader() {
       {session && <Branch directory={resolveSessionDirectory(session)} />}
       {hasTabs && (
         <SessionSwitcher align="end">
-          <IconButton icon="history" label={t('sessions.switcher.openAria')} tooltipSide="bottom" />
+          <IconButton icon="history" label={t('sessions.switcher.openAria')} tooltipSide="bottom" className="pointer-coarse:size-9" />
         </SessionSwitcher>
       )}
       {!hasTabs && session && !editor && <TitleMenu session={session} commands={commands} findFocus={findOwnFocus} />}

@@ -13,6 +13,7 @@ import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useDirectoryShowHidden } from '../../shell/file-listing-switches'
 import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
+import { isFingerAtWork } from '../../ui/finger-at-work'
 import { Input } from '../../ui/input'
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
 import { toast } from '../../ui/toast'
@@ -108,7 +109,7 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
         className="h-152 max-w-xl"
         // A finger goes through the list, which a keyboard on the screen would cover.
         initialFocus={hasTouchOnlyPointer && !isClone ? dialogRef : undefined}
-        finalFocus={() => !isAdding || findChatInput()}
+        finalFocus={() => !isAdding || (!isFingerAtWork() && findChatInput())}
       >
         <DialogHeader>
           <DialogTitle>{t('directoryExplorerDialog.title')}</DialogTitle>

@@ -1,5 +1,5 @@
 import type { Drawer } from '@base-ui/react/drawer'
-import { useCallback, useLayoutEffect, useRef, useState, type ReactNode } from 'react'
+import { useCallback, useLayoutEffect, useRef, useState, type ReactNode, type RefObject } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../button'
 import { mergeClassNames } from '../class-names'
@@ -43,7 +43,9 @@ function Sheet({ open, title, onClose, ...content }: MobileOverlayProps) {
   const { Drawer } = popups()
   const { close, isSettled } = useOpenSheet(open, onClose)
   const layerRef = useRef<HTMLDivElement>(null)
-  const returnFocus = useReturnFocus(open)
+  // Kept when the sheet goes: it is asked about the focus then.
+  const noteLayer = useCallback((layer: HTMLDivElement | null) => void (layer && (layerRef.current = layer)), [])
+  const returnFocus = useReturnFocus(open, layerRef)
 
   const answerDismissal = (isOpen: boolean, details: Drawer.Root.ChangeEventDetails) => {
     if (isOpen) return
@@ -59,7 +61,7 @@ function Sheet({ open, title, onClose, ...content }: MobileOverlayProps) {
     <Drawer.Root open={open} modal="trap-focus" onOpenChange={answerDismissal}>
       <Drawer.Portal container={sheetRoot()}>
         <Drawer.Viewport
-          ref={useSharedRef(layerRef, coverWhatIsOpen)}
+          ref={useSharedRef(noteLayer, coverWhatIsOpen)}
           role="dialog"
           aria-label={title}
           aria-modal="true"
@@ -125,11 +127,18 @@ function isInAnotherDialog(target: EventTarget | null, layer: Element | null): b
   return dialog !== null && dialog !== layer
 }
 
-/** The focus goes back to what opened the sheet, but not into a text field: that would call up the on-screen keyboard. */
-function useReturnFocus(isOpen: boolean): () => boolean {
+/**
+ * The focus goes back to what opened the sheet, but not into a text field: that would call up the on-screen keyboard. Nor is it taken
+ * from what the sheet has led to.
+ */
+function useReturnFocus(isOpen: boolean, layerRef: RefObject<Element | null>): () => boolean {
   const openerRef = useRef<Element | null>(null)
   useLayoutEffect(() => {
     if (isOpen) openerRef.current = document.activeElement
   }, [isOpen])
-  return useCallback(() => !isTextEntryTarget(openerRef.current), [])
+  return useCallback(() => {
+    const { activeElement, body } = document
+    const isLeftBehind = !activeElement || activeElement === body || layerRef.current?.contains(activeElement) === true
+    return isLeftBehind && !isTextEntryTarget(openerRef.current)
+  }, [layerRef])
 }

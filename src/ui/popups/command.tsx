@@ -1,6 +1,7 @@
 import { Command as BaseCommand } from 'cmdk'
 import { createContext, useContext, type ComponentProps } from 'react'
 import { mergeClassNames } from '../class-names'
+import { isFingerAtWork } from '../finger-at-work'
 import { GradualChildren } from '../gradual-children'
 import { Icon } from '../icons/icon'
 import { isImeComposing } from '../ime-composing'
@@ -46,11 +47,13 @@ export function Command({ className, style, ...props }: ComponentProps<typeof Ba
   )
 }
 
-export function CommandInput({ className, onKeyDown, ...props }: ComponentProps<typeof BaseCommand.Input>) {
+/** A finger goes through the list first, which the keyboard of the screen would cover. */
+export function CommandInput({ className, autoFocus, onKeyDown, ...props }: ComponentProps<typeof BaseCommand.Input>) {
   return (
     <div data-slot="command-input-wrapper" className="flex h-9 shrink-0 items-center gap-2 border-b border-border px-3">
       <Icon name="search" className="text-muted-foreground" />
       <BaseCommand.Input
+        autoFocus={autoFocus && !isFingerAtWork()}
         spellCheck={false}
         className={mergeClassNames('h-full min-w-0 grow bg-transparent outline-none disabled:opacity-50', className)}
         onKeyDown={(event) => {

@@ -11,7 +11,10 @@ type RowTooltipProps = {
   children: ReactNode
 }
 
-/** Tells more beside the selected row of a list. Draw it while that row is selected: it waits, so passing by opens nothing. */
+/**
+ * Tells more beside the selected row of a list. Draw it while that row is selected: it waits, so passing by opens nothing. On the
+ * small screens of touch devices it would lie over the rows to choose from.
+ */
 export function RowTooltip({ inside, delay, className, children }: RowTooltipProps) {
   const [row, setRow] = useState<Element | null>(null)
   useEffect(() => {
@@ -35,7 +38,7 @@ export function RowTooltip({ inside, delay, className, children }: RowTooltipPro
           <BaseTooltip.Popup
             data-slot="row-tooltip"
             className={mergeClassNames(
-              'mv-glass-tooltip max-w-72 rounded-md px-2.5 py-1.5 text-meta text-foreground shadow-popup',
+              'mv-glass-tooltip max-w-72 rounded-md px-2.5 py-1.5 text-meta text-foreground shadow-popup pointer-coarse:hidden',
               className,
             )}
           >

@@ -133,7 +133,7 @@ export function SuggestionList(props: Props) {
         {note}
       </div>
       {!isMobile && (
-        <div aria-hidden="true" className="shrink-0 truncate border-t px-3 py-1.5 text-micro text-muted-foreground">
+        <div aria-hidden="true" className="shrink-0 truncate border-t px-3 py-1.5 text-micro text-muted-foreground pointer-coarse:hidden">
           <bdi>{footer}</bdi>
         </div>
       )}

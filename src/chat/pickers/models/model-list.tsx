@@ -5,6 +5,7 @@ import type { ProviderRecord } from '../../../config/models/provider-records'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { useUIStore } from '../../../shell/ui-store'
 import { mergeClassNames } from '../../../ui/class-names'
+import { isFingerAtWork } from '../../../ui/finger-at-work'
 import { Icon } from '../../../ui/icons/icon'
 import { isImeComposing } from '../../../ui/ime-composing'
 import { listNavigationKeyFor } from '../../../ui/list-keys'
@@ -101,7 +102,7 @@ export function ModelList({
   }
 
   // Not at the press: a drag would never begin.
-  const returnToField = () => isMobile || fieldRef.current?.focus()
+  const returnToField = () => isMobile || isFingerAtWork() || fieldRef.current?.focus()
 
   const handleKeyDown = (event: KeyboardEvent) => {
     if (isImeComposing(event)) return
@@ -201,7 +202,7 @@ export function ModelList({
         {rows.length === 0 && t('chat.modelControls.noModelsFound')}
       </p>
       {!isMobile && (
-        <div className="flex shrink-0 gap-3 overflow-hidden border-t px-3 py-1.5 text-micro whitespace-nowrap text-muted-foreground">
+        <div className="flex shrink-0 gap-3 overflow-hidden border-t px-3 py-1.5 text-micro whitespace-nowrap text-muted-foreground pointer-coarse:hidden">
           <bdi>{t('chat.modelControls.keyboardHintNavigate')}</bdi>
           <bdi>{t('chat.modelControls.keyboardHintFavorite')}</bdi>
           {renderHints?.(activeEntry)}

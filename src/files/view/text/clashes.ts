@@ -3,6 +3,7 @@ import { type Extension, type Range, StateEffect, StateField } from '@codemirror
 import { Decoration, type DecorationSet, EditorView, WidgetType } from '@codemirror/view'
 import type { TranslationKey } from '../../../i18n/translate'
 import { translateNow } from '../../../i18n/translate-now'
+import { focusForKeys } from '../../../ui/finger-at-work'
 import type { Clash } from '../../content/merge-texts'
 import type { Decision, OpenFile } from '../../content/open-file'
 import { createChoiceRow } from './choice-row'
@@ -57,7 +58,7 @@ function shorten(lines: string): string {
 
 function decide(file: OpenFile, view: EditorView, place: number, keep: Kept): void {
   const clash = file.findClashes().findLast(({ from, to }) => from <= place && place <= to)
-  view.focus()
+  focusForKeys(view)
   if (!clash) return
   const { from, to, theirs } = clash
   const isLineOpen = to > from && view.state.sliceDoc(to - 1, to) !== '\n'

@@ -1,6 +1,7 @@
 import { type EditorState, type Extension, type Range, StateField, type Text } from '@codemirror/state'
 import { Decoration, type DecorationSet, EditorView, WidgetType } from '@codemirror/view'
 import { translateNow } from '../../../i18n/translate-now'
+import { focusForKeys } from '../../../ui/finger-at-work'
 import { createChoiceRow } from './choice-row'
 
 type Lines = { from: number; to: number }
@@ -63,7 +64,7 @@ function resolveAt(view: EditorView, place: number, sides: readonly Side[]): voi
   view.dispatch({ changes: { from, to: startOf(conflict.to), insert }, selection: { anchor: from }, userEvent: 'input.resolve' })
   const next = view.state.field(conflictsField).conflicts.find((other) => other.from >= conflict.from)
   if (next) view.dispatch({ selection: { anchor: view.state.doc.line(next.from).from }, scrollIntoView: true })
-  view.focus()
+  focusForKeys(view)
 }
 
 type Found = { conflicts: readonly Conflict[]; decorations: DecorationSet }

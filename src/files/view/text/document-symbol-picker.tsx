@@ -2,6 +2,7 @@ import type { Extension } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
 import { useEffect, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { focusForKeys } from '../../../ui/finger-at-work'
 import { Icon } from '../../../ui/icons/icon'
 import type { IconName } from '../../../ui/icons/icon-sprite'
 import { Command, CommandEmpty, CommandInput, CommandItem, CommandList } from '../../../ui/popups/command'
@@ -32,7 +33,7 @@ export function DocumentSymbolPicker({ view, language, onClose }: DocumentSymbol
   const found = symbols?.filter(({ name }) => name.toLowerCase().includes(wanted)) ?? []
   const close = () => {
     onClose()
-    view.focus()
+    focusForKeys(view)
   }
   return (
     <EditorOverlay onClose={onClose} onEscape={close} className="w-md">

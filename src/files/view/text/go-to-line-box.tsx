@@ -3,6 +3,7 @@ import { EditorView } from '@codemirror/view'
 import { useEffect, useRef, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { Button } from '../../../ui/button'
+import { focusForKeys } from '../../../ui/finger-at-work'
 import { isImeComposing } from '../../../ui/ime-composing'
 import { Input } from '../../../ui/input'
 import { EditorOverlay } from './editor-overlay'
@@ -33,7 +34,7 @@ export function GoToLineBox({ view, onClose }: GoToLineBoxProps) {
   }
   const close = () => {
     onClose()
-    view.focus()
+    focusForKeys(view)
   }
   const commit = () => {
     if (line === null) return

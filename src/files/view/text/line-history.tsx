@@ -2,6 +2,7 @@ import type { EditorView } from '@codemirror/view'
 import { useEffect, useState } from 'react'
 import { parentDirectory } from '../../../lib/paths'
 import type { LinePlace } from '../../../git/history/history-dialog'
+import { focusForKeys } from '../../../ui/finger-at-work'
 import { LateDialog } from '../../../ui/late-view'
 import type { OpenFile } from '../../content/open-file'
 
@@ -23,7 +24,7 @@ export function LineHistory({ path, file, view, onClose }: LineHistoryProps) {
   }, [path, view, file])
   const close = () => {
     onClose()
-    view.focus()
+    focusForKeys(view)
   }
   if (!place) return null
   const props = { directory: parentDirectory(path) ?? path, mode: 'history', place, open: true, onOpenChange: close } as const

@@ -1,0 +1,14 @@
+// A text field that takes the focus brings up the keyboard of the screen, which covers half of what a tap has asked for. So only
+// who works with keys, or presses into a field, finds the cursor in it.
+
+let isFinger = false
+
+/** Whether a finger made the last press, and no key has come since. */
+export const isFingerAtWork = () => isFinger
+
+export function focusForKeys(target: { focus(): void }): void {
+  if (!isFinger) target.focus()
+}
+
+globalThis.window?.addEventListener('pointerdown', ({ pointerType }) => void (isFinger = pointerType === 'touch'), { capture: true })
+globalThis.window?.addEventListener('keydown', () => void (isFinger = false), { capture: true })
