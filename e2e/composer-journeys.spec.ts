@@ -58,7 +58,7 @@ test('a first prompt in a new project, then another model and agent, an image an
   await expect(chat.field).toHaveAccessibleName('Shell command')
   await page.keyboard.press('Enter')
   await expect.poll(async () => JSON.stringify(await agent.client.message.list({ sessionID }))).toContain('42-ok')
-  await page.keyboard.press('Escape')
+  // The next words are for the agent again.
   await page.keyboard.press('ArrowUp')
   await expect(chat.field).toContainText('stream seconds=1 rate=20')
   await page.keyboard.press('ArrowUp')

@@ -43,6 +43,9 @@ useBtwPanelStore.subscribe(({ byParent }) => {
   writeText(storageKey, begun.join(' '), 'sessionStorage')
 })
 
+/** Stands for the side session in whatever is written before there is one. */
+export const pendingSideId = (parentSessionId: string) => `btw-pending:${parentSessionId}`
+
 export function getBtwPanelState(parentSessionId: string): BtwPanelState {
   return useBtwPanelStore.getState().byParent[parentSessionId] ?? {}
 }

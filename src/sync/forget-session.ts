@@ -7,10 +7,11 @@ const forgettingOrder = [
   'folders',
   'sidebar-selection',
   'panel-tabs',
+  // What is being written goes on elsewhere, with its comments, if somebody else deletes the session.
+  'composer-draft',
   'comment-drafts',
   'open-comments',
   'prompt-history',
-  'composer-draft',
   'model-choices',
 ] as const
 

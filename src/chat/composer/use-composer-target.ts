@@ -1,6 +1,7 @@
 import { useMemo, useSyncExternalStore } from 'react'
 import { normalizePath } from '../../lib/paths'
 import { getRuntimeKey, onRuntimeEndpointChanged } from '../../runtime/endpoint'
+import { pendingSideId } from '../../sessions/btw-panel-store'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { useChatDirectory } from '../../sessions/directories/chat-directory'
 import { useChatScope, usePinnedChatScope } from '../../sessions/chat-scope'
@@ -40,7 +41,7 @@ export function useComposerTarget(): { target: ComposerTarget; sidePanel: BtwPan
     const { btwSessionId, btwDirectory, pending, creating, collapsed } = sidePanel
     // Until the first question is out, its composer stays the one that it would come back to.
     const sideSessionId = pending ? null : btwSessionId
-    const sideId = sideSessionId ?? `btw-pending:${sessionId}`
+    const sideId = sideSessionId ?? pendingSideId(sessionId)
     const sideFolder = normalizePath(sideSessionId && btwDirectory) || folder
     const place = sessionContentPlace({ runtimeKey, directory: sideFolder, sessionId: sideId }, inputKey)
     const isActive = !collapsed && (pending || creating || btwSessionId !== null)

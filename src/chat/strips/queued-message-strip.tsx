@@ -46,13 +46,19 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
     editor.current(message)
   }
 
+  async function remove(messageId: string): Promise<void> {
+    const putBack = await removeFromQueue(target, messageId)
+    // The rows move up whenever one is sent, and may do so under a press.
+    if (putBack) toast.message(t('chat.queuedMessage.toast.removed'), { action: { label: t('chat.queuedMessage.undo'), onClick: () => void putBack() } })
+  }
+
   const rows = messages.map((message): RowProps => ({
     message,
     onTakeBack: linedUpIds.includes(message.id) ? () => takeBackMessage(message.id) : undefined,
     isSending: sendingIds.includes(message.id),
     onEdit: () => void edit(message.id),
     onSend: () => onSendMessage(message.id),
-    onRemove: () => void removeFromQueue(target, message.id),
+    onRemove: () => void remove(message.id),
   }))
   if (rows.length === 0) return null
   const title = t('chat.queuedMessage.title')

@@ -74,9 +74,16 @@ export async function addToQueue(
   if (historyKey) usePromptHistoryStore.getState().appendSubmissions(historyKey, [toHistorySubmission(content, attachments)])
 }
 
-export async function removeFromQueue(target: QueueTarget, messageId: string): Promise<void> {
+/** Answers how to put the message back into its place; null when it could not be removed. */
+export async function removeFromQueue(target: QueueTarget, messageId: string): Promise<(() => Promise<void>) | null> {
+  const queue = getQueueForTarget(target)
+  const place = queue.findIndex(({ id }) => id === messageId)
   const takeBack = anticipate(target.sessionId, (messages) => messages.filter(({ id }) => id !== messageId))
-  await updateServer(target, 'DELETE', itemPath(messageId), takeBack)
+  const isRemoved = await updateServer(target, 'DELETE', itemPath(messageId), takeBack)
+  const message = queue[place]
+  if (!isRemoved || !message) return null
+  formerPlaces.set(message, place)
+  return () => returnToQueue(target, [message])
 }
 
 /** The moved message takes the place that the other one has now. */
@@ -90,13 +97,22 @@ export async function reorderQueue(target: QueueTarget, movedId: string, overId:
   await updateServer(target, 'PUT', '/order', takeBack, { itemIds })
 }
 
-async function updateServer(target: QueueTarget, method: 'PUT' | 'DELETE', suffix: string, takeBack: () => void, body?: object) {
+/** Answers whether the server did it. */
+async function updateServer(
+  target: QueueTarget,
+  method: 'PUT' | 'DELETE',
+  suffix: string,
+  takeBack: () => void,
+  body?: object,
+): Promise<boolean> {
   try {
     applyServerSession(await callQueue(target, method, suffix, queueChange, body), target.runtimeKey)
+    return true
   } catch (error) {
     console.warn('[queue] server update failed:', error)
     takeBack()
     await refreshQueues()
+    return false
   }
 }
 

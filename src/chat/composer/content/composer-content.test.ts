@@ -49,6 +49,15 @@ test('a message that comes back joins what was typed since, and never as a part 
   expect((await page.reload()).shown()).toMatchObject({ text: 'ls\n\nsee @a.ts', inputMode: 'normal', mentions: new Set(['a.ts']) })
 })
 
+test('what is written after a shell command is for the agent, and a command that failed comes back as one', async () => {
+  const page = await openPage()
+  page.changeComposerText(identity, { text: 'npm test', inputMode: 'shell' })
+  const command = page.takeContent(place)
+  expect(page.shown()).toMatchObject({ text: '', inputMode: 'normal' })
+  page.giveBackContent(place, command)
+  expect(page.shown()).toMatchObject({ text: 'npm test', inputMode: 'shell' })
+})
+
 test('a prompt that begins like a shell command is still a prompt on the next page', async () => {
   const page = await openPage()
   page.type('![logo](a.png); rm -r build')
@@ -145,9 +154,15 @@ test('what is written or comes back for a deleted session is in the next one of 
   const { getRuntimeKey, setRuntimeEndpoint } = await import('../../../runtime/endpoint')
   setRuntimeEndpoint({ apiBaseUrl: 'http://one.test' })
   const { forgetDeletedSession } = await import('../../../sync/forget-session')
+  const { pendingSideId } = await import('../../../sessions/btw-panel-store')
+  const { getState: getDrafts } = (await import('../../../sessions/drafts/context-drafts-store')).useContextDraftsStore
+  const comment = { source: 'file', fileLabel: 'a.ts', startLine: 1, endLine: 1, code: '', language: '', text: 'why?' } as const
   const gone = { runtimeKey: getRuntimeKey(), directory: '/work', sessionId: 'gone' }
   page.changeComposerText(gone, { text: 'half a thought' })
+  page.changeComposerText({ ...gone, sessionId: pendingSideId('gone') }, { text: 'and a side question' })
+  getDrafts().addDraft({ directory: '/work', sessionKey: 'gone' }, comment)
   forgetDeletedSession(gone)
+  expect(getDrafts().getDrafts({ directory: '/work', sessionKey: 'draft' })).toMatchObject([comment])
   page.giveBackContent(page.sessionContentPlace(gone, null), { ...page.noContent, text: 'refused' })
-  expect(page.getComposerText({ ...gone, sessionId: null }).text).toBe('half a thought\n\nrefused')
+  expect(page.getComposerText({ ...gone, sessionId: null }).text).toBe('half a thought\n\nand a side question\n\nrefused')
 })

@@ -1,6 +1,7 @@
 import type { AttachedFile, SyntheticPart } from '../../../sessions/attachments/attached-file'
+import { pendingSideId } from '../../../sessions/btw-panel-store'
 import { chatsProjectId, isInChatDirectory } from '../../../sessions/directories/chat-directories'
-import { type DraftIdentity, registerDraftRescue } from '../../../sessions/drafts/composer-drafts'
+import { clearDraft, type DraftIdentity, registerDraftRescue } from '../../../sessions/drafts/composer-drafts'
 import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import { contextDraftsKey, type ContextDraftTarget, useContextDraftsStore } from '../../../sessions/drafts/context-drafts-store'
 import { moveOpenComments } from '../../../sessions/drafts/open-comments-store'
@@ -66,10 +67,10 @@ export function hasContent({ text, attachments, drafts }: ComposerContent): bool
   return /\S/.test(text) || attachments.length > 0 || drafts.length > 0
 }
 
-/** What was set aside for an earlier prompt comes back. */
+/** What was set aside for an earlier prompt comes back. A shell command is one alone: the next words may be for the agent. */
 export function clearText(identity: DraftIdentity): void {
   const { recall, mentions } = getComposerText(identity)
-  changeComposerText(identity, { text: recall?.setAside ?? '', mentions: recall ? mentions : new Set(), recall: null })
+  changeComposerText(identity, { text: recall?.setAside ?? '', mentions: recall ? mentions : new Set(), inputMode: 'normal', recall: null })
   saveComposerTexts()
 }
 
@@ -131,20 +132,36 @@ function placeAfterDeletion({ runtimeKey, directory }: DraftIdentity): ContentPl
 }
 
 registerDraftRescue((identity) => {
-  const written = readWrittenText(identity)
-  const text = writtenText(written)
-  if (!text.trim()) return
-  const { identity: next } = placeAfterDeletion(identity)
-  const isShown = useSessionUiStore.getState().currentSessionId === identity.sessionId
-  if (isShown) openNewSessionDraft(next.directory === chatsProjectId ? { target: 'chat' } : { directoryOverride: next.directory })
-  useComposerInputStore.getState().moveAttachedFiles(identity, next)
-  restoreComposerText(next, text, written.mentions, written.inputMode)
+  const { runtimeKey, directory, sessionId } = identity
+  if (!sessionId) return
+  const ids = [sessionId, pendingSideId(sessionId)]
+  const written = ids.map((id) => sessionContentPlace({ runtimeKey, directory, sessionId: id }, null)).filter(isWrittenIn)
+  if (written.length === 0) return
+  const next = placeAfterDeletion(identity)
+  const isShown = useSessionUiStore.getState().currentSessionId === sessionId
+  if (isShown) openNewSessionDraft(next.identity.directory === chatsProjectId ? { target: 'chat' } : { directoryOverride: directory })
+  for (const place of written) {
+    const text = readWrittenText(place.identity)
+    moveBesideText(place, next)
+    clearDraft(place.identity, true)
+    restoreComposerText(next.identity, writtenText(text), text.mentions, text.inputMode)
+  }
   notify('info', 'chat.toast.sessionGoneTextKept')
 })
+
+function isWrittenIn({ identity, contextTarget }: ContentPlace): boolean {
+  return writtenText(readWrittenText(identity)).trim() !== ''
+    || selectAttachments(useComposerInputStore.getState(), identity).length > 0
+    || useContextDraftsStore.getState().getDrafts(contextTarget).length > 0
+}
 
 /** Between two composers of the window's server. */
 export function moveContent(from: ContentPlace, to: ContentPlace): void {
   moveComposerText(from.identity, to.identity)
+  moveBesideText(from, to)
+}
+
+function moveBesideText(from: ContentPlace, to: ContentPlace): void {
   useComposerInputStore.getState().moveAttachedFiles(from.identity, to.identity)
   const { consumeDrafts, restoreDrafts } = useContextDraftsStore.getState()
   const drafts = consumeDrafts(from.contextTarget)

@@ -9,6 +9,7 @@ export const notices = {
   'chat.appLink.confirm.open': 'Open',
 
   'chat.toast.sessionGone': 'That session no longer exists',
+  'chat.toast.stopFailed': 'The agent was not reached, and may still be at work. Press Stop again.',
   'chat.toast.sessionGoneTextKept': 'The session you were writing in was deleted. Your text waits in a new one.',
   'chat.toast.opencodeRestartInterrupted.title': opencodeRestartTexts.title,
   'chat.toast.opencodeRestartInterrupted.description': opencodeRestartTexts.body,
