@@ -87,6 +87,32 @@ test('another speed and another voice are heard as soon as they are chosen, and 
   expect(await isHeard()).toBe(false)
 })
 
+test('what a call or another program silences goes on where it was', async ({ page, workspace }) => {
+  service.speak = () => hum(60)
+  await workspace.saveSettings({ voiceProvider: 'openai-compatible', openaiCompatibleUrl: service.address })
+  const { start, notice, isHeard } = await openAnswer(page, workspace)
+  const place = () => page.evaluate(() => Reflect.get(window, 'players').at(-1).currentTime as number)
+  await start()
+  await expect(notice).toBeVisible()
+  await expect.poll(place).toBeGreaterThan(0.5)
+  await page.evaluate(() => Reflect.get(window, 'players').at(-1).pause())
+  await expect(page.getByText('Reading aloud was interrupted')).toBeVisible()
+  const [former, { length }] = [await place(), service.spoken]
+  await page.getByRole('button', { name: 'Go on' }).click()
+  await expect(notice).toBeVisible()
+  expect(await isHeard()).toBe(true)
+  expect(await place()).toBeGreaterThanOrEqual(former)
+  expect(service.spoken).toHaveLength(length)
+})
+
+test('a voice is tried with the key that has just been typed', async ({ page, workspace }) => {
+  await workspace.saveSettings({ voiceProvider: 'openai-compatible', openaiCompatibleUrl: service.address })
+  await page.goto('/?settings=voice')
+  await page.getByLabel('API key of the voice service').fill('typed-key')
+  await page.getByRole('button', { name: 'Try' }).click()
+  await expect.poll(() => service.spoken[0]?.authorization).toBe('Bearer typed-key')
+})
+
 test('the window that began last is the only one that speaks', async ({ page, context, workspace }) => {
   await workspace.saveSettings({ voiceProvider: 'openai-compatible', openaiCompatibleUrl: service.address })
   const first = await openAnswer(page, workspace)
@@ -114,7 +140,10 @@ test('a service that refuses is not asked again, and the user is told why nothin
   service.speak = () => hum(0)
   await start()
   await expect(page.getByText('The answer of the speech service is no sound.')).toBeVisible()
-  await page.getByRole('button', { name: 'Voice settings' }).last().click()
+  const setUp = page.getByRole('button', { name: 'Voice settings' })
+  // The former failure has gone, sooner than it would by itself.
+  await expect(setUp).toHaveCount(1, { timeout: 5_000 })
+  await setUp.click()
   await expect(page.getByRole('textbox', { name: 'Address of the voice service' })).toHaveValue(service.address)
 })
 

@@ -8,7 +8,7 @@ import { openChildStore } from '../../sessions/lists/child-store-sessions'
 import { useUIStore } from '../../shell/ui-store'
 import { findMessageIndex, findRevertPoint } from '../../sync/messages/message-order'
 import { revertPointOf } from '../../sync/messages/visible-message-list'
-import { toast } from '../../ui/toast'
+import { toast, type ToastId } from '../../ui/toast'
 import { takeVoiceTurn } from '../voice-turn'
 import { speakInBrowser } from './browser-voice'
 import { stopReading } from './reading-store'
@@ -21,6 +21,8 @@ export type ReadingRequest = {
   text: string
   /** The answer that it stands in. Only the provider of its model may make it shorter, as it knows the text already. */
   message?: { id: string; sessionID: string; providerID: string; modelID: string }
+  /** It waits for this. False: nothing is read, and the user knows why. */
+  isReady?: Promise<boolean>
 }
 
 /** What all voices are given. */
@@ -31,14 +33,13 @@ export type Speech = {
   /** Its turn has come. */
   onPiece(index: number): void
   onSound(): void
+  /** Resolves when the user wants to hear the rest. Without an error, somebody else has stopped the sound. */
+  onInterruption(error?: Error): Promise<void>
   signal: AbortSignal
 }
 
 type Speak = (speech: Speech) => Promise<void>
-type Pieces = Omit<Speech, 'onPiece'> & {
-  /** Resolves when the user wants to hear the rest. */
-  onInterruption(error: Error): Promise<void>
-}
+type Pieces = Omit<Speech, 'onPiece'>
 
 /** A change of the service counts from the next text on: it may not be set up yet. */
 const voiceSettings = ['browserVoice', 'openaiVoice', 'openaiCompatibleVoice', 'sayVoice', 'localTtsVoiceId'] as const
@@ -49,6 +50,9 @@ const voicesOfServer = new Set(['openai', 'openai-compatible', 'say', 'local'])
 const theBrowser = (): Speak => speakInBrowser
 /** Who chooses another voice meanwhile may have chosen the browser for it. */
 const whoeverIsChosen = (): Speak => (voicesOfServer.has(useConfigStore.getState().voiceProvider) ? speakFromServer : speakInBrowser)
+
+/** What the last one has failed of is no news once another begins. */
+let failure: ToastId | null = null
 
 /** Resolves when all is said, when `signal` ends it, and when it has failed and the user knows. */
 export async function readAloud(request: ReadingRequest, player: HTMLAudioElement, signal: AbortSignal): Promise<void> {
@@ -63,16 +67,20 @@ export async function readAloud(request: ReadingRequest, player: HTMLAudioElemen
   const control = { ...place, className: 'inset-x-0! mx-auto! w-fit!', action: { label: translateNow('chat.messageBody.tts.stop'), onClick: stop } }
   const prepare = () => toast.loading(translateNow('chat.messageBody.tts.preparing'), control)
   let notice = prepare()
-  const onSound = () => toast.message(translateNow('chat.messageBody.tts.reading'), { id: notice, ...control })
-  const onInterruption = async ({ message }: Error) => {
+  if (failure) toast.dismiss(failure)
+  failure = null
+  // After an interruption there may be a description.
+  const onSound = () => toast.message(translateNow('chat.messageBody.tts.reading'), { id: notice, description: undefined, ...control })
+  const onInterruption = async (error?: Error) => {
     await new Promise<void>((resolve, reject) => {
       signal.addEventListener('abort', reject)
       const action = { label: translateNow('chat.messageBody.tts.goOn'), onClick: resolve }
-      toast.error(translateNow('chat.messageBody.tts.interrupted'), { id: notice, ...place, className: '', description: message, action })
+      toast.error(translateNow('chat.messageBody.tts.interrupted'), { id: notice, ...place, className: '', description: error?.message, action })
     })
     notice = prepare()
   }
   try {
+    if (await request.isReady === false) return
     const text = await shorten(request, signal)
     const { voiceProvider, ttsInputMode, ttsChunkedMode, ttsFollowTextLanguage } = useConfigStore.getState()
     const isService = voiceProvider === 'openai' || voiceProvider === 'openai-compatible'
@@ -80,7 +88,7 @@ export async function readAloud(request: ReadingRequest, player: HTMLAudioElemen
     if (!cleaned) return void toast.info(translateNow('chat.messageBody.tts.nothingToRead'))
     // Some services make more of the text as it was written, or of all of it at once.
     const words = isService && ttsInputMode === 'raw' ? text.trim() : cleaned
-    const language = ttsFollowTextLanguage ? detectLanguage(cleaned) : null
+    const language = ttsFollowTextLanguage ? detectLanguage(text, navigator.languages) : null
     const speakWith = (speaker: () => Speak, pieces: string[]) => speakAll(speaker, { pieces, language, player, onSound, onInterruption, signal })
     if (!voicesOfServer.has(voiceProvider)) return await speakWith(theBrowser, splitForSpeech(cleaned))
     await speakWith(whoeverIsChosen, isService && !ttsChunkedMode ? splitForService(words) : splitForSpeech(words)).catch((error: unknown) => {
@@ -93,7 +101,7 @@ export async function readAloud(request: ReadingRequest, player: HTMLAudioElemen
   } catch (error) {
     if (signal.aborted) return
     const setUp = () => useUIStore.getState().requestSettingsJump('voice', 'voice.provider')
-    toast.error(translateNow('chat.messageBody.tts.failed'), {
+    failure = toast.error(translateNow('chat.messageBody.tts.failed'), {
       description: (error as Error).message,
       // Who tries a voice is there already.
       ...(request.message && { action: { label: translateNow('chat.messageBody.tts.setUp'), onClick: setUp } }),
@@ -109,7 +117,7 @@ export async function readAloud(request: ReadingRequest, player: HTMLAudioElemen
  * Whoever chooses another voice meanwhile hears the present piece once more with it. What fails before anything is heard has failed;
  * later the user can go on where it ended.
  */
-async function speakAll(speaker: () => Speak, { pieces, onInterruption, signal, ...speech }: Pieces): Promise<void> {
+async function speakAll(speaker: () => Speak, { pieces, signal, ...speech }: Pieces): Promise<void> {
   let isHeard = false
   const onSound = () => {
     isHeard = true
@@ -132,7 +140,7 @@ async function speakAll(speaker: () => Speak, { pieces, onInterruption, signal, 
       // Pieces that are still on their way would be paid for and never heard.
       change.abort()
       if (!isHeard) throw error
-      await onInterruption(error as Error)
+      await speech.onInterruption(error as Error)
     } finally {
       stopListening()
     }

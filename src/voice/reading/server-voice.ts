@@ -18,13 +18,13 @@ const ahead = 2
  */
 const patience = { first: 4_000, later: 20_000 }
 
-/** The voice that was chosen isn't set up, or not there. */
+/** The voice that was chosen isn't set up, not there, or speaks another language. */
 export class MissingVoice extends Error {}
 /** Asking again would change nothing. */
 class Refusal extends Error {}
 
 /** Plays what the server has spoken: by a speech service, or by its own machine. Rejects with a sentence for the user. */
-export async function speakFromServer({ pieces, language, player, onPiece, onSound, signal }: Speech): Promise<void> {
+export async function speakFromServer({ pieces, language, player, onPiece, onSound, onInterruption, signal }: Speech): Promise<void> {
   const { path, ...voice } = await chooseServerVoice(language, signal)
   const sounds: Promise<Blob>[] = []
   let asked = 0
@@ -45,7 +45,7 @@ export async function speakFromServer({ pieces, language, player, onPiece, onSou
       // Whoever has heard it needs it no more: those of a long answer would fill the memory.
       const sound = await sounds.shift()!
       fetchUpTo(index + 1 + ahead)
-      await play(player, sound, () => player.duration > 0 && onSound(), signal)
+      await play(player, sound, { onSound, onInterruption, signal })
       // Of a later piece there may be nothing to say.
       if (index === 0 && !player.duration) throw new Error(translateNow('chat.messageBody.tts.noSound'))
     }
@@ -79,7 +79,7 @@ async function chooseServerVoice(language: string | null, signal: AbortSignal) {
   if (voiceProvider === 'local') {
     const { localTtsModelId, localTtsVoiceId } = useConfigStore.getState()
     const model = findModel(speakingModels, localTtsModelId)
-    if (language && language !== model.language) throw new Error(translateNow('chat.messageBody.tts.otherLanguage', { voice: model.name }))
+    if (language && language !== model.language) throw new MissingVoice(translateNow('chat.messageBody.tts.otherLanguage', { voice: model.name }))
     return { path: '/api/dictation/tts/speak', model: model.id, voice: localTtsVoiceId }
   }
   const { voices } = await callServer('/api/tts/say/status', sayStatus, noServer)
@@ -114,7 +114,9 @@ async function requestSound(path: string, body: object, signal: AbortSignal): Pr
   throw new Failure(isRecord(answer) && typeof answer.error === 'string' ? answer.error : failure)
 }
 
-async function play(player: HTMLAudioElement, sound: Blob, onSound: () => void, signal: AbortSignal): Promise<void> {
+type Listener = Pick<Speech, 'onSound' | 'onInterruption' | 'signal'>
+
+async function play(player: HTMLAudioElement, sound: Blob, { onSound, onInterruption, signal }: Listener): Promise<void> {
   signal.throwIfAborted()
   const address = URL.createObjectURL(sound)
   const listening = new AbortController()
@@ -123,12 +125,19 @@ async function play(player: HTMLAudioElement, sound: Blob, onSound: () => void, 
       const fail = () => reject(new Error(translateNow('chat.messageBody.tts.noSound')))
       player.addEventListener('ended', () => resolve(), { signal: listening.signal })
       player.addEventListener('error', fail, { signal: listening.signal })
+      player.addEventListener('playing', () => player.duration > 0 && onSound(), { signal: listening.signal })
+      // What ends it before it has begun is a pause, too.
+      const start = () => player.play().catch((error: Error) => error.name !== 'AbortError' && fail())
+      // A call, headphones that are pulled out and keys for media stop the sound, and only some of them let it go on.
+      player.addEventListener('pause', () => {
+        if (!player.ended) onInterruption().then(start, () => {})
+      }, { signal: listening.signal })
       signal.addEventListener('abort', () => {
         player.pause()
         fail()
       }, { signal: listening.signal })
       player.src = address
-      player.play().then(onSound, fail)
+      void start()
     })
   } finally {
     listening.abort()

@@ -2,19 +2,41 @@ import { longestSpokenText } from '../../contract/voice'
 
 // What of an answer is spoken, and in which pieces.
 
+/** Chinese and Japanese go on behind one without a blank. */
+const addresses = / ?https?:\/\/[^\s"`\u3001-\u9fff\uff00-\uffef]*/g
+/** The sentence still ends where it did. */
+const endOf = (address: string) => /[.!?]?$/.exec(address)![0]
+
+/** Numbers of requests and of commits, and times as machines count them. */
+const codes = ['[\\da-f]{8}(?:-[\\da-f]{4}){3}-[\\da-f]{12}', '(?:0x)?(?=\\d*[a-f])(?=[a-f]*\\d)[\\da-f]{7,}', '\\d{12,}']
+/** "Committed as 3e5a91c" says enough without the last two words. */
+const codesWithLead = new RegExp(`(?: a[st](?= ))?(?:[ -]|\\.{2,3})?\\b(?:${codes.join('|')})\\b`, 'gi')
+
+function readCode(code: string): string {
+  // An expression for a search has hardly a word in it.
+  const marks = code.replace(/[\p{L}\d\s./]/gu, '').length
+  if (marks > 8 && marks > code.length / 2) return ''
+  // Every slash is one of a path, and of that the last name says enough.
+  const path = /(?<![\w.~@+%$*\\/-])(?:[a-z]:)?(?:[\w.~@+%$*-]*[\\/])+(?=[\w.@*-])/gi
+  // But "main" is another branch than "origin/main".
+  return code.replace(/^origin\//, 'origin ').replace(addresses, endOf).replace(path, '').replace(/(?<=\w)\/$/, '').replace(/[~_]/g, ' ')
+}
+
 /**
- * Markdown as a person would read it aloud: without code blocks, addresses, paths and marks, and without what a reader doesn't see.
+ * Markdown as a person would read it aloud: without code blocks, addresses, folders and marks, and without what a reader doesn't see.
  * Each expression looks at a character a few times at most: a line of a hundred thousand dashes must not stop the window.
  */
 export function cleanTextForSpeech(text: string | null | undefined): string {
   return (text ?? '')
+    // Code that is only indented. What is indented below an entry of a list belongs to that.
+    .replace(/^(?![ \t]|[-*+•] |\d+[.)] )(.+)\n(?:[ \t]*\n)+(?:(?: {4}|\t).*(?:\n|$)|[ \t]*\n)+/gm, '$1\n')
     .replace(/[\r\n\u2028\u2029]\s*/g, '\n')
     // Code blocks: they may hold shorter fences, and an answer that was stopped may end within one.
     .replace(/^[>*+ \d.)-]*(`{3,}(?![^`\n]*`)|~{3,})[^]*?(?:\n[> ]*\1[`~]*[ \t]*$|(?![^]))/gm, '')
     // In code they are words, elsewhere nobody sees them.
     .replace(
       /`([^`\n]*)`|<!--[\s\S]*?(?:-->|$)|<\/?(?:details|summary|br|p|div|span|a|img|kbd|su[bp]|h[1-6])(?:\s[^<>]*)?\/?>/gi,
-      (_, code: string | undefined) => code?.replaceAll('_', ' ') ?? ' ',
+      (_, code: string | undefined) => (code === undefined ? ' ' : readCode(code)),
     )
     // Where links lead, and the marks of notes and footnotes.
     .replace(/^\[[^[\]^\n]+\]: *https?:.*/gm, '')
@@ -29,19 +51,28 @@ export function cleanTextForSpeech(text: string | null | undefined): string {
     // Some voices would say "minus".
     .replace(/^([ \t>]*)[-+•][ \t]+(?:\[[ x]\] )?/gim, '$1')
     .replace(/[*_~#`]/g, '')
-    // The sentence still ends where it did. Chinese and Japanese go on without a blank.
-    .replace(/ ?https?:\/\/[^\s\u3001-\u9fff\uff00-\uffef]*/g, (address) => /[.!?]?$/.exec(address)![0])
+    .replace(addresses, endOf)
     .replace(/\b[a-z]:\\(?:[^\\\s]+\\)*/gi, '')
-    .replace(/(^|\s)(?:\/[\w.-]+)+\/?/g, '$1')
+    .replace(/(^|\s)(?:\/[\w.-]+)+\/?(?::\d[\d:,-]*)?/g, '$1')
     // Of a file its name says enough.
     .replace(/(?<![\w./@-])(?:\.{1,2}\/)*(?:[\w@-]+\/)+([\w-]+(?:\.[\w-]+)*\.[a-z]\w{0,5}\b)/gi, '$1')
+    // Nobody finds a line by ear, or knows a commit by its number.
+    .replace(/(\.[a-z]\w{0,5}):\d+(?:[-:,]\d+)*/gi, '$1')
+    .replace(codesWithLead, '')
     .replace(/([\w.])\/([\w.])/g, '$1 slash $2')
     .replace(/^[^\S\n]*[$#>]\s*/gm, '')
-    .replaceAll('()', '')
+    .replace(/\([-+]?\)/g, '')
+    // What stands in brackets, or behind an arrow, is set off by a pause.
+    .replace(/(?<=[^\s.,:!?]) \(([^()\n]*)\)( (?=\p{L}))?/gu, (all, aside: string, goesOn) => {
+      return aside.includes(' ') ? `, ${aside}${goesOn ? ', ' : ''}` : all
+    })
+    .replace(/ ?(?:[-=]{1,3}>|[→⇒]) ?|;(?=\s)/g, ', ')
+    .replace(/^(\w)\) /gm, '$1. ')
     .replace(/[\])}]+([.,:!?]?)/g, (_, mark: string) => mark || ' ')
-    .replace(/[[{(<>|&;]/g, ' ')
+    .replace(/[[{(<>|;]|&&|&[a-z]+;|(?<!\w)&(?=\w)/gi, ' ')
     .replaceAll('\\', '')
     .replace(/[^\S\n]+/g, ' ')
+    .replace(/^ ?, | (?=[.,](?:\s|$)(?!slash))|,(?= ?[.,:!?])/gm, '')
     .replace(/ ?\n ?/g, '\n')
     .replace(/\n+/g, '\n')
     .trim()

@@ -16,9 +16,23 @@ it.each([
   ['Created a new branch.', 'en'],
   ['No hay errores.', 'es'],
   ['Ho corretto il file in server.ts.', 'it'],
+  ['Die Tests laufen.', 'de'],
+  ['Les tests passent.', 'fr'],
+  ['Committed as `3e5a91c`.', 'en'],
+  ['Build 3e5a91c: e2e4 o1.', null],
+  ['Added MIT license.', 'en'],
+  ['MIT license', null],
+  ['Languages: de, en, es, fr.', null],
+  ['Deploys to Los Angeles, with `para.una.las`.', 'en'],
+  ['La Jolla, El Capitan, Rio de Janeiro', null],
   ['parser.ts', null],
 ])('tells the language of %j', (text, language) => {
-  expect(detectLanguage(text)).toBe(language)
+  expect(detectLanguage(text, ['en-US'])).toBe(language)
+})
+
+it('knows the languages of the user by a single word', () => {
+  const answer = 'Tests: alle.'
+  expect([detectLanguage(answer, ['en-US']), detectLanguage(answer, ['de-AT'])]).toEqual([null, 'de'])
 })
 
 const voices = [{ name: 'Anna', locale: 'de-DE' }, { name: 'Daniel', locale: 'en-GB' }, { name: 'Samantha', locale: 'en-US' }]

@@ -1,3 +1,5 @@
+import { cleanTextForSpeech } from './speech-text'
+
 // An English answer in a German voice can't be understood: the voice follows the language of the text.
 
 const scripts: [language: string, characters: RegExp][] = [
@@ -6,40 +8,54 @@ const scripts: [language: string, characters: RegExp][] = [
 ]
 
 /**
- * Of languages that come out even the first one wins: short English answers have little but words that others share. Words of others
- * that are as usual in English answers, such as "as" and "per", don't count.
+ * Words that answers are full of. Those that are as usual in English as elsewhere tell nothing, such as "in", "a" and "per". Of languages
+ * that come out even the first one wins.
  */
 const commonWords: Record<string, string> = {
-  en: 'the and is of to that it for with are this was now not you a i in on no all do can by from have works your',
-  de: 'der die das und ist nicht mit ein eine auf für ich werden jetzt sind in alle keine habe',
-  fr: 'le la les et est de des une dans pour que pas avec sur maintenant on il a',
-  es: 'el la los y es de una en para que no con las por ahora hay he a',
-  pt: 'o a os e é de uma em para que não com por agora um foi há tudo',
-  it: 'il la i e è di una in che con gli sono ora un ho tutti a',
-  nl: 'de het in en is van een niet met voor op dat zijn nu ook deze ik alle geen',
-  pl: 'i w jest nie na z do to się że są dla jak teraz oraz a',
-  tr: 've bir bu için ile de da olarak değil şimdi olan daha çok gibi yok',
+  en: 'the and is of to that it for with are this was now not you all can by from have works your an or new file pass errors done added '
+    + 'fixed created updated removed renamed changed deleted committed merged pushed installed use',
+  de: 'der die das und ist nicht mit ein eine einen auf für ich werden wird jetzt sind alle keine habe den zu von im sie wurde fehler läuft '
+    + 'laufen fertig',
+  fr: 'le la les et est de des une dans pour que pas avec sur maintenant il du en sont au ce un cette été ai vous erreur fichier passent terminé',
+  es: 'el la los las y de una en para que con por ahora hay he del se un está esta todo al archivo errores pasan listo',
+  pt: 'o os e é de uma em para que não com por agora um foi há tudo da na ao se está ou arquivo erro passam pronto',
+  it: 'il la e è di una che con gli le sono ora un ho tutti del della dei non per si da nel file errore passano fatto',
+  nl: 'de het en van een niet met voor op dat zijn nu ook deze ik alle geen te wordt worden kan is of fout slagen klaar',
+  pl: 'w jest nie na z to się że są dla jak teraz oraz przez czy lub od można błąd plik wszystkie gotowe',
+  tr: 've bir bu için ile de da olarak değil şimdi olan daha çok gibi yok var veya tüm dosya hata tamam',
 }
 
 const sampleLength = 2_000
 
-/** The primary part of a language tag; null when the text tells nothing. */
-export function detectLanguage(text: string): string | null {
-  const sample = text.slice(0, sampleLength)
+/** So many letters of its common words make a language sure. A name or a code may look like one of them, such as "La" and "de". */
+const sureLetters = 5
+
+/**
+ * The primary part of a language tag; null when the text tells nothing. Agents write English and what the user speaks, so that a
+ * single word is enough for these.
+ */
+export function detectLanguage(markdown: string, ownTags: readonly string[]): string | null {
+  // Code is in no language.
+  const sample = cleanTextForSpeech(markdown.replace(/(?<!`)`[^`\n]+`(?!`)/g, ' ')).slice(0, sampleLength)
   const letters = sample.match(/\p{L}/gu)?.length ?? 0
   for (const [language, characters] of scripts) {
     // Ukrainian has most of its letters in common with Russian.
     const share = language === 'uk' ? 1 / 50 : 1 / 10
     if ((sample.match(new RegExp(characters, `${characters.flags}g`))?.length ?? 0) > letters * share) return language
   }
-  // "e.g." and the names of files are words of no language.
-  const said = sample.toLowerCase().match(/\p{L}+(?:\.\p{L}+)*/gu) ?? []
-  const counts = Object.entries(commonWords).map(([language, list]): [string, number] => {
-    const words = new Set(list.split(' '))
-    return [language, said.filter((word) => words.has(word)).length]
-  })
-  const [language, count] = counts.reduce((best, other) => (other[1] > best[1] ? other : best))
-  return count > 0 ? language : null
+  // Parts of codes and addresses are no words, nor are abbreviations, nor names within a sentence: "e.g.", "de-DE", "MIT", "Los Angeles".
+  const words = sample.match(/(?<![\p{L}\d.@/_-])(?:\p{Ll}+|(?<![\p{L},] )\p{Lu}\p{Ll}*)(?![\p{L}\d@/_-]|\.\p{L})/gu) ?? []
+  const said = new Set(words.map((word) => word.toLowerCase()))
+  const expected = new Set(['en', ...ownTags.map(languageOf)])
+  let best: string | null = null
+  let most = 0
+  for (const [language, list] of Object.entries(commonWords)) {
+    const count = list.split(' ').filter((word) => said.has(word)).join('').length
+    if (count <= most || (count < sureLetters && !expected.has(language))) continue
+    best = language
+    most = count
+  }
+  return best
 }
 
 export type Voice = { name: string; locale: string }

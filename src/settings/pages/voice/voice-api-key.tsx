@@ -1,4 +1,4 @@
-import { type FormEvent, useId, useState } from 'react'
+import { type FormEvent, type Ref, useId, useImperativeHandle, useState } from 'react'
 import type { z } from 'zod'
 import { openAiAddress, type VoiceKeyKind, voiceKeys } from '../../../contract/voice'
 import { useI18n } from '../../../i18n/i18n-provider'
@@ -21,27 +21,33 @@ type VoiceApiKeyRowProps = {
   settingsItem: string
   stored: StoredVoiceKeys
   onStored(keys: StoredVoiceKeys): void
+  /** Saves what is typed, for those who need it at once. False: that has failed, and the user knows. */
+  saveRef?: Ref<() => Promise<boolean>>
 }
 
 /** The key of a speech service. What is stored is never shown. */
-export function VoiceApiKeyRow({ kind, address, label, settingsItem, stored, onStored }: VoiceApiKeyRowProps) {
+export function VoiceApiKeyRow({ kind, address, label, settingsItem, stored, onStored, saveRef }: VoiceApiKeyRowProps) {
   const { t } = useI18n()
   const labelId = useId()
   const [typed, setTyped] = useState('')
   const [isSaving, setSaving] = useState(false)
 
-  async function save(key: string | null): Promise<void> {
+  async function save(key: string | null): Promise<boolean> {
     const failure = t('settings.voice.page.toast.apiKeySaveFailed')
     setSaving(true)
     try {
       const { keys } = await callServer(`/api/voice/keys/${kind}`, voiceKeys, { method: 'PUT', body: { key, address }, failure })
       onStored(keys)
       setTyped('')
+      return true
     } catch (error) {
       toast.failure(failure, error)
+      return false
+    } finally {
+      setSaving(false)
     }
-    setSaving(false)
   }
+  useImperativeHandle(saveRef, () => async () => !typed.trim() || save(typed.trim()))
   const submit = (event: FormEvent) => {
     event.preventDefault()
     if (typed.trim() && !isSaving) void save(typed.trim())

@@ -28,13 +28,13 @@ async function listVoices(provider: Provider): Promise<Voice[]> {
   return plain.map(({ name, lang }) => ({ name, locale: lang.replace('_', '-') }))
 }
 
-/** Whose voice reads, and how it sounds. */
-export function VoiceChoiceRow() {
+/** Whose voice reads, and how it sounds. `prepare` comes before it is tried. */
+export function VoiceChoiceRow({ prepare }: { prepare(): Promise<boolean> | undefined }) {
   const { t } = useI18n()
   const labelId = useId()
   const [provider = 'browser'] = useSetting('voiceProvider')
   const isTrying = useReadingStore(({ reading }) => reading?.key === labelId)
-  const tryVoice = () => toggleReading(labelId, { text: t('settings.voice.page.field.sample') })
+  const tryVoice = () => toggleReading(labelId, { text: t('settings.voice.page.field.sample'), isReady: isTrying ? undefined : prepare() })
   const isNamed = provider === 'openai-compatible'
   return (
     <SettingsCardRow

@@ -1,4 +1,4 @@
-import { useEffect, useId, useState } from 'react'
+import { useEffect, useId, useRef, useState } from 'react'
 import { openAiAddress, voiceKeys } from '../../../contract/voice'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { callServer } from '../../../runtime/call-server'
@@ -24,6 +24,7 @@ export function VoicePage() {
   const models = useSpeechModels(writer === 'local' || provider === 'local')
   const [readingAddress = ''] = useSetting('openaiCompatibleUrl')
   const reader = provider === 'openai' ? { kind: provider, address: openAiAddress } : { kind: 'openai-compatible' as const, address: readingAddress }
+  const saveKeyRef = useRef<() => Promise<boolean>>(null)
   useEffect(() => {
     // The fields can be used without knowing.
     callServer('/api/voice/keys', voiceKeys, { failure: '' }).then(({ keys }) => onStored(keys), () => {})
@@ -65,7 +66,7 @@ export function VoicePage() {
           'voice.reading-key': (
             <VoiceApiKeyRow
               key={reader.kind} settingsItem="voice.reading-key" label={t('settings.voice.page.field.speakingKey')}
-              {...{ ...reader, stored, onStored }}
+              {...{ ...reader, stored, onStored }} saveRef={saveKeyRef}
             />
           ),
           'voice.reading-model': (
@@ -74,7 +75,9 @@ export function VoicePage() {
               label={t('settings.voice.page.field.speakingModel')}
             />
           ),
-          'voice.voice': provider === 'local' ? <SpeakingModelList key="models" models={models} /> : <VoiceChoiceRow key="voice" />,
+          'voice.voice': provider === 'local'
+            ? <SpeakingModelList key="models" models={models} />
+            : <VoiceChoiceRow key="voice" prepare={() => saveKeyRef.current?.()} />,
         }}
       />
     </SettingsPageFrame>
