@@ -56,6 +56,18 @@ test('a draft outlives another session, a crash and a second window and goes out
     .toMatchObject([{ text: 'Hello' }, { text: 'A whole thought', files: [{ name: 'shot.png' }] }])
 })
 
+test('what another window writes moves no caret', async ({ page, context, workspace: { agent } }) => {
+  const session = await agent.createSession()
+  const { field } = await openChat(page, session)
+  await field.fill('One three')
+  for (let step = 0; step < 'three'.length; step += 1) await field.press('ArrowLeft')
+  const other = await openChat(await context.newPage(), session)
+  await other.field.fill('Zero. One three')
+  await expect(field).toHaveText('Zero. One three')
+  await page.keyboard.type('two ')
+  await expect(field).toHaveText('Zero. One two three')
+})
+
 test('a send that fails gives all back, and one cut off by a reload goes out after it', async ({ page, expectedErrors, workspace: { agent } }) => {
   expectedErrors.push(/Message send failed/, /status of 500/, /status of 404 .*\/message\//)
   const chat = await openChat(page)

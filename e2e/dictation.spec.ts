@@ -6,6 +6,7 @@ import { findChromium, findHeadlessShell, withoutOwnPages } from '../scripts/chr
 import { openSpeechService } from '../server/voice/test-speech-service'
 import { projectIdForPath } from '../src/contract/projects'
 import { chatOf, handOver, openBusyChat, openChat, readPromptTexts, shownSession } from './composer'
+import type { Agent } from './prompt'
 import { hearNumbers, recordNumbers } from './spoken-numbers'
 import { createRepository, expect, test } from './workspace'
 
@@ -267,22 +268,17 @@ test('the draft of one project shows nothing of what was said in another one', a
   await workspace.saveSettings({ ...ownService(), projects })
   const chat = await openChat(page)
   const { start, press, panel, recorded } = dictationOf(page)
-  const openDraftIn = async (name: string) => {
-    const row = page.locator('[data-sidebar-sticky-header]', { hasText: name })
-    await row.hover()
-    await row.getByRole('button', { name: 'New session in this project' }).click()
-  }
   const { answer } = service
   service.answer = refuse
   await start()
   await recorded('0:05')
   await press('Insert')
   await expect(panel).toContainText('Your recording is kept.')
-  await openDraftIn('quay')
+  await openDraftIn(page, 'quay')
   await expect(panel).toBeHidden()
   await expect(chat.card.getByRole('button', { name: 'Dictate' })).toBeVisible()
   service.answer = answer
-  await openDraftIn('harbor')
+  await openDraftIn(page, 'harbor')
   await press('Try again')
   await expect(chat.field).toContainText('1 2 3 4')
 })
@@ -573,79 +569,110 @@ test('what the service makes up never runs as a command, and an empty answer cos
   await expect(chat.field).toContainText('1 2')
 })
 
-test('a message that waits for its words gets its own session and folder, whatever is begun meanwhile', async ({ page, workspace }) => {
+/** Says something for the draft, whose words are held back, and sends it. */
+async function sendUnwritten(page: Page, text: string): Promise<() => void> {
+  const { start, heard, press, panel } = dictationOf(page)
+  const { field } = chatOf(page)
+  const { answer } = service
+  await field.fill(text)
+  // The words take the place of this one.
+  if (text.endsWith('now')) await field.press('ControlOrMeta+Shift+ArrowLeft')
+  await start()
+  await heard(2)
+  const goOn = holdBack(answer)
+  await press('Insert and send')
+  await expect(panel).toContainText('Sends once written')
+  return () => {
+    goOn()
+    service.answer = answer
+  }
+}
+
+async function openDraftIn(page: Page, project: string): Promise<void> {
+  const row = page.locator('[data-sidebar-sticky-header]', { hasText: project })
+  await row.hover()
+  await row.getByRole('button', { name: 'New session in this project' }).click()
+}
+
+/** The folder of every session, and what was sent there. */
+async function readAllPrompts(agent: Agent) {
+  const { data } = await agent.client.session.list()
+  return Promise.all(data.map(async ({ id, location }) => [location.directory, ...(await readPromptTexts(agent, id))]))
+}
+
+test('a new session of the same project shows the message that waits for its words, which goes out once and leaves an empty draft', async ({ page, workspace }) => {
+  const { agent, project } = workspace
+  await workspace.saveSettings(ownService())
+  const chat = await openChat(page)
+  let finish!: () => void
+  const held = new Promise<void>((resolve) => (finish = resolve))
+  await page.route(/\/api\/git\/worktrees(\?|$)/, async (route) => {
+    if (route.request().method() === 'POST') await held
+    await route.continue()
+  })
+  await page.getByRole('button', { name: 'New worktree' }).click()
+  await expect(page.getByRole('combobox', { name: 'Branch' })).toContainText('Creating a worktree')
+  const goOn = await sendUnwritten(page, 'One:')
+  await openDraftIn(page, 'harbor')
+  await expect(page.getByRole('combobox', { name: 'Branch' })).toContainText('main')
+  await expect(dictationOf(page).panel).toContainText('Sends once written')
+  await expect(chat.field).toHaveText('One:')
+  goOn()
+  await chat.expectEmpty()
+  finish()
+  await expect.poll(() => readAllPrompts(agent)).toEqual([[expect.stringContaining('worktrees'), expect.stringMatching(/^One: 1 2\b.*\d$/)]])
+  await chat.send('Two')
+  await expect(chat.prompts).toHaveText(/^Two/)
+  expect(await readAllPrompts(agent)).toContainEqual([project, 'Two'])
+})
+
+test('a draft of another project has nothing of a message that waits for its words, which gets its own folder', async ({ page, workspace }) => {
   const { agent, home, project } = workspace
   const quay = await createRepository(join(home, 'quay'))
   await workspace.saveSettings({ ...ownService(), projects: [project, quay].map((path) => ({ id: projectIdForPath(path), path })) })
   const chat = await openChat(page)
-  const { start, heard, press, panel } = dictationOf(page)
-  const { answer } = service
-  for (const [next, text] of [['harbor', 'One:'], ['quay', 'Two:']] as const) {
-    await chat.field.fill(text)
-    await start()
-    await heard(2)
-    const goOn = holdBack(answer)
-    await press('Insert and send')
-    await expect(panel).toContainText('Sends once written')
-    const row = page.locator('[data-sidebar-sticky-header]', { hasText: next })
-    await row.hover()
-    await row.getByRole('button', { name: 'New session in this project' }).click()
-    await expect(panel).toBeHidden()
-    await chat.expectEmpty()
-    await chat.field.fill('Another')
-    goOn()
-    service.answer = answer
-    const readSent = async () => {
-      const { data } = await agent.client.session.list()
-      const texts = await Promise.all(data.map(async ({ id, location }) => [location.directory, ...(await readPromptTexts(agent, id))]))
-      return texts.find(([, sent]) => sent?.startsWith(text))
-    }
-    await expect.poll(readSent).toEqual([project, expect.stringMatching(/: 1 2\b.*\d$/)])
-    await expect(chat.field).toHaveText('Another')
-  }
+  const { panel } = dictationOf(page)
+  const goOn = await sendUnwritten(page, 'One:')
+  await openDraftIn(page, 'quay')
+  await expect(panel).toBeHidden()
+  await chat.expectEmpty()
+  await chat.field.fill('Another')
+  goOn()
+  await expect.poll(() => readAllPrompts(agent)).toEqual([[project, expect.stringMatching(/^One: 1 2\b.*\d$/)]])
+  await expect(chat.field).toHaveText('Another')
 })
 
-test('messages that wait for their words outlive a crash whole and in order, also when other sessions were begun in their draft', async ({ context, workspace }) => {
+test('a message that waits for its words outlives a crash whole, and is never sent by itself', async ({ context, workspace }) => {
   await writeFile(join(workspace.project, 'flour.txt'), 'rye\n')
   await workspace.saveSettings(ownService())
+  const session = await workspace.agent.createSession()
   const page = await context.newPage()
   const chat = await openChat(page)
-  const { start, recorded, press, panel } = dictationOf(page)
-  const { answer } = service
   await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Changes' }).click()
   await page.getByRole('region', { name: 'flour.txt' }).locator('[data-line][tabindex="0"]').focus()
   await page.keyboard.type('Why rye?')
   await page.keyboard.press('Enter')
+  await chat.paste({ images: ['tide.png'] })
   const expectAll = async ({ card, attachments }: typeof chat) => {
     await expect(attachments).toHaveCount(1)
     await expect(card.getByRole('button', { name: 'Review comments 1' })).toBeVisible()
   }
-  await chat.paste({ images: ['tide.png'] })
   await expectAll(chat)
-  const row = page.locator('[data-sidebar-sticky-header]', { hasText: 'harbor' })
-  const goOn = holdBack(answer)
-  for (const text of ['One: now', 'Two:']) {
-    await chat.field.fill(text)
-    // The words take the place of this one.
-    if (text.endsWith('now')) await chat.field.press('ControlOrMeta+Shift+ArrowLeft')
-    await start()
-    await recorded('0:05')
-    await press('Insert and send')
-    await expect(panel).toContainText('Sends once written')
-    await row.hover()
-    await row.getByRole('button', { name: 'New session in this project' }).click()
-    await chat.expectEmpty()
-    await expect(chat.attachments).toHaveCount(0)
-  }
+  const goOn = await sendUnwritten(page, 'One: now')
   // A page that crashes says no goodbye.
   const devtools = await context.newCDPSession(page)
   await Promise.all([page.waitForEvent('crash'), void devtools.send('Page.crash').catch(() => {})])
   goOn()
-  service.answer = answer
-  const next = await openChat(await context.newPage())
-  await expect(next.field).toHaveText(/^One: 1 2\b[\d ]*Two: 1 2\b[\d ]*$/)
+
+  const nextPage = await context.newPage()
+  const notice = nextPage.getByText('Your dictated message was not sent')
+  const next = await openChat(nextPage, session)
+  await expect(notice).toBeVisible()
+  await nextPage.getByRole('button', { name: 'Open', exact: true }).click()
+  await expect(next.field).toHaveText(/^One: 1 2\b[\d ]*$/)
   await expectAll(next)
-  expect((await workspace.agent.client.session.list()).data).toEqual([])
+  await expect(nextPage.getByText('The words are in the draft')).toBeVisible()
+  expect(await readAllPrompts(workspace.agent)).toEqual([[workspace.project]])
 })
 
 test('nobody is recorded behind a page: its words come, and the next recording shows the chat', async ({ page, workspace }) => {

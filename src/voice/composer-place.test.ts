@@ -39,11 +39,10 @@ test('words for a draft that has become a session go there, also when that was l
   const place = placeOf(show(inDraft))
   useSessionUiStore.setState({ newSessionDraft: { ...emptyDraft, draftId: 1 }, materializedDraftSessionId: 'made' })
   show(inSession)
-  place.endRecording()
+  // The composer asks whenever it has got another address.
+  expect(place.home.isShown()).toBe(true)
   shownComposers.clear()
-  const next = { ...emptyDraft, draftId: 2, open: true }
-  useSessionUiStore.setState({ newSessionDraft: next, materializedDraftSessionId: null })
-  expect(place.isLeftFor(next)).toBe(false)
+  useSessionUiStore.setState({ newSessionDraft: { ...emptyDraft, draftId: 2, open: true }, materializedDraftSessionId: null })
   place.insert('words')
   expect(getComposerText(session).text.trim()).toBe('words')
 })

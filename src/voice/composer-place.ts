@@ -1,16 +1,15 @@
 import type { Composer } from '../chat/composer/composer-types'
-import { giveBackContent, noContent, readContent, takeContent } from '../chat/composer/content/composer-content'
+import { giveBackContent, noContent, readContent } from '../chat/composer/content/composer-content'
 import { changeComposerText, getComposerText, restoreComposerText, subscribeComposerTexts } from '../chat/composer/content/composer-texts'
 import { moveMark, type TextMark } from '../chat/composer/content/text-mark'
 import type { HeldSend } from '../chat/composer/submit/awaited-text'
 import { isOpenCodeCommand, parseComposerCommand } from '../chat/composer/submit/composer-commands'
 import { fitInsertion } from '../chat/editor/paste-text'
-import type { NewMessage } from '../chat/outbox/outbox'
 import { useComposerInputStore } from '../sessions/drafts/composer-input-store'
 import { useContextDraftsStore } from '../sessions/drafts/context-drafts-store'
 import { useGlobalSessions } from '../sessions/lists/global-sessions'
 import { listOpenRequests } from '../sessions/sending/open-requests'
-import { type NewSessionDraft, useSessionUiStore } from '../sessions/session-ui-store'
+import { useSessionUiStore } from '../sessions/session-ui-store'
 import { useUIStore } from '../shell/ui-store'
 import { followHome } from './home-composer'
 import { findCard } from './shown-composers'
@@ -75,27 +74,13 @@ export function placeOf(composer: Composer, given?: WordsPlace) {
     selected,
     /** Since the button was pressed. */
     isUntouched: () => readText() === draft,
-    /** A message goes out with the model, the folder and whatever else is chosen now. */
+    /** The message goes out with the model, the folder and whatever else is chosen when the user sends it. */
     keepChosen() {
-      if (home.findShown()) chosen = readChosen()
-    },
-    isLeftFor({ open, draftId }: NewSessionDraft): boolean {
-      const { draftId: own } = home.target
-      return own !== null && open && draftId !== own
-    },
-    /** So that the next session begins with an empty draft. What is answered goes out as it was chosen until now. */
-    takeOut() {
-      const { choice, draft: ownDraft } = chosen
-      const { target } = home
-      const message: NewMessage = {
-        road: 'agent', target, content: takeContent(target), choice, draft: ownDraft, command: null, answersRequests: false, wantsQueued: null,
-      }
-      return { at: mark.at, selected, message }
+      chosen = readChosen()
     },
     /** Until the recording is over nobody types here: the words come behind what is pasted, or written in another window. */
     endRecording() {
       isRecorded = true
-      this.keepChosen()
     },
     /** What shows there is complete without the words: a command that was begun since, or an earlier prompt. */
     isForOthers(): boolean {
@@ -133,7 +118,14 @@ export function placeOf(composer: Composer, given?: WordsPlace) {
       }
       // A draft that moves is empty for a moment.
       const lookLater = () => queueMicrotask(look)
-      const stops = [subscribeComposerTexts(lookLater), useContextDraftsStore.subscribe(lookLater), useComposerInputStore.subscribe(lookLater)]
+      const stops = [
+        subscribeComposerTexts(lookLater), useContextDraftsStore.subscribe(lookLater), useComposerInputStore.subscribe(lookLater),
+        // The draft on screen is pointed at another folder, and takes the message along.
+        useSessionUiStore.subscribe(({ newSessionDraft: now }, { newSessionDraft: before }) => {
+          const isMoved = now.target !== before.target || now.directoryOverride !== before.directoryOverride
+          if (isMoved && now.open && now.draftId === before.draftId && now.draftId === home.target.draftId) chosen = readChosen()
+        }),
+      ]
       return () => {
         isOver = true
         stops.forEach((stop) => stop())
@@ -146,7 +138,12 @@ export function placeOf(composer: Composer, given?: WordsPlace) {
       const lookedAt = readLookedAt()
       const editor = lookedAt ? null : home.findShown()?.editor.current
       const text = readText()
-      const { from, to, added, whole } = putWords(words, text, { ...moveMark(mark, text), selected }, isLast)
+      const from = Math.min(moveMark(mark, text).at, text.length)
+      // They were said over this, whatever is selected by now.
+      const to = text.startsWith(selected, from) ? from + selected.length : from
+      const fitting = fitInsertion(words, text.slice(0, from), text.slice(to))
+      const added = isLast && to === text.length ? fitting.trimEnd() : fitting
+      const whole = text.slice(0, from) + added + text.slice(to)
       const { start: caret, end: caretEnd } = (editor && readSelection()) ?? { start: from, end: from }
       const move = (place: number) => (place < from ? place : from + added.length + Math.max(0, place - to))
       // Typed at the beginning, "!" begins a shell command.
@@ -154,36 +151,26 @@ export function placeOf(composer: Composer, given?: WordsPlace) {
       else if (home.isGone()) giveBackContent(target, { ...noContent, text: words })
       else changeComposerText(target.identity, lookedAt ? { recall: { ...lookedAt, setAside: whole } } : { text: whole })
     },
-    /**
-     * With what was chosen when the user sent, when the window shows another chat by now. `onRefused`: the session was archived since,
-     * or the message is to be read back and nobody would see that.
-     */
+    /** `onRefused`: the session was archived since, or the message is to be read back and nobody would see that. */
     send(send: HeldSend, onRefused: () => void): void {
       if (readDraft().inputMode === 'shell' || (isArchived() && !chosen.isArchived)) return onRefused()
       const shown = home.findShown()
-      const keepsRequests = readRequests().some((id) => !chosen.requests.includes(id))
+      const { choice, draft, requests } = chosen
+      const keepsRequests = readRequests().some((id) => !requests.includes(id))
+      // Whoever has opened the same draft anew is about to begin another session there.
+      const isLeft = !shown || (shown.target.draftId !== null && shown.target.draftId !== draft.draftId)
+      const composer = { ...home.composer, keepsRequests, ...(isLeft && { readChoice: () => choice, leftDraft: draft }) }
       if (shown) {
         const { activeElement: focused } = document
         const keepsFocus = focused !== null && focused !== document.body && !findCard(shown)?.contains(focused)
-        return void send({ ...shown, keepsRequests, onSent: () => shown.onSent({ keepsFocus }) })
+        return void send({ ...composer, onSent: () => shown.onSent({ keepsFocus }) })
       }
-      const { choice, draft: leftDraft } = chosen
       const offerToReadback = (_text: string, force: boolean) => {
         const isWanted = force || useUIStore.getState().readbackEnabled
         if (isWanted) onRefused()
         return isWanted
       }
-      send({ ...home.composer, readChoice: () => choice, onSent() {}, offerToReadback, leftDraft, keepsRequests })
+      send({ ...composer, onSent() {}, offerToReadback })
     },
   }
-}
-
-/** `isLast`: nobody goes on writing behind them. */
-export function putWords(words: string, text: string, { at, selected }: WordsPlace, isLast: boolean) {
-  const from = Math.min(at, text.length)
-  // They were said over this, whatever is selected by now.
-  const to = text.startsWith(selected, from) ? from + selected.length : from
-  const fitting = fitInsertion(words, text.slice(0, from), text.slice(to))
-  const added = isLast && to === text.length ? fitting.trimEnd() : fitting
-  return { from, to, added, whole: text.slice(0, from) + added + text.slice(to) }
 }

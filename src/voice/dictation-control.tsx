@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useState } from 'react'
 import type { Composer } from '../chat/composer/composer-types'
 import { FooterButton } from '../chat/composer/footer/footer-button'
+import { nowhere } from '../chat/composer/use-composer-target'
 import { useI18n } from '../i18n/i18n-provider'
 import { getRuntimeKey } from '../runtime/endpoint'
 import { draftKey } from '../sessions/drafts/composer-drafts'
@@ -16,6 +17,7 @@ import { findDictation, isSpeaking, useDictationStore } from './dictation-store'
 import { isDictationSupported } from './is-dictation-supported'
 import { loadKeptRecordings } from './recordings-mark'
 import { shownComposers } from './shown-composers'
+import { tellUnsentMessages } from './tell-unsent'
 
 const loadPanel = () => import('./dictation-panel').then((module) => module.DictationPanel)
 
@@ -67,6 +69,11 @@ export function ComposerDictationControl({ composer }: { composer: Composer }) {
       window.removeEventListener('focus', look)
     }
   }, [key, isFree])
+
+  const isAnythingShown = identity.directory !== nowhere
+  useEffect(() => {
+    if (isAnythingShown) void tellUnsentMessages()
+  }, [isAnythingShown, identity.runtimeKey])
 
   const start = () => {
     const place = placeOf(composer)

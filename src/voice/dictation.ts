@@ -6,14 +6,12 @@ import type { TranslationKey } from '../i18n/translate'
 import { translateNow } from '../i18n/translate-now'
 import { randomId } from '../lib/random-id'
 import { registerRuntimeReset } from '../runtime/switch-reset'
-import { type NewSessionDraft, useSessionUiStore } from '../sessions/session-ui-store'
 import { getOpenMainSurface } from '../shell/ui-state/ui-main-surfaces'
 import { useUIStore } from '../shell/ui-store'
 import { toast } from '../ui/toast'
 import { type DictationPlace, placeOf } from './composer-place'
 import { type DictationState, findDictation, isSpeaking, useDictationStore } from './dictation-store'
 import './dictation-panel'
-import { type DraftlessMessage, returnToDraft, sendDraftless } from './draftless-message'
 import { awaitInputMethod } from './input-method'
 import { isDictationSupported } from './is-dictation-supported'
 import { keepRecording, type KeptRecording, type LeftRecording } from './kept-recordings'
@@ -38,8 +36,7 @@ export function startDictation(place: DictationPlace): void {
 export function goOnWithRecording(composer: Composer, left: LeftRecording): void {
   // It waits until the place is looked at again.
   if (isTaken(composer)) return left.kept.letGo()
-  const place = left.message ? returnToDraft(composer, left.message, left) : placeOf(composer, left)
-  void new Dictation(place, left).goOn()
+  void new Dictation(placeOf(composer, left), left).goOn()
 }
 
 function isTaken({ target }: Composer): boolean {
@@ -78,16 +75,17 @@ export class Dictation {
   #tries = 0
   #microphone: Microphone | null = null
   #heldSend: HeldSend | null = null
-  /** Another session is begun in the draft of the held message. */
-  #draftless: DraftlessMessage | null = null
   /** The user has written on since. */
   #isCalledOff = false
+  /** The user has sent it on an earlier page. It doesn't go out by itself any more. */
+  readonly #isLeftUnsent: boolean
   #stopFollowing = () => {}
   #stopAwaiting = () => {}
   readonly #upload: SpeechUpload
   #kept: KeptRecording
 
-  constructor(public place: DictationPlace, left?: LeftRecording) {
+  constructor(readonly place: DictationPlace, left?: LeftRecording) {
+    this.#isLeftUnsent = left?.isToBeSent ?? false
     this.#kept = left?.kept ?? keepRecording(place)
     this.#state = { ...this.#state, text: left?.text ?? '' }
     this.#lastSound = left?.segments.length ?? 0
@@ -146,7 +144,7 @@ export class Dictation {
   }
 
   isFor(target: ComposerTarget): boolean {
-    return !this.#draftless && this.place.home.isAt(target)
+    return this.place.home.isAt(target)
   }
 
   hold({ target }: Composer, send: HeldSend): boolean {
@@ -217,25 +215,8 @@ export class Dictation {
   /** The page or its server goes away: the next one goes on. A recording that can't be kept leaves the words known so far. */
   breakOff(): void {
     const { isWhole } = this.#kept
-    if (!isWhole) this.#returnToDraft()
     this.#end(isWhole)
     if (!isWhole && this.#state.text) this.place.insert(this.#state.text)
-  }
-
-  /** Another session is begun where this one waits to go out. */
-  partFromDraft(next: NewSessionDraft): void {
-    if (!this.#heldSend || this.#draftless || !this.place.isLeftFor(next)) return
-    this.#stopFollowing()
-    this.#draftless = this.place.takeOut()
-    this.#kept.keepMessage(this.place, this.#draftless.message.content)
-  }
-
-  #returnToDraft(): void {
-    if (!this.#draftless) return
-    const { message, ...place } = this.#draftless
-    this.place = returnToDraft(this.place.home.composer, message.content, place)
-    this.#draftless = null
-    this.#followDraft()
   }
 
   #take(segment: Int16Array): void {
@@ -274,15 +255,12 @@ export class Dictation {
       const wasUnderWay = this.#isUnderWay()
       await awaitInputMethod()
       this.#show({ text, isAfterShell: this.place.isInOtherShell() })
-      if (!this.#draftless) await this.place.awaitPrompt()
+      await this.place.awaitPrompt()
       if (this.#isUnderWay() === wasUnderWay && this.#tries === tries) this.#deliver(text)
     } catch (error) {
       const { message } = error as Error
       // Nothing goes out any more before the user has seen it.
       this.#holdSend(null)
-      // Where somebody speaks by now, it has to wait.
-      if (this.#draftless && isTaken(this.place.home.composer)) this.#leaveStore()
-      else this.#returnToDraft()
       this.#show({ status: 'failed', trouble: message })
       // It only comes when the user tries again.
       this.#stopAwaiting()
@@ -300,18 +278,17 @@ export class Dictation {
   #deliver(text: string): void {
     const send = this.#heldSend
     this.#end()
-    const isOut = this.#draftless !== null && sendDraftless(this.#draftless, text)
     if (!text) {
-      const description = translateNow(send ? 'chat.dictation.nothingSent' : 'chat.dictation.nothingHeardHint')
+      const description = translateNow(send || this.#isLeftUnsent ? 'chat.dictation.nothingSent' : 'chat.dictation.nothingHeardHint')
       return void toast.info(translateNow('chat.dictation.nothingHeard'), { description })
     }
-    if (this.#draftless) return isOut ? undefined : this.#tellUnsent()
     // A command is looked at before it runs: the service may have heard, or made up, anything.
     const isCommand = /^[/!]/.test(text)
     this.place.insert(text, send !== null && !isCommand)
     if (send && isCommand) this.#tellUnsent()
     else if (send) this.place.send(send, () => this.#tellUnsent())
     else if (this.#isCalledOff && this.place.home.isShown()) toast.info(translateNow('chat.dictation.notSent'))
+    else if (this.#isLeftUnsent) this.#tellUnsent()
     // The recording is gone: a crash must not take its words.
     saveComposerTexts()
   }
@@ -332,7 +309,10 @@ export class Dictation {
 
   #holdSend(send: HeldSend | null): void {
     this.#heldSend = send
-    if (this.#state.isToBeSent !== (send !== null)) this.#show({ isToBeSent: send !== null })
+    const isToBeSent = send !== null
+    if (this.#state.isToBeSent === isToBeSent) return
+    this.#show({ isToBeSent })
+    this.#kept.change({ isToBeSent })
   }
 
   #isUnderWay(): boolean {
@@ -345,13 +325,12 @@ export class Dictation {
     this.#upload.close()
     this.#stopFollowing()
     this.#stopAwaiting()
-    this.#holdSend(null)
+    // What is left behind still says that it was to be sent.
     if (isLeftBehind) this.#kept.letGo()
-    else this.#kept.remove()
-    this.#leaveStore()
-  }
-
-  #leaveStore(): void {
+    else {
+      this.#holdSend(null)
+      this.#kept.remove()
+    }
     const { [this.#id]: _ended, ...others } = useDictationStore.getState()
     useDictationStore.setState(others, true)
   }
@@ -390,10 +369,6 @@ registerRuntimeReset('last-caches', ({ runtimeKey, previousRuntimeKey }) => {
     dictation.breakOff()
     toast.warning(translateNow('chat.dictation.serverChanged'))
   }
-})
-
-useSessionUiStore.subscribe(({ newSessionDraft }, before) => {
-  if (newSessionDraft !== before.newSessionDraft) for (const dictation of listDictations()) dictation.partFromDraft(newSessionDraft)
 })
 
 useUIStore.subscribe((state, before) => {

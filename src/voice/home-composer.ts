@@ -2,7 +2,7 @@ import type { Composer, ComposerTarget } from '../chat/composer/composer-types'
 import { getRuntimeKey } from '../runtime/endpoint'
 import { setCurrentSession } from '../sessions/current-session'
 import { chatsProjectId } from '../sessions/directories/chat-directories'
-import { draftKey } from '../sessions/drafts/composer-drafts'
+import { type DraftIdentity, draftKey } from '../sessions/drafts/composer-drafts'
 import { openNewSessionDraft } from '../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../sessions/session-ui-store'
 import { useUIStore } from '../shell/ui-store'
@@ -50,12 +50,13 @@ export function followHome(first: Composer) {
     isAtThisServer: () => last.target.runtimeKey === getRuntimeKey(),
     /** Its session was deleted. */
     isGone: () => last.target.sessionId !== null && isForgottenSession(last.target.sessionId),
-    show() {
-      useUIStore.getState().setSettingsDialogOpen(false)
-      useUIStore.getState().closeMainSurfaces()
-      const { sessionId, identity } = last.target
-      if (sessionId) setCurrentSession(sessionId, identity.directory)
-      else openNewSessionDraft(identity.directory === chatsProjectId ? { target: 'chat' } : { directoryOverride: identity.directory })
-    },
+    show: () => showDraft({ ...last.target.identity, sessionId: last.target.sessionId }),
   }
+}
+
+export function showDraft({ sessionId, directory }: DraftIdentity): void {
+  useUIStore.getState().setSettingsDialogOpen(false)
+  useUIStore.getState().closeMainSurfaces()
+  if (sessionId) setCurrentSession(sessionId, directory)
+  else openNewSessionDraft(directory === chatsProjectId ? { target: 'chat' } : { directoryOverride: directory })
 }

@@ -1,5 +1,3 @@
-import type { ComposerContent } from '../chat/composer/content/composer-content'
-import { fromStoredAttachments, type StoredAttachment, toStoredAttachments } from '../chat/composer/content/stored-attachments'
 import { randomId } from '../lib/random-id'
 import { changeRecords, deleteRecords, readRecords } from '../runtime/draft-database'
 import { useUIStore } from '../shell/ui-store'
@@ -10,20 +8,19 @@ import { markRecordings, unmarkRecordings } from './recordings-mark'
 // it holds a lock, which the browser opens when that page is gone.
 
 /**
- * `place`: the draft that it is for. `text`: the words known so far. `message`: it has left that draft, and waits for them here; they
- * belong into its text then. Earlier versions kept no `at` and no `selected`.
+ * `place`: the draft that it is for. `text`: the words known so far. `isToBeSent`: the user has sent that draft, which waits for them.
+ * Earlier versions kept no `at` and no `selected`.
  */
-type Entry = Partial<WordsPlace> & { id: string; place: string; begunAt: number; text: string; message?: StoredMessage }
+type Entry = Partial<WordsPlace> & { id: string; place: string; begunAt: number; text: string; isToBeSent?: boolean }
 
 /** `key`: of the draft. */
 type DraftPlace = WordsPlace & { key: string }
-
-type StoredMessage = Omit<ComposerContent, 'attachments'> & { attachments: StoredAttachment[] }
 
 type Sound = { id: string; segments: string[] }
 
 const entries = 'recordings'
 const soundOf = (id: string) => `recording:${id}`
+const lockOf = (id: string) => `morvalen-recording:${id}`
 /** What nobody has come back for by then belongs to a chat that is deleted or forgotten. */
 const longestStay = 30 * 24 * 60 * 60 * 1000
 /** A crash costs the last second. Writing more often would cost more than all else of a recording. */
@@ -64,11 +61,7 @@ export class KeptRecording {
 
   moveTo({ key, at, selected }: DraftPlace): void {
     const { entry } = this
-    if (key !== entry.place || at !== entry.at || entry.message) this.change({ place: key, at, selected, message: undefined })
-  }
-
-  keepMessage({ key, at, selected }: DraftPlace, content: ComposerContent): void {
-    this.change({ place: key, at, selected, message: { ...content, attachments: toStoredAttachments(content.attachments) } })
+    if (key !== entry.place || at !== entry.at) this.change({ place: key, at, selected })
   }
 
   change(change: Partial<Omit<Entry, 'id' | 'begunAt'>>): void {
@@ -101,7 +94,7 @@ export function keepRecording({ key, at, selected }: DraftPlace): KeptRecording 
   return new KeptRecording({ id: randomId(), place: key, at, selected, begunAt: Date.now(), text: '' })
 }
 
-export type LeftRecording = WordsPlace & { kept: KeptRecording; segments: string[]; text: string; message: ComposerContent | null }
+export type LeftRecording = WordsPlace & { kept: KeptRecording; segments: string[]; text: string; isToBeSent: boolean }
 
 /** One that a page has left behind. While that page is still there, its end is awaited. */
 export async function takeLeftRecording(place: string, signal: AbortSignal): Promise<LeftRecording | null> {
@@ -110,23 +103,28 @@ export async function takeLeftRecording(place: string, signal: AbortSignal): Pro
   const isOver = ({ begunAt }: Entry) => !isKeeping || Date.now() - begunAt > longestStay
   for (const { id } of known.filter(isOver)) void removeRecording(id)
   const left = known.filter((entry) => entry.place === place && !isOver(entry))
-  // Whole messages come behind what is in the draft: first it gets the words that it lacks.
-  const isWhole = ({ message }: Entry) => Number(message !== undefined)
-  for (const { id } of left.toSorted((one, other) => isWhole(one) - isWhole(other) || one.begunAt - other.begunAt)) {
+  for (const { id } of left.toSorted((one, other) => one.begunAt - other.begunAt)) {
     const open = await closeLock(id, signal).catch(() => null)
     if (!open) return null
     // Most likely its page has brought it to an end.
     const entry = (await readEntries()).find((one) => one.id === id)
     const sounds = entry ? await readRecords<Sound>(soundOf(id)) : []
-    if (entry && (sounds.length > 0 || entry.message)) {
-      const { text, at = Infinity, selected = '', message: stored } = entry
-      const message = stored ? { ...stored, attachments: fromStoredAttachments(stored.attachments) } : null
+    if (entry && sounds.length > 0) {
+      const { text, at = Infinity, selected = '', isToBeSent = false } = entry
       const segments = sounds.flatMap((sound) => sound.segments)
-      return { kept: new KeptRecording(entry, Promise.resolve(open)), segments, text, at, selected, message }
+      return { kept: new KeptRecording(entry, Promise.resolve(open)), segments, text, at, selected, isToBeSent }
     }
     void removeRecording(id).then(open)
   }
   return null
+}
+
+/** The drafts that were sent, and whose pages went away before they had all their words. */
+export async function findUnsentDrafts(): Promise<string[]> {
+  const known = await readEntries()
+  const { held = [] } = await navigator.locks.query()
+  const isLeft = ({ id }: Entry) => !held.some(({ name }) => name === lockOf(id))
+  return [...new Set(known.filter((entry) => entry.isToBeSent && isLeft(entry)).map(({ place }) => place))]
 }
 
 /** The sound first: without its entry nobody would ever find it. */
@@ -155,6 +153,6 @@ async function readEntries(): Promise<Entry[]> {
 /** Waits for its turn, and answers what opens the lock again. */
 function closeLock(id: string, signal?: AbortSignal): Promise<() => void> {
   return new Promise((resolve, reject) => {
-    navigator.locks.request(`morvalen-recording:${id}`, { signal }, () => new Promise<void>((open) => resolve(open))).catch(reject)
+    navigator.locks.request(lockOf(id), { signal }, () => new Promise<void>((open) => resolve(open))).catch(reject)
   })
 }

@@ -4,6 +4,7 @@ import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useRefusedMessage } from '../../shell/refused-message'
+import { findDictation, useDictationStore } from '../../voice/dictation-store'
 import { recoverMessages } from '../outbox/deliver'
 import { isSessionStarting, leaveStartingDraft, redirectOutbox } from '../outbox/outbox'
 import { reportLateArrivals } from '../sending/failed-sends'
@@ -14,6 +15,8 @@ import { gatherFromFormerFolders } from './content/former-folders'
 import { loadStoredAttachments } from './content/stored-attachments'
 import { nowhere } from './use-composer-target'
 
+const isDictatedInto = (target: ComposerTarget) => findDictation(useDictationStore.getState(), target) !== undefined
+
 /** It is the same message that is being written, only its address has changed. */
 function isSameWriting(from: ComposerTarget, to: ComposerTarget, materializedSessionId: string | null): boolean {
   if (from.runtimeKey !== to.runtimeKey) return false
@@ -21,6 +24,8 @@ function isSameWriting(from: ComposerTarget, to: ComposerTarget, materializedSes
   if (from.identity.sessionId) return from.identity.sessionId === to.identity.sessionId
   if (to.sessionId) return to.sessionId === materializedSessionId
   if (from.draftId === to.draftId) return true
+  // It stays where its words will come.
+  if (isDictatedInto(from)) return false
   // Whoever began to write without a project, and now adds or picks one, has found the place for it.
   return from.identity.directory === chatsProjectId && to.draftId !== null && !isSessionStarting(from)
 }
@@ -38,7 +43,7 @@ export function useKeptContent(target: ComposerTarget, isPinned: boolean): void 
       redirectOutbox(from, target)
       const { message } = useRefusedMessage.getState()
       if (message?.target === from) message.moveTo(target)
-    } else if (from !== target) leaveStartingDraft(from)
+    } else if (from !== target && !isDictatedInto(from)) leaveStartingDraft(from)
     void loadStoredAttachments(target.identity)
     // A pinned chat may still name the folder that its session has left.
     if (!isPinned) void gatherFromFormerFolders(target, () => previous.current === target)

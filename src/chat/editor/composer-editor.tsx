@@ -37,9 +37,6 @@ export type ComposerEditorProps = ComposerEditorHandlers & {
   dataChatInput?: string
 }
 
-/** Whoever has written nothing for so many milliseconds goes on behind a text that is added. */
-const typingPause = 1_000
-
 /** Plain text that is shown as light markdown, with chips for what it mentions. */
 export function ComposerEditor(props: ComposerEditorProps) {
   const { ref, value, languageContext, placeholder = '', editable = true, historyKey, 'aria-label': label, 'aria-describedby': description } = props
@@ -51,7 +48,6 @@ export function ComposerEditor(props: ComposerEditorProps) {
   /** Texts that were reported and have not come back as `value` yet. When they do, the user may have typed on. */
   const echoes = useRef<string[]>([])
   const hasOwnHistory = useRef(false)
-  const typedAt = useRef(-Infinity)
   /** A value that came while an input method was writing. It is shown afterwards, unless the user has written on. */
   const withheld = useRef<string | null>(null)
 
@@ -60,7 +56,7 @@ export function ComposerEditor(props: ComposerEditorProps) {
     withheld.current = null
     if (!view || text === textOf(view.state)) return
     if (view.composing) withheld.current = text
-    else applyValue(view, text, hasOwnHistory.current, performance.now() - typedAt.current < typingPause)
+    else applyValue(view, text, hasOwnHistory.current, view.dom.contains(document.activeElement))
   }, [])
 
   useLayoutEffect(() => {
@@ -72,10 +68,7 @@ export function ComposerEditor(props: ComposerEditorProps) {
       ...latest.current,
       onChange(change) {
         withheld.current = null
-        if (!change.fromValueProp) {
-          hasOwnHistory.current = true
-          typedAt.current = performance.now()
-        }
+        if (!change.fromValueProp) hasOwnHistory.current = true
         echoes.current = change.value === latest.current.value ? [] : [...echoes.current.slice(-16), change.value]
         latest.current.onChange(change)
       },

@@ -2,6 +2,7 @@ import { history, historyKeymap, isolateHistory, standardKeymap } from '@codemir
 import { Annotation, Compartment, EditorState, type Extension, Prec, Transaction } from '@codemirror/state'
 import { EditorView, keymap, placeholder, type ViewUpdate } from '@codemirror/view'
 import { textOf } from '../../lib/editor-text'
+import { moveMark } from '../composer/content/text-mark'
 import { DeferredEnter } from './deferred-enter'
 import type { ComposerEditorHandlers, EditorSelection } from './editor-types'
 import { languageContextField, promptDecorations } from './highlighting/decorations'
@@ -96,17 +97,18 @@ export function configureEditor(view: EditorView, { editable, placeholder: hint,
 }
 
 /**
- * Replaces the whole text from outside, as one step of the undo history or as none. `isTyping`: what is only added behind
- * leaves the caret where the next letter belongs.
+ * Replaces the whole text from outside, as one step of the undo history or as none. `isInUse`: the next letter still belongs where
+ * the caret is. Otherwise one goes on behind the text.
  */
-export function applyValue(view: EditorView, value: string, isUndoable: boolean, isTyping = false): void {
+export function applyValue(view: EditorView, value: string, isUndoable: boolean, isInUse = false): void {
   const text = view.state.toText(value)
   const { doc, selection } = view.state
   if (text.eq(doc)) return
-  const staysInPlace = isTyping && doc.length > 0 && text.length > doc.length && text.slice(0, doc.length).eq(doc)
+  const move = (at: number) => Math.min(text.length, moveMark({ text: doc.toString(), at }, text.toString()).at)
+  const { anchor, head } = selection.main
   view.dispatch({
     changes: { from: 0, to: doc.length, insert: text },
-    selection: staysInPlace ? selection : { anchor: text.length },
+    selection: isInUse && doc.length > 0 ? { anchor: move(anchor), head: move(head) } : { anchor: text.length },
     annotations: [fromValueProp.of(true), isUndoable ? isolateHistory.of('full') : Transaction.addToHistory.of(false)],
     scrollIntoView: true,
   })

@@ -28,6 +28,7 @@ export const voice = {
   'chat.dictation.nothingSent': 'Your message was not sent. Check that the right microphone is chosen and not muted.',
   'chat.dictation.unsent': 'Your dictated message was not sent',
   'chat.dictation.unsentHint': 'The words are in the draft, for you to read.',
+  'chat.dictation.unsentEarlier': 'Its words are put in once you open it.',
   'chat.dictation.otherServer': 'That dictation was for another server, and waits there',
   'chat.dictation.serverChanged': 'The dictation ended with the change of server',
   'chat.dictation.otherWindow': 'The dictation ended here: another window listens or reads aloud now',
