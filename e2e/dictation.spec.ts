@@ -736,6 +736,76 @@ test('below a question of the agent there is room to say what is wrong, also on 
   await press('Cancel')
 })
 
+test('held sideways, what the agent asks makes room for a failure, and comes back with the words', async ({ browser, workspace }) => {
+  const { agent, address, saveSettings } = workspace
+  await saveSettings(ownService())
+  const session = await agent.createSession()
+  await agent.show(session, 'question')
+  const context = await browser.newContext({ baseURL: address, viewport: { width: 844, height: 390 }, hasTouch: true, isMobile: true })
+  const page = await context.newPage()
+  const { field } = await openChat(page, session)
+  const { start, press, panel, recorded } = dictationOf(page)
+  const answers = page.getByRole('dialog', { name: 'Questions' }).getByRole('radio')
+  const { answer } = service
+  service.answer = refuse
+  await start()
+  await recorded('0:03')
+  await expect(answers.first()).toBeVisible()
+  await press('Insert')
+  await panel.getByRole('button', { name: 'Try again' }).tap({ trial: true })
+  await expect(answers.first()).toBeHidden()
+  service.answer = answer
+  await press('Try again')
+  await expect(field).toContainText('1 2')
+  await expect(answers.first()).toBeVisible()
+  await context.close()
+})
+
+test('held sideways, the buttons of a new session stay under the finger when the words come', async ({ page, workspace }) => {
+  await page.setViewportSize({ width: 844, height: 390 })
+  await workspace.saveSettings(ownService())
+  const { answer } = service
+  const goOn = holdBack(() => 'They fill several lines. '.repeat(20))
+  await openChat(page)
+  const { start, panel, recorded } = dictationOf(page)
+  await start()
+  await recorded('0:01')
+  const insert = panel.getByRole('button', { name: 'Insert', exact: true })
+  const place = await insert.boundingBox()
+  goOn()
+  await expect(panel).toContainText('several lines')
+  expect(await insert.boundingBox()).toEqual(place)
+  service.answer = answer
+})
+
+test('keys lead to a dictation that has failed, try it again, and leave the agent as it is', async ({ page, workspace }) => {
+  await workspace.saveSettings(ownService())
+  const chat = await openChat(page, await workspace.agent.createSession())
+  const { start, panel, recorded } = dictationOf(page)
+  const { answer } = service
+  service.answer = refuse
+  await start()
+  await recorded('0:03')
+  await page.keyboard.press('Enter')
+  const retry = panel.getByRole('button', { name: 'Try again' })
+  await expect(retry).toBeVisible()
+  await expect(chat.field).toBeFocused()
+  await page.keyboard.press('Shift+Tab')
+  await expect(panel.locator(':focus')).toBeVisible()
+  await expect(chat.card.getByRole('button', { name: 'Build' })).toBeVisible()
+  await retry.focus()
+  const fail = holdBack(refuse)
+  await page.keyboard.press('Enter')
+  await expect(chat.field).toBeFocused()
+  await page.keyboard.press('ControlOrMeta+Alt+v')
+  await expect(page.getByText('your last words are still being written down')).toBeVisible()
+  fail()
+  await expect(retry).toBeVisible()
+  service.answer = answer
+  await page.keyboard.press('ControlOrMeta+Alt+v')
+  await expect(chat.field).toContainText('1 2')
+})
+
 test('whoever has no speech service yet is led to it, and told why there is no microphone', async ({ page, workspace }) => {
   await workspace.saveSettings({ sttProvider: 'openai-compatible' })
   const chat = await openChat(page)

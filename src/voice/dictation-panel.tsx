@@ -54,7 +54,7 @@ function RecordingPanel({ state, composer }: PanelProps) {
       aria-label={t('chat.dictation.overlayAria')}
       className={mergeClassNames(
         'mv-dictation-overlay absolute inset-x-0 bottom-0 z-30 flex min-h-full flex-col',
-        isNewSession ? 'max-h-[min(20rem,40dvh)]' : 'max-h-[min(28rem,60dvh)]',
+        isNewSession ? 'max-h-[min(20rem,40dvh)] [@media(max-height:26rem)]:max-h-full' : 'max-h-[min(28rem,60dvh)]',
         'rounded-[11px] border-border-strong bg-elevated outline-none',
         // Until then the composer's own border is around it.
         'data-grown:-inset-x-px data-grown:-bottom-px data-grown:rounded-xl data-grown:border',
@@ -88,7 +88,7 @@ function RecordingPanel({ state, composer }: PanelProps) {
         </div>
       </div>
       {/* The last button lies where the composer has its own. Those for fingers are larger, and reach up into the line above. */}
-      <div className="flex shrink-0 items-center gap-2 ps-3.5 pe-2 pt-1.5 pb-2 pointer-coarse:-mt-3 [@media(max-height:26rem)]:below-panel:mt-0 [@media(max-height:26rem)]:below-panel:py-1">
+      <div className="flex shrink-0 items-center gap-2 ps-3.5 pe-2 pt-1.5 pb-2 pointer-coarse:-mt-3 [@media(max-height:26rem)]:below-panel:mt-0 [@media(max-height:26rem)]:below-panel:py-0.5">
         {isPreparing && <p className="min-w-0 truncate text-meta text-muted-foreground">{describeProgress(state, t)}</p>}
         {status === 'recording' && <Recording dictation={dictation} />}
         <Actions state={state} composer={composer} />
@@ -240,7 +240,8 @@ function useCoveredComposer(panelRef: RefObject<HTMLElement | null>, { editor }:
 
 /**
  * With more words the panel grows out of the composer, over the end of the chat but not over what the agent asks. On the screen
- * of a new session the composer grows along, and the title above makes room: the buttons stay where they are.
+ * of a new session the composer grows along, and the title above makes room: the buttons stay where they are. A low window has no
+ * such room, and nothing grows there.
  */
 function useGrowth(panelRef: RefObject<HTMLElement | null>, isNewSession: boolean): void {
   useEffect(() => {

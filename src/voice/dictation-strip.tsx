@@ -1,5 +1,6 @@
-import { useEffect, useLayoutEffect, useState } from 'react'
+import { type MouseEvent, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import type { Composer } from '../chat/composer/composer-types'
+import { swallowHeldKey } from '../chat/requests/deliberate-press'
 import { usePanelFloats } from '../chat/requests/floating-panel'
 import { StripButton, StripCloseButton } from '../chat/strips/strip-parts'
 import { useI18n } from '../i18n/i18n-provider'
@@ -41,21 +42,40 @@ export function DictationStrip({ state, composer: { editor, target } }: { state:
   const isNewSession = !fillsChat && target.draftId !== null
   const inFlow = isShown || isNewSession ? 'shrink-0 p-2 pb-0' : 'absolute'
   const place = fillsChat ? inFlow : `${hasFailed || isNewSession ? inFlow : floating} ${steady}`
+  // Where there is room for them, the words stay in sight. Only what is around them waits.
+  const early = isNewSession ? '' : `opacity-0 ${fillsChat ? '' : 'below-panel:opacity-100'}`
+
+  // Whoever has come by keyboard writes on when the strip goes, or the button that was pressed.
+  const ref = useRef<HTMLDivElement>(null)
+  const leave = useCallback((strip: HTMLElement | null) => {
+    if (strip?.querySelector(':focus-visible')) editor.current?.focus({ preventScroll: true })
+  }, [editor])
+  useLayoutEffect(() => {
+    const strip = ref.current
+    return () => leave(strip)
+  }, [leave])
+  function leaveButtons({ detail: clicks }: MouseEvent): void {
+    if (clicks === 0) swallowHeldKey()
+    leave(ref.current)
+  }
+
   return (
     <div
+      ref={ref}
       role="group"
       aria-label={t('chat.dictation.overlayAria')}
+      data-dictation-strip
       inert={!isShown}
-      className={mergeClassNames(place, !isShown && 'opacity-0')}
+      className={mergeClassNames(place, !isShown && early)}
     >
-      <div className="rounded-xl border border-border-strong bg-elevated py-1.5 ps-3.5 pe-1.5">
-        <div className="flex min-h-7 flex-wrap items-center gap-2 text-muted-foreground">
+      <div className={mergeClassNames('rounded-xl border border-border-strong bg-elevated py-1.5 ps-3.5 pe-1.5', !isShown && 'border-transparent')}>
+        <div className={mergeClassNames('flex min-h-7 flex-wrap items-center gap-2 text-muted-foreground', !isShown && 'invisible')}>
           {!hasFailed && <Spinner className="size-3.5 shrink-0" />}
-          <div className={mergeClassNames('min-w-0 flex-1', trouble && 'basis-52')}>
+          <div className={mergeClassNames('min-w-0 flex-1', trouble ? 'basis-52' : 'basis-28')}>
             <DictationTrouble state={state} />
-            {(!trouble || isToBeSent) && <p className="truncate">{describeProgress(state, t)}</p>}
+            {(!trouble || isToBeSent) && <p>{describeProgress(state, t)}</p>}
           </div>
-          <div className="ms-auto flex shrink-0 items-center gap-2">
+          <div className="ms-auto flex flex-wrap items-center justify-end gap-2" onClickCapture={leaveButtons}>
             {text && (hasFailed || isSlow) && <StripButton onClick={() => dictation.insertPart()}>{t('chat.dictation.insertPart')}</StripButton>}
             {hasFailed && <StripButton variant="outline" onClick={() => void dictation.retry()}>{t('common.tryAgain')}</StripButton>}
             <StripCloseButton label={t('chat.dictation.discard')} className="size-6 pointer-coarse:size-touch" onClick={() => dictation.discard()} />

@@ -12,7 +12,7 @@ import { startDictation } from './dictation'
 import { findDictation, useDictationStore } from './dictation-store'
 import { findCard, shownComposers } from './shown-composers'
 
-/** Begins a dictation in the composer that was used last; while one is recorded there, inserts it. */
+/** Begins a dictation in the composer that was used last; while one is recorded there, inserts it. One that has failed is tried again. */
 export function toggleDictation(): void {
   const { requestSettingsJump } = useUIStore.getState()
   if (!useConfigStore.getState().dictationEnabled) {
@@ -29,6 +29,8 @@ export function toggleDictation(): void {
   // Nobody is recorded unseen.
   if (isHidden(composer)) showChat(getChatDirectory() ?? '')
   const running = findDictation(useDictationStore.getState(), composer.target)
-  if (running) void running.dictation.finish()
-  else startDictation(placeOf(composer))
+  if (!running) startDictation(placeOf(composer))
+  else if (running.status === 'failed') void running.dictation.retry()
+  else if (running.status === 'uploading') toast.info(translateNow('chat.dictation.offAwaited'))
+  else void running.dictation.finish()
 }

@@ -1,3 +1,4 @@
+import { useGivesWay } from '../requests/gives-way'
 import { RequestDock, useHasRequests } from '../requests/request-dock'
 import { BtwPanel } from '../side/btw-panel'
 import type { BtwPanelView } from '../side/use-btw-panel'
@@ -8,10 +9,11 @@ import { leaveSideConversation } from './submit/side-question'
 export function FloatingPanels({ target, sessionId, sidePanel }: { target: ComposerTarget; sessionId: string; sidePanel: BtwPanelView }) {
   const hasRequests = useHasRequests(sessionId, target.directory)
   const isSide = target.side?.isActive ?? false
+  const givesWay = useGivesWay(target)
   const leave = () => leaveSideConversation(target)
   return (
     <>
-      <RequestDock sessionId={sessionId} directory={target.directory} hidden={isSide} />
+      <RequestDock sessionId={sessionId} directory={target.directory} hidden={isSide} givesWay={givesWay} />
       <BtwPanel parentSessionId={sessionId} panel={sidePanel} hidden={hasRequests && !isSide} onExit={leave} />
     </>
   )

@@ -74,10 +74,14 @@ function useWayOut(): (event: KeyboardEvent) => boolean {
   return ({ key }) => key === 'Tab' && followsEscape.current
 }
 
-/** While the agent asks something above the composer, Shift+Tab is the keyboard's way there. */
+/** What the agent asks, and dictated words on their way: Tab is the keyboard's way there, with Shift for what stands above the text. */
+const reachable = '[data-composer-panel], [data-dictation-strip]:not([inert])'
+
 function leadsToPanel(event: KeyboardEvent | undefined): boolean {
-  if (event?.key !== 'Tab' || !event.shiftKey || !(event.target instanceof Element)) return false
-  return Boolean(event.target.closest('[data-composer-bound]')?.querySelector('[data-composer-panel]'))
+  if (event?.key !== 'Tab' || !(event.target instanceof Element)) return false
+  const { target, shiftKey } = event
+  const panels = target.closest('[data-composer-bound]')?.querySelectorAll(reachable) ?? []
+  return [...panels].some((panel) => Boolean(target.compareDocumentPosition(panel) & Node.DOCUMENT_POSITION_PRECEDING) === shiftKey)
 }
 
 function cycleAgent(direction: 1 | -1): boolean {

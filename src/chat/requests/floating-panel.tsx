@@ -12,14 +12,14 @@ type ComposerFloatingPanelProps = Omit<ComponentProps<'div'>, 'ref' | 'className
   ariaLabel?: string
 }
 
-/** In a narrow panel the dots of its steps get a line of their own. */
-const headerClasses = 'flex shrink-0 items-center gap-x-1 px-1.5 @max-md:has-[>[role=tablist]]:flex-wrap'
+/** Where the dots of its steps don't fit beside the title, they and what follows get a line of their own. */
+const headerClasses = 'flex shrink-0 items-center gap-x-1 px-1.5 has-[[role=tablist]]:flex-wrap'
 
 /**
  * In a window as low as that of a page enlarged four times, or of a phone held sideways, nothing fits above the composer. Only its
  * last row stays free, with the button that stops the agent.
  */
-const lowWindowClasses = '[@media(max-height:26rem)]:bottom-11'
+const lowWindowClasses = '[@media(max-height:26rem)]:bottom-10'
 
 /** For what is between the panel and that in it which scrolls. */
 export const panelColumnClasses = 'flex min-h-0 flex-col [@media(max-height:26rem)]:shrink-0'

@@ -21,10 +21,16 @@ export function useHasRequests(sessionId: Id, directory: Id): boolean {
   return useWaitingForms(sessionId, directory).length + permissions.length > 0
 }
 
-type RequestDockProps = { sessionId: Id; directory: Id; hidden?: boolean }
+type RequestDockProps = {
+  sessionId: Id
+  directory: Id
+  hidden?: boolean
+  /** Something else needs its room. */
+  givesWay?: boolean
+}
 
 /** What the session and its subagents ask, above the composer. */
-export const RequestDock = memo(function RequestDock({ sessionId, directory, hidden = false }: RequestDockProps) {
+export const RequestDock = memo(function RequestDock({ sessionId, directory, hidden = false, givesWay = false }: RequestDockProps) {
   const permissions = useSessionPermissions(sessionId, directory)
   const forms = useWaitingForms(sessionId, directory)
   // Permissions come first, but don't take away a form that the user may be typing into.
@@ -39,8 +45,8 @@ export const RequestDock = memo(function RequestDock({ sessionId, directory, hid
 
   return (
     <AnimatePresence key={sessionId}>
-      {!hidden && form && <FormDock key={form.id} form={form} forms={forms} others={forms.length - 1 + permissions.length} />}
-      {!hidden && !form && permissions.length > 0 && <PermissionDock key="permissions" permissions={permissions} />}
+      {!hidden && form && <FormDock key={form.id} form={form} forms={forms} others={forms.length - 1 + permissions.length} givesWay={givesWay} />}
+      {!hidden && !form && permissions.length > 0 && <PermissionDock key="permissions" permissions={permissions} givesWay={givesWay} />}
     </AnimatePresence>
   )
 })

@@ -88,7 +88,7 @@ export function AnswerRow({ refusals, className, children }: AnswerRowProps) {
   return (
     <div className={mergeClassNames('@container flex items-end justify-between gap-2', className)}>
       <div className="flex shrink-0 gap-2 @max-md:flex-col">{refusals}</div>
-      <div className="flex min-w-0 items-center justify-end gap-2">{children}</div>
+      <div className="flex min-w-0 items-end justify-end gap-2">{children}</div>
     </div>
   )
 }
@@ -103,7 +103,7 @@ export function DockToggle({ collapsed, label, onToggle, children }: DockToggleP
       aria-label={label}
       className={mergeClassNames(
         'flex min-h-7 min-w-0 items-center gap-2 rounded-md px-1.5 text-start hover:bg-hover active:bg-active',
-        '@max-md:grow @max-md:basis-48',
+        collapsed && 'grow',
       )}
       onClick={onToggle}
     >
@@ -111,6 +111,11 @@ export function DockToggle({ collapsed, label, onToggle, children }: DockToggleP
       <Icon name={collapsed ? 'arrow-up-s' : 'arrow-down-s'} className="text-muted-foreground" />
     </button>
   )
+}
+
+/** What stands behind the toggle. */
+export function DockAside({ children }: { children: ReactNode }) {
+  return <div className="flex min-w-0 grow items-center gap-x-1">{children}</div>
 }
 
 export function DockProgress({ current, total }: { current: number; total: number }) {
@@ -126,7 +131,7 @@ export function StepDots({ steps, current, onSelect }: StepDotsProps) {
   if (steps.length < 2) return null
   const moves: Record<string, number> = direction === 'rtl' ? { ArrowLeft: 1, ArrowRight: -1 } : { ArrowLeft: -1, ArrowRight: 1 }
   return (
-    <div role="tablist" className="flex shrink-0 flex-wrap @max-md:order-last @max-md:basis-full @md:max-w-2/5">
+    <div role="tablist" className="flex min-w-0 flex-wrap">
       {steps.map(({ label, isDone }, index) => (
         <button
           key={index}

@@ -13,7 +13,7 @@ export function FormCopyButtons({ form }: { form: FormRequest }) {
     else toast.error(t('chat.questionCard.copyFailed'))
   }
   return (
-    <span className="flex shrink-0">
+    <span className="mv-touch-buttons flex shrink-0 pointer-coarse:-my-1.5">
       <IconButton
         icon="file-copy"
         iconClassName="size-3.5"

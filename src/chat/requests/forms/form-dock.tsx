@@ -1,4 +1,4 @@
-import { type MouseEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { type MouseEvent, useEffect, useLayoutEffect, useMemo, useRef } from 'react'
 import { readWebSearchChoiceForm } from '../../../config/catalogues/web-search-output'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { FormRequest } from '../../../runtime/opencode/records'
@@ -9,7 +9,8 @@ import { Icon } from '../../../ui/icons/icon'
 import { Spinner } from '../../../ui/spinner'
 import { AnswerButton } from '../answer-button'
 import { panelColumnClasses } from '../floating-panel'
-import { Announcement, AnswerRow, DockBody, DockPanel, DockProgress, DockToggle, RequestContent, RequestTitle, StepDots } from '../request-frames'
+import { useCollapsed } from '../gives-way'
+import { Announcement, AnswerRow, DockAside, DockBody, DockPanel, DockProgress, DockToggle, RequestContent, RequestTitle, StepDots } from '../request-frames'
 import { FormCopyButtons } from './copy-buttons'
 import { findFieldProblem } from './field-checks'
 import { FormFieldInput } from './field-input'
@@ -23,6 +24,7 @@ type FormDockProps = {
   forms: readonly FormRequest[]
   /** How many requests come after it. */
   others: number
+  givesWay: boolean
 }
 
 export function FormDock(props: FormDockProps) {
@@ -35,17 +37,21 @@ export function FormDock(props: FormDockProps) {
       <RequestTitle icon="global" title={title} sessionId={props.form.sessionID} />
     </div>
   )
-  return <DockPanel header={header} ariaLabel={title}><WebSearchConsentBody form={props.form} consent={consent} /></DockPanel>
+  return (
+    <DockPanel header={header} compact={props.givesWay} ariaLabel={title}>
+      {!props.givesWay && <WebSearchConsentBody form={props.form} consent={consent} />}
+    </DockPanel>
+  )
 }
 
 /** One field a step. */
-function FormDockPanel({ form, forms, others }: FormDockProps) {
+function FormDockPanel({ form, forms, others, givesWay }: FormDockProps) {
   const { t } = useI18n()
   const ref = useRef<HTMLDivElement>(null)
   const control = useForm(form, ref)
   const { shown, values, step, goTo, submit, updateValue } = control
-  const [collapsed, setCollapsed] = useState(false)
-  useNewRequestEffect(useMemo(() => forms.map(({ id }) => id), [forms]), () => setCollapsed(false))
+  const [collapsed, setCollapsed] = useCollapsed(givesWay)
+  useNewRequestEffect(useMemo(() => forms.map(({ id }) => id), [forms]), () => setCollapsed(givesWay))
   const title = form.title.trim() || t('chat.formCard.inputNeeded')
   const field = shown[step]
 
@@ -92,13 +98,13 @@ function FormDockPanel({ form, forms, others }: FormDockProps) {
         <DockProgress current={step + 1} total={shown.length} />
       </DockToggle>
       {!collapsed && (
-        <>
+        <DockAside>
           <StepDots steps={steps} current={step} onSelect={(index) => goTo(index)} />
           <span className="ms-auto shrink-0 px-1 text-meta text-muted-foreground">
             {others > 0 && <bdi>{t('chat.formDock.waiting', { count: others })}</bdi>}
           </span>
           <FormCopyButtons form={form} />
-        </>
+        </DockAside>
       )}
     </>
   )

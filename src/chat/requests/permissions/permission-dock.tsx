@@ -2,25 +2,27 @@ import { useMemo, useRef, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { PermissionRequest } from '../../../runtime/opencode/records'
 import { useNewRequestEffect } from '../../../sync/sync-hooks'
-import { DockBody, DockPanel, DockProgress, DockToggle, RequestContent, RequestTitle, StepDots } from '../request-frames'
+import { useCollapsed } from '../gives-way'
+import { DockAside, DockBody, DockPanel, DockProgress, DockToggle, RequestContent, RequestTitle, StepDots } from '../request-frames'
 import { PermissionAnnouncement } from './permission-body'
 import { usePermissionKeys } from './permission-keys'
 import { PermissionPrompt, PermissionToolLabel, permissionToolName } from './permission-prompt'
 
 /** Pages through the waiting requests, of which there is at least one. */
-export function PermissionDock({ permissions }: { permissions: readonly PermissionRequest[] }) {
+export function PermissionDock({ permissions, givesWay }: { permissions: readonly PermissionRequest[]; givesWay: boolean }) {
   const { t } = useI18n()
   const [selectedId, setSelectedId] = useState<string>()
-  const [collapsed, setCollapsed] = useState(false)
+  const [collapsed, setCollapsed] = useCollapsed(givesWay)
   const ids = useMemo(() => permissions.map(({ id }) => id), [permissions])
   useNewRequestEffect(ids, (id) => {
     setSelectedId(id)
-    setCollapsed(false)
+    setCollapsed(givesWay)
   })
   const index = Math.max(0, ids.indexOf(selectedId ?? ''))
   const permission = permissions[index]!
   const steps = permissions.map((one, at) => ({ label: t('chat.permissionDock.stepAria', { index: at + 1, tool: permissionToolName(one) }) }))
 
+  const tool = <PermissionToolLabel permission={permission} />
   const header = (
     <>
       <DockToggle
@@ -31,8 +33,7 @@ export function PermissionDock({ permissions }: { permissions: readonly Permissi
         <RequestTitle icon="question" title={t('chat.permissionCard.title')} sessionId={permission.sessionID} />
         <DockProgress current={index + 1} total={permissions.length} />
       </DockToggle>
-      {!collapsed && <StepDots steps={steps} current={index} onSelect={(at) => setSelectedId(ids[at])} />}
-      <PermissionToolLabel permission={permission} />
+      {collapsed ? tool : <DockAside><StepDots steps={steps} current={index} onSelect={(at) => setSelectedId(ids[at])} />{tool}</DockAside>}
     </>
   )
   return (

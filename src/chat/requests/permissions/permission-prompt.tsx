@@ -14,7 +14,7 @@ import { panelColumnClasses } from '../floating-panel'
 import { AnswerRow } from '../request-frames'
 import { PermissionRequestBody, useDisplayPattern } from './permission-body'
 import { replyBindings, usePermissionKeys } from './permission-keys'
-import { actionOf, alwaysAllowPatterns, offersAlwaysReply, permissionToolIcon } from './permission-summary'
+import { actionOf, alwaysAllowPatterns, fitsAlwaysButton, offersAlwaysReply, permissionToolIcon } from './permission-summary'
 
 type PermissionPromptProps = {
   permission: PermissionRequest
@@ -84,9 +84,10 @@ export function PermissionPrompt({ permission, frame }: PermissionPromptProps) {
 
 function AlwaysButton({ permission, ...press }: { permission: PermissionRequest; isReady: boolean; onPress(): void }) {
   const { t } = useI18n()
-  const patterns = alwaysAllowPatterns(permission).map(useDisplayPattern())
-  const named = (list: string) => t('chat.permissionCard.alwaysAllowPatterns', { patterns: list })
-  const full = patterns.length > 0 ? named(patterns.join(', ')) : undefined
+  const patterns = alwaysAllowPatterns(permission)
+  const shown = patterns.map(useDisplayPattern()).join(', ')
+  const full = shown ? t('chat.permissionCard.alwaysAllowPatterns', { patterns: shown }) : undefined
+  const isNamed = full !== undefined && fitsAlwaysButton(patterns)
   return (
     <AnswerButton
       variant="secondary"
@@ -97,9 +98,9 @@ function AlwaysButton({ permission, ...press }: { permission: PermissionRequest;
       {...press}
     >
       <bdi className="truncate @max-lg:line-clamp-3 @max-lg:wrap-break-word @max-lg:whitespace-normal">
-        {full ? named(patterns.slice(0, 2).join(', ') + (patterns.length > 2 ? '...' : '')) : t('chat.permissionCard.alwaysAllow')}
+        {isNamed ? full : t('chat.permissionCard.alwaysAllow')}
       </bdi>
-      {!full && <KeyHint reply="always" />}
+      {!isNamed && <KeyHint reply="always" />}
     </AnswerButton>
   )
 }

@@ -84,16 +84,19 @@ export function alwaysAllowPatterns({ save = [] }: Pick<PermissionRequest, 'save
   return save.includes('*') ? [] : [...new Set(save.filter(Boolean))]
 }
 
-/** As much as the button has room for. */
+/** As much as the button has room for. What is longer stands in the request. */
 const longestAlwaysLabel = 28
+
+export function fitsAlwaysButton(patterns: readonly string[]): boolean {
+  return patterns.length <= 2 && patterns.join(', ').length <= longestAlwaysLabel
+}
 
 /** Those of them that neither the button nor the request shows whole; "all" for everything of this kind. */
 export function listUnseenAlways(permission: Pick<PermissionRequest, 'save' | 'resources'>): string[] | 'all' {
   const { save, resources } = permission
   const patterns = alwaysAllowPatterns(permission)
   if (offersAlwaysReply(save) && patterns.length === 0) return resources.includes('*') ? [] : 'all'
-  const isInButton = patterns.length <= 2 && patterns.join(', ').length <= longestAlwaysLabel
-  return isInButton ? [] : patterns.filter((pattern) => !resources.includes(pattern))
+  return fitsAlwaysButton(patterns) ? [] : patterns.filter((pattern) => !resources.includes(pattern))
 }
 
 export function permissionToolIcon(tool: string): IconName {
