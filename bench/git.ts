@@ -2,6 +2,7 @@ import { chromium, type Locator, type Page } from '@playwright/test'
 import { execFileSync } from 'node:child_process'
 import { mkdir, readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { togglePanel } from '../e2e/panels-and-settings'
 import { git, openWindow, startWorkspace } from '../e2e/workspace'
 import { findChromium, withoutOwnPages } from '../scripts/chromium.mjs'
 import { type Figure, median } from './figure'
@@ -28,7 +29,7 @@ export async function figures(): Promise<Figure[]> {
     // What runs the measurements wraps functions with this, also those that go to the page.
     await page.addInitScript('globalThis.__name = (value) => value')
     await openWindow(page, await agent.createSession({ title: 'Many changes' }))
-    await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: /^Git/ }).click()
+    await togglePanel(page, 'Git')
     const list = page.getByRole('list', { name: 'Changed files' })
     await list.getByText(String(changedFiles), { exact: true }).waitFor()
     await page.waitForTimeout(3000)
@@ -110,7 +111,7 @@ async function measureGraph(page: Page, project: string): Promise<Figure[]> {
 
 /** Git itself notes each of its processes, in a file of its own. */
 async function countIdleProcesses(page: Page, home: string): Promise<Figure> {
-  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: /^Git/ }).click()
+  await togglePanel(page, 'Git')
   await page.waitForTimeout(5000)
   const notes = join(home, 'git-processes')
   await mkdir(notes)

@@ -1,14 +1,7 @@
-import type { Page } from '@playwright/test'
 import { mkdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { openSettings } from './panels-and-settings'
 import { expect, openWindow, test, type Workspace } from './workspace'
-
-async function openSettings(page: Page, name: string) {
-  await page.keyboard.press('ControlOrMeta+,')
-  const settings = page.getByRole('dialog', { name: 'Settings' })
-  await settings.getByRole('button', { name, exact: true }).click()
-  return settings
-}
 
 const fileOf = ({ project }: Workspace, path: string) => join(project, '.opencode', path)
 const read = (workspace: Workspace, path: string) => readFile(fileOf(workspace, path), 'utf8')

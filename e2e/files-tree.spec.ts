@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test'
 import { existsSync } from 'node:fs'
 import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { togglePanel } from './panels-and-settings'
 import { expect, openWindow, test } from './workspace'
 
 // The tree beside the chat shows what is on the disk, whoever changes it.
@@ -11,7 +12,7 @@ const nameField = (page: Page) => page.getByRole('textbox', { name: 'Name' })
 
 async function openTree(page: Page): Promise<void> {
   await openWindow(page)
-  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Files', exact: true }).click()
+  await togglePanel(page, 'Files')
   await expect(row(page, 'README.md')).toBeVisible()
 }
 

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
 import { chatOf } from './composer'
 import { compose } from './input-method'
+import { panelOf, togglePanel } from './panels-and-settings'
 import { expect, git, openWindow, test, type Workspace } from './workspace'
 
 // Files beside the chat, from the answer that names one to the text on the disk.
@@ -15,7 +16,7 @@ const row = (page: Page, name: string) => page.getByRole('treeitem', { name })
 async function openFiles(page: Page, { agent }: Workspace): Promise<string> {
   const session = await agent.createSession()
   await openWindow(page, session)
-  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Files', exact: true }).click()
+  await togglePanel(page, 'Files')
   return session
 }
 
@@ -42,7 +43,7 @@ test('an answer leads to the line it names, and a change there is saved in the f
   await page.keyboard.type('export ')
   await page.keyboard.press('ControlOrMeta+s')
   await expect.poll(() => readFile(file, 'utf8')).toBe([first, second, `export ${third}`, ''].join('\r\n'))
-  await expectNoBarriers(page.getByRole('region', { name: 'Right panel' }))
+  await expectNoBarriers(panelOf(page))
 })
 
 test('unsaved text survives a change by somebody else, a reload and a deletion, and the user decides', async ({ page, workspace, expectedErrors }) => {

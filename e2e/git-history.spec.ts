@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { findBarriers } from './barriers'
+import { togglePanel } from './panels-and-settings'
 import { expect, git, openWindow, test, type Workspace } from './workspace'
 
 const branch = (page: Page) => page.getByRole('button', { name: /^Branch:/ })
@@ -16,7 +17,7 @@ async function openGit(page: Page, { agent, project }: Workspace): Promise<void>
   await commit(project, 'River', 'river\n')
   await git(project, 'switch', 'main')
   await openWindow(page, await agent.createSession({ title: 'Work' }))
-  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: /^Git/ }).click()
+  await togglePanel(page, 'Git')
   await expect(branch(page)).toHaveText('main')
 }
 

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdir, readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { findBarriers } from './barriers'
+import { openSettings, togglePanel } from './panels-and-settings'
 import { expect, git, openWindow, test } from './workspace'
 
 test('an identity with a key of its own is made once, and commits where it is chosen', async ({ page, workspace }) => {
@@ -12,8 +13,7 @@ test('an identity with a key of its own is made once, and commits where it is ch
   await git(project, 'remote', 'add', 'mirror', 'https://code.example/team/harbor.git')
   await openWindow(page, await agent.createSession({ title: 'Work' }))
 
-  await page.keyboard.press('Control+,')
-  await page.getByRole('dialog', { name: 'Settings' }).getByRole('button', { name: 'Git', exact: true }).click()
+  await openSettings(page, 'Git')
   await page.getByRole('button', { name: 'New identity' }).click()
   const editor = page.getByRole('dialog', { name: 'New identity' })
   await editor.getByRole('textbox', { name: 'Name of the identity' }).fill('Work')
@@ -33,7 +33,7 @@ test('an identity with a key of its own is made once, and commits where it is ch
   await page.keyboard.press('Escape')
 
   await writeFile(join(project, 'a.txt'), 'a\n')
-  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: /^Git/ }).click()
+  await togglePanel(page, 'Git')
   await page.getByRole('button', { name: /^Who commits here/ }).click()
   await page.getByRole('menuitemradio', { name: /^Work/ }).click()
   await expect(page.getByRole('button', { name: 'Who commits here: Mira <mira@work.example>' })).toBeVisible()

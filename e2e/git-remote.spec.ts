@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { findBarriers } from './barriers'
+import { togglePanel } from './panels-and-settings'
 import { expect, git, openWindow, test, type Workspace } from './workspace'
 
 const sync = (page: Page) => page.getByRole('button', { name: /^(Sync|Publish)/ }).first()
@@ -22,7 +23,7 @@ async function openGit(page: Page, { agent, home, project }: Workspace): Promise
   const remote = join(home, 'remote.git')
   await git(project, 'remote', 'add', 'origin', remote)
   await openWindow(page, await agent.createSession({ title: 'Work' }))
-  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: /^Git/ }).click()
+  await togglePanel(page, 'Git')
   await expect(sync(page)).toHaveText('Publish')
   return remote
 }

@@ -3,6 +3,7 @@ import { chmod, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
 import { findBarriers } from './barriers'
+import { togglePanel } from './panels-and-settings'
 import { connectAgent } from './prompt'
 import { createRepository, expect, git, openWindow, test, type Workspace } from './workspace'
 
@@ -14,7 +15,7 @@ const gitStatus = (project: string) => git(project, '-c', 'core.quotePath=false'
 
 async function openGit(page: Page, { agent }: Workspace): Promise<void> {
   await openWindow(page, await agent.createSession({ title: 'Work' }))
-  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: /^Git/ }).click()
+  await togglePanel(page, 'Git')
 }
 
 async function commitFile(project: string, name: string, text: string, subject: string): Promise<void> {

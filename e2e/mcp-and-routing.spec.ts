@@ -1,4 +1,3 @@
-import type { Page } from '@playwright/test'
 import { once } from 'node:events'
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
@@ -7,14 +6,8 @@ import { join } from 'node:path'
 import { json } from 'node:stream/consumers'
 import type { RoutingAnswer } from '../src/contract/routing'
 import { chatOf } from './composer'
+import { openSettings } from './panels-and-settings'
 import { expect, openWindow, test } from './workspace'
-
-const openSettings = async (page: Page, name: string) => {
-  await page.keyboard.press('ControlOrMeta+,')
-  const settings = page.getByRole('dialog', { name: 'Settings' })
-  await settings.getByRole('button', { name, exact: true }).click()
-  return settings
-}
 
 test('a server from some documentation is added, and the file reads as if written by hand', async ({ page, workspace }) => {
   const folder = join(workspace.home, '.config/opencode')

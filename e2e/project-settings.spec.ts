@@ -1,10 +1,9 @@
-import type { Page } from '@playwright/test'
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
+import { settingsOf } from './panels-and-settings'
 import { createRepository, expect, openWindow, test, type Workspace } from './workspace'
 
-const settingsOf = (page: Page) => page.getByRole('dialog', { name: 'Settings' })
 const sharedFile = ({ project }: Workspace) => join(project, '.morvalen/project.json')
 const readShared = async (workspace: Workspace) => JSON.parse(await readFile(sharedFile(workspace), 'utf8')).setupWorktree
 

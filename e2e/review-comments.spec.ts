@@ -3,11 +3,11 @@ import { mkdir, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
 import { chatOf } from './composer'
+import { panelOf, togglePanel } from './panels-and-settings'
 import { expect, git, openWindow, test } from './workspace'
 
 // Somebody reads what the agent has done, and answers line by line.
 
-const panelOf = (page: Page) => page.getByLabel('Right panel', { exact: true })
 const fileOf = (page: Page, name: string) => panelOf(page).getByRole('region', { name })
 const numberOf = (page: Page, file: string, line: number) => fileOf(page, file).locator(`[data-column-number="${line}"]`).last()
 const fieldFor = (page: Page, lines: string) => page.getByRole('textbox', { name: `Comment on ${lines}` })
@@ -27,7 +27,7 @@ async function changeFiles(project: string, names: readonly string[]): Promise<v
 
 async function openChanges(page: Page, session: string): Promise<void> {
   await openWindow(page, session)
-  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Changes' }).click()
+  await togglePanel(page, 'Changes')
 }
 
 test('comments on several files go out with one message, and come back when it fails', async ({ page, expectedErrors, workspace: { project, agent } }) => {
@@ -158,7 +158,7 @@ test('files and rendered documents take comments, too', async ({ page, workspace
   await writeFile(join(project, 'list.txt'), numbered())
   await writeFile(join(project, 'plan.md'), '# Plan\n\nFirst the **harbor** is counted.\n')
   await openWindow(page, await agent.createSession())
-  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Files', exact: true }).click()
+  await togglePanel(page, 'Files')
   await page.getByText('list.txt').first().click()
   await page.locator('.cm-lineNumbers').getByText('3', { exact: true }).click()
   await fieldFor(page, 'Line 3').fill('Not this one')

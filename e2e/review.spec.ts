@@ -2,11 +2,11 @@ import type { Page } from '@playwright/test'
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
+import { panelOf, togglePanel } from './panels-and-settings'
 import { createRepository, expect, git, openWindow, test, type Workspace } from './workspace'
 
 // What was changed, beside the chat: read, staged, unstaged and taken back part by part.
 
-const panelOf = (page: Page) => page.getByLabel('Right panel', { exact: true })
 const fileOf = (page: Page, name: string) => panelOf(page).getByRole('region', { name })
 
 /** Lines of a file by their numbers, with others in the place of some. */
@@ -17,7 +17,7 @@ const numbered = (count: number, changes: Record<number, string> = {}) => {
 async function openChanges(page: Page, { agent }: Workspace): Promise<string> {
   const session = await agent.createSession()
   await openWindow(page, session)
-  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Changes' }).click()
+  await togglePanel(page, 'Changes')
   return session
 }
 

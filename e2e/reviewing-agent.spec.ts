@@ -1,4 +1,5 @@
 import { expectNoBarriers } from './barriers'
+import { togglePanel } from './panels-and-settings'
 import { expect, openWindow, test, type Workspace } from './workspace'
 
 // A second agent reviews the work of a first one.
@@ -24,7 +25,7 @@ test('two agents pass their answers on, with two windows open and a reload in be
   const other = await context.newPage()
   await openWindow(other, session)
 
-  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Changes' }).click()
+  await togglePanel(page, 'Changes')
   await page.getByRole('button', { name: 'Have this work reviewed' }).click()
   const dialog = page.getByRole('dialog')
   await dialog.getByRole('switch', { name: 'Pass answers on automatically' }).click()

@@ -1,9 +1,9 @@
 import type AxeBuilder from '@axe-core/playwright'
 import type { Page } from '@playwright/test'
 import { expectNoBarriers, findBarriersInBothSchemes } from './barriers'
+import { settingsOf } from './panels-and-settings'
 import { expect, openWindow, test } from './workspace'
 
-const settingsOf = (page: Page) => page.getByRole('dialog', { name: 'Settings' })
 
 async function openSettings(page: Page) {
   await openWindow(page)

@@ -1,6 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
+import { panelOf, togglePanel } from './panels-and-settings'
 import { expect, git, openWindow, test } from './workspace'
 
 // A tour through a change, written by a model.
@@ -20,8 +21,8 @@ test('a change is explained part by part, also to a window that was reloaded mea
   // Slow enough to be left alone.
   await saveSettings({ walkthroughModelOverride: 'demonstration/steady' })
   await openWindow(page, await agent.createSession())
-  const panel = page.getByRole('region', { name: 'Right panel' })
-  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Changes' }).click()
+  const panel = panelOf(page)
+  await togglePanel(page, 'Changes')
   await panel.getByRole('button', { name: 'Have these changes explained' }).click()
   await panel.getByRole('button', { name: 'Explain', exact: true }).click()
   await expect(panel.getByRole('status', { name: 'Progress' })).toBeVisible()
@@ -56,6 +57,6 @@ test('a chat outside all projects is told why it has no tour', async ({ page }) 
   await page.getByRole('textbox', { name: 'Message', exact: true }).fill('/show edit')
   await page.keyboard.press('Enter')
   await expect(page.getByText('Amounts are now rounded')).toBeVisible()
-  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Walkthrough' }).click()
+  await togglePanel(page, 'Walkthrough')
   await expect(page.getByText('A tour leads through changes that git knows.')).toBeVisible()
 })

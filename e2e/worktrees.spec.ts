@@ -3,6 +3,7 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
 import { openChat, readPromptTexts, shownSession } from './composer'
+import { panelOf, togglePanel } from './panels-and-settings'
 import { createRepository, expect, git, openWindow, test } from './workspace'
 
 test('a worktree from a branch: the draft goes there with its text, and the page of worktrees removes it', async ({ page, workspace }) => {
@@ -115,8 +116,8 @@ test('conflicts of commits for another branch are settled by key, also in submod
   await point(project, '2')
   await point(topic, '3')
   await openWindow(page, await agent.createSession({ directory: topic }))
-  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: /^Git/ }).click()
-  await page.getByLabel('Right panel', { exact: true }).getByRole('button', { name: 'More', exact: true }).click()
+  await togglePanel(page, 'Git')
+  await panelOf(page).getByRole('button', { name: 'More', exact: true }).click()
   await page.getByRole('menuitem', { name: 'Add commits to another branch' }).click()
   const dialog = page.getByRole('dialog', { name: 'Add commits to another branch' })
   await dialog.getByRole('button', { name: 'Add 1 commit' }).click()

@@ -5,7 +5,6 @@ import { isSameOrBelow, resolveLinks } from '../files/paths'
 import { answerJson } from '../http/answer-json'
 import { askOpenCode } from '../opencode/ask-opencode'
 import { playsDemonstration } from '../opencode/plays-demonstration'
-import { restartAgent } from '../opencode/process/restart-agent'
 import type { OpenCodeEvent, Services } from '../services'
 import { inTurn } from './editing/text-file'
 import type { ConfigTarget } from './places'
@@ -39,13 +38,6 @@ export async function answerChange(
 /** Brings a saved change into force and tells the other windows of it. */
 export async function takeEffect(services: Services, change: ConfigChange): Promise<ConfigWriteAnswer> {
   announce(services, change)
-  // So that tests can see how the application deals with an OpenCode that has to start anew.
-  const wanted = process.env.MORVALEN_CONFIG_WRITES
-  if (wanted === 'manual') return { requiresManualRestart: true }
-  if (wanted === 'reload' && change.event !== 'agent.updated') {
-    await restartAgent(services)
-    return { requiresReload: true }
-  }
   // The demonstration agent reads the files whenever it is asked.
   if (playsDemonstration(services)) return {}
   return (await isTakenUp(services, change).catch(() => false)) ? {} : { requiresManualRestart: true }

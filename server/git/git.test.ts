@@ -2,12 +2,10 @@ import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'nod
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { ChangedLines, CreatedWorktree, GitBranches, GitStatus, ProjectRepository, WorktreeBootstrap, WorktreeEntry, WorktreeState } from '../../src/contract/git'
-import { serveTestRoom, type TestRoom } from '../files/test-room'
-import type { Services } from '../services'
+import type { TestRoom } from '../files/test-room'
 import { requireCheckout } from './checkout'
 import { remember } from './remember'
-import { gitRoom } from './routes'
-import { fillOnce } from './test-repositories'
+import { fillOnce, serveGitRoom } from './test-repositories'
 import { WorktreeBook } from './worktrees/worktree-book'
 
 let room: TestRoom
@@ -15,8 +13,7 @@ const publish = vi.fn()
 
 beforeEach(async () => {
   publish.mockClear()
-  const openCode = { request: () => Promise.reject(new Error('away')) } as unknown as Services['openCode']
-  room = await serveTestRoom([gitRoom], { notices: { publish }, openCode })
+  room = await serveGitRoom({ notices: { publish } })
   fill(room)
 })
 afterEach(() => room.close())

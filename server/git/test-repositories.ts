@@ -2,7 +2,15 @@ import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync }
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { afterAll } from 'vitest'
-import type { TestRoom } from '../files/test-room'
+import { serveTestRoom, type TestRoom } from '../files/test-room'
+import type { Services } from '../services'
+import { gitRoom } from './routes'
+
+/** For tests: git's calls over a temporary disk, with an OpenCode that is away. */
+export function serveGitRoom(more: Partial<Services> = {}): Promise<TestRoom> {
+  const openCode = { request: () => Promise.reject(new Error('away')) } as unknown as Services['openCode']
+  return serveTestRoom([gitRoom], { serverId: 'server', notices: { publish() {} }, openCode, ...more })
+}
 
 /** For tests: fills the first room as it is told to, and each later one with a copy. That takes less time than starting git so often. */
 export function fillOnce(fill: (room: TestRoom) => void): (room: TestRoom) => void {

@@ -3,6 +3,8 @@ import { registerBackgroundWork } from '../shell/window-parts'
 
 // What the review of changes adds to the main window.
 
-registerContextSurface('diff', { load: () => import('./load-changes-view').then((module) => module.loadChangesView()) })
-registerContextSurface('walkthrough', { load: () => import('./load-walkthrough-view').then((module) => module.loadWalkthroughView()) })
+const views = () => import('./views')
+
+registerContextSurface('diff', { load: async () => (await views()).loadChangesView() })
+registerContextSurface('walkthrough', { load: async () => (await views()).loadWalkthroughView() })
 registerBackgroundWork(() => import('./agents/review-loops').then((module) => module.ReviewLoops))

@@ -10,9 +10,8 @@ import { PublishedOpenCode } from '../../server/opencode/test-published/publishe
 import { type RunningServer, startServer } from '../../server/start'
 import { convertSessionMessage } from '../runtime/opencode/conversion/convert-message'
 import { unwrapOpenCodePayload } from '../runtime/opencode/conversion/event-translation'
-import { captureRuntime } from '../runtime/runtime-guard'
 import { ChildStoreRegistry } from './directories/child-store-registry'
-import { EventRouter } from './events/event-routing'
+import { createTestRouter } from './events/test-event-router'
 import { MessageLoader } from './messages/message-loader'
 import { describeWindow, installTestNetwork, openSession, openWindow, type TestWindow, useServer } from './test-window'
 
@@ -89,16 +88,7 @@ test('every kind of event finds its way, in whatever order and however much it l
   const failures = vi.spyOn(console, 'error').mockImplementation(() => {})
   const registry = new ChildStoreRegistry({ seedsSessions: () => false })
   const store = registry.ensureChild(project, { bootstrap: false })
-  const router = new EventRouter({
-    registry,
-    runtime: captureRuntime(),
-    onDirectoryEvents() {},
-    onPartChange() {},
-    onMessageEnd() {},
-    claimPermission: () => null,
-    onGlobalForm() {},
-    onServerConnected() {},
-  })
+  const router = createTestRouter(registry)
   // All about the same few things, so that they meet.
   const ids: Record<string, string> = { sessionID: 'ses_1', assistantMessageID: 'msg_1', messageID: 'msg_1', inboxID: 'msg_2', to: 'msg_2' }
   const told = new Set<string>()

@@ -2,10 +2,10 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { opencodeClient } from '../runtime/opencode/client'
 import type { OpenCodeEvent } from '../runtime/opencode/events'
 import type { SessionRecord } from '../runtime/opencode/records'
-import { captureRuntime } from '../runtime/runtime-guard'
 import type { ChildStore } from './directories/child-store'
 import { ChildStoreRegistry } from './directories/child-store-registry'
-import { EventRouter } from './events/event-routing'
+import type { EventRouter } from './events/event-routing'
+import { createTestRouter } from './events/test-event-router'
 import { enterNeighbour } from './messages/neighbours'
 import { fetchSessionsReconciled } from './reconciled-fetch'
 import { applySessionEventsToIndex } from './session-index-updates'
@@ -25,10 +25,7 @@ let router: EventRouter
 beforeEach(() => {
   const registry = new ChildStoreRegistry({ seedsSessions: () => false })
   store = registry.ensureChild('/a', { bootstrap: false })
-  router = new EventRouter({
-    registry, runtime: captureRuntime(), onDirectoryEvents() {}, onPartChange() {}, onMessageEnd() {}, claimPermission: () => null,
-    onGlobalForm() {}, onServerConnected() {},
-  })
+  router = createTestRouter(registry)
 })
 
 /** Answers the record as it was before the events. */

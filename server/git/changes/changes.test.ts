@@ -3,16 +3,13 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { GitLog, GitStatus } from '../../../src/contract/git'
 import type { CreatedCommit, GitDiff } from '../../../src/contract/git-changes'
-import { serveTestRoom, type TestRoom } from '../../files/test-room'
-import type { Services } from '../../services'
-import { gitRoom } from '../routes'
-import { fillOnce } from '../test-repositories'
+import type { TestRoom } from '../../files/test-room'
+import { fillOnce, serveGitRoom } from '../test-repositories'
 
 let room: TestRoom
 
 beforeEach(async () => {
-  const openCode = { request: () => Promise.reject(new Error('away')) } as unknown as Services['openCode']
-  room = await serveTestRoom([gitRoom], { notices: { publish: vi.fn() }, openCode })
+  room = await serveGitRoom()
   fill(room)
 })
 afterEach(() => room.close())

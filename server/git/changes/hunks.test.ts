@@ -4,9 +4,8 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { GitDiff } from '../../../src/contract/git-changes'
 import type { HunkAction } from '../../../src/contract/git-hunks'
-import { serveTestRoom, type TestRoom } from '../../files/test-room'
-import type { Services } from '../../services'
-import { gitRoom } from '../routes'
+import type { TestRoom } from '../../files/test-room'
+import { serveGitRoom } from '../test-repositories'
 
 let room: TestRoom
 
@@ -27,8 +26,7 @@ const userSettings = `
 `
 
 beforeEach(async () => {
-  const openCode = { request: () => Promise.reject(new Error('away')) } as unknown as Services['openCode']
-  room = await serveTestRoom([gitRoom], { notices: { publish: vi.fn() }, openCode })
+  room = await serveGitRoom()
   room.put({ 'user-settings': userSettings })
   vi.stubEnv('GIT_CONFIG_GLOBAL', join(room.disk, 'user-settings'))
   git('init', '--initial-branch=main')

@@ -5,16 +5,13 @@ import type { GitStatus, WorktreeEntry } from '../../../src/contract/git'
 import type {
   CommitDetails, ConflictDetails, GitOperation, GitStash, HistoryPage, Integration, IntegrationResult, MergeResult, RangeFiles,
 } from '../../../src/contract/git-history'
-import { serveTestRoom, type TestRoom } from '../../files/test-room'
-import type { Services } from '../../services'
-import { gitRoom } from '../routes'
-import { fillOnce } from '../test-repositories'
+import type { TestRoom } from '../../files/test-room'
+import { fillOnce, serveGitRoom } from '../test-repositories'
 
 let room: TestRoom
 
 beforeEach(async () => {
-  const openCode = { request: () => Promise.reject(new Error('away')) } as unknown as Services['openCode']
-  room = await serveTestRoom([gitRoom], { notices: { publish: vi.fn() }, openCode })
+  room = await serveGitRoom()
   fill(room)
 })
 afterEach(() => room.close())

@@ -5,14 +5,13 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ChosenIdentity, FoundSshKey, GitIdentities, GitIdentity, HostKey, RepositoryIdentity, SshKeys } from '../../../src/contract/git-identities'
 import type { GitRemote, NetworkOperation, Transfer } from '../../../src/contract/git-network'
 import type { CheckoutParts } from '../../../src/contract/git-parts'
-import { serveTestRoom, type TestRoom } from '../../files/test-room'
+import type { TestRoom } from '../../files/test-room'
 import { requireCheckout } from '../checkout'
 import { credentialVariables } from '../network/remote-credentials'
 import { neverAsks } from '../network/remotes'
-import { gitRoom } from '../routes'
 import { tryGit } from '../run/run-git'
 import { startSshServer } from '../ssh/test-ssh-server'
-import { fillOnce } from '../test-repositories'
+import { fillOnce, serveGitRoom } from '../test-repositories'
 
 // One person with two keys, a project, and a server that lets in only one of them.
 
@@ -21,7 +20,7 @@ let server: Awaited<ReturnType<typeof startSshServer>>
 let keys: { work: string; home: string }
 
 beforeEach(async () => {
-  room = await serveTestRoom([gitRoom])
+  room = await serveGitRoom()
   room.put({ 'git.config': '[user]\n  name = Machine\n  email = machine@example.org\n[init]\n  defaultBranch = main\n' })
   vi.stubEnv('GIT_CONFIG_GLOBAL', join(room.disk, 'git.config'))
   vi.stubEnv('HOME', room.disk)

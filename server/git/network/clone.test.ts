@@ -2,15 +2,15 @@ import { existsSync, mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { NetworkOperation } from '../../../src/contract/git-network'
-import { serveTestRoom, type TestRoom } from '../../files/test-room'
-import { gitRoom } from '../routes'
+import type { TestRoom } from '../../files/test-room'
+import { serveGitRoom } from '../test-repositories'
 import { takeBackHalf } from './clone'
 import { NetworkOperations } from './network-operations'
 
 let room: TestRoom
 
 beforeEach(async () => {
-  room = await serveTestRoom([gitRoom], { serverId: 'server' })
+  room = await serveGitRoom()
   room.put({ 'project/a.txt': 'one\n', 'git.config': `[url "${room.disk}/"]\n  insteadOf = https://code.example/\n` })
   for (const args of [['init'], ['add', '.'], ['commit', '--message=First']]) room.git(room.project, ...args)
   vi.stubEnv('GIT_CONFIG_GLOBAL', join(room.disk, 'git.config'))

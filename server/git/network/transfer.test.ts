@@ -7,9 +7,8 @@ import { promisify } from 'node:util'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { GitStatus } from '../../../src/contract/git'
 import type { GitRemote, Transfer, TransferTarget } from '../../../src/contract/git-network'
-import { serveTestRoom, type TestRoom } from '../../files/test-room'
-import { gitRoom } from '../routes'
-import { fillOnce } from '../test-repositories'
+import type { TestRoom } from '../../files/test-room'
+import { fillOnce, serveGitRoom } from '../test-repositories'
 import { NetworkOperations } from './network-operations'
 
 // One project, a bare repository as its remote, and a second clone for the work of somebody else.
@@ -19,7 +18,7 @@ let remote: string
 let theirs: string
 
 beforeEach(async () => {
-  room = await serveTestRoom([gitRoom], { serverId: 'server', notices: { publish: () => {} } as never })
+  room = await serveGitRoom()
   ;[remote, theirs] = [join(room.outside, 'remote.git'), join(room.outside, 'theirs')]
   room.put({ 'git.config': '[user]\n  name = Mira\n  email = mira@example.org\n[init]\n  defaultBranch = main\n' })
   vi.stubEnv('GIT_CONFIG_GLOBAL', join(room.disk, 'git.config'))

@@ -1,15 +1,14 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { GitStash } from '../../../src/contract/git-history'
-import { serveTestRoom, type TestRoom } from '../../files/test-room'
-import { gitRoom } from '../routes'
-import { fillOnce } from '../test-repositories'
+import type { TestRoom } from '../../files/test-room'
+import { fillOnce, serveGitRoom } from '../test-repositories'
 
 let room: TestRoom
 
 beforeEach(async () => {
-  room = await serveTestRoom([gitRoom], { notices: { publish: vi.fn() } as never })
+  room = await serveGitRoom()
   fill(room)
 })
 afterEach(() => room.close())

@@ -1,15 +1,13 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { CreatedWorktree } from '../../../src/contract/git'
 import type { WorktreeProblem } from '../../../src/contract/git-worktrees'
-import { serveTestRoom, type TestRoom } from '../../files/test-room'
-import type { Services } from '../../services'
-import { gitRoom } from '../routes'
+import type { TestRoom } from '../../files/test-room'
+import { serveGitRoom } from '../test-repositories'
 
 let room: TestRoom
 
 beforeEach(async () => {
-  const openCode = { request: () => Promise.reject(new Error('away')) } as unknown as Services['openCode']
-  room = await serveTestRoom([gitRoom], { notices: { publish: () => {} }, openCode })
+  room = await serveGitRoom()
   git('init', '--initial-branch=main')
   git('commit', '--allow-empty', '--message=First')
 })

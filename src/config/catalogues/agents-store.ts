@@ -11,7 +11,7 @@ import {
   type Catalogue, type CatalogueLists, type CatalogueWriteResult, createCatalogue, withEntry, withoutEntry,
 } from './catalogue-store'
 import { publishConfigChange } from '../config-changes'
-import { directoryOrDefault } from '../config-directory'
+import { directoryOrDefault } from '../default-directory'
 import { ConfigRequestError, requestConfig } from '../config-requests'
 import { catalogueKey } from '../directory-loads'
 import { ChangedElsewhere, EditedTexts } from './edited-texts'

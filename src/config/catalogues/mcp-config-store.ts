@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
 import { type Catalogue, type CatalogueLists, createCatalogue } from './catalogue-store'
-import { directoryOrDefault } from '../config-directory'
+import { directoryOrDefault } from '../default-directory'
 import { requestConfigList } from '../config-requests'
 import { type ConfigWriteResult, writeConfiguration } from '../config-writes'
 import { buildMcpServerConfig, type McpServerConfig, type McpServerDraft } from './mcp-servers'
@@ -11,7 +11,7 @@ import { persistSelection } from '../choices/persisted-selection'
 type Directory = string | null
 type Draft = Partial<McpServerDraft>
 
-/** The servers as configuration files name them. How they do is in `McpStatusStore`. */
+/** The servers as configuration files name them. How they do is in `mcp-status-store.ts`. */
 export type McpConfigState = {
   serversByDirectory: CatalogueLists<McpServerConfig>
   /** Those of the active project. */

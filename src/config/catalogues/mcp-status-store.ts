@@ -6,7 +6,7 @@ import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { followEvent } from '../../sync/events/event-followers'
 import { keepIfSame, withoutKeys } from '../../sync/same-content'
-import { resolveRefreshDirectory } from '../config-directory'
+import { resolveRefreshDirectory } from '../default-directory'
 import { explainFailure } from '../../sessions/describe-failure'
 
 /** OpenCode may report states that this client does not know. */

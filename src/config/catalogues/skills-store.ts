@@ -7,7 +7,7 @@ import { registerRuntimeReset } from '../../runtime/switch-reset'
 import {
   type Catalogue, type CatalogueLists, type CatalogueWriteResult, createCatalogue, withEntry, withoutEntry,
 } from './catalogue-store'
-import { directoryOrDefault } from '../config-directory'
+import { directoryOrDefault } from '../default-directory'
 import { requestConfig } from '../config-requests'
 import { EditedTexts } from './edited-texts'
 import { persistSelection } from '../choices/persisted-selection'

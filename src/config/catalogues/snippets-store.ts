@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import type { SnippetAnswer } from '../../contract/config'
 import { type Catalogue, type CatalogueLists, createCatalogue } from './catalogue-store'
-import { directoryOrDefault, resolveConfigDirectory } from '../config-directory'
+import { directoryOrDefault, resolveConfigDirectory } from '../default-directory'
 import { requestConfig, requestConfigList } from '../config-requests'
 
 /** A text that "#name" stands for in a prompt; `aliases` are other names. */

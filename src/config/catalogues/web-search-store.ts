@@ -7,6 +7,7 @@ import { captureRuntime, type RuntimeGuard } from '../../runtime/runtime-guard'
 import { reportSettingsSaveState } from '../../runtime/settings/settings-record'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { requestConfig } from '../config-requests'
+import { currentDirectory } from '../default-directory'
 import {
   connectWebSearchCredential, listWebSearchAccess, listWebSearchProviders, type NamedProvider, removeWebSearchCredentials,
   type WebSearchCredentialAccess, type WebSearchKeyInput,
@@ -39,11 +40,7 @@ export type WebSearchState = {
 
 /** Server and folder that the choices are about. */
 export function webSearchScopeKey(): string {
-  return JSON.stringify([getRuntimeKey(), searchDirectory()])
-}
-
-function searchDirectory(): string | null {
-  return opencodeClient.getDirectory()?.trim() || null
+  return JSON.stringify([getRuntimeKey(), currentDirectory()])
 }
 
 let newestLoad = 0
@@ -66,7 +63,7 @@ export const useWebSearchStore = create<WebSearchState>()((set, get) => {
 
     async load() {
       const scope = webSearchScopeKey()
-      const directory = searchDirectory()
+      const directory = currentDirectory()
       newestLoad += 1
       const load = newestLoad
       const choicesBefore = choices
@@ -121,7 +118,7 @@ export const useWebSearchStore = create<WebSearchState>()((set, get) => {
       const connect = shown()?.access?.[providerId]?.connect
       if (!connect) return false
       try {
-        await connectWebSearchCredential(searchDirectory(), providerId, connect, input)
+        await connectWebSearchCredential(currentDirectory(), providerId, connect, input)
       } catch (error) {
         console.error('[web-search] failed to save the key', error)
         return false

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type ChatDirectorySources, disambiguateFileNames, resolveChatDirectory } from './chat-directory'
+import { type ChatDirectorySources, resolveChatDirectory } from './chat-directory'
 import type { WorktreeAttachment } from '../worktrees/worktree-attachment-store'
 
 const attachment = { cwd: '/tree', worktreeStatus: 'ready' } as WorktreeAttachment
@@ -31,14 +31,4 @@ test.each<[string, Partial<ChatDirectorySources>, string | undefined]>([
   ['a closed draft', drafting({ open: false }), '/window'],
 ])('the chat works in the folder of %s', (_source, changes, expected) => {
   expect(resolveChatDirectory({ ...all, ...changes })).toBe(expected)
-})
-
-test.each([
-  [['src/app/index', 'lib/app/index', 'docs/readme'], { 'src/app/index': 'src/app', 'lib/app/index': 'lib/app' }],
-  [['a/x', 'x', 'a/x'], { 'a/x': 'a' }],
-  [['a/b/c', 'a/b/c/'], { 'a/b/c': 'a/b', 'a/b/c/': 'a/b' }],
-  [['a/X', 'b/x', '/'], {}],
-  [['r/a/x', 'a/x', 'q/b/x'], { 'r/a/x': 'r/a', 'a/x': 'a', 'q/b/x': 'b' }],
-])('tells files of one name apart: %j', (paths, expected) => {
-  expect(Object.fromEntries(disambiguateFileNames(paths))).toEqual(expected)
 })

@@ -2,11 +2,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { pause } from '../../lib/pause'
 import type { OpenCodeEvent } from '../../runtime/opencode/events'
 import type { MessageRecord, MessageWithParts, SessionRecord } from '../../runtime/opencode/records'
-import { captureRuntime } from '../../runtime/runtime-guard'
 import { ChildStoreRegistry } from '../directories/child-store-registry'
-import { EventRouter } from './event-routing'
+import type { EventRouter } from './event-routing'
 import { registerSessionForgetting } from '../forget-session'
 import { MessageLoader, setMessageLoader } from '../messages/message-loader'
+import { createTestRouter } from './test-event-router'
 
 let registry: ChildStoreRegistry
 let router: EventRouter
@@ -14,16 +14,7 @@ let router: EventRouter
 beforeEach(() => {
   registry = new ChildStoreRegistry({ seedsSessions: () => false })
   registry.ensureChild('/held', { bootstrap: false })
-  router = new EventRouter({
-    registry,
-    runtime: captureRuntime(),
-    onDirectoryEvents() {},
-    onPartChange() {},
-    onMessageEnd() {},
-    claimPermission: () => null,
-    onGlobalForm() {},
-    onServerConnected() {},
-  })
+  router = createTestRouter(registry)
 })
 
 afterEach(() => setMessageLoader(null))

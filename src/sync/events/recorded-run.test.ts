@@ -8,10 +8,9 @@ import { startAgent } from '../../../server/agent/start-agent'
 import { pause } from '../../lib/pause'
 import { setRuntimeEndpoint } from '../../runtime/endpoint'
 import { opencodeClient } from '../../runtime/opencode/client'
-import { captureRuntime } from '../../runtime/runtime-guard'
 import { ChildStoreRegistry } from '../directories/child-store-registry'
 import { createEventPipeline, type EventPipeline } from './event-pipeline'
-import { EventRouter } from './event-routing'
+import { createTestRouter } from './test-event-router'
 
 // What an agent did in two projects at once, played back through a network that breaks, repeats itself and delivers in
 // lumps. Whatever it does, the stores must hold what they hold when every event comes by itself.
@@ -117,16 +116,7 @@ function createCopy() {
   const registry = new ChildStoreRegistry({ seedsSessions: () => false })
   // Views compare by identity: what a store has shown once must never change.
   for (const project of projects) registry.ensureChild(project, { bootstrap: false }).subscribe(freezeChanges)
-  const router = new EventRouter({
-    registry,
-    runtime: captureRuntime(),
-    onDirectoryEvents() {},
-    onPartChange() {},
-    onMessageEnd() {},
-    claimPermission: () => null,
-    onGlobalForm() {},
-    onServerConnected() {},
-  })
+  const router = createTestRouter(registry)
   const read = () => [...registry.children].map(([directory, store]) => {
     const { sessionRevision: _count, sessionEventRevision: _changed, sessionDeletedRevision: _deleted, ...state } = store.getState()
     return [directory, state]

@@ -1,6 +1,6 @@
 import { useCallback, useMemo, type CSSProperties } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { disambiguateFileNames } from '../../../sessions/directories/chat-directory'
+import { disambiguateFileNames } from '../../../lib/disambiguate-file-names'
 import { askForFocus } from '../../../shell/awaited-focus'
 import { sessionIdOfTab, isFileTab, isPullRequestListTab, type ContextPanelTab } from '../../../shell/context-panel/context-panel-tabs'
 import type { ContextZone } from '../../../shell/context-panel/context-surfaces'

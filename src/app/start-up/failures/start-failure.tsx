@@ -6,7 +6,7 @@ import type { TranslationKey } from '../../../i18n/translate'
 import { captureRuntime } from '../../../runtime/runtime-guard'
 import { Button } from '../../../ui/button'
 import { OutdatedServer } from './outdated-server'
-import { findOutdatedServer } from './server-outdated'
+import { findOutdatedServer } from './find-outdated-server'
 import { fetchStartupDiagnostics, type StartupDiagnostics } from './startup-diagnostics'
 
 const longestProbe = 5000

@@ -2,7 +2,7 @@ import type { PluginRuntimeState } from '../../../config/catalogues/plugin-runti
 import {
   type PluginEntry, type PluginFile, pluginDirectoryKey, pluginUpdateKey, usePluginsStore, type PluginsState,
 } from '../../../config/catalogues/plugins-store'
-import { resolveConfigDirectory } from '../../../config/config-directory'
+import { resolveConfigDirectory } from '../../../config/default-directory'
 import type { TranslationKey } from '../../../i18n/translate'
 import type { StatusTone } from '../../../ui/badges'
 import { pluginPackageName } from './plugin-names'

@@ -17,6 +17,7 @@ export function directoryOrDefault(directory: string | null | undefined): string
   return directory === undefined ? resolveConfigDirectory() : directory?.trim() || null
 }
 
-function currentDirectory(): string | null {
+/** The folder that OpenCode's client works in. */
+export function currentDirectory(): string | null {
   return opencodeClient.getDirectory()?.trim() || null
 }
