@@ -1,4 +1,4 @@
-import type { ComponentProps } from 'react'
+import { type ComponentProps, useCallback } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { formatFileSize } from '../../lib/file-size'
 import type { AttachedFile } from '../../sessions/attachments/attached-file'
@@ -78,8 +78,17 @@ export function previewUrlOf({ source, mimeType, dataUrl, serverPath }: Attached
   return serverPath && /^(?:data|blob|https?):/.test(serverPath) ? serverPath : null
 }
 
-export function ImageAttachmentChip({ file: { filename }, url, onRemove, onOpen }: ChipProps & { url: string; onOpen(): void }) {
+export function ImageAttachmentChip({ file: { file, filename }, url, onRemove, onOpen }: ChipProps & { url: string; onOpen(): void }) {
   const { t } = useI18n()
+  // Of what an earlier page attached there is only the address.
+  const isAtHand = file.size > 0
+  // The window stands still for each data: address of megabytes that an image is given. The file itself takes no time.
+  const showFile = useCallback((image: HTMLImageElement) => {
+    if (file.size === 0) return
+    const address = URL.createObjectURL(file)
+    image.src = address
+    return () => URL.revokeObjectURL(address)
+  }, [file])
   return (
     <span className="group relative block size-16">
       <button
@@ -88,7 +97,17 @@ export function ImageAttachmentChip({ file: { filename }, url, onRemove, onOpen 
         className="block size-full overflow-hidden rounded-lg border hover:border-border-strong active:opacity-80"
         onClick={onOpen}
       >
-        <img src={url} alt={filename} loading="lazy" decoding="async" draggable={false} className="size-full object-cover" />
+        <img
+          ref={showFile}
+          src={isAtHand ? undefined : url}
+          alt={filename}
+          loading="lazy"
+          decoding="async"
+          draggable={false}
+          className="size-full object-cover"
+          // The user may have deleted the file since.
+          onError={({ currentTarget: image }) => image.src.startsWith('blob:') && (image.src = url)}
+        />
       </button>
       <span
         className={mergeClassNames(

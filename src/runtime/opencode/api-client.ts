@@ -4,6 +4,7 @@ import { getApiBaseUrl } from '../endpoint'
 import { runtimeFetch, type RuntimeFetchOptions } from '../request'
 import { joinServerPath, pageOrigin } from '../server-address'
 import { markNetworkFailure, OpenCodeApiError, RefusedRequestError, runOpenCodeOperation } from './errors'
+import { insertLongAddresses } from './long-addresses'
 
 const defaultTimeout = 60_000
 
@@ -28,7 +29,7 @@ export function createApiClient({ directory, requestTimeoutMs = defaultTimeout }
       const { pathname, search } = new URL(String(target))
       const address = server ? joinServerPath(server, pathname + search) : pathname + search
       const isStream = streamPath.test(pathname)
-      const response = await sendWithTimeout(address, init ?? {}, isStream ? null : requestTimeoutMs)
+      const response = await sendWithTimeout(address, { ...init, body: insertLongAddresses(init?.body) }, isStream ? null : requestTimeoutMs)
       await throwUnreadableRefusal(response, isStream)
       return response
     },

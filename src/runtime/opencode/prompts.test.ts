@@ -136,3 +136,15 @@ test.each([
 ])('an attachment of type %s with %s becomes %s', async (mime, url, sentMime, sentUrl) => {
   expect(await normalizeFilePart({ mime, filename: 'a', url })).toEqual({ mime: sentMime, filename: 'a', url: sentUrl })
 })
+
+test('large files arrive whole beside whatever else the prompt says, also when it goes out twice', async () => {
+  const answers = [refusal('SkillNotFoundError', 'No skill'), () => Response.json({ data: {} })]
+  const server = openSession({ 'POST /api/session/s/prompt': () => answers.shift()!() })
+  const urls = ['A', 'B'].map((letter) => `data:image/png;base64,${letter.repeat(200_000)}`)
+  const text = 'See "morvalen-long-address:none"'
+  const files = urls.map((url) => ({ mime: 'image/png', filename: '"quoted".png', url }))
+  await server.client.sendMessage({ id: 's', text, files, skills: { names: ['Styles'], instructionFor } })
+  const prompts = server.sent.filter(({ call }) => call.endsWith('/prompt')).map(({ body }) => body as { text: string; files: { uri: string }[] })
+  // Their places, as a failure would print them whole.
+  expect(prompts.map((prompt) => [prompt.text, ...prompt.files.map(({ uri }) => urls.indexOf(uri))])).toEqual([[text, 0, 1], [text, 0, 1]])
+})

@@ -4,6 +4,7 @@ import { assertRuntimeUnchanged, type ClientCore } from './client-core'
 import { toSyntheticMetadata } from './conversion/synthetic-metadata'
 import { definedOnly } from './defined-only'
 import { OpenCodeApiError, runOpenCodeOperation } from './errors'
+import { markLongAddresses } from './long-addresses'
 import type { ModelReference } from './model-reference'
 import { type FileToSend, type PromptFile, toPromptFile } from './prompt-files'
 
@@ -110,10 +111,12 @@ export function createPromptOperations({ clientFor }: ClientCore, operations: Ot
   }
 
   async function postPrompt(target: SendTarget, prompt: SentPrompt, skills: SkillMentions['attached']): Promise<void> {
-    assertRuntimeUnchanged(target.runtimeKey)
     const attached = unlessEmpty(skills.map(({ id }) => ({ id })))
-    const input = { sessionID: target.id, ...prompt, skills: attached, delivery: target.delivery }
-    await runOpenCodeOperation('session.prompt', () => clientFor(target.directory).session.prompt(input))
+    await markLongAddresses(prompt.files, async (files) => {
+      assertRuntimeUnchanged(target.runtimeKey)
+      const input = { sessionID: target.id, ...prompt, ...(files && { files }), skills: attached, delivery: target.delivery }
+      await runOpenCodeOperation('session.prompt', () => clientFor(target.directory).session.prompt(input))
+    })
   }
 
   return {
@@ -164,9 +167,11 @@ export function createPromptOperations({ clientFor }: ClientCore, operations: Ot
       const promptFiles = unlessEmpty(await Promise.all(files.map(toPromptFile)))
       await applySendSelection(sessionID, request, directory, runtimeKey)
       for (const item of context) await postContext(request, item)
-      assertRuntimeUnchanged(runtimeKey)
-      const input = { sessionID, id: request.messageId, command, arguments: request.arguments ?? '', files: promptFiles, delivery }
-      await runOpenCodeOperation('session.command', () => clientFor(directory).session.command(input))
+      await markLongAddresses(promptFiles, async (marked) => {
+        assertRuntimeUnchanged(runtimeKey)
+        const input = { sessionID, id: request.messageId, command, arguments: request.arguments ?? '', files: marked, delivery }
+        await runOpenCodeOperation('session.command', () => clientFor(directory).session.command(input))
+      })
     },
   }
 }

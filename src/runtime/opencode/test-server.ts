@@ -22,11 +22,12 @@ export function createFakeServer(answers: Record<string, Answer> = {}) {
   vi.stubGlobal('fetch', async (input: string | URL | Request, init?: RequestInit) => {
     const { method, headers, url } = new Request(input, init)
     const { pathname, searchParams } = new URL(url)
+    const text = init?.body instanceof Blob ? await init.body.text() : init?.body
     const seen: SentRequest = {
       call: `${method} ${pathname}`,
       query: Object.fromEntries(searchParams),
       headers,
-      body: typeof init?.body === 'string' ? JSON.parse(init.body) : undefined,
+      body: typeof text === 'string' ? JSON.parse(text) : undefined,
       signal: init?.signal ?? new AbortController().signal,
     }
     // The window's own token requests are no business of these tests.
