@@ -111,6 +111,8 @@ export const transferErrorCodes = [
   'REWRITTEN',
   /** The remote has no such branch any more. */
   'BRANCH_GONE',
+  /** Git knows no name for the commit that a merge or a rebase makes. */
+  'NO_IDENTITY',
 ] as const
 export type TransferErrorCode = (typeof transferErrorCodes)[number]
 

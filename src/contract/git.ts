@@ -83,6 +83,8 @@ export const gitBranchesSchema = z.object({
       trackedRemote: z.string().optional(),
       ahead: z.number().optional(),
       behind: z.number().optional(),
+      /** The other folder in which it is checked out: git allows only one. */
+      worktree: z.string().optional(),
     }),
   ),
   /** By remote. */

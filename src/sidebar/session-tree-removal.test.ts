@@ -27,11 +27,12 @@ test('a tree that was deleted in part is no success', async () => {
   expect([told('success'), told('error')]).toEqual([[], [['The session could not be deleted', 'The disk is full']]])
 })
 
-test('of a tree that was archived in part both parts are told', async () => {
+test('of a tree that was archived in part both parts are told, and of what went only the row that showed is counted', async () => {
+  for (const id of ['two', 'child']) useGlobalSessions.getState().upsertSession(session(id, { parentID: 'one' }))
   vi.mocked(archiveSessions).mockResolvedValue({ archivedIds: ['one', 'two'], failedIds: ['child'] })
   await deleteOrArchiveSessionTree('archive', session('one'), ['two', 'child'], t)
   expect([...told('success'), ...told('error')]).toEqual([
-    ['2 sessions archived', undefined], ['1 session could not be archived', 'The disk is full'],
+    ['1 session archived', undefined], ['1 session could not be archived', 'The disk is full'],
   ])
 })
 

@@ -10,6 +10,7 @@ import { stopRuns } from '../sessions/operations/stop-runs'
 import { resolveSessionDirectory } from '../sessions/lists/session-records'
 import { useSessionUiStore } from '../sessions/session-ui-store'
 import { toast, type ToastOptions } from '../ui/toast'
+import { withoutSubSessions } from './rows/descendants'
 
 // Archiving and deleting from the sidebar, and what the user is told about it.
 
@@ -39,7 +40,7 @@ export async function deleteOrArchiveSessionTree(
     return { succeededIds: archivedIds, failedIds }
   }
   const { deletedIds, failedIds } = await deleteSessions([id, ...descendantIds].reverse())
-  if (failedIds.length === 0) reportBatch('delete', deletedIds, [], t)
+  if (failedIds.length === 0) reportBatch('delete', [id], [], t)
   else toast.error(t('sessions.sidebar.session.delete.error'), { description: describeFailureOf(failedIds, t) })
   return { succeededIds: deletedIds, failedIds }
 }
@@ -78,11 +79,12 @@ type BatchAction = keyof typeof batchTexts
 
 /** One toast for what went well and one for what failed. `successOptions` go to the first. */
 export function reportBatch(action: BatchAction, succeededIds: Ids, failedIds: Ids, t: Translate, successOptions?: ToastOptions): void {
-  const text = (outcome: 'done' | 'failed', count: number) => {
+  const text = (outcome: 'done' | 'failed', ids: Ids) => {
+    const count = withoutSubSessions(ids).length
     return t(`sessions.sidebar.bulkActions.${batchTexts[action][outcome]}${count === 1 ? 'Single' : 'Plural'}`, { count })
   }
-  if (succeededIds.length > 0) toast.success(text('done', succeededIds.length), successOptions)
-  if (failedIds.length > 0) toast.error(text('failed', failedIds.length), { description: describeFailureOf(failedIds, t) })
+  if (succeededIds.length > 0) toast.success(text('done', succeededIds), successOptions)
+  if (failedIds.length > 0) toast.error(text('failed', failedIds), { description: describeFailureOf(failedIds, t) })
 }
 
 /** Nothing when no reason was recorded for these sessions. */

@@ -3,7 +3,7 @@ import { HttpFailure } from '../../http/failure'
 import { readCurrentBranch } from '../repository'
 import { askGit, tryAskGit } from '../run/run-git'
 
-const format = ['refname', 'objectname', 'symref', 'upstream:short', 'upstream:remotename', 'upstream:track'].map((field) => `%(${field})`).join('%00')
+const format = ['refname', 'objectname', 'symref', 'upstream:short', 'upstream:remotename', 'upstream:track', 'worktreepath'].map((field) => `%(${field})`).join('%00')
 
 export async function readBranches(root: string, { onlyLocal = false } = {}): Promise<GitBranches> {
   const places = onlyLocal ? ['refs/heads'] : ['refs/heads', 'refs/remotes']
@@ -11,7 +11,7 @@ export async function readBranches(root: string, { onlyLocal = false } = {}): Pr
   const branches = new Map<string, GitBranches['branches'][string]>()
   const defaultBranches = new Map<string, string>()
   for (const line of output.split('\n').filter(Boolean)) {
-    const [ref = '', commit = '', leadsTo, tracking, remoteName, distance = ''] = line.split('\0')
+    const [ref = '', commit = '', leadsTo, tracking, remoteName, distance = '', worktree] = line.split('\0')
     const remote = /^refs\/remotes\/(.+)\/HEAD$/.exec(ref)?.[1]
     if (remote) {
       if (leadsTo) defaultBranches.set(remote, leadsTo.slice(`refs/remotes/${remote}/`.length))
@@ -22,7 +22,8 @@ export async function readBranches(root: string, { onlyLocal = false } = {}): Pr
     // A branch of the same repository is followed on the remote ".".
     const trackedRemote = remoteName === '.' ? undefined : remoteName || undefined
     const upstream = isTracking && { tracking, trackedRemote, ahead: count('ahead'), behind: count('behind') }
-    branches.set(ref.replace(/^refs\/(heads\/)?/, ''), { commit, ...upstream })
+    const name = ref.replace(/^refs\/(heads\/)?/, '')
+    branches.set(name, { commit, ...upstream, ...(worktree && name !== current && { worktree }) })
   }
   return {
     current, all: [...branches.keys()], branches: Object.fromEntries(branches), defaultBranches: Object.fromEntries(defaultBranches),

@@ -194,6 +194,7 @@ test.each([
   prepare()
   const answer = await post(path, body)
   expect([answer.body.code, answer.body.error?.length]).toEqual([code, expect.any(Number)])
+  expect(git('diff', '--cached', '--name-only')).toBe('')
 })
 
 test('a conflict is resolved with the file of either side, or without it where that side has none, and never over edited lines', async () => {

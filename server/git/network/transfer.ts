@@ -53,11 +53,14 @@ export async function transfer(credentials: Credentials, checkout: Checkout, tar
   }
 }
 
+const codes = new Map<unknown, TransferErrorCode>([
+  ['uncommitted-changes', 'UNCOMMITTED_CHANGES'], ['no-identity', 'NO_IDENTITY'], ['AUTHENTICATION_REQUIRED', 'AUTHENTICATION_REQUIRED'],
+])
+
 function endOf(error: unknown): TransferEnd {
   if (error instanceof TransferStop) return error.end
   const code = error instanceof HttpFailure ? error.fields.code : undefined
-  const known = code === 'uncommitted-changes' ? 'UNCOMMITTED_CHANGES' : code === 'AUTHENTICATION_REQUIRED' ? code : 'FAILED'
-  return failure(known, (error as Error).message).end
+  return failure(codes.get(code) ?? 'FAILED', (error as Error).message).end
 }
 
 // ---- down

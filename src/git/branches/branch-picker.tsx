@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { GitBranches } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
-import { normalizePath } from '../../lib/paths'
+import { normalizePath, pathBaseName } from '../../lib/paths'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { Button } from '../../ui/button'
 import { fuzzyFilter } from '../../ui/fuzzy'
@@ -81,6 +81,7 @@ function BranchList({ directory, current, onDone }: BranchListProps) {
   const found = fuzzyFilter(all, query, (name) => [branchLabel(name)])
   const local = found.filter((name) => !name.startsWith('remotes/'))
   const newName = normalizeBranchName(query)
+  const isElsewhere = (name: string) => name !== current && branches?.branches[name]?.worktree !== undefined
   const choose = (name: string) => {
     onDone()
     if (name !== current) void switchBranch(directory, name)
@@ -103,8 +104,13 @@ function BranchList({ directory, current, onDone }: BranchListProps) {
         {groups.map(({ id, names }) => names.length > 0 && (
           <CommandGroup key={id} heading={t(`gitView.branch.${id}`)}>
             {names.map((name) => (
-              <CommandItem key={name} value={`${id} ${name}`} onSelect={() => choose(name)}>
+              <CommandItem key={name} value={`${id} ${name}`} disabled={isElsewhere(name)} onSelect={() => choose(name)}>
                 <bdi className="min-w-0 flex-1 truncate" title={name}>{branchLabel(name)}</bdi>
+                {isElsewhere(name) && (
+                  <span className="max-w-1/2 shrink-0 truncate text-meta">
+                    {t('gitView.branch.elsewhere', { folder: pathBaseName(branches!.branches[name]!.worktree!) })}
+                  </span>
+                )}
                 <Distance {...branches!.branches[name]} unpushed={unpushed[name]} />
                 {name === current && <Icon name="check" className="shrink-0" />}
               </CommandItem>

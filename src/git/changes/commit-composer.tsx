@@ -64,7 +64,13 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
   const { hasCoarsePointer } = useDeviceInfo()
   useEffect(() => {
     // On a phone it would bring up the keyboard.
-    if (running === null && hasFocus.current && !hasCoarsePointer) recoverFocus(() => field.current)
+    if (running !== null || !hasFocus.current || hasCoarsePointer) return undefined
+    recoverFocus(() => field.current)
+    // A dialog that asked something meanwhile keeps the focus until it has faded, and then has nobody to give it to.
+    const frame = requestAnimationFrame(() => {
+      if (document.activeElement?.closest('[data-slot="dialog-content"][data-closed]')) field.current?.focus()
+    })
+    return () => cancelAnimationFrame(frame)
   }, [running, hasCoarsePointer])
   // After the last change is committed the keys go on at what comes next.
   useLayoutEffect(() => () => {
@@ -76,8 +82,8 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
       aria-label={t('gitView.commit.commit')}
       className="m-2.5 mt-1 flex flex-col gap-2 rounded-lg border bg-card p-2.5 focus-within:border-border-strong"
       onFocus={() => (hasFocus.current = true)}
-      // A button that is disabled while the commit is made loses the focus to nobody.
-      onBlur={({ relatedTarget }) => (hasFocus.current &&= relatedTarget === null)}
+      // A button that is disabled while the commit is made loses the focus to nobody, or to what is asked meanwhile.
+      onBlur={({ relatedTarget }) => (hasFocus.current &&= relatedTarget === null || relatedTarget.closest('[role="dialog"]') !== null)}
     >
       {failure && <CommitFailure directory={directory} failure={failure} onDismiss={() => changeCommitWork(key, { failure: null })} />}
       {amended && <AmendNotice directory={directory} status={status} commit={amended.commit} />}

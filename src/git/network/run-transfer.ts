@@ -7,6 +7,7 @@ import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
+import { askForAuthor } from '../api/change-repository'
 import { openConflicts } from '../merging/conflicts-store'
 import { MalformedOperationError } from './check-answer'
 import { describeFailure, describeSuccess } from './transfer-texts'
@@ -36,7 +37,10 @@ export async function runTransfer(path: string, target: TransferTarget, settle?:
     const plan = await planAndAsk(directory, ready)
     if (plan) {
       await follow(directory, plan, true)
-      return useTransfersStore.getState().transfers.get(directory)?.transfer?.state === 'succeeded'
+      const ended = useTransfersStore.getState().transfers.get(directory)?.transfer
+      const isNameless = ended?.error?.code === 'NO_IDENTITY' && ended.operationId === plan.operationId
+      if (isNameless && (await askForAuthor(directory)) && runtime.isCurrent()) return runTransfer(directory, target, settle)
+      return ended?.state === 'succeeded'
     }
     showTransfer(directory, null)
   } catch (error) {

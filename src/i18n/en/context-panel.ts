@@ -13,6 +13,9 @@ export const contextPanel = {
   'contextPanel.moveTo.left': 'Move to the left panel',
   'contextPanel.moveTo.right': 'Move to the right panel',
   'contextPanel.moveTo.bottom': 'Move to the bottom panel',
+  'contextPanel.moveAllTo.left': 'Move all of this kind to the left panel',
+  'contextPanel.moveAllTo.right': 'Move all of this kind to the right panel',
+  'contextPanel.moveAllTo.bottom': 'Move all of this kind to the bottom panel',
 
   'contextPanel.actions.close': 'Close panel',
   'contextPanel.actions.expand': 'Expand panel',

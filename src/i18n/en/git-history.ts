@@ -95,6 +95,7 @@ export const gitHistory = {
   'gitView.branch.currentBranchTooltip': 'Branch',
   'gitView.branch.detachedHead': 'No branch',
   'gitView.branch.searchPlaceholder': 'Search, or name a new branch',
+  'gitView.branch.elsewhere': 'in use in {folder}',
   'gitView.branch.empty': 'No branches found',
   'gitView.branch.create': 'New branch',
   'gitView.branch.createNamed': 'New branch “{name}”',

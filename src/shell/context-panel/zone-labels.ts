@@ -15,7 +15,7 @@ export function zoneLabelKey(zone: ContextZone, direction: TextDirection): Trans
 
 export const zoneIcons: Record<ContextZone, IconName> = { left: 'layout-left', right: 'layout-right', bottom: 'layout-bottom' }
 
-/** The words of a menu item that moves a surface there. */
-export function moveToZoneKey(zone: ContextZone, direction: TextDirection): TranslationKey {
-  return `contextPanel.moveTo.${sideSeen(zone, direction)}`
+/** The words of a menu item that moves a surface there, and with it all of its tabs. */
+export function moveToZoneKey(zone: ContextZone, direction: TextDirection, hasSeveralTabs = false): TranslationKey {
+  return `contextPanel.${hasSeveralTabs ? 'moveAllTo' : 'moveTo'}.${sideSeen(zone, direction)}`
 }

@@ -1,4 +1,5 @@
 import { flushSync } from 'react-dom'
+import { closeMenus } from '../../ui/popups/open-menu-tracking'
 import { type UIState, useUIStore } from '../ui-store'
 import type { ShortcutActionId } from './actions'
 
@@ -16,6 +17,9 @@ const actionsThatLeavePalette = new Set<string>([
   'toggle_terminal_expanded', 'toggle_source_board', 'open_project_actions', 'open_settings', 'open_help',
 ] satisfies ShortcutActionId[])
 
+/** They lead to something else than what the open menu offers. */
+const actionsThatLeaveMenus = new Set<string>(['open_command_palette', 'open_settings', 'open_help'] satisfies ShortcutActionId[])
+
 /** What these do shows over everything else, or is for a text that is selected there. */
 const actionsInFront = new Set<string>(['open_settings', 'open_help', 'cycle_theme', 'add_selection_to_chat'] satisfies ShortcutActionId[])
 
@@ -32,6 +36,7 @@ export function makeRoomForAction(id: string): boolean {
   const state = useUIStore.getState()
   // At once, also when a choice in it has just closed it: its keys and its focus go with it.
   if (actionsThatLeavePalette.has(id)) flushSync(() => state.setCommandPaletteOpen(false))
+  if (actionsThatLeaveMenus.has(id)) flushSync(closeMenus)
   if (actionsInFront.has(id) || !isShortcutGuardActive()) return true
   // Something that is asked on top of them stays.
   const isAlone = document.querySelectorAll(openLayers).length === 1

@@ -23,3 +23,10 @@ export function listDescendants(sessionIds: readonly string[], { includeArchived
   }
   return found
 }
+
+/** Without those that worked for others of them: people count the rows that they see. */
+export function withoutSubSessions(sessionIds: readonly string[]): string[] {
+  const { entityById } = useGlobalSessions.getState()
+  const ids = new Set(sessionIds)
+  return sessionIds.filter((id) => !ids.has(entityById.get(id)?.parentID ?? ''))
+}

@@ -1,7 +1,11 @@
 import { useLayoutEffect, type RefObject } from 'react'
 import { usePopupActions, type PopupActions } from './popup-open-state'
 
-let openMenus = 0
+const openMenus = new Set<() => void>()
+
+export function closeMenus(): void {
+  for (const close of [...openMenus]) close()
+}
 
 /** Marks the page while a menu is open, and closes the menu when the window loses the focus. The headless root fills the answer. */
 export function useOpenMenuTracking(isOpen: boolean): RefObject<PopupActions | null> {
@@ -9,13 +13,13 @@ export function useOpenMenuTracking(isOpen: boolean): RefObject<PopupActions | n
   useLayoutEffect(() => {
     if (!isOpen) return
     const close = () => actionsRef.current?.close()
-    openMenus += 1
+    openMenus.add(close)
     document.documentElement.classList.add('mv-menu-open')
     window.addEventListener('blur', close)
     return () => {
       window.removeEventListener('blur', close)
-      openMenus -= 1
-      if (openMenus === 0) document.documentElement.classList.remove('mv-menu-open')
+      openMenus.delete(close)
+      if (openMenus.size === 0) document.documentElement.classList.remove('mv-menu-open')
     }
   }, [isOpen, actionsRef])
   return actionsRef

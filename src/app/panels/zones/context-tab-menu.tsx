@@ -1,11 +1,13 @@
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { TranslationKey } from '../../../i18n/translate'
+import { contextPanelDirectoryKey } from '../../../shell/context-panel/context-panel'
 import type { ContextSurfaceMode } from '../../../shell/context-panel/context-surfaces'
 import { SurfaceZoneMenuItems } from '../../../shell/context-panel/surface-zone-menu-items'
 import { useUIStore } from '../../../shell/ui-store'
 import { Icon, type IconName } from '../../../ui/icons/icon'
 import { DropdownMenuItem, DropdownMenuSeparator } from '../../../ui/popups/dropdown-menu'
 import type { TabMenuInfo } from '../../../ui/tabs/sortable-tab-strip'
+import { focusZone } from './focus-zone'
 
 type ContextTabMenuProps = Pick<TabMenuInfo, 'id' | 'index' | 'allIds' | 'close'> & { directory: string; mode: ContextSurfaceMode }
 
@@ -13,6 +15,10 @@ type ContextTabMenuProps = Pick<TabMenuInfo, 'id' | 'index' | 'allIds' | 'close'
 export function ContextTabMenu({ id, index, allIds, close, directory, mode }: ContextTabMenuProps) {
   const { t, direction } = useI18n()
   const closeTabs = useUIStore((state) => state.closeContextPanelTabs)
+  const hasSeveralTabs = useUIStore(({ contextPanelByDirectory }) => {
+    const tabs = contextPanelByDirectory[contextPanelDirectoryKey(directory)]?.tabs ?? []
+    return tabs.filter((tab) => tab.mode === mode).length > 1
+  })
   const before = allIds.slice(0, index)
   const after = allIds.slice(index + 1)
   const [left, right] = direction === 'rtl' ? [after, before] : [before, after]
@@ -36,7 +42,8 @@ export function ContextTabMenu({ id, index, allIds, close, directory, mode }: Co
       <DropdownMenuSeparator />
       {closing('close-circle', 'contextPanel.tab.menu.closeAll', allIds.length > 1 ? allIds : [])}
       <DropdownMenuSeparator />
-      <SurfaceZoneMenuItems mode={mode} />
+      {/* The tab that had the focus is gone from here. */}
+      <SurfaceZoneMenuItems {...{ mode, hasSeveralTabs }} onMoved={(zone) => requestAnimationFrame(() => focusZone(zone))} />
     </>
   )
 }

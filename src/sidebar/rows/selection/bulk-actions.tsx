@@ -11,6 +11,7 @@ import { isTextEntryTarget } from '../../../ui/text-entry'
 import { requestBulkRemoval } from '../../dialogs/session-questions'
 import { getFolderScopesForProject } from '../../folder-scopes'
 import { useSidebarViewStore } from '../../sidebar-view-store'
+import { withoutSubSessions } from '../descendants'
 import { FolderMenuItems } from '../menus/folder-menu-items'
 import { findFirstRow, recoverFocus, rememberFocus } from '../row-focus'
 import { restoreSelection } from './bulk-operations'
@@ -48,7 +49,7 @@ export function SidebarBulkActionsBar() {
       className="mx-2 mb-1 flex min-h-9 shrink-0 items-center rounded-lg border bg-elevated ps-2.5 pe-1 pointer-coarse:*:[button]:size-10"
     >
       <span role="status" className="grow truncate font-medium tabular-nums">
-        {t('sessions.sidebar.bulkActions.selectedCount', { count: ids.length })}
+        {t('sessions.sidebar.bulkActions.selectedCount', { count: withoutSubSessions(ids).length })}
       </span>
       {!isEmpty && scopeKey && !isArchived && <FolderMenu sessionIds={ids} ownerKey={scopeKey} />}
       {isArchived ? (
@@ -75,16 +76,14 @@ export function SidebarBulkActionsBar() {
 
 function FolderMenu({ sessionIds, ownerKey }: { sessionIds: readonly string[]; ownerKey: string }) {
   const { t } = useI18n()
-  const { entityById } = useGlobalSessions.getState()
-  // Sub-sessions show below their parent, wherever that is.
-  const roots = sessionIds.filter((id) => !sessionIds.includes(entityById.get(id)?.parentID ?? ''))
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
         <IconButton icon="folder" label={t('sessions.sidebar.bulkActions.moveToFolder')} tooltipSide="bottom" />
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end" className="min-w-45" finalFocus={() => useSidebarViewStore.getState().folderRename === null}>
-        <FolderMenuItems sessionIds={roots} scopeKeys={getFolderScopesForProject(ownerKey).map(({ scopeKey }) => scopeKey)} />
+        {/* Sub-sessions show below their parent, wherever that is. */}
+        <FolderMenuItems sessionIds={withoutSubSessions(sessionIds)} scopeKeys={getFolderScopesForProject(ownerKey).map(({ scopeKey }) => scopeKey)} />
       </DropdownMenuContent>
     </DropdownMenu>
   )

@@ -7,7 +7,7 @@ import { stopRuns } from '../../../sessions/operations/stop-runs'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import type { RemovalMode } from '../../dialogs/question-store'
 import { offerArchiveUndo, reportBatch } from '../../session-tree-removal'
-import { listDescendants } from '../descendants'
+import { listDescendants, withoutSubSessions } from '../descendants'
 
 // What succeeded leaves the selection; what failed stays selected, for another try.
 
@@ -23,9 +23,11 @@ export async function removeSelection(mode: RemovalMode, sessionIds: readonly st
   const { selectedIds, scopeKey, removeMany, addRange } = useSidebarSelectionStore.getState()
   stopRuns(sessionIds)
   if (mode === 'delete') {
+    // Afterwards nobody knows whose sub-sessions they were.
+    const seenIds = new Set(withoutSubSessions(sessionIds))
     // Sub-sessions first: the server would take them along, and then not find them.
     const { deletedIds, failedIds } = await deleteSessions(sessionIds.toReversed())
-    reportBatch('delete', deletedIds, failedIds, t)
+    reportBatch('delete', deletedIds.filter((id) => seenIds.has(id)), failedIds, t)
     return removeMany(deletedIds)
   }
   const { currentSessionId } = useSessionUiStore.getState()
