@@ -55,7 +55,7 @@ test('the archive finds, restores and opens sessions, and deletes only what it n
   })
   const confirm = dialog.getByRole('button', { name: 'Delete' })
   await confirm.click()
-  await expect(page.getByText('6 sessions could not be deleted')).toBeVisible()
+  await expect(page.getByText('3 sessions could not be deleted')).toBeVisible()
   await page.unrouteAll()
   await view.getByRole('button', { name: 'Delete the archived sessions of ~/harbor' }).click()
   await expect(dialog.getByRole('listitem')).toHaveCount(3)

@@ -623,7 +623,30 @@ test('a new session of the same project shows the message that waits for its wor
   await expect.poll(() => readAllPrompts(agent)).toEqual([[expect.stringContaining('worktrees'), expect.stringMatching(/^One: 1 2\b.*\d$/)]])
   await chat.send('Two')
   await expect(chat.prompts).toHaveText(/^Two/)
-  expect(await readAllPrompts(agent)).toContainEqual([project, 'Two'])
+  await expect.poll(() => readAllPrompts(agent)).toContainEqual([project, 'Two'])
+})
+
+test('a new session begun in the draft of a waiting message takes it neither along nor elsewhere unasked', async ({ page, workspace }) => {
+  const { agent } = workspace
+  await workspace.saveSettings(ownService())
+  const chat = await openChat(page)
+  const { panel } = dictationOf(page)
+  const goOn = await sendUnwritten(page, 'One:')
+  await openDraftIn(page, 'harbor')
+  await chat.field.press('End')
+  await page.keyboard.type(' Second task')
+  await page.keyboard.press('Enter')
+  await expect(page.getByText('Your dictated message is still in here')).toBeVisible()
+  await expect(panel).not.toContainText('Sends once written')
+  await page.keyboard.press('Enter')
+  await expect(panel).toContainText('Sends once written')
+  await openDraftIn(page, 'harbor')
+  await page.getByRole('button', { name: 'New worktree', exact: true }).click()
+  await expect(page.getByRole('combobox', { name: 'Branch' })).not.toContainText('main')
+  await expect(panel).not.toContainText('Sends once written')
+  goOn()
+  await expect(chat.field).toContainText('1 2')
+  expect(await readAllPrompts(agent)).toEqual([])
 })
 
 test('a draft of another project has nothing of a message that waits for its words, which gets its own folder', async ({ page, workspace }) => {
@@ -930,6 +953,22 @@ test('what the agent asks stays under the finger until the words are there', asy
   await press('Try again')
   await expect(panel).toBeHidden()
   await context.close()
+})
+
+test('a request can be answered by its keys while somebody speaks', async ({ page, workspace }) => {
+  const { agent } = workspace
+  await workspace.saveSettings(ownService())
+  const session = await agent.createSession()
+  await openChat(page, session)
+  const { start, heard, panel } = dictationOf(page)
+  await start()
+  await heard(1)
+  await agent.client.permission.create({ sessionID: session, action: 'shell', resources: ['npm test'] })
+  // Right after it has come no key is for it.
+  await expect(page.getByRole('button', { name: 'Allow once' })).toHaveAttribute('aria-disabled', 'false')
+  await page.keyboard.press('Alt+Enter')
+  await expect.poll(async () => (await agent.client.permission.list({ sessionID: session })).length).toBe(0)
+  await expect(panel).toContainText(/\d:\d\d/)
 })
 
 test('what is pasted while somebody speaks comes into the draft, too', async ({ page, workspace }) => {

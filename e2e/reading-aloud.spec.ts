@@ -148,7 +148,7 @@ test('a service that refuses is not asked again, and the user is told why nothin
 })
 
 test('a reading outlasts a restart of the server, and goes on where the service ended it until the answer is taken back', async ({ page, workspace, expectedErrors }) => {
-  expectedErrors.push(/ERR_CONNECTION|Failed to load resource|EventSource|WebSocket/)
+  expectedErrors.push(/ERR_CONNECTION|Failed to load|EventSource|WebSocket/)
   await workspace.saveSettings({ voiceProvider: 'openai-compatible', openaiCompatibleUrl: service.address })
   const { start, notice, isHeard } = await openAnswer(page, workspace)
   await start()

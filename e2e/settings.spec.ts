@@ -86,7 +86,7 @@ for (const width of [1440, 390]) {
 
 test('from opening to a changed setting no pointer is needed', async ({ page, workspace }) => {
   const settings = await openSettings(page)
-  await expect(settings.getByRole('combobox')).toBeFocused()
+  await expect(settings.getByRole('combobox', { name: 'Search settings' })).toBeFocused()
   for (const key of ['ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
   await expect(settings.getByRole('heading', { level: 1, name: 'Chat' })).toBeFocused()
   const folding = settings.getByRole('switch', { name: 'Fold finished work into one line' })

@@ -74,6 +74,8 @@ export function placeOf(composer: Composer, given?: WordsPlace) {
     selected,
     /** Since the button was pressed. */
     isUntouched: () => readText() === draft,
+    /** The message was sent, and another session is begun in the draft where it still is. */
+    isOpenedAnew: () => home.target.draftId !== null && home.target.draftId !== chosen.draft.draftId,
     /** The message goes out with the model, the folder and whatever else is chosen when the user sends it. */
     keepChosen() {
       chosen = readChosen()
@@ -123,7 +125,10 @@ export function placeOf(composer: Composer, given?: WordsPlace) {
         // The draft on screen is pointed at another folder, and takes the message along.
         useSessionUiStore.subscribe(({ newSessionDraft: now }, { newSessionDraft: before }) => {
           const isMoved = now.target !== before.target || now.directoryOverride !== before.directoryOverride
-          if (isMoved && now.open && now.draftId === before.draftId && now.draftId === home.target.draftId) chosen = readChosen()
+          if (!isMoved || !now.open || now.draftId !== before.draftId || now.draftId !== home.target.draftId) return
+          // A new session that was begun since is being set up for another message.
+          if (now.draftId === chosen.draft.draftId) chosen = readChosen()
+          else onChange(true)
         }),
       ]
       return () => {

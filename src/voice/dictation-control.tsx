@@ -17,7 +17,6 @@ import { findDictation, isSpeaking, useDictationStore } from './dictation-store'
 import { isDictationSupported } from './is-dictation-supported'
 import { loadKeptRecordings } from './recordings-mark'
 import { shownComposers } from './shown-composers'
-import { tellUnsentMessages } from './tell-unsent'
 
 const loadPanel = () => import('./dictation-panel').then((module) => module.DictationPanel)
 
@@ -72,7 +71,7 @@ export function ComposerDictationControl({ composer }: { composer: Composer }) {
 
   const isAnythingShown = identity.directory !== nowhere
   useEffect(() => {
-    if (isAnythingShown) void tellUnsentMessages()
+    if (isAnythingShown) void loadKeptRecordings().then((recordings) => recordings && import('./tell-unsent')).then((module) => module?.tellUnsentMessages(), () => {})
   }, [isAnythingShown, identity.runtimeKey])
 
   const start = () => {
@@ -91,7 +90,7 @@ export function ComposerDictationControl({ composer }: { composer: Composer }) {
         hint={whyOff ? undefined : shortcut}
         aria-disabled={!isFree || undefined}
         className="aria-disabled:pointer-events-auto aria-disabled:hover:bg-transparent"
-        onClick={() => isFree && start()}
+        onClick={() => (isFree ? start() : whyOff && toast.info(whyOff))}
       >
         <Icon name="mic" />
       </FooterButton>

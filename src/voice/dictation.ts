@@ -151,7 +151,12 @@ export class Dictation {
     if (this.place.isForOthers()) return false
     // Nobody has looked at the command then.
     if (getComposerText(target.identity).inputMode === 'shell') return true
+    const wasOpenedAnew = this.place.isOpenedAnew()
     this.place.keepChosen()
+    if (this.#isCalledOff && wasOpenedAnew) {
+      toast.warning(translateNow('chat.dictation.joined'), { description: translateNow('chat.dictation.joinedHint') })
+      return true
+    }
     this.#isCalledOff = false
     this.#holdSend(send)
     return true
@@ -288,7 +293,7 @@ export class Dictation {
     if (send && isCommand) this.#tellUnsent()
     else if (send) this.place.send(send, () => this.#tellUnsent())
     else if (this.#isCalledOff && this.place.home.isShown()) toast.info(translateNow('chat.dictation.notSent'))
-    else if (this.#isLeftUnsent) this.#tellUnsent()
+    else if (this.#isCalledOff || this.#isLeftUnsent) this.#tellUnsent()
     // The recording is gone: a crash must not take its words.
     saveComposerTexts()
   }

@@ -34,6 +34,7 @@ export function giveWayToKeyboard(): () => void {
     }
     if (covered > 0 && viewport.scale === 1 && viewport.offsetTop > 0) window.scrollTo(0, 0)
   }
+  update()
   viewport.addEventListener('resize', update)
   viewport.addEventListener('scroll', update)
   return () => {

@@ -7,6 +7,7 @@ import { syncContextSurfaceZonesFromStorage } from '../../shell/context-panel/co
 import { applyMobileKeyboardMode } from '../../shell/preferences/mobile-keyboard-mode'
 import { useUIStore } from '../../shell/ui-store'
 import { useAppFontEffects } from '../../theme/fonts/app-fonts'
+import { lateModule, useLateModule } from '../../ui/late-module'
 import { useGlobalActions } from '../keys/use-global-actions'
 import { useDeepLinkRouting } from '../routing/use-deep-link-routing'
 import { useIdlePrefetch } from '../start-up/idle-prefetch'
@@ -15,10 +16,11 @@ import { useIsStartOver } from '../start-up/late-code'
 import { useServerSettings } from '../start-up/use-server-settings'
 import { useAppActiveHeartbeat } from './active-heartbeat'
 import { useHostSessionStatusReconcile } from './follow-session-statuses'
-import { giveWayToKeyboard } from './keyboard-room'
 import { useRootScrollLock } from './root-scroll-lock'
 import { useRoutingEvents } from './routing-events'
 import { useWindowTitle } from './window-title'
+
+const lateKeyboardRoom = lateModule(() => import('./keyboard-room'))
 
 /** What the main window keeps up for as long as it lives, whichever screen it shows. It draws nothing. */
 export function WindowEffects({ runtimeGeneration }: { runtimeGeneration: number }) {
@@ -57,10 +59,9 @@ function useDocumentFlags(): void {
     return () => document.documentElement.classList.remove('wide-chat-layout')
   }, [isWide])
   const keyboardMode = useUIStore((state) => state.mobileKeyboardMode)
-  useEffect(() => {
-    applyMobileKeyboardMode(keyboardMode)
-    return keyboardMode === 'native' ? undefined : giveWayToKeyboard()
-  }, [keyboardMode])
+  useEffect(() => void applyMobileKeyboardMode(keyboardMode), [keyboardMode])
+  const keyboardRoom = useLateModule(lateKeyboardRoom)
+  useEffect(() => (keyboardMode === 'native' ? undefined : keyboardRoom?.giveWayToKeyboard()), [keyboardMode, keyboardRoom])
 }
 
 const timeToReadError = 5000

@@ -29,6 +29,8 @@ export const voice = {
   'chat.dictation.unsent': 'Your dictated message was not sent',
   'chat.dictation.unsentHint': 'The words are in the draft, for you to read.',
   'chat.dictation.unsentEarlier': 'Its words are put in once you open it.',
+  'chat.dictation.joined': 'Your dictated message is still in here',
+  'chat.dictation.joinedHint': 'It was not sent, as you wrote on. Press again to send both as one.',
   'chat.dictation.otherServer': 'That dictation was for another server, and waits there',
   'chat.dictation.serverChanged': 'The dictation ended with the change of server',
   'chat.dictation.otherWindow': 'The dictation ended here: another window listens or reads aloud now',

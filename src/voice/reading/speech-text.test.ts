@@ -26,6 +26,7 @@ it.each([
   ['Id 550e8400-e29b-41d4-a716-446655440000 is in `origin/main`.', 'Id is in origin main.'],
   ['It says:\n\n    at run (a.ts:1)\n\n    at b\n\nFixed.\n\n- one\n\n    more of it', 'It says:\nFixed.\none\nmore of it'],
   ['`^\\d{4}-\\d{2}$` finds dates (not all of them). GET → 200; save & close.', 'finds dates, not all of them. GET, 200, save & close.'],
+  ['# Done\nThe C# project is #1.', 'Done\nThe C# project is 1.'],
   [undefined, ''],
 ])('reads %j as %j', (text, spoken) => {
   expect(cleanTextForSpeech(text)).toBe(spoken)
@@ -45,6 +46,11 @@ it('speaks all of a text in pieces that no browser cuts, at the ends of sentence
   expect(pieces.join(' ')).toBe(sentences.join(' '))
   expect(pieces[0]).toBe(sentences[0])
   expect(pieces.every((piece) => piece.length <= 200 && piece.endsWith('seconds.'))).toBe(true)
+})
+
+it('makes no pause after an abbreviation', () => {
+  const text = 'Alle 128 Tests laufen durch, und auch der zweite Teil der Aufgabe ist jetzt fertig, z. B. Umgebung bzw. Anpassungen.'
+  expect(splitForSpeech(text)).toEqual([text])
 })
 
 it.each([

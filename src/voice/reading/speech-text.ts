@@ -50,7 +50,8 @@ export function cleanTextForSpeech(text: string | null | undefined): string {
     .replace(/^\|.*/gm, (row) => row.split('|').map((cell) => cell.trim()).filter(Boolean).join(', '))
     // Some voices would say "minus".
     .replace(/^([ \t>]*)[-+•][ \t]+(?:\[[ x]\] )?/gim, '$1')
-    .replace(/[*_~#`]/g, '')
+    // But C# and F# are languages.
+    .replace(/[*_~`]|(?<!\b[A-Z])#/g, '')
     .replace(addresses, endOf)
     .replace(/\b[a-z]:\\(?:[^\\\s]+\\)*/gi, '')
     .replace(/(^|\s)(?:\/[\w.-]+)+\/?(?::\d[\d:,-]*)?/g, '$1')
@@ -87,6 +88,9 @@ function endLines(text: string): string {
 const longestPiece = 200
 const shortestPiece = 80
 
+/** Before a capital, the end of one of these looks like that of a sentence. */
+const abbreviation = /(?:^|[\s(.])(?:\p{L}|bzw|ca|ggf|inkl|vgl|Nr|Dr|vs)\.\s*$/u
+
 /** Whole sentences as far as possible. */
 export function splitForSpeech(text: string, longest = longestPiece): string[] {
   const sentences = new Intl.Segmenter(undefined, { granularity: 'sentence' }).segment(endLines(text))
@@ -101,7 +105,7 @@ export function splitForSpeech(text: string, longest = longestPiece): string[] {
       if (piece.length + part.length > longest) end()
       piece += part
     }
-    if (pieces.length === 0 || piece.length >= shortestPiece) end()
+    if ((pieces.length === 0 || piece.length >= shortestPiece) && !abbreviation.test(piece)) end()
   }
   end()
   return pieces

@@ -54,7 +54,9 @@ const pinnedColumnOf = (element: Element) => element.closest('[data-chat-column=
 
 /** The request that has the focus, else the newest of the column in which the key was pressed. None behind a dialog or menu. */
 function findAddressee(target: Element): Entry | undefined {
-  const popup = target.closest(openLayers)
+  const layer = target.closest(openLayers)
+  // Whoever dictates sees what is asked above.
+  const popup = layer?.matches('[data-covers-chat-input]') ? null : layer
   const reachable = entries.filter(({ element }) => {
     const isCovered = (popup && !popup.contains(element)) || element.closest('[inert], [aria-hidden="true"]')
     return !isCovered && element.getClientRects().length > 0 && pinnedColumnOf(element) === pinnedColumnOf(target)
