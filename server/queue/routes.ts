@@ -75,7 +75,8 @@ export const queueRoom: Room = ({ http }, services) => {
   http.delete(queuePath, async ({ req }) => answerJson((await remove(req.param('id'), (items) => items)).change))
 
   http.delete(`${queuePath}/items/:itemId`, async ({ req }) => {
-    return answerJson((await remove(req.param('id'), (items) => items.filter(({ id }) => id === req.param('itemId')))).change)
+    const { change, items } = await remove(req.param('id'), (all) => all.filter(({ id }) => id === req.param('itemId')))
+    return answerJson({ ...change, isRemoved: items.length > 0 })
   })
 
   http.post(`${queuePath}/items/:itemId/take`, async ({ req }) => {

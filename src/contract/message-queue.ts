@@ -73,8 +73,11 @@ export type ServerQueueSession = z.output<typeof serverQueueSession>
 export const queueSnapshot = z.object({ revision: z.number(), sessions: z.array(serverQueueSession) })
 export type QueueSnapshot = z.output<typeof queueSnapshot>
 
-/** The answer to every change below /api/message-queue/sessions/{id}. */
-export const queueChange = z.object({ session: serverQueueSession, revision: z.number() })
+/**
+ * The answer to every change below /api/message-queue/sessions/{id}. `isRemoved`, after DELETE …/items/{itemId}: the item was still
+ * waiting there.
+ */
+export const queueChange = z.object({ session: serverQueueSession, revision: z.number(), isRemoved: z.boolean().optional() })
 export type QueueChange = z.output<typeof queueChange>
 
 /** POST …/items. Without `position` the item goes to the end. */

@@ -156,9 +156,9 @@ export function placeOf(composer: Composer, given?: WordsPlace) {
       else if (home.isGone()) giveBackContent(target, { ...noContent, text: words })
       else changeComposerText(target.identity, lookedAt ? { recall: { ...lookedAt, setAside: whole } } : { text: whole })
     },
-    /** `onRefused`: the session was archived since, or the message is to be read back and nobody would see that. */
+    /** `onRefused`: the session was archived or deleted since, or the message is to be read back and nobody would see that. */
     send(send: HeldSend, onRefused: () => void): void {
-      if (readDraft().inputMode === 'shell' || (isArchived() && !chosen.isArchived)) return onRefused()
+      if (home.isGone() || readDraft().inputMode === 'shell' || (isArchived() && !chosen.isArchived)) return onRefused()
       const shown = home.findShown()
       const { choice, draft, requests } = chosen
       const keepsRequests = readRequests().some((id) => !requests.includes(id))

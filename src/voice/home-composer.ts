@@ -1,7 +1,7 @@
 import type { Composer, ComposerTarget } from '../chat/composer/composer-types'
 import { getRuntimeKey } from '../runtime/endpoint'
 import { setCurrentSession } from '../sessions/current-session'
-import { chatsProjectId } from '../sessions/directories/chat-directories'
+import { chatsProjectId, isInChatDirectory } from '../sessions/directories/chat-directories'
 import { type DraftIdentity, draftKey } from '../sessions/drafts/composer-drafts'
 import { openNewSessionDraft } from '../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../sessions/session-ui-store'
@@ -50,7 +50,13 @@ export function followHome(first: Composer) {
     isAtThisServer: () => last.target.runtimeKey === getRuntimeKey(),
     /** Its session was deleted. */
     isGone: () => last.target.sessionId !== null && isForgottenSession(last.target.sessionId),
-    show: () => showDraft({ ...last.target.identity, sessionId: last.target.sessionId }),
+    /** What was written for a deleted session is in the next draft of its folder. */
+    show() {
+      const { identity, sessionId } = last.target
+      if (!this.isGone()) return showDraft({ ...identity, sessionId })
+      const directory = isInChatDirectory(identity.directory) ? chatsProjectId : identity.directory
+      showDraft({ ...identity, directory, sessionId: null })
+    },
   }
 }
 

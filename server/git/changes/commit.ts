@@ -17,8 +17,8 @@ export async function commit(checkout: Checkout, { message, files, stage, amend 
   if (amend && (await findCommit(root, 'HEAD')) !== amend) {
     throw new HttpFailure(409, 'Another commit is the last one by now.', { code: 'changed' })
   }
+  if (stage) await stageFiles(checkout, files, signal)
   try {
-    if (stage) await stageFiles(checkout, files, signal)
     const staged = (await readStatus(checkout)).files.filter(({ index }) => !' ?U'.includes(index)).map(({ path }) => path)
     const seen = new Set(files)
     // Of files that were to be staged here, some may not differ after all, as when only their times have changed.

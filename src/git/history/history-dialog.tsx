@@ -4,6 +4,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath, pathBaseName } from '../../lib/paths'
 import { Dialog, DialogContent, DialogTitle } from '../../ui/dialogs/dialog'
 import { IconButton } from '../../ui/icon-button'
+import { isImeComposing } from '../../ui/ime-composing'
 import { PanelNotice } from '../../ui/panel-notice'
 import { SearchInput } from '../../ui/search-input'
 import { useDebouncedValue } from '../../ui/use-debounced-value'
@@ -40,6 +41,7 @@ export function HistoryDialog({ directory, mode, place, open, onOpenChange }: Hi
 
 /** From the search field. */
 function goToCommits(event: KeyboardEvent<HTMLElement>): void {
+  if (isImeComposing(event)) return
   const commit = event.key === 'ArrowDown' && event.currentTarget.closest('[role="dialog"]')?.querySelector<HTMLElement>('[data-commit]')
   if (!commit) return
   event.preventDefault()

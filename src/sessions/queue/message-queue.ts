@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { queueChange, takenItem, takenItems } from '../../contract/message-queue'
+import { type QueueChange, queueChange, takenItem, takenItems } from '../../contract/message-queue'
 import { oneAtATime, oneAtATimeByKey } from '../../lib/in-turn'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { subscribeAppEvents } from '../../sync/events/app-event-stream'
@@ -74,14 +74,14 @@ export async function addToQueue(
   if (historyKey) usePromptHistoryStore.getState().appendSubmissions(historyKey, [toHistorySubmission(content, attachments)])
 }
 
-/** Answers how to put the message back into its place; null when it could not be removed. */
+/** Answers how to put the message back into its place; null when it could not be removed, such as when it has just been sent. */
 export async function removeFromQueue(target: QueueTarget, messageId: string): Promise<(() => Promise<void>) | null> {
   const queue = getQueueForTarget(target)
   const place = queue.findIndex(({ id }) => id === messageId)
   const takeBack = anticipate(target.sessionId, (messages) => messages.filter(({ id }) => id !== messageId))
-  const isRemoved = await updateServer(target, 'DELETE', itemPath(messageId), takeBack)
+  const change = await updateServer(target, 'DELETE', itemPath(messageId), takeBack)
   const message = queue[place]
-  if (!isRemoved || !message) return null
+  if (!change?.isRemoved || !message) return null
   formerPlaces.set(message, place)
   return () => returnToQueue(target, [message])
 }
@@ -97,22 +97,23 @@ export async function reorderQueue(target: QueueTarget, movedId: string, overId:
   await updateServer(target, 'PUT', '/order', takeBack, { itemIds })
 }
 
-/** Answers whether the server did it. */
+/** Answers what the server did; null when that has failed. */
 async function updateServer(
   target: QueueTarget,
   method: 'PUT' | 'DELETE',
   suffix: string,
   takeBack: () => void,
   body?: object,
-): Promise<boolean> {
+): Promise<QueueChange | null> {
   try {
-    applyServerSession(await callQueue(target, method, suffix, queueChange, body), target.runtimeKey)
-    return true
+    const change = await callQueue(target, method, suffix, queueChange, body)
+    applyServerSession(change, target.runtimeKey)
+    return change
   } catch (error) {
     console.warn('[queue] server update failed:', error)
     takeBack()
     await refreshQueues()
-    return false
+    return null
   }
 }
 

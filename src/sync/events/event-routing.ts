@@ -20,6 +20,9 @@ import { neighbour } from '../messages/neighbours'
 import { applySessionEventsToIndex } from '../session-index-updates'
 import { closeOpenAssistantMessage, withClosedMessage } from '../activity/settle-session'
 
+/** Of a session that another window has made, one after the other. */
+const mostReadings = 4
+
 export type RoutingOptions = {
   registry: ChildStoreRegistry
   runtime: RuntimeGuard
@@ -120,13 +123,15 @@ export class EventRouter {
     const { runtime } = this.#options
     const isKnown = () => neighbour('sessionIndex')?.find(sessionID) !== undefined
     if (isKnown() || neighbour('isCreatingSideConversation')?.(parentID)) return
-    let isOutdated = false
-    const stopFollowing = followEvent('session.patched', (change) => {
-      isOutdated ||= change.sessionID === sessionID
-    })
-    const read = () => opencodeClient.getSession(sessionID, directory).catch(() => null)
-    const first = await read().finally(stopFollowing)
-    const info = isOutdated ? await read() : first
+    let changes = 0
+    const stopFollowing = followEvent('session.patched', (change) => void (changes += Number(change.sessionID === sessionID)))
+    let info: SessionRecord | null = null
+    // What changes while it is read may be missing in the answer. A session that works changes all the time, though.
+    for (let tries = 0, seen = -1; seen !== changes && tries < mostReadings; tries += 1) {
+      seen = changes
+      info = await opencodeClient.getSession(sessionID, directory).catch(() => null)
+    }
+    stopFollowing()
     if (info && runtime.isCurrent() && !isKnown()) this.route(info.directory, [{ type: 'session.created', properties: { info } }])
   }
 

@@ -16,9 +16,9 @@ import { readZone } from './zone-view'
 /** Escape gives an expanded panel its size back, then closes it. The key that closes the tab of a chat closes the panel's own in here. */
 export function handleZoneKeys(event: KeyboardEvent, directory: string, zone: ContextZone): void {
   const closingKey = getShortcutBinding('close_session_tab', useUIStore.getState().shortcutOverrides)
-  if (!event.defaultPrevented && matchesShortcut(event.nativeEvent, closingKey)) {
+  if (!event.defaultPrevented && matchesShortcut(event.nativeEvent, closingKey) && !isShortcutGuardActive()) {
     event.preventDefault()
-    return closeShownTab(directory, zone)
+    return event.repeat ? undefined : closeShownTab(directory, zone)
   }
   if (event.defaultPrevented || !isLeavingKey(event)) return
   const { isOpen, isExpanded, activeTab } = readZone(directory, zone)

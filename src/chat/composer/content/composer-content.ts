@@ -1,6 +1,6 @@
 import type { AttachedFile, SyntheticPart } from '../../../sessions/attachments/attached-file'
 import { pendingSideId } from '../../../sessions/btw-panel-store'
-import { chatsProjectId, isInChatDirectory } from '../../../sessions/directories/chat-directories'
+import { chatsProjectId, getChatDirectoryRoot, isInChatDirectory } from '../../../sessions/directories/chat-directories'
 import { clearDraft, type DraftIdentity, registerDraftRescue } from '../../../sessions/drafts/composer-drafts'
 import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import { contextDraftsKey, type ContextDraftTarget, useContextDraftsStore } from '../../../sessions/drafts/context-drafts-store'
@@ -127,8 +127,10 @@ export function ingestQueuedMessage(
 
 /** What was meant for a deleted session goes into the message of the next one in its folder. */
 function placeAfterDeletion({ runtimeKey, directory }: DraftIdentity): ContentPlace {
-  const identity = { runtimeKey, directory: isInChatDirectory(directory) ? chatsProjectId : directory, sessionId: null }
-  return { identity, contextTarget: { directory, sessionKey: 'draft' }, inputKey: null }
+  const isChat = isInChatDirectory(directory)
+  const identity = { runtimeKey, directory: isChat ? chatsProjectId : directory, sessionId: null }
+  const folder = (isChat && getChatDirectoryRoot()) || directory
+  return { identity, contextTarget: { directory: folder, sessionKey: 'draft' }, inputKey: null }
 }
 
 registerDraftRescue((identity) => {

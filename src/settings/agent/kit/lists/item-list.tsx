@@ -58,7 +58,7 @@ export function ItemList(props: ItemListProps) {
     .map((section) => ({ ...section, items: section.items.filter(({ label, name, description = '' }) => matchesFuzzyQuery([label ?? '', name, description], query)) }))
     .filter(({ items }) => items.length > 0)
   return (
-    <nav aria-label={title} className="flex h-full flex-col" onKeyDown={moveThroughRows}>
+    <nav aria-label={title} className="flex h-full flex-col">
       <div className="flex h-12 shrink-0 items-center gap-2 ps-4 pe-2">
         <span className="truncate text-ui font-semibold">{title}</span>
         {count > 0 && <span className="grow text-meta text-faint-foreground tabular-nums">{count}</span>}
@@ -68,7 +68,7 @@ export function ItemList(props: ItemListProps) {
         {header}
         {(count >= leastToSearch || query !== '') && <SearchInput value={query} label={t('settings.item.list.search')} onValueChange={setQuery} />}
       </div>
-      <ScrollableOverlay outerClassName="min-h-0 grow" className="flex flex-col gap-4 px-2 pb-4">
+      <ScrollableOverlay outerClassName="min-h-0 grow" className="flex flex-col gap-4 px-2 pb-4" onKeyDown={moveThroughRows}>
         {found.map((section, index) => <Section key={section.id ?? section.title ?? index} section={section} selected={selected} onSelect={onSelect} />)}
         {hasFailed && (
           <Placeholder
