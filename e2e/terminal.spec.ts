@@ -310,8 +310,11 @@ test.describe('on a phone', () => {
     const bottom = await offset()
     await input.blur()
     const browser = await page.context().newCDPSession(page)
+    // In seconds. On a busy machine the finger would be too slow to throw anything.
+    let timestamp = Date.now() / 1000
     const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', y?: number) => {
-      return browser.send('Input.dispatchTouchEvent', { type, touchPoints: y === undefined ? [] : [{ x: 200, y }] })
+      timestamp += 0.016
+      return browser.send('Input.dispatchTouchEvent', { type, timestamp, touchPoints: y === undefined ? [] : [{ x: 200, y }] })
     }
     await touch('touchStart', 200)
     for (let y = 220; y <= 400; y += 20) await touch('touchMove', y)
