@@ -2,6 +2,7 @@ import { memo, useRef, type KeyboardEvent } from 'react'
 import type { ChangedFile } from '../../contract/git'
 import { DiffCountsText } from '../../chat/tools/diffs/diff-counts'
 import { useI18n } from '../../i18n/i18n-provider'
+import { useDeviceInfo } from '../../runtime/platform'
 import { Checkbox } from '../../ui/checkbox'
 import { IconButton } from '../../ui/icon-button'
 import { FileIcon } from '../../ui/icons/file-icon'
@@ -33,6 +34,7 @@ type ChangedFileRowProps = {
 export const ChangedFileRow = memo(function ChangedFileRow(props: ChangedFileRowProps) {
   const { directory, isActive, file, group, depth, isTree, added, removed, onView, onMenu } = props
   const { t } = useI18n()
+  const { hasCoarsePointer } = useDeviceInfo()
   const { path, from, nested } = file
   const isStaged = group === 'staged'
   const status = describeFileStatus(file, isStaged)
@@ -89,14 +91,16 @@ export const ChangedFileRow = memo(function ChangedFileRow(props: ChangedFileRow
       )}
       {added !== undefined && removed !== undefined && <span className="group-has-focus-visible/row:hidden group-hover/row:hidden pointer-coarse:hidden"><DiffCountsText added={added} removed={removed} /></span>}
       {/* A finger may know of no other way to the menu. */}
-      <IconButton
-        icon="more-2"
-        label={group === 'conflicts' ? t('gitView.side.choose', { path }) : t('sidebarFilesTree.actions.fileMenuTitle', { name: path })}
-        hasTooltip={false}
-        tabIndex={tabIndex}
-        className={group === 'conflicts' ? 'size-6' : 'hidden size-6 pointer-coarse:inline-flex'}
-        onClick={({ currentTarget }) => openMenu(currentTarget)}
-      />
+      {(group === 'conflicts' || hasCoarsePointer) && (
+        <IconButton
+          icon="more-2"
+          label={group === 'conflicts' ? t('gitView.side.choose', { path }) : t('sidebarFilesTree.actions.fileMenuTitle', { name: path })}
+          hasTooltip={false}
+          tabIndex={tabIndex}
+          className="size-6"
+          onClick={({ currentTarget }) => openMenu(currentTarget)}
+        />
+      )}
       <StatusLetter status={status} />
     </div>
   )
