@@ -26,7 +26,7 @@ export default defineConfig({
     {
       name: 'together',
       grepInvert: /@alone|@whole-browser/,
-      use: { launchOptions: { executablePath, args: [`${args[0]},ScriptStreaming`, '--js-flags=--single-threaded'] } },
+      use: { launchOptions: { executablePath, args: [`${args[0]},ScriptStreaming`, '--js-flags=--single-threaded', '--renderer-process-limit=1'] } },
     },
     // Tests that watch the time of single frames come last and one by one, when nothing else keeps the machine busy.
     // What Playwright records beside a test would take time from the page.
@@ -34,6 +34,8 @@ export default defineConfig({
   ],
   use: {
     ...devices['Desktop Chrome'],
+    // A worker's tests follow each other in one window, emptied between them: beginning a new one costs more than many a test.
+    reuseContext: true,
     viewport: { width: 1440, height: 900 },
     launchOptions: { executablePath, args },
     // Recording every test would double the time of all.

@@ -6,10 +6,12 @@ import type { ServerProgram } from './server'
 
 /**
  * One process in which the servers of a worker follow each other: starting one, and waiting until it has become quick, costs more
- * than many a test. They share nothing else, for each has a home, data and an agent of its own.
+ * than many a test. They share its port as well, so that the browser knows their scripts already, and nothing else: each has a home,
+ * data and an agent of its own.
  */
 export function createServerHost(): ServerProgram {
   let child: ChildProcess | null = null
+  let port = '0'
   const tell = async (host: ChildProcess, variables?: Record<string, string>): Promise<string> => {
     const waiting = new AbortController()
     const ended = once(host, 'exit', waiting).then(() => Promise.reject(new Error('The process of the server has ended.')))
@@ -18,9 +20,11 @@ export function createServerHost(): ServerProgram {
     return address
   }
   return {
-    begin(variables) {
+    async begin(variables) {
       child ??= startHost(() => (child = null))
-      return tell(child, variables)
+      const address = await tell(child, variables.PORT === '0' ? { ...variables, PORT: port } : variables)
+      port = new URL(address).port
+      return address
     },
     async leave() {
       if (child) await tell(child)

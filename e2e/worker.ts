@@ -17,6 +17,10 @@ type KeptByWorkers = {
  * They stand together because tests that know different ones never share a worker, nor its browser.
  */
 export const test = base.extend<object, KeptByWorkers>({
+  context: async ({ context }, provide, { testId, retry }) => {
+    await context.addInitScript(forgetFormerTest, `${testId} ${retry}`)
+    await provide(context)
+  },
   server: [
     // oxlint-disable-next-line no-empty-pattern -- Playwright reads from the pattern which fixtures are needed
     async ({}, provide) => {
@@ -41,3 +45,11 @@ export const test = base.extend<object, KeptByWorkers>({
     { scope: 'worker', timeout: 120_000 },
   ],
 })
+
+/** The window outlives a test, and with it what its tab keeps for an address. */
+function forgetFormerTest(test: string): void {
+  // An empty page has no storage.
+  if (origin === 'null' || sessionStorage.getItem('test') === test) return
+  sessionStorage.clear()
+  sessionStorage.setItem('test', test)
+}

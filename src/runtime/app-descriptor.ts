@@ -1,6 +1,5 @@
 import { isDesktopLocalRuntime } from './desktop-bridge'
-import { readHostText } from './host-globals'
-import { detectDevice, normalizeArch } from './platform'
+import { detectDevice, normalizeArch, operatingSystem } from './platform'
 import { getLocalStorage } from './storage'
 
 export type ClientSurface = 'desktop' | 'vscode' | 'mobile' | 'web'
@@ -25,17 +24,6 @@ function describeSurface(surface: ClientSurface): [appType: string, instanceMode
   if (surface === 'desktop') return ['desktop-shell', isDesktopLocalRuntime() ? 'local' : 'remote']
   if (surface === 'vscode') return ['vscode', 'local']
   return surface === 'mobile' ? ['mobile-shell', 'remote'] : ['web', 'unknown']
-}
-
-function operatingSystem(): string {
-  const named = readHostText('__MORVALEN_PLATFORM__')
-  if (named) return named
-  const agent = navigator.userAgent.toLowerCase()
-  if (agent.includes('android')) return 'android'
-  if (/iphone|ipad|ipod/.test(agent)) return 'ios'
-  if (agent.includes('windows')) return 'win32'
-  if (agent.includes('mac os')) return 'darwin'
-  return agent.includes('linux') ? 'linux' : 'unknown'
 }
 
 /** A chance text that stays the same for this installation and says nothing about its user. */

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import { isRecord } from '../lib/is-record'
-import { readHostGlobal } from './host-globals'
+import { readHostGlobal, readHostText } from './host-globals'
 import { followMediaQueries } from './media-queries'
 
 // ---- which program shows this page
@@ -21,6 +21,19 @@ export function isPhoneShell(): boolean {
 /** A plain browser, or the web application installed from one. */
 export function isWebRuntime(): boolean {
   return !isDesktopShell() && !isVSCodeWebView() && !isPhoneShell()
+}
+
+// ---- operating system
+
+export function operatingSystem(): string {
+  const named = readHostText('__MORVALEN_PLATFORM__')
+  if (named) return named
+  const agent = typeof navigator === 'undefined' ? '' : navigator.userAgent.toLowerCase()
+  if (agent.includes('android')) return 'android'
+  if (/iphone|ipad|ipod/.test(agent)) return 'ios'
+  if (agent.includes('windows')) return 'win32'
+  if (agent.includes('mac os')) return 'darwin'
+  return agent.includes('linux') ? 'linux' : 'unknown'
 }
 
 // ---- processor

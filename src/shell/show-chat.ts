@@ -1,6 +1,7 @@
 import { contextPanelDirectoryKey, getZoneState } from './context-panel/context-panel'
 import { contextZones } from './context-panel/context-surfaces'
 import { useUIStore } from './ui-store'
+import { leaveForms } from './unsaved-forms'
 
 /** Where the row of chat and panels is narrower, a panel beside the chat lies over it, as in panels.css. */
 const narrowestRow = 680
@@ -30,4 +31,15 @@ export function showChat(directory?: string): void {
       else if (expanded) toggleContextPanelExpanded(key, zone)
     }
   }
+}
+
+/**
+ * The same for whoever comes from outside the window, such as from a notice of the system: it leaves the settings, too. Answers
+ * whether it did, for text that is half typed there may keep the user.
+ */
+export async function returnToChat(): Promise<boolean> {
+  const { isSettingsDialogOpen, setSettingsDialogOpen } = useUIStore.getState()
+  if (isSettingsDialogOpen && !(await leaveForms(() => setSettingsDialogOpen(false)))) return false
+  showChat()
+  return true
 }

@@ -4,9 +4,14 @@ import { useUIStore } from './ui-store'
 // Where the work-status panel is. Beside the chat it stays as the user left it; where the chat needs the whole width it floats
 // above, closed at first, and hiding it there says nothing about wider windows.
 
-type WorkStatusView = { isFloating: boolean; isFloatingOpen: boolean }
+type WorkStatusView = {
+  /** The window is wide enough for it and the chat side by side. */
+  hasRoom: boolean
+  isFloating: boolean
+  isFloatingOpen: boolean
+}
 
-export const useWorkStatusView = create<WorkStatusView>()(() => ({ isFloating: true, isFloatingOpen: false }))
+export const useWorkStatusView = create<WorkStatusView>()(() => ({ hasRoom: false, isFloating: true, isFloatingOpen: false }))
 
 export function useIsWorkStatusOpen(): boolean {
   const { isFloating, isFloatingOpen } = useWorkStatusView()

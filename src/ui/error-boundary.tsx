@@ -75,8 +75,8 @@ class ErrorBoundaryView extends Component<ErrorBoundaryProps & { strings: ErrorB
     if (fallback !== undefined) return fallback
     const componentStack = errorInfo?.componentStack
     return (
-      <div className="flex min-h-dvh items-center justify-center p-4">
-        <Card className="w-full max-w-md">
+      <div className="flex h-full overflow-y-auto p-4 [#root>&]:h-dvh">
+        <Card className="m-auto w-full max-w-md">
           <CardHeader className="justify-items-center text-center text-balance">
             <CardTitle className="flex items-center gap-2 text-error">
               <Icon name="error-warning" />

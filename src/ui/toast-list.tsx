@@ -108,10 +108,14 @@ function manageFocus(section: HTMLElement | null): (() => void) | undefined {
     if (relatedTarget instanceof HTMLElement && !section.contains(relatedTarget)) former = relatedTarget
     hold(true)
   }, { signal })
-  section.addEventListener('focusout', ({ relatedTarget }) => {
-    if (!(relatedTarget instanceof Element) || section.contains(relatedTarget)) return
-    former = null
-    hold(false)
+  section.addEventListener('focusout', ({ target }) => {
+    // Only then is it known where the focus went: nowhere, for whoever goes on behind the last element of the page.
+    queueMicrotask(() => {
+      const isGone = !(target as Element).isConnected
+      if (isGone || section.contains(document.activeElement)) return
+      former = null
+      hold(false)
+    })
   }, { signal })
   section.addEventListener('keydown', (event) => {
     if (event.key !== 'Escape') return

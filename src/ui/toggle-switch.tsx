@@ -18,13 +18,15 @@ export function ToggleSwitch({ loading = false, className, ...props }: ToggleSwi
         'mv-touch-target inline-flex h-[20px] w-[36px] shrink-0 items-center rounded-full p-[2px] transition-colors',
         'bg-border hover:bg-border-strong data-checked:bg-primary data-checked:hover:bg-primary-hover data-checked:active:bg-primary-active',
         'data-disabled:pointer-events-none data-disabled:opacity-50',
+        // Where the system chooses the colours, the areas of switch and knob are the page's own.
+        'forced-colors:outline forced-colors:-outline-offset-1',
         className,
       )}
       {...props}
     >
       <BaseSwitch.Thumb
         className={mergeClassNames(
-          'grid size-4 place-items-center rounded-full bg-muted-foreground transition-transform ease-out',
+          'grid size-4 place-items-center rounded-full bg-muted-foreground transition-transform ease-out forced-colors:border-8',
           'data-checked:translate-x-4 data-checked:bg-primary-foreground rtl:data-checked:-translate-x-4',
           loading && 'bg-warning text-warning-foreground data-checked:bg-warning',
         )}

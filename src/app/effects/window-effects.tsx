@@ -20,6 +20,7 @@ import { useRootScrollLock } from './root-scroll-lock'
 import { useRoutingEvents } from './routing-events'
 import { useWindowTitle } from './window-title'
 
+const lateSpeech = lateModule(() => import('./spoken-session'))
 const lateKeyboardRoom = lateModule(() => import('./keyboard-room'))
 
 /** What the main window keeps up for as long as it lives, whichever screen it shows. It draws nothing. */
@@ -38,10 +39,16 @@ export function WindowEffects({ runtimeGeneration }: { runtimeGeneration: number
   useGlobalActions()
   useRootScrollLock()
   useEffect(syncContextSurfaceZonesFromStorage, [])
+  useSpokenSessions()
   useDamagedFiles(runtimeGeneration)
   useDocumentFlags()
   useFadingSessionError()
   return null
+}
+
+function useSpokenSessions(): void {
+  const speech = useLateModule(lateSpeech)
+  useEffect(() => speech?.speakOfSessions(), [speech])
 }
 
 function useDamagedFiles(runtimeGeneration: number): void {
@@ -53,11 +60,9 @@ function useDamagedFiles(runtimeGeneration: number): void {
 
 function useDocumentFlags(): void {
   const isWide = useUIStore((state) => state.wideChatLayoutEnabled)
-  useEffect(() => {
-    if (!isWide) return
-    document.documentElement.classList.add('wide-chat-layout')
-    return () => document.documentElement.classList.remove('wide-chat-layout')
-  }, [isWide])
+  const hasLastingScrollbars = useUIStore((state) => state.alwaysShowScrollbars)
+  useEffect(() => void document.documentElement.classList.toggle('wide-chat-layout', isWide), [isWide])
+  useEffect(() => void document.documentElement.classList.toggle('mv-lasting-scrollbars', hasLastingScrollbars), [hasLastingScrollbars])
   const keyboardMode = useUIStore((state) => state.mobileKeyboardMode)
   useEffect(() => void applyMobileKeyboardMode(keyboardMode), [keyboardMode])
   const keyboardRoom = useLateModule(lateKeyboardRoom)

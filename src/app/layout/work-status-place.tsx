@@ -1,6 +1,7 @@
 import { useLayoutEffect, type RefObject } from 'react'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useLayoutViews } from '../../shell/layout-views'
+import { useUIStore } from '../../shell/ui-store'
 import { useIsWorkStatusOpen, useWorkStatusView } from '../../shell/work-status-view'
 import { ErrorBoundary } from '../../ui/error-boundary'
 import { LateView } from '../../ui/late-view'
@@ -11,7 +12,8 @@ const leastWidthBeside = 1040
 
 /**
  * Decides by the width of this area whether the panel finds room beside the chat. Over the draft of a new session it always
- * floats: that screen stays calm until somebody asks.
+ * floats: that screen stays calm until somebody asks. Its column is kept free there, or the composer would jump aside with the
+ * first message.
  */
 export function useWorkStatusRoom(area: RefObject<HTMLElement | null>): void {
   useLayoutEffect(() => {
@@ -19,7 +21,9 @@ export function useWorkStatusRoom(area: RefObject<HTMLElement | null>): void {
     if (!element) return undefined
     let width = element.clientWidth
     const place = () => {
-      const isFloating = width < leastWidthBeside || useSessionUiStore.getState().currentSessionId === null
+      const hasRoom = width >= leastWidthBeside
+      const isFloating = !hasRoom || useSessionUiStore.getState().currentSessionId === null
+      if (hasRoom !== useWorkStatusView.getState().hasRoom) useWorkStatusView.setState({ hasRoom })
       if (isFloating !== useWorkStatusView.getState().isFloating) useWorkStatusView.setState({ isFloating, isFloatingOpen: false })
     }
     place()
@@ -40,9 +44,16 @@ export function useWorkStatusRoom(area: RefObject<HTMLElement | null>): void {
 export function WorkStatusPlace() {
   const load = useLayoutViews((state) => state.workStatus)
   const isFloating = useWorkStatusView((state) => state.isFloating)
+  const hasColumn = useWorkStatusView((state) => state.hasRoom)
+  const isDocked = useUIStore((state) => state.workStatusPanelEnabled)
   const isOpen = useIsWorkStatusOpen()
   const isStartOver = useIsStartOver()
-  if (!load || !isOpen) return null
-  const panel = isStartOver && <ErrorBoundary><LateView load={load} props={{}} /></ErrorBoundary>
-  return isFloating ? panel : <div className="w-68 shrink-0">{panel}</div>
+  if (!load) return null
+  const panel = isOpen && isStartOver && <ErrorBoundary><LateView load={load} props={{}} /></ErrorBoundary>
+  return (
+    <>
+      {isFloating && panel}
+      {hasColumn && isDocked && <div className="w-68 shrink-0">{!isFloating && panel}</div>}
+    </>
+  )
 }

@@ -6,9 +6,16 @@ import { allowNotification } from './allow-notification'
 
 const pictures = { icon: '/apple-touch-icon-180x180.png', badge: '/favicon-32.png' }
 
+/** What the window in front has (ms) to say that the user is reading the very thing there. */
+const headStart = 250
+
 /** Tells the user by a notification of the browser. Answers whether that is settled, be it by showing none. */
 export async function sendWebNotification(request: NotificationRequest): Promise<boolean> {
-  if (request.requireHidden && document.hasFocus()) return true
+  if (request.requireHidden && document.hasFocus()) {
+    // The user has seen it here, so no other window needs to show it.
+    allowNotification(request)
+    return true
+  }
   if (!('Notification' in window)) {
     console.info('Notifications not supported in this environment', request)
     return false
@@ -20,7 +27,9 @@ export async function sendWebNotification(request: NotificationRequest): Promise
       return false
     }
     const registration = await getServiceWorkerRegistration()
-    if ((await isLeftToPush(registration)) || !allowNotification(request)) return true
+    if (await isLeftToPush(registration)) return true
+    if (request.requireHidden) await new Promise((resolve) => setTimeout(resolve, headStart))
+    if (!allowNotification(request)) return true
     await show(request, registration)
     return true
   } catch (error) {

@@ -1,7 +1,7 @@
 import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import type { FileSearchHit } from '../../runtime/opencode/file-system'
 import { CommandItem } from '../../ui/popups/command'
-import { Icon } from '../../ui/icons/icon'
+import { FileIcon } from '../../ui/icons/file-icon'
 
 export function fileValue({ path }: FileSearchHit): string {
   return `files:${path}`
@@ -16,7 +16,7 @@ export function FileRow({ file, onSelect }: FileRowProps) {
   const folder = end < 0 ? '' : path.slice(0, end)
   return (
     <CommandItem value={fileValue(file)} aria-label={path} onSelect={onSelect}>
-      <Icon name="file" className="text-muted-foreground" />
+      <FileIcon filePath={path} />
       <span dir="ltr" className="max-w-3/4 shrink-0 truncate">
         {path.slice(end + 1)}
       </span>

@@ -9,6 +9,7 @@ import { useContextSurfaceViews } from '../../shell/context-panel/context-surfac
 import type { ContextSurfaceMode } from '../../shell/context-panel/context-surfaces'
 import { enterPlace, replacePlace } from '../../shell/history-places'
 import { useLayoutViews } from '../../shell/layout-views'
+import { showChat } from '../../shell/show-chat'
 import { countStepsOutOfSettings, nextSettingsStep } from '../../shell/settings-steps'
 import { useUIStore } from '../../shell/ui-store'
 import { leaveForms } from '../../shell/unsaved-forms'
@@ -34,8 +35,15 @@ let isOpening = false
 
 async function openFromAddress(): Promise<void> {
   const link = readDeepLink(location.search)
+  if (link?.sessionId && isNewVisit()) showChat()
   if (link) await openLink(link)
   writeAddress({ replace: true })
+}
+
+/** Somebody has followed a link, or a notice of the system: a reload leaves everything where it was. */
+function isNewVisit(): boolean {
+  const [visit] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
+  return visit?.type === 'navigate'
 }
 
 async function openLink(link: DeepLink): Promise<void> {

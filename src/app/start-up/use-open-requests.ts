@@ -6,6 +6,7 @@ import { setCurrentSession } from '../../sessions/current-session'
 import { openSessionTarget } from '../../sessions/open-session-target'
 import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { returnToChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
 import { markSessionNotificationsViewed } from '../../sync/activity/session-notification-store'
 
@@ -15,7 +16,7 @@ type Detail = Record<string, unknown>
 
 const listeners: Record<string, (detail: Detail) => void> = {
   'morvalen:open-session': (detail) => void openSession(detail),
-  'morvalen:open-draft-session': openDraft,
+  'morvalen:open-draft-session': (detail) => void openDraft(detail),
   'morvalen:open-mini-chat': () => {
     const draft = { directory: '', projectId: null, ...miniChatWindowArgs() }
     invokeDesktopCommand('desktop_open_draft_mini_chat_window', draft).catch(() => {})
@@ -34,15 +35,15 @@ async function openSession({ sessionId, directory, runtimeKey, messageId }: Deta
   const [id, folder, key] = [sessionId, directory, runtimeKey].map(readText)
   if (!id) return
   if (key && key !== getRuntimeKey() && (await openSessionInOtherRuntime(key, id))) return
-  useUIStore.getState().closeMainSurfaces()
+  if (!(await returnToChat())) return
   if (folder) setCurrentSession(id, folder)
   else void openSessionTarget(id, readText(messageId))
 }
 
-function openDraft({ directory, projectId }: Detail): void {
+async function openDraft({ directory, projectId }: Detail): Promise<void> {
   const [directoryOverride, selectedProjectId] = [directory, projectId].map(readText)
   useUIStore.getState().setSessionSwitcherOpen(false)
-  useUIStore.getState().closeMainSurfaces()
+  if (!(await returnToChat())) return
   if (!directoryOverride && !selectedProjectId) return openNewSessionDraft({ target: 'chat' })
   const preserveDirectoryOverride = directoryOverride !== null
   openNewSessionDraft({ target: 'project', selectedProjectId, directoryOverride, preserveDirectoryOverride })

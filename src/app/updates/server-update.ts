@@ -13,10 +13,14 @@ export type InstallOutcome = { success: true; autoRestart: boolean; target: Upda
 
 const errorOf = (reply: unknown) => (isRecord(reply) && typeof reply.error === 'string' ? reply.error : undefined)
 
+const unanswered = Symbol('no answer of the server itself')
+
 export async function installServerUpdate(request: Request = runtimeFetch): Promise<InstallOutcome> {
   try {
     const response = await request('/api/morvalen/update-install', { method: 'POST', headers: { 'Content-Type': 'application/json' } })
-    const reply: unknown = await response.json()
+    const reply: unknown = await response.json().catch(() => unanswered)
+    // Something between here and the server has ended the long request, and the server goes on.
+    if (reply === unanswered) return { success: true, autoRestart: true, target: { owner: 'package-manager' } }
     if (!response.ok) return { success: false, error: errorOf(reply) }
     const { data } = updateInstallSchema.safeParse(reply)
     if (!data) return { success: false }

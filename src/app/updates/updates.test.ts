@@ -32,6 +32,11 @@ test.each([
   expect(await installServerUpdate(async () => Response.json(reply, { status }))).toEqual(outcome)
 })
 
+test('an installation goes on when a proxy has ended the wait for it', async () => {
+  const answer = async () => new Response('<h1>Gateway timeout</h1>', { status: 504 })
+  expect(await installServerUpdate(answer)).toMatchObject({ success: true, target: { owner: 'package-manager' } })
+})
+
 const manager: UpdateTarget = { owner: 'package-manager' }
 const desktop: UpdateTarget = { owner: 'desktop-app', version: '1.3.0' }
 

@@ -1,4 +1,5 @@
 import { cleanFontName } from '../../contract/themes'
+import { operatingSystem } from '../../runtime/platform'
 
 export type FontSource = {
   family: string
@@ -20,17 +21,25 @@ export const customFontId = 'custom'
 
 // ---- interface
 
+const inter = uiFontSource('inter', 'Inter', [400, 500, 600])
+
+/** On Linux the system's own font may be any, often one that is too wide: there Inter stands in for it. */
+const systemSource = operatingSystem() === 'linux' ? inter : undefined
+
 const systemStack =
-  'system-ui, -apple-system, "Segoe UI", "Helvetica Neue", "Noto Sans", sans-serif, ' +
+  `${systemSource ? `"${systemSource.family}", ` : ''}system-ui, -apple-system, "Segoe UI", "Helvetica Neue", "Noto Sans", sans-serif, ` +
   '"Apple Color Emoji", "Segoe UI Emoji", "Noto Color Emoji"'
 
 function uiFont(id: string, label: string, description: string, weights: readonly number[] = [400, 500, 600]): FontOption {
-  const source = { family: label, packageName: `@fontsource/${id}`, filePrefix: id, weights }
-  return { id, label, description, stack: `"${label}", ${systemStack}`, source }
+  return { id, label, description, stack: `"${label}", ${systemStack}`, source: uiFontSource(id, label, weights) }
+}
+
+function uiFontSource(id: string, family: string, weights: readonly number[]): FontSource {
+  return { family, packageName: `@fontsource/${id}`, filePrefix: id, weights }
 }
 
 export const uiFontOptions: readonly FontOption[] = [
-  { id: 'system', label: 'System', description: 'The font of your operating system.', stack: systemStack },
+  { id: 'system', label: 'System', description: 'The font of your operating system.', stack: systemStack, source: systemSource },
   uiFont('inter', 'Inter', 'Clear at small sizes, with even spacing.'),
   uiFont('geist-sans', 'Geist Sans', 'Geometric and compact.'),
   uiFont('ibm-plex-sans', 'IBM Plex Sans', 'Upright, with distinct letters.'),

@@ -114,6 +114,8 @@ export function DialogContent({
           data-slot="dialog-content"
           data-state-slot="dialog"
           initialFocus={initialFocus ?? focusFirstField}
+          // While it fades out, nobody can write into it any more.
+          render={(attributes, { open }) => <div {...attributes} inert={!open} />}
           className={mergeClassNames(
             'mv-window-corners mv-modal-shadow pwa-dialog-content pointer-events-auto relative flex max-h-full w-full max-w-lg',
             'flex-col gap-4 overflow-x-hidden overflow-y-auto overscroll-contain rounded-xl bg-elevated p-5 text-elevated-foreground shadow-dialog outline-none',

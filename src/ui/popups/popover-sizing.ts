@@ -3,13 +3,16 @@ import { useEffectEvent, useLayoutEffect, useState, type RefObject } from 'react
 const distanceToEdge = 8
 const leastHeight = 120
 
+/** The chat's own, and panels around it: each cuts off what leaves it. */
+const areas = 'main, [data-surface-body]'
+
 /** The height that is left for a popup which grows upwards from `bottom`; undefined when it is as high as wanted. */
 export function fitPopoverHeight(bottom: number, boundaryTop: number, wantedHeight: number): number | undefined {
   const available = Math.max(0, Math.floor(bottom - boundaryTop - distanceToEdge))
   return available >= wantedHeight ? undefined : Math.max(leastHeight, available)
 }
 
-/** How high a popup above its anchor may be to stay inside the main area and clear of an on-screen keyboard. */
+/** How high a popup above its anchor may be to stay inside its area of the window and clear of an on-screen keyboard. */
 export function useAvailablePopoverHeight(
   popupRef: RefObject<HTMLElement | null>,
   isEnabled: boolean,
@@ -19,9 +22,9 @@ export function useAvailablePopoverHeight(
 
   const measure = useEffectEvent(() => {
     const popup = popupRef.current
-    const main = popup?.closest('main')
-    if (!popup || !main) return
-    const top = Math.max(main.getBoundingClientRect().top, window.visualViewport?.offsetTop ?? 0)
+    const area = popup?.closest(areas)
+    if (!popup || !area) return
+    const top = Math.max(area.getBoundingClientRect().top, window.visualViewport?.offsetTop ?? 0)
     setHeight(fitPopoverHeight(popup.getBoundingClientRect().bottom, top, wantedHeight))
   })
 

@@ -1,4 +1,5 @@
 import type { Popover as BasePopover } from '@base-ui/react/popover'
+import { useState } from 'react'
 import { renderOrChildren } from '../as-child'
 import { mergeClassNames, type WithClassName } from '../class-names'
 import { usePopupActions, usePopupOpenState } from './popup-open-state'
@@ -26,7 +27,7 @@ export function PopoverContent(props: PopoverContentProps) {
     <PopupContent kind="Popover">
       {({ Popover: BasePopover }) => (
         <BasePopover.Portal container={container}>
-          <BasePopover.Positioner {...{ side, align, sideOffset, alignOffset, anchor }} collisionPadding={8} className="z-50">
+          <SteadyPositioner as={BasePopover.Positioner} {...{ side, align, sideOffset, alignOffset, anchor }}>
             <BasePopover.Popup
               data-slot="popover-content"
               className={mergeClassNames(
@@ -38,9 +39,26 @@ export function PopoverContent(props: PopoverContentProps) {
               )}
               {...popup}
             />
-          </BasePopover.Positioner>
+          </SteadyPositioner>
         </BasePopover.Portal>
       )}
     </PopupContent>
+  )
+}
+
+type SteadyPositionerProps = BasePopover.Positioner.Props & { as: typeof BasePopover.Positioner }
+
+/** A list that gets shorter with every letter typed would find room on the other side of its button, and jump there. */
+function SteadyPositioner({ as: Positioner, side, ...props }: SteadyPositionerProps) {
+  const [settled, setSettled] = useState<typeof side>()
+  const settle = (popup: HTMLElement) => setSettled((former) => former ?? (popup.dataset.side as typeof side))
+  return (
+    <Positioner
+      side={settled ?? side}
+      collisionPadding={8}
+      className="z-50"
+      onInputCapture={(event) => settle(event.currentTarget)}
+      {...props}
+    />
   )
 }

@@ -3,7 +3,7 @@ import type { TranslationKey } from '../../../i18n/translate'
 import { projectDisplayLabel } from '../../../sessions/lists/list-labels'
 import { openSessionTarget } from '../../../sessions/open-session-target'
 import type { MessageHit, MessageSearch } from '../../../shell/message-search'
-import { useUIStore } from '../../../shell/ui-store'
+import { showChat } from '../../../shell/show-chat'
 import { CommandGroup, CommandItem } from '../../../ui/popups/command'
 import { Icon } from '../../../ui/icons/icon'
 import { createProjectFinder } from '../open-place'
@@ -47,7 +47,7 @@ export function MessageList({ search, state, more, onChoose }: MessageListProps)
 }
 
 function openMessage(search: MessageSearch, hit: MessageHit): void {
-  useUIStore.getState().closeMainSurfaces()
+  showChat()
   void openSessionTarget(hit.sessionId)
   search.reveal(hit)
 }

@@ -1,7 +1,9 @@
+import { formatTimeOfDay, type TimeFormatPreference } from '../../../chat/messages/message-time'
 import { formatDate } from '../../../i18n/format-date'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { TranslationKey } from '../../../i18n/translate'
 import type { MessageHit, MessageSearch } from '../../../shell/message-search'
+import { useUIStore } from '../../../shell/ui-store'
 import { CommandItem } from '../../../ui/popups/command'
 import { Icon, type IconName } from '../../../ui/icons/icon'
 
@@ -26,11 +28,12 @@ type MessageRowProps = {
 export function MessageRow({ hit, projectLabel, splitSnippet, onSelect }: MessageRowProps) {
   const { t } = useI18n()
   const { icon, nameKey } = authors[hit.role]
+  const clock = useUIStore((state) => state.timeFormatPreference)
   const facts = [
     hit.role === 'reasoning' && t(nameKey),
     hit.sessionTitle || t('commandPalette.session.untitled'),
     projectLabel,
-    formatMoment(hit.createdAt),
+    formatMoment(hit.createdAt, clock),
   ]
   return (
     <CommandItem value={messageValue(hit)} className="items-start" onSelect={() => onSelect(hit)}>
@@ -57,12 +60,10 @@ export function MessageRow({ hit, projectLabel, splitSnippet, onSelect }: Messag
 }
 
 /** Of today the time of day, and the year only where it is another one. */
-function formatMoment(time: number): string {
+function formatMoment(time: number, clock: TimeFormatPreference): string {
   const date = new Date(time)
   if (Number.isNaN(date.getTime())) return ''
-  if (date.toDateString() === new Date().toDateString()) {
-    return formatDate(date, { hour: 'numeric', minute: '2-digit' })
-  }
+  if (date.toDateString() === new Date().toDateString()) return formatTimeOfDay(time, clock)
   const year = date.getFullYear() === new Date().getFullYear() ? undefined : 'numeric'
   return formatDate(date, { month: 'short', day: 'numeric', year })
 }

@@ -31,6 +31,8 @@ export const transcript = {
   'chat.sessionError.noReply': 'No answer came',
   'chat.sessionError.noDetails': 'OpenCode gave no reason.',
 
+  'chat.announcement.session': '{title}, in {project}',
+  'chat.announcement.newSession': 'New session',
   'chat.announcement.working': 'Working',
   'chat.announcement.finished': 'Answer finished',
   'chat.announcement.failed': 'The answer failed: {reason}',
