@@ -14,7 +14,7 @@ test('the search for updates can be tried again, and what is copied for a report
   await expect(page.getByText('The feed is away.')).toBeVisible()
   await page.unroute('**/update-check?*')
   await check.click()
-  await expect(page.getByText('not told where to look')).toBeVisible()
+  await expect(page.getByText('No source of updates is set')).toBeVisible()
 
   await expect(page.getByText('Only this machine reaches this server.')).toBeVisible()
   await page.getByRole('button', { name: 'Copy', exact: true }).click()

@@ -90,7 +90,7 @@ test('every shortcut that the help lists does something, and the help lists no o
   await field.focus()
   await attempt('Next agent, with Shift the one before', 'Tab', 'Tab', choice('Agent: Plan'))
   await attempt('Go on from the message to the next control', 'Esc, Tab', 'Escape Tab', () => expect(field).not.toBeFocused())
-  await attempt('Next way of thinking', 'Ctrl+Shift+T', 'Control+Shift+t', choice(/^Thinking: low/i))
+  await attempt('Next thinking level', 'Ctrl+Shift+T', 'Control+Shift+t', choice(/^Thinking: low/i))
   const highlighted = page.getByRole('listbox', { name: 'Models' }).locator('[data-highlighted]')
   await attempt('Choose model', 'Ctrl+Shift+M', 'Control+Shift+m', () => expect(highlighted).toContainText('Steady'))
   await attempt('Let the model think less or more', '←→', 'ArrowRight', () => expect(highlighted).toContainText(/medium|high/i))

@@ -56,7 +56,7 @@ test('a voice is downloaded in two parts, and with that chosen, tried and delete
     return true
   }
   await page.goto('/?settings=voice')
-  await page.getByRole('combobox', { name: 'Who reads' }).click()
+  await page.getByRole('combobox', { name: 'Read with' }).click()
   await page.getByRole('option', { name: 'A speech model' }).click()
   // One look at the server may fail.
   await page.route('**/api/dictation/status', (route) => route.fulfill({ json: {} }), { times: 1 })

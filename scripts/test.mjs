@@ -29,6 +29,7 @@ rmSync(reports, { recursive: true, force: true })
 const passed = unitTests.passed + browserTests.passed
 const failed = unitTests.failed + browserTests.failed
 process.exitCode = failed === 0 && checks.every(Boolean) ? 0 : 1
+if (browserTests.retried.length > 0) console.log(`\nPassed only when tried again:\n${browserTests.retried.join('\n')}`)
 console.log(`\n${passed} passed, ${failed} failed`)
 
 async function check(name, running) {
@@ -47,13 +48,19 @@ async function runUnitTests() {
 async function runBrowserTests() {
   if (!(await hasChromium)) {
     console.error('There is no Chromium for the browser tests, and none could be installed.')
-    return count(1, 0, 0)
+    return { ...count(1, 0, 0), retried: [] }
   }
   const file = join(reports, 'browser.json')
   const env = { PLAYWRIGHT_JSON_OUTPUT_NAME: file, BUILT_GALLERY: gallery }
   const code = await runTool('@playwright/test', 'playwright', ['test', '--reporter=list,json'], { env })
-  const { expected = 0, unexpected = 0, flaky = 0 } = readReport(file).stats ?? {}
-  return count(code, expected + flaky, unexpected)
+  const { stats = {}, suites = [] } = readReport(file)
+  const { expected = 0, unexpected = 0, flaky = 0 } = stats
+  return { ...count(code, expected + flaky, unexpected), retried: suites.flatMap(listRetried) }
+}
+
+function listRetried({ file, specs = [], suites = [] }) {
+  const retried = specs.filter(({ tests }) => tests.some(({ status }) => status === 'flaky'))
+  return [...retried.map(({ title }) => `${file}: ${title}`), ...suites.flatMap(listRetried)]
 }
 
 /** A runner that fails without a failed test (a file that can't be loaded, say) counts as one. */

@@ -1,6 +1,6 @@
 export const contextSidebar = {
   'contextSidebar.empty.title': 'No session is open',
-  'contextSidebar.empty.description': 'Open one to see what the agent has in mind.',
+  'contextSidebar.empty.description': 'Open a session to see its context.',
   'contextSidebar.noAnswer.title': 'Nothing to show yet',
   'contextSidebar.noAnswer.description': 'The first answer tells how much of the context is in use.',
   'contextSidebar.compacted': 'The conversation was summed up. The next answer tells how full the context is.',

@@ -19,7 +19,7 @@ export const helpDialog = {
   'helpDialog.item.openModelSelector': 'Choose model',
   'helpDialog.item.navigateModels': 'Go through the models',
   'helpDialog.item.adjustThinkingMode': 'Let the model think less or more',
-  'helpDialog.item.cycleThinkingVariant': 'Next way of thinking',
+  'helpDialog.item.cycleThinkingVariant': 'Next thinking level',
   'helpDialog.item.newWindow': 'New window',
   'helpDialog.item.createNewSession': 'New session',
   'helpDialog.item.createNewWorktreeDraft': 'New session in a new worktree',

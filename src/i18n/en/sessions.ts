@@ -17,7 +17,7 @@ export const sessions = {
   'sessions.sidebar.session.menuHint.aiRename': 'Finds a title from the conversation',
   'sessions.sidebar.updateCheck.errorTitle': 'Could not look for updates',
   'sessions.sidebar.updateCheck.latestVersion': 'This is the newest version',
-  'sessions.sidebar.updateCheck.noFeed': 'This server is not told where to look for new versions',
+  'sessions.sidebar.updateCheck.noFeed': 'No source of updates is set',
   'sessions.sidebar.footer.actions.update': 'Update available',
   'sessions.sidebar.footer.actions.updateApp': 'Update the application',
 

@@ -8,7 +8,7 @@ import {
 } from './sidebar-row'
 
 /** In pixels, until the list has measured one. */
-export const rowSizes = { header: 28, control: 28, oneLine: 32, twoLines: 48, empty: 72 }
+export const rowSizes = { header: 28, control: 28, oneLine: 32, twoLines: 40, empty: 72 }
 
 /** What all rows of one tree share. */
 export type TreePlace = Pick<

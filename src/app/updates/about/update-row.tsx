@@ -12,16 +12,17 @@ import { UpdateDialog } from '../update-dialog'
 
 type UpdateRowProps = Pick<UpdateState, 'info' | 'checking' | 'available' | 'error'> & { label: string; onCheck: () => void; onUpdate: () => void }
 
-/** The button to check stays there whatever became of the last check. */
+/** The button to check stays there whatever became of the last check, but for a server that has nowhere to look. */
 function UpdateRow({ label, info, checking, available, error, onCheck, onUpdate }: UpdateRowProps) {
   const { t } = useI18n()
   const version = info?.version ?? ''
+  const hasSource = !info || version !== ''
   const state = () => {
     if (checking) return <span className="flex items-center gap-1.5"><Spinner className="size-3.5" />{t('settings.morvalen.about.state.checking')}</span>
     if (error) return <span className="text-error">{t('settings.morvalen.about.state.failed', { reason: error })}</span>
     if (available) return t('settings.morvalen.about.state.available', { version })
     if (!info) return t('settings.morvalen.about.state.unchecked')
-    return t(info.version ? 'settings.morvalen.about.state.upToDate' : 'settings.morvalen.about.state.noFeed')
+    return t(hasSource ? 'settings.morvalen.about.state.upToDate' : 'settings.morvalen.about.state.noFeed')
   }
   const isOffered = available && !checking
   return (
@@ -33,7 +34,9 @@ function UpdateRow({ label, info, checking, available, error, onCheck, onUpdate 
       {isOffered && !info?.installBlocked && (
         <Button size="sm" onClick={onUpdate}>{t('settings.morvalen.about.actions.updateToVersion', { version })}</Button>
       )}
-      <Button variant="outline" size="sm" disabled={checking} onClick={onCheck}>{t('settings.morvalen.about.actions.checkForUpdates')}</Button>
+      {(hasSource || error) && (
+        <Button variant="outline" size="sm" disabled={checking} onClick={onCheck}>{t('settings.morvalen.about.actions.checkForUpdates')}</Button>
+      )}
     </SettingsCardRow>
   )
 }

@@ -23,7 +23,7 @@ export const workStatus = {
   'chat.workStatus.run.done': 'Done',
   'chat.workStatus.run.failed': 'Failed',
   'chat.workStatus.run.stopped': 'Stopped',
-  'chat.workStatus.run.unknown': 'Not at work',
+  'chat.workStatus.run.unknown': 'Idle',
 
   'chat.workStatus.plan.label': 'Plan',
   'chat.workStatus.plan.progress': '{done} of {count}',
@@ -63,7 +63,7 @@ export const workStatus = {
   'chat.workStatus.pinned.reveal': 'Show the message in the chat',
   'chat.workStatus.pinned.unavailable': 'This message could not be read',
 
-  'chat.workStatus.telemetry.none': 'The figures come with the next finished answer.',
+  'chat.workStatus.telemetry.none': 'Shown after the next answer',
   'chat.workStatus.telemetry.responseSpeed': 'Writing speed',
   'chat.workStatus.telemetry.responseSpeedDescription': 'How fast the last answer was written',
   'chat.workStatus.telemetry.speed': 'Speed',

@@ -11,7 +11,7 @@ export const about = {
   'settings.morvalen.about.state.unchecked': 'Not checked yet',
   'settings.morvalen.about.state.checking': 'Checking for updates',
   'settings.morvalen.about.state.upToDate': 'This is the newest version',
-  'settings.morvalen.about.state.noFeed': 'This server is not told where to look for new versions',
+  'settings.morvalen.about.state.noFeed': 'No source of updates is set',
   'settings.morvalen.about.state.available': 'Version {version} is available',
   'settings.morvalen.about.state.failed': 'Could not check for updates: {reason}',
   'settings.morvalen.about.actions.checkForUpdates': 'Check for updates',
