@@ -189,6 +189,11 @@ for (const key of voiceSettingKeys) {
   })
 }
 
+registerSettingBinding('messageStreamTransport', {
+  read: () => useConfigStore.getState().settingsMessageStreamTransport,
+  write: (settingsMessageStreamTransport) => useConfigStore.setState({ settingsMessageStreamTransport }),
+})
+
 /** By server, what was chosen in its folders: two machines may well have folders of the same path. */
 const choicesByServer = new Map<string, Record<string, DirectoryConfigEntry>>()
 

@@ -39,7 +39,7 @@ export function ProjectIcon({ project, label, className }: ProjectIconProps) {
 function ThemedImage({ project }: { project: IconProject }) {
   const { metadata, colors } = useThemeStore(selectCurrentTheme)
   return (
-    <span className="flex size-full" style={{ background: project.iconBackground ?? undefined }}>
+    <span className="flex size-full" style={{ background: project.iconBackground ?? iconBackgroundForColor(project.color) ?? undefined }}>
       <ProjectIconImage
         project={project}
         options={{ themeVariant: metadata.variant, iconColor: colors.surface.foreground }}

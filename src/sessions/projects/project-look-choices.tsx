@@ -11,7 +11,7 @@ import type { ProjectRecord } from './project-records'
 
 // What a project can look like, for wherever its look is chosen.
 
-export function ProjectColorChoices({ color, onChange }: { color: string | null; onChange(color: string): void }) {
+export function ProjectColorChoices({ color, onChange }: { color: string | null; onChange(color: string | null): void }) {
   const { t } = useI18n()
   const group = useId()
   const isOwn = color !== null && !projectColorOptions.some((option) => option.color === color)
@@ -24,6 +24,9 @@ export function ProjectColorChoices({ color, onChange }: { color: string | null;
   const own = t('sessions.sidebar.projectEdit.color.own')
   return (
     <div className="flex flex-wrap gap-1">
+      <Choice group={group} name={t('sessions.sidebar.projectEdit.color.none')} isChosen={color === null} onChoose={() => onChange(null)}>
+        <Icon name="close-circle" />
+      </Choice>
       {projectColorOptions.map(({ key, color: swatch }) => (
         <Choice key={key} group={group} name={t(`sessions.sidebar.projectEdit.color.${key}`)} isChosen={swatch === color} onChoose={() => onChange(swatch)}>
           <span className="size-4 rounded-full" style={{ background: swatch }} />

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import type { MouseEvent, ReactNode } from 'react'
 import type { SettingKey } from '../../contract/settings'
 import { useI18n } from '../../i18n/i18n-provider'
 import { mergeClassNames } from '../../ui/class-names'
@@ -45,7 +45,10 @@ export function SettingsCardRow(props: SettingsCardRowProps) {
   return (
     <div data-settings-item={settingsItem} className="flex flex-col gap-3 px-3.5 py-2.5">
       <div className="flex min-h-7 flex-wrap items-center justify-end gap-x-6 gap-y-2 pointer-coarse:min-h-touch">
-        <div className={mergeClassNames('flex min-w-0 flex-[1_1_14rem] flex-col gap-0.5', isMuted && 'text-muted-foreground')}>
+        <div
+          className={mergeClassNames('flex min-w-0 flex-[1_1_14rem] flex-col gap-0.5', isMuted && 'text-muted-foreground')}
+          onClick={pressSwitch}
+        >
           <span id={labelId} className="text-ui font-medium">{label}</span>
           {description && <span id={descriptionId} className="text-meta text-muted-foreground">{description}</span>}
         </div>
@@ -55,6 +58,13 @@ export function SettingsCardRow(props: SettingsCardRowProps) {
       {footer}
     </div>
   )
+}
+
+/** Its name and explanation belong to a switch, as a label does. */
+function pressSwitch({ currentTarget, target }: MouseEvent<HTMLElement>): void {
+  const isOwnControl = target instanceof Element && target.closest('a, button, input') !== null
+  if (isOwnControl || getSelection()?.isCollapsed === false) return
+  currentTarget.parentElement?.querySelector<HTMLElement>(':scope > [role="switch"]')?.click()
 }
 
 function NotSavedYet({ settings }: { settings: readonly SettingKey[] }) {

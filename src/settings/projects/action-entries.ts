@@ -59,11 +59,14 @@ export const removeAction = (entry: ActionEntry) => (setup: ProjectSetup) => {
   return [write(entry.scope, setup[entry.scope].projectActions.toSpliced(place(setup, entry), 1))]
 }
 
-/** To the other list. It is added before it is removed: a failure between them must not lose it. */
+/**
+ * To the other list, where it shows even if it was hidden before. It is added before it is removed: a failure between them must not
+ * lose it.
+ */
 export const moveAction = (entry: ActionEntry) => (setup: ProjectSetup) => {
   const other = entry.scope === 'shared' ? 'personal' : 'shared'
   const moved = setup[entry.scope].projectActions[place(setup, entry)]!
-  return [write(other, [...setup[other].projectActions, moved]), ...removeAction(entry)(setup)]
+  return [write(other, [...setup[other].projectActions, moved]), ...removeAction(entry)(setup), ...hideAction(entry, false)(setup)]
 }
 
 export const hideAction = ({ action }: ActionEntry, isHidden: boolean) => ({ personal }: ProjectSetup): SetupWrite[] => {

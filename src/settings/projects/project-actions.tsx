@@ -4,6 +4,8 @@ import { parseUrl } from '../../lib/parse-url'
 import type { ProjectRecord } from '../../sessions/projects/project-records'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
+import { growWithText } from '../../ui/grow-with-text'
+import { isImeComposing } from '../../ui/ime-composing'
 import { Input } from '../../ui/input'
 import { DropdownMenuCheckboxItem, DropdownMenuItem, DropdownMenuSeparator } from '../../ui/popups/dropdown-menu'
 import { toast } from '../../ui/toast'
@@ -141,25 +143,39 @@ function NewAction({ change }: Pick<ProjectSetupState, 'change'>) {
   const [name, setName] = useState('')
   const [command, setCommand] = useState('')
   const [isBusy, setBusy] = useState(false)
-  const isComplete = name.trim() !== '' && command.trim() !== ''
-  const add = async (event: FormEvent) => {
+  const add = async (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault()
-    if (!isComplete) return
+    const form = event.currentTarget
+    if (!name.trim() || !command.trim()) return
     setBusy(true)
     if (await change(addAction(name.trim(), command.trim()))) {
       setName('')
       setCommand('')
+      // For the next one.
+      form.querySelector('input')?.focus()
     }
     setBusy(false)
   }
-  const field = (text: string, onChange: (text: string) => void, label: string, className: string) => (
-    <Input value={text} aria-label={label} placeholder={label} disabled={isBusy} className={className} onChange={(event) => onChange(event.target.value)} />
-  )
+  const field = (label: string) => ({ 'aria-label': label, placeholder: label, required: true, readOnly: isBusy })
   return (
-    <form data-unsaved={name + command !== ''} className="flex flex-wrap gap-2 px-3.5 py-2.5" onSubmit={(event) => void add(event)}>
-      {field(name, setName, t('settings.projects.actions.newName'), 'flex-[1_1_8rem]')}
-      {field(command, setCommand, t('settings.projects.actions.newCommand'), 'flex-[2_1_12rem] not-placeholder-shown:font-mono')}
-      <Button type="submit" variant="outline" disabled={!isComplete || isBusy}>{t('settings.environment.editor.add')}</Button>
+    <form data-unsaved={name + command !== ''} className="flex flex-wrap items-start gap-2 px-3.5 py-2.5" onSubmit={(event) => void add(event)}>
+      <Input {...field(t('settings.projects.actions.newName'))} value={name} className="flex-[1_1_8rem]" onChange={(event) => setName(event.target.value)} />
+      <textarea
+        {...field(t('settings.projects.actions.newCommand'))}
+        ref={growWithText}
+        rows={1}
+        spellCheck={false}
+        autoCapitalize="off"
+        value={command}
+        className="mv-field field-sizing-content min-h-8 min-w-0 flex-[2_1_12rem] resize-none rounded-md border border-border bg-elevated px-2.5 py-1 not-placeholder-shown:font-mono hover:border-border-strong focus-visible:border-focus dark:border-border-strong pointer-coarse:min-h-touch"
+        onChange={(event) => setCommand(event.target.value)}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter' || event.shiftKey || isImeComposing(event)) return
+          event.preventDefault()
+          event.currentTarget.form?.requestSubmit()
+        }}
+      />
+      <Button type="submit" variant="outline" disabled={isBusy}>{t('settings.environment.editor.add')}</Button>
     </form>
   )
 }

@@ -56,7 +56,7 @@ function ProjectSettings({ project }: { project: ProjectRecord }) {
     <SettingsPageFrame
       title={projectName(project, home)}
       titleLeading={<ProjectIcon project={project} className="mx-1 scale-125" />}
-      description={<span dir="ltr" className="truncate text-ui text-muted-foreground">{formatPathForDisplay(project.path, home)}</span>}
+      description={<span dir="ltr" title={project.path} className="truncate text-ui text-muted-foreground">{formatPathForDisplay(project.path, home)}</span>}
       showSaveStatus
     >
       <SettingsSegmentedControl

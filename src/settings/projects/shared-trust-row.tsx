@@ -10,8 +10,22 @@ import { toast } from '../../ui/toast'
 
 type SharedTrustRowProps = { project: ProjectRecord; setup: ProjectSetup; onChanged: () => Promise<void> }
 
-/** Whether what the repository brings along may run. */
-export function SharedTrustRow({ project, setup: { shared, trust }, onChanged }: SharedTrustRowProps) {
+/** Where the repository keeps what it brings along, and whether that may run. */
+export function SharedTrustRow(props: SharedTrustRowProps) {
+  const { t } = useI18n()
+  const { path } = props.setup.shared
+  return (
+    <>
+      <TrustLine {...props} />
+      <p className="flex gap-2 px-3.5 py-2.5 text-meta text-muted-foreground">
+        <span className="shrink-0">{t('settings.projects.shared.place')}</span>
+        <span dir="ltr" title={path} className="truncate font-mono text-code">{path}</span>
+      </p>
+    </>
+  )
+}
+
+function TrustLine({ project, setup: { shared, trust }, onChanged }: SharedTrustRowProps) {
   const { t } = useI18n()
   const [isBusy, setBusy] = useState(false)
   const run = async (change: () => Promise<unknown>) => {

@@ -35,11 +35,7 @@ export function SettingsSearch({ pages, onOpen, children }: SettingsSearchProps)
     setQuery(next)
     setActiveIndex(0)
   }
-  const open = (item: FoundItem | undefined) => {
-    if (!item) return
-    search('')
-    onOpen(item)
-  }
+  const open = (item: FoundItem | undefined) => item && onOpen(item)
   const onKeyDown = (event: KeyboardEvent) => {
     if (isImeComposing(event)) return
     if (!isSearching) return void (event.key === 'ArrowDown' && focusNavigation(event))

@@ -56,6 +56,7 @@ export const sessionList = {
 
   'sessions.sidebar.projectEdit.name': 'Name',
   'sessions.sidebar.projectEdit.color': 'Color',
+  'sessions.sidebar.projectEdit.color.none': 'None',
   'sessions.sidebar.projectEdit.color.red': 'Red',
   'sessions.sidebar.projectEdit.color.orange': 'Orange',
   'sessions.sidebar.projectEdit.color.yellow': 'Yellow',

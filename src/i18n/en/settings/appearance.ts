@@ -8,6 +8,8 @@ export const appearance = {
   'settings.appearance.themeMode.dark': 'Dark',
   'settings.appearance.themeMode.system': 'System',
   'settings.appearance.lightTheme.label': 'Light theme',
+  'settings.appearance.searchThemes': 'Search themes',
+  'settings.appearance.noThemeFound': 'No theme has this name.',
   'settings.appearance.darkTheme.label': 'Dark theme',
   'settings.appearance.language.label': 'Language',
   'settings.appearance.uiFont.label': 'Interface font',

@@ -5,8 +5,12 @@ import { useThemeSystem } from '../../../theme/theme-system'
 import { mergeClassNames } from '../../../ui/class-names'
 import { useConfirmDialog } from '../../../ui/dialogs/confirm-dialog'
 import { IconButton } from '../../../ui/icon-button'
+import { SearchInput } from '../../../ui/search-input'
 import { toast } from '../../../ui/toast'
 import { SettingsCardRow } from '../../kit/settings-card'
+
+/** So many are found at a glance. */
+const mostUnsearched = 12
 
 /** The themes of one variant as small pictures. Without "as the system", choosing one also shows it. */
 export function ThemePicker({ variant }: { variant: ThemeVariant }) {
@@ -15,6 +19,9 @@ export function ThemePicker({ variant }: { variant: ThemeVariant }) {
   const isLight = variant === 'light'
   const chosenId = isLight ? lightThemeId : darkThemeId
   const label = t(isLight ? 'settings.appearance.lightTheme.label' : 'settings.appearance.darkTheme.label')
+  const themes = availableThemes.filter(({ metadata }) => metadata.variant === variant)
+  const [query, setQuery] = useState('')
+  const found = themes.filter(({ metadata }) => metadata.name.toLowerCase().includes(query.trim().toLowerCase()))
   const choose = (id: string) => {
     if (themeMode !== 'system') return setTheme(id)
     if (isLight) setLightThemePreference(id)
@@ -26,7 +33,7 @@ export function ThemePicker({ variant }: { variant: ThemeVariant }) {
       settingsItem={isLight ? 'appearance.light-theme' : 'appearance.dark-theme'}
       footer={(
         <div role="group" aria-label={label} className="grid grid-cols-[repeat(auto-fill,minmax(8rem,1fr))] gap-2 pb-1">
-          {availableThemes.filter(({ metadata }) => metadata.variant === variant).map((theme) => (
+          {found.map((theme) => (
             <ThemeCard
               key={theme.metadata.id}
               theme={theme}
@@ -35,9 +42,14 @@ export function ThemePicker({ variant }: { variant: ThemeVariant }) {
               onChoose={choose}
             />
           ))}
+          {found.length === 0 && <p role="status" className="col-span-full text-meta text-muted-foreground">{t('settings.appearance.noThemeFound')}</p>}
         </div>
       )}
-    />
+    >
+      {themes.length > mostUnsearched && (
+        <SearchInput label={t('settings.appearance.searchThemes')} value={query} className="w-56" onValueChange={setQuery} />
+      )}
+    </SettingsCardRow>
   )
 }
 

@@ -126,6 +126,21 @@ export const generalSections: readonly PreferenceSection[] = [
     ],
   },
   {
+    title: 'settings.layout.general.connection.title',
+    rows: [
+      {
+        id: 'chat.message-transport', control: 'choice', setting: 'messageStreamTransport',
+        label: 'settings.morvalen.visual.field.messageTransport', description: 'settings.morvalen.visual.field.messageTransportInfo',
+        keywords: 'websocket web socket sse server-sent events proxy stream connection',
+        options: [
+          { value: 'auto', label: 'settings.morvalen.visual.option.messageTransport.auto', explanation: 'settings.morvalen.visual.option.messageTransport.autoInfo' },
+          { value: 'ws', label: 'settings.morvalen.visual.option.messageTransport.ws', explanation: 'settings.morvalen.visual.option.messageTransport.wsInfo' },
+          { value: 'sse', label: 'settings.morvalen.visual.option.messageTransport.sse', explanation: 'settings.morvalen.visual.option.messageTransport.sseInfo' },
+        ],
+      },
+    ],
+  },
+  {
     title: 'settings.morvalen.visual.section.privacy',
     rows: [
       {

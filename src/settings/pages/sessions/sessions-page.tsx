@@ -1,11 +1,14 @@
 import { useId } from 'react'
+import { permissionModeIcons } from '../../../chat/composer/footer/use-permission-mode'
 import { useAgentsStore } from '../../../config/catalogues/agents-store'
 import { useConfigStore } from '../../../config/config-store'
 import { useKeshBlockedByEnterprise } from '../../../config/enterprise-policy-store'
 import { useCallableModelProviders } from '../../../config/models/callable-providers'
 import { useSafetyModeAvailability } from '../../../config/models/safety-mode'
+import type { PermissionMode } from '../../../contract/permissions'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { useUIStore } from '../../../shell/ui-store'
+import { Icon } from '../../../ui/icons/icon'
 import { LinkButton } from '../../../ui/link-button'
 import { SettingsSegmentedControl } from '../../../ui/settings/settings-segmented-control'
 import { ToggleSwitch } from '../../../ui/toggle-switch'
@@ -65,7 +68,11 @@ function PermissionModeRow() {
       <SettingsSegmentedControl
         aria-label={label}
         value={mode}
-        options={modes.map((value) => ({ value, label: t(`settings.sessions.permissions.mode.${value}`) }))}
+        options={modes.map((value) => ({
+          value,
+          label: <PermissionModeName mode={value} />,
+          tooltip: t(`settings.sessions.permissions.explain.${value}`),
+        }))}
         onChange={change}
       />
       <span className="flex basis-full flex-wrap justify-end gap-x-4 gap-y-1 text-meta">
@@ -73,6 +80,17 @@ function PermissionModeRow() {
         <LinkButton onClick={openAgentRules}>{t('settings.sessions.permissions.agentPermissionsLink')}</LinkButton>
       </span>
     </SettingsCardRow>
+  )
+}
+
+function PermissionModeName({ mode }: { mode: PermissionMode }) {
+  const { t } = useI18n()
+  const { icon, color } = permissionModeIcons[mode]
+  return (
+    <>
+      <Icon name={icon} className={color} />
+      {t(`settings.sessions.permissions.mode.${mode}`)}
+    </>
   )
 }
 
