@@ -27,6 +27,7 @@ import { BindingBook } from './source-control/bindings'
 import { StartFailure } from './start-failure'
 import { claimFolder } from './storage/claim-folder'
 import { removeDrafts } from './storage/json-file'
+import { openTraces } from './storage/traces'
 import { TerminalBook } from './terminal/terminals'
 
 export type RunningServer = {
@@ -70,6 +71,7 @@ async function openServices(environment: Environment, address: string, log: Log)
   const folder = await claimFolder(dataDirectory, address, async () => (await openServerIdentity(dataDirectory)).serverId)
   try {
     await removeDrafts(dataDirectory)
+    await openTraces(dataDirectory, log)
     return await openClaimed(environment, folder, log)
   } catch (error) {
     await folder.release()

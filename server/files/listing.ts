@@ -15,6 +15,7 @@ import { HttpFailure } from '../http/failure'
 import type { Workspace } from '../services'
 import { describeFileError, fileCall, isMissing } from './file-failures'
 import { readPath, writePath } from './paths'
+import { isDraft } from './replace-file'
 import { findRepositories } from './repositories'
 import { findSearchedFolder, readDirectory, refuseUnlessFolder } from './searched-folder'
 
@@ -58,7 +59,7 @@ export function enterListingCalls(http: Hono, workspace: Workspace): void {
 // ---- one folder
 
 async function listFolder(folder: string): Promise<DirectoryEntryRecord[]> {
-  const found = await readdir(folder, { withFileTypes: true })
+  const found = (await readdir(folder, { withFileTypes: true })).filter(({ name }) => !isDraft(name))
   const entries = await Promise.all(found.map((entry) => describeEntry(folder, entry)))
   return entries.filter((entry) => entry !== null).sort((a, b) => compareNames(a.name, b.name))
 }

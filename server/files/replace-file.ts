@@ -3,12 +3,29 @@ import { constants, type Stats } from 'node:fs'
 import { access, link, lstat, mkdir, open, readdir, readlink, rename, rm, rmdir, symlink, unlink, type FileHandle } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
+import { z } from 'zod'
 import type { FileVersion } from '../../src/contract/files'
 import { oneAtATimeByKey } from '../../src/lib/in-turn'
 import { runProgram } from '../processes/run-program'
 import { renameOver } from '../storage/json-file'
+import { TraceKind } from '../storage/traces'
 import { errorCode, isMissing, refusal } from './file-failures'
 import { refuseUnlessRegular } from './serve-file'
+
+/** `into`: the draft is complete, and is being copied into this file. */
+const drafts = new TraceKind('draft', z.object({ path: z.string(), into: z.string().optional() }), async (trace) => {
+  const { path, into } = trace.data
+  if (into && (await isHalfWritten(into, path))) await writeThrough(path, into, await lstat(into))
+  else await rm(path, { force: true })
+  await trace.strike()
+})
+
+const draftName = /(^|\/)\.morvalen-[0-9a-f-]{36}\.new$/
+
+/** These come and go while files are saved, and concern nobody. */
+export function isDraft(path: string): boolean {
+  return draftName.test(path)
+}
 
 /**
  * Fills a new file beside `place` and gives it that name only when it is complete and on disk: no reader ever sees
@@ -26,11 +43,12 @@ export async function putFile(
   const isFolderOpen = !old || (await access(folder, constants.W_OK).then(() => true, () => false))
   // Not derived from the old name, which may already be as long as a name can be.
   const draft = join(isFolderOpen ? folder : tmpdir(), `.morvalen-${randomUUID()}.new`)
-  // Nobody reads in it what the old file kept to itself.
-  const file = await open(draft, 'wx', old ? old.mode & 0o666 : 0o666)
+  const trace = await drafts.note({ path: draft })
   let version: FileVersion
   let isReplaceable = true
   try {
+    // Nobody reads in it what the old file kept to itself.
+    const file = await open(draft, 'wx', old ? old.mode & 0o666 : 0o666)
     try {
       await fill(file)
       if (old) isReplaceable = isFolderOpen && old.nlink === 1 && (await takeOver(file, old))
@@ -42,7 +60,10 @@ export async function putFile(
     }
     return await inTurn(place, async () => {
       await check()
-      if (old && !isReplaceable) return writeThrough(draft, place, old)
+      if (old && !isReplaceable) {
+        await trace.change({ path: draft, into: place })
+        return writeThrough(draft, place, old)
+      }
       if (overwrite) await renameOver(draft, place)
       else await moveToFreeName(draft, place)
       return version
@@ -50,6 +71,8 @@ export async function putFile(
   } catch (error) {
     await rm(draft, { force: true })
     throw error
+  } finally {
+    await trace.strike()
   }
 }
 
@@ -114,6 +137,14 @@ async function writeThrough(draft: string, place: string, old: Stats): Promise<F
   } finally {
     await Promise.all([source.close(), target.close()])
   }
+}
+
+/** In milliseconds. Who has changed the file later than that after the draft was complete has seen what was in it. */
+const longestCopying = 60_000
+
+async function isHalfWritten(place: string, draft: string): Promise<boolean> {
+  const [file, whole] = await Promise.all([lstatIfThere(place), lstatIfThere(draft)])
+  return file !== null && whole !== null && file.mtimeMs - whole.mtimeMs < longestCopying
 }
 
 const copiedAtOnce = 1024 * 1024

@@ -11,6 +11,7 @@ import { createOriginRules } from '../http/origin-rules'
 import type { Environment, Room, Services } from '../services'
 import { AccountBook } from '../source-control/accounts'
 import { BindingBook } from '../source-control/bindings'
+import { openTraces } from '../storage/traces'
 import { filesRoom, previewFilesRoom } from './routes'
 import { createWorkspace } from './workspace'
 
@@ -24,6 +25,8 @@ export async function serveTestRoom(rooms: Room[] = [filesRoom], more: Partial<S
   const stored: Record<string, unknown> = { projects: [{ id: 'p', path: project }] }
   const listeners = new Set<(keys: ReadonlySet<string>) => void>()
   const environment = { dataDirectory: join(disk, 'data'), workingDirectory: project, port: 0, openCodeUrl: null } as Environment
+  const log = { info: () => {}, warn: () => {} }
+  await openTraces(environment.dataDirectory, log)
   const accounts = await AccountBook.open(environment)
   const services = {
     environment,
@@ -31,7 +34,7 @@ export async function serveTestRoom(rooms: Room[] = [filesRoom], more: Partial<S
     bindings: await BindingBook.open(environment.dataDirectory, accounts),
     sshKeys: await SshKeyStore.open(environment.dataDirectory),
     identities: await IdentityBook.open(environment.dataDirectory),
-    log: { info: () => {}, warn: () => {} },
+    log,
     authority: { identify: async () => ({ kind: 'local' }), holdsUrlToken: () => false },
     sessions: { knownDirectories: () => [] as string[] },
     terminals: { closeBelow: async () => {} },

@@ -1,4 +1,5 @@
 import { spawnSync } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
 import {
   chmodSync, existsSync, linkSync, lstatSync, mkdirSync, readFileSync, readdirSync, readlinkSync, renameSync, rmSync, statSync, symlinkSync,
 } from 'node:fs'
@@ -6,6 +7,7 @@ import { connect } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import { type FileChangeAnswer, type FileVersion, readFileTag } from '../../src/contract/files'
+import { openTraces } from '../storage/traces'
 import { serveTestRoom, type TestRoom } from './test-room'
 
 let room: TestRoom
@@ -55,6 +57,14 @@ describe('write', () => {
     expect(await write('one.txt', content)).toEqual([200, true])
     expect([text('one.txt'), text('other.txt'), statSync(at('one.txt')).nlink]).toEqual([content, content, 2])
     expect(readdirSync(at('.')).filter((name) => name.startsWith('.morvalen'))).toEqual([])
+  })
+
+  it('is finished at the next start where a killed server has left a file half written', async () => {
+    const draft = `.morvalen-${randomUUID()}.new`
+    const trace = JSON.stringify({ path: at(draft), into: at('half.txt') })
+    room.put({ [`project/${draft}`]: 'the new text', 'project/half.txt': 'the new old', 'data/traces/draft-1.json': trace })
+    await openTraces(join(room.disk, 'data'), room.services.log)
+    await vi.waitFor(() => expect([text('half.txt'), existsSync(at(draft))]).toEqual(['the new text', false]))
   })
 
   it('never shows half a file to a reader', async () => {

@@ -22,6 +22,7 @@ import { enterChangeCalls } from './changes/routes'
 import { countChangedLines, readIgnoredFiles, readStatus } from './changes/status'
 import { type Checkout, findCheckout } from './checkout'
 import { createFinders, type CheckoutFinders } from './git-calls'
+import { findWaitingPick } from './history/integrate'
 import { enterHistoryCalls } from './history/routes'
 import { findWaitingStash } from './history/waiting-stash'
 import { enterIdentityCalls } from './identities/routes'
@@ -63,7 +64,7 @@ function enterReadingCalls(http: Hono, services: Services, { checkoutOf }: Check
     // Whether they are known already is found out while git compares the files.
     const relations = remember(checkout, 'relations', async () => readRelations(checkout, await reading))
     const [status, known, waitingStash, refs] = await Promise.all([reading, relations, findWaitingStash(checkout), readRefsStamp(checkout)])
-    return answerJson({ ...status, ...known, waitingStash, refs })
+    return answerJson({ ...status, ...known, waitingStash, waitingPick: findWaitingPick(checkout, status.current), refs })
   })
 
   http.get('/api/git/line-counts', async (context) => answerJson(await countChangedLines(await checkoutOf(context))))

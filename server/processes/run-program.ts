@@ -75,11 +75,19 @@ export async function withOutputFiles(run: (files: OutputFiles) => Promise<RunRe
   await remove()
   try {
     const result = await run({ output: output.fd, messages: messages.fd })
-    return { ...result, output: await readWhole(output), messages: (await readWhole(messages)).slice(-longestMessages) }
+    const [written, said] = [await readWhole(output), (await readWhole(messages)).slice(-longestMessages)]
+    const isSilent = !result.isFine && !written && !said
+    return { ...result, output: written, messages: isSilent ? await explainSilence(messages) : said }
   } finally {
     await Promise.all([output.close(), messages.close()])
     await remove()
   }
+}
+
+/** On a full disk there is no room for the words that would say so. */
+async function explainSilence(messages: FileHandle): Promise<string> {
+  const error = await messages.write(Buffer.alloc(longestMessages)).then(() => null, (failure: NodeJS.ErrnoException) => failure)
+  return /^(ENOSPC|EDQUOT)$/.test(error?.code ?? '') ? `The disk is full, at least where ${tmpdir()} lies. Make room on it, then try again.` : ''
 }
 
 /** The program has moved the place at which both read and write. */

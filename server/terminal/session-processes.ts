@@ -18,16 +18,23 @@ export function listSessionProcesses(first: number): SessionProcess[] {
   }
 }
 
+type ProcessFile = { name: string; state?: string; session: number; start?: string }
+
+function readProcessFile(pid: number): ProcessFile {
+  const text = readFileSync(`/proc/${pid}/stat`, 'utf8')
+  // The name may hold spaces and brackets.
+  const end = text.lastIndexOf(')')
+  const words = text.slice(end + 2).split(' ')
+  return { name: text.slice(text.indexOf('(') + 1, end), state: words[0], session: Number(words[3]), start: words[19] }
+}
+
 function readProcessFiles(first: number): SessionProcess[] {
   return readdirSync('/proc').flatMap((entry) => {
     const pid = Number(entry)
     if (!Number.isInteger(pid) || pid === first) return []
     try {
-      const text = readFileSync(`/proc/${pid}/stat`, 'utf8')
-      // The name may hold spaces and brackets.
-      const end = text.lastIndexOf(')')
-      const [state, , , session] = text.slice(end + 2).split(' ')
-      return Number(session) === first && state !== 'Z' ? [{ pid, name: text.slice(text.indexOf('(') + 1, end) }] : []
+      const { name, state, session } = readProcessFile(pid)
+      return session === first && state !== 'Z' ? [{ pid, name }] : []
     } catch {
       // It has ended meanwhile.
       return []
@@ -43,6 +50,17 @@ function askForDescendants(first: number): SessionProcess[] {
   const below = (parent: number): SessionProcess[] =>
     all.filter((entry) => entry.parent === parent).flatMap(({ pid, name }) => [{ pid, name }, ...below(pid)])
   return below(first)
+}
+
+/** When a process began. That tells it from others that get its number. Null: it has ended. */
+export function readStartOf(pid: number): string | null {
+  try {
+    if (process.platform !== 'linux') return execFileSync('ps', ['-o', 'lstart=', '-p', String(pid)], { encoding: 'utf8' }).trim() || null
+    const { state, start = null } = readProcessFile(pid)
+    return state === 'Z' ? null : start
+  } catch {
+    return null
+  }
 }
 
 /** The folder that a program is in by now. Null where nobody tells. */

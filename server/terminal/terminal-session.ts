@@ -6,6 +6,7 @@ import { readToTheEnd } from './read-to-the-end'
 import { findFolderOf, isRunning, listSessionProcesses, signalProcess } from './session-processes'
 import { TerminalHistory } from './terminal-history'
 import { isAnswer, withoutQuestions } from './terminal-questions'
+import { noteTerminal } from './terminal-traces'
 
 /** A program that asked longer ago no longer listens: the answer would land in the shell. */
 const longestQuestion = 2_000
@@ -50,11 +51,13 @@ export class TerminalSession {
   #exit: { exitCode: number; signal: number | null } | null = null
   #sequence = 0
   readonly #flow: OutputFlow
+  readonly #trace: ReturnType<typeof noteTerminal>
 
   constructor(private readonly start: Start) {
     const { file, arguments: options, cwd, variables: env, cols, rows } = start
     this.id = start.id
     this.#pty = spawn(file, options, { name: 'xterm-256color', cwd, env, cols, rows })
+    this.#trace = noteTerminal(this.#pty.pid)
     this.#flow = new OutputFlow(this.#pty, this.#followers, (output) => this.#publishOutput(output))
     this.#pty.onData((output) => this.#flow.add(output))
     readToTheEnd(this.#pty)
@@ -64,6 +67,7 @@ export class TerminalSession {
         this.#exit = { exitCode, signal: signal || null }
         this.#publish({ t: 'exit', s: this.id, q: (this.#sequence += 1), ...this.#exit })
         resolve()
+        if (this.#listProcesses().length === 0) void this.#strikeTrace()
       })
     })
   }
@@ -193,6 +197,11 @@ export class TerminalSession {
     const isAlive = () => !this.#exit || this.#listProcesses().length > 0
     while (isAlive() && Date.now() < end) await wait(50)
     this.kill()
+    await this.#strikeTrace()
+  }
+
+  async #strikeTrace(): Promise<void> {
+    await (await this.#trace).strike()
   }
 
   /** For commands that may have something to save. */

@@ -138,8 +138,8 @@ export const stashesSchema = z.object({
     /** Where it was made; "" when no branch was checked out. */
     branch: z.string(),
     time: z.number(),
-    /** How many files differ in it, untracked ones too. */
-    fileCount: z.number(),
+    /** How many files differ in it, untracked ones too. Missing where they weren't counted: of many stashes only the newest are. */
+    fileCount: z.number().optional(),
   })),
 })
 export type GitStash = z.output<typeof stashesSchema>['stashes'][number]

@@ -1,8 +1,8 @@
-import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { readFile, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beginAlike, linesOfHunk, type ApplyHunkRequest } from '../../../src/contract/git-hunks'
 import { HttpFailure } from '../../http/failure'
+import { makeTemporaryFolder, removeTemporaryFolder } from '../../storage/temporary-folder'
 import type { Checkout } from '../checkout'
 import { gitFailure, tryChange } from '../run/change-checkout'
 import { withoutFilters } from '../run/file-programs'
@@ -15,7 +15,7 @@ import { splitPatches } from '../split-patches'
  */
 export async function applyHunk(checkout: Checkout, request: ApplyHunkRequest, signal: AbortSignal): Promise<void> {
   const { root } = checkout
-  const folder = await mkdtemp(join(tmpdir(), 'morvalen-hunk-'))
+  const folder = await makeTemporaryFolder()
   const file = join(folder, 'patch')
   try {
     const command = await writeSeenDiff(root, request, file)
@@ -29,7 +29,7 @@ export async function applyHunk(checkout: Checkout, request: ApplyHunkRequest, s
     const result = await tryChange(root, ['apply', '-p1', '--whitespace=nowarn', '--no-ignore-whitespace', ...options, file], { signal })
     if (!result.isFine) throw /does not (apply|match)/.test(result.messages) ? changedFailure() : gitFailure(result, signal)
   } finally {
-    await rm(folder, { recursive: true, force: true })
+    await removeTemporaryFolder(folder)
   }
 }
 

@@ -8,6 +8,7 @@ import { answerJson } from '../../http/answer-json'
 import { HttpFailure } from '../../http/failure'
 import { changeCalls, readCount, type CheckoutFinders } from '../git-calls'
 import { readLog } from '../history/log'
+import { bringBackAtEnd } from '../history/waiting-stash'
 import { changeCheckout, runChange, stopChange } from '../run/change-checkout'
 import { chooseSide } from './choose-side'
 import { commit } from './commit'
@@ -41,7 +42,8 @@ export function enterChangeCalls(http: Hono, finders: CheckoutFinders): void {
   enterChange('unstage', stageRequestSchema, (checkout, { paths }, signal) => unstageFiles(checkout, paths, signal))
   enterChange('choose-side', chooseSideRequestSchema, chooseSide)
   enterChange('revert', revertRequestSchema, (checkout, { paths, scope }, signal) => revertFiles(checkout, paths, scope, signal))
-  enterChange('commit', commitRequestSchema, commit)
+  // It may end a merge.
+  enterChange('commit', commitRequestSchema, (checkout, request, signal) => bringBackAtEnd(checkout, () => commit(checkout, request, signal)))
   enterChange('apply-hunk', applyHunkRequestSchema, applyHunk)
 
   http.post('/api/git/stop', async (context) => {

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { lstat, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ChangedFile, ChangedLines, ConflictSide, GitStatus, IgnoredFiles, LineCounts } from '../../../src/contract/git'
+import { isDraft } from '../../files/replace-file'
 import { readRegularFile } from '../../storage/regular-file'
 import type { Checkout } from '../checkout'
 import { askGit } from '../run/run-git'
@@ -93,7 +94,7 @@ function parseStatus(output: string): GitStatus {
       if (kind === 'u') Object.assign(file, { index: 'U', working_dir: 'U', missingIn: sidesWithout[line.slice(2, 4)] })
       // The old name of a renamed or copied file follows.
       if (kind === '2') file.from = lines[(at += 1)]
-      status.files.push(file)
+      if (kind !== '?' || !isDraft(file.path)) status.files.push(file)
     }
   }
   // Git lists the new files behind all others.

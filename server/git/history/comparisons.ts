@@ -1,4 +1,5 @@
 import type { RangeFiles } from '../../../src/contract/git-history'
+import { isDraft } from '../../files/replace-file'
 import { HttpFailure } from '../../http/failure'
 import { countNewFiles } from '../changes/status'
 import type { Checkout } from '../checkout'
@@ -18,7 +19,7 @@ export async function readRangeFiles({ root }: Checkout, bases: readonly string[
   ])
   const files = parseFiles(changes)
   const known = new Set(files.map(({ path }) => path))
-  const newPaths = others.split('\0').filter((path) => path && !known.has(path) && !path.endsWith('/'))
+  const newPaths = others.split('\0').filter((path) => path && !known.has(path) && !path.endsWith('/') && !isDraft(path))
   const counts = await countNewFiles(root, newPaths)
   return {
     start,

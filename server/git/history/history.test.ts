@@ -209,7 +209,7 @@ test('a stash is known by its commit, whatever number it has by now, and comes b
   expect(git('stash', 'list').split('\n')).toHaveLength(1)
 })
 
-test('changes in the way of a merge come back after it, and are offered when its conflicts are over', async () => {
+test('changes in the way of a merge come back after it, or when its conflicts are over', async () => {
   put({ 'b.txt': 'mine\n', 'new.txt': 'new\n' })
   const isWaiting = async () => Boolean((await get<GitStatus>('status')).waitingStash)
   const clean = await post<MergeResult>('cherry-pick', { hash: git('rev-parse', 'topic~'), stash: 'Before' })
@@ -217,12 +217,19 @@ test('changes in the way of a merge come back after it, and are offered when its
 
   git('reset', '--hard', 'HEAD~')
   commit('Mine', { 'a.txt': 'one\nMINE\nthree\n' })
-  put({ 'a.txt': 'one\nMINE\nthree\nfour\n' })
-  expect((await post<MergeResult>('merge', { branch: 'topic', stash: 'Before' })).body.conflict).toBe(true)
+  const begin = async () => {
+    put({ 'a.txt': 'one\nMINE\nthree\nfour\n' })
+    expect((await post<MergeResult>('merge', { branch: 'topic', stash: 'Before' })).body.conflict).toBe(true)
+    expect(await isWaiting()).toBe(true)
+  }
+  await begin()
   expect((await post('operation/abort', { operation: 'merge' })).status).toBe(200)
-  const { waitingStash: commitToPop } = await get<GitStatus>('status')
-  expect((await post('stashes/pop', { commit: commitToPop! })).status).toBe(200)
   expect([await isWaiting(), text('a.txt')]).toEqual([false, 'one\nMINE\nthree\nfour\n'])
+  await begin()
+  git('checkout', '--ours', '.')
+  git('add', '.')
+  expect((await post('commit', { message: 'Merge', files: [], stage: false })).status).toBe(200)
+  expect([await isWaiting(), text('a.txt'), git('stash', 'list')]).toEqual([false, 'one\nMINE\nthree\nfour\n', ''])
 })
 
 test('commits move to another branch all together, on top of what came there while a conflict waited', async () => {
@@ -238,6 +245,11 @@ test('commits move to another branch all together, on top of what came there whi
   git('config', 'user.name', '')
   expect((await post('integration', { ...branches, commits: hashes })).body.code).toBe('no-identity')
   git('config', '--unset', 'user.name')
+  put({ 'a.txt': 'unsaved' })
+  const refused = await post('integration', { ...branches, commits: hashes })
+  expect([refused.status, refused.body.error]).toEqual([409, expect.stringMatching(/"main" is checked out in .*project, .*"a.txt"/)])
+  expect((await plan()).waiting).toBeUndefined()
+  git('checkout', '--', '.')
 
   const { waiting } = (await post<IntegrationResult>('integration', { ...branches, commits: hashes })).body
   expect(waiting).toMatchObject({ unmergedFiles: ['a.txt'], currentCommit: hashes[0], remainingCount: 2 })
@@ -253,6 +265,19 @@ test('commits move to another branch all together, on top of what came there whi
   expect(git('log', '--format=%s', '-4').split('\n')).toEqual(['Other file', 'Topic', 'Meanwhile', 'Mine'])
   expect([text('a.txt'), text('b.txt'), git('status', '--porcelain')]).toEqual(['one\nBOTH\nthree\n', 'b\n', ''])
   expect(existsSync(place)).toBe(false)
+})
+
+test('commits that wait on their way are told where they came from, and go with that worktree', async () => {
+  commit('Mine', { 'a.txt': 'one\nMINE\nthree\n' })
+  const worktree = join(room.disk, 'topic')
+  git('worktree', 'add', worktree, 'topic')
+  const branches = { sourceBranch: 'topic', targetBranch: 'main' }
+  const commits = (await get<Integration>('integration', branches)).commits.map(({ hash }) => hash)
+  const { waiting } = (await post<IntegrationResult>('integration', { ...branches, commits })).body
+  expect((await get<GitStatus>('status', {}, worktree)).waitingPick).toEqual({ directory: waiting!.directory, targetBranch: 'main' })
+  const body = { directory: worktree, deleteLocalBranch: false }
+  expect((await room.call('DELETE', '/api/git/worktrees', { directory: room.project }, body)).status).toBe(200)
+  expect([git('worktree', 'list').split('\n').length, existsSync(waiting!.directory)]).toEqual([1, false])
 })
 
 test('a branch without commits of its own gets the very commits of the other one', async () => {

@@ -1,13 +1,14 @@
 import { existsSync } from 'node:fs'
-import { mkdir, readFile } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { mkdir } from 'node:fs/promises'
+import { basename, join } from 'node:path'
 import { z } from 'zod'
+import type { GitStatus } from '../../../src/contract/git'
 import type { Integration, IntegrationResult, WaitingPick } from '../../../src/contract/git-history'
 import { resolveLinks, writePath } from '../../files/paths'
 import { HttpFailure } from '../../http/failure'
-import { writeFileSafely } from '../../storage/json-file'
+import { TraceKind, type Trace } from '../../storage/traces'
 import { requireBranchName } from '../branches/branches'
-import { findUnfinishedWork } from '../changes/status'
+import { findUnfinishedWork, readStatus } from '../changes/status'
 import { type Checkout, findCheckout } from '../checkout'
 import { changeRepository, findCommit, listWorktrees } from '../repository'
 import { changeCheckout, gitFailure, runChange, tryChange } from '../run/change-checkout'
@@ -19,23 +20,40 @@ import { findUnmergedFiles, incomingMerge, requireCommitter } from './merging'
 // Commits of one branch are picked onto another one in a checkout made for that. The target moves only when all went through, so
 // nobody who works on it sees half of them.
 
-/** Written into git's own data about that checkout, and gone with it. `base`: the commit of the target that the picks began at. */
-const noteSchema = z.object({ sourceBranch: z.string(), targetBranch: z.string(), base: z.string(), count: z.number() })
-type Note = z.output<typeof noteSchema>
-const noteName = 'morvalen-integration.json'
+const pickSchema = z.object({
+  /** What all checkouts of the repository share. */
+  repository: z.string(),
+  /** The checkout that is made for it. */
+  path: z.string(),
+  sourceBranch: z.string(),
+  targetBranch: z.string(),
+  /** The commit of the target that the picks began at. */
+  base: z.string(),
+  commits: z.array(z.string()),
+})
+type Pick = Trace<z.output<typeof pickSchema>>
+
+const picks = new TraceKind('pick', pickSchema, async (pick) => {
+  if (!existsSync(pick.data.path)) await pick.strike()
+})
 
 /** Below the server's data folder. Lists of worktrees leave it out. */
 export const picksFolder = 'cherry-picks'
 
 type Branches = { sourceBranch: string; targetBranch: string }
 
-export async function readIntegration(checkout: Checkout, home: string, { sourceBranch, targetBranch }: Branches): Promise<Integration> {
+export async function readIntegration(checkout: Checkout, { sourceBranch, targetBranch }: Branches): Promise<Integration> {
   const { root } = checkout
-  const [commits, worktrees, waiting] = await Promise.all([
-    listMissing(root, sourceBranch, targetBranch), listWorktrees(root), findWaiting(root, home, sourceBranch),
+  const pick = findPick(checkout, sourceBranch)
+  const [commits, target, waiting] = await Promise.all([
+    listMissing(root, sourceBranch, targetBranch), findCheckoutOf(root, targetBranch), pick && describeWaiting(pick),
   ])
-  const target = worktrees.find(({ branch, isMissing }) => branch === targetBranch && !isMissing)
-  return { commits, targetDirectory: target && writePath(target.path), waiting }
+  return { commits, targetDirectory: target && writePath(target.root), waiting }
+}
+
+async function findCheckoutOf(root: string, branch: string): Promise<Checkout | undefined> {
+  const place = (await listWorktrees(root)).find((worktree) => worktree.branch === branch && !worktree.isMissing)
+  return (place && (await findCheckout(place.path))) ?? undefined
 }
 
 async function listMissing(root: string, source: string, target: string): Promise<Integration['commits']> {
@@ -46,29 +64,24 @@ async function listMissing(root: string, source: string, target: string): Promis
   return output.split('\0').filter(Boolean).map((line) => ({ hash: line.slice(0, line.indexOf(' ')), subject: line.slice(line.indexOf(' ') + 1) }))
 }
 
-async function findWaiting(root: string, home: string, sourceBranch: string): Promise<WaitingPick | undefined> {
-  for (const { path } of await listWorktrees(root)) {
-    if (dirname(path) !== home || !existsSync(path)) continue
-    const note = await readNote(path).catch(() => null)
-    if (note?.sourceBranch === sourceBranch) return describeWaiting(path, note)
-  }
-  return undefined
+function findPick({ sharedData }: Checkout, sourceBranch: string): Pick | undefined {
+  return [...picks.all].find(({ data }) => data.repository === sharedData && data.sourceBranch === sourceBranch && existsSync(join(data.path, '.git')))
 }
 
-async function describeWaiting(path: string, { sourceBranch, targetBranch, base, count }: Note): Promise<WaitingPick> {
+/** What has stopped halfway on its way from this branch. */
+export function findWaitingPick(checkout: Checkout, sourceBranch: string): GitStatus['waitingPick'] {
+  const pick = findPick(checkout, sourceBranch)
+  return pick?.isLeft ? { directory: writePath(pick.data.path), targetBranch: pick.data.targetBranch } : undefined
+}
+
+async function describeWaiting({ data }: Pick): Promise<WaitingPick> {
+  const { path, sourceBranch, targetBranch, base, commits } = data
+  await requireOwn(path)
   const [current, unmergedFiles, picked] = await Promise.all([
     findCommit(path, 'CHERRY_PICK_HEAD'), findUnmergedFiles(path), askGit(path, ['rev-list', '--count', `${base}..HEAD`]),
   ])
-  const remainingCount = Math.max(0, count - Number(picked))
+  const remainingCount = Math.max(0, commits.length - Number(picked))
   return { directory: writePath(path), sourceBranch, targetBranch, currentCommit: current ?? undefined, remainingCount, unmergedFiles }
-}
-
-async function readNote(path: string): Promise<Note> {
-  return noteSchema.parse(JSON.parse(await readFile(join((await requireOwn(path)).ownData, noteName), 'utf8')))
-}
-
-async function writeNote(path: string, note: Note): Promise<void> {
-  await writeFileSafely(join((await requireOwn(path)).ownData, noteName), JSON.stringify(note))
 }
 
 /** A folder that has lost its link to the repository would answer for the checkout around it. */
@@ -83,79 +96,104 @@ export async function integrate(checkout: Checkout, home: string, branches: Bran
   const { sourceBranch, commits } = branches
   const targetBranch = await requireBranchName(root, branches.targetBranch)
   const begun = await changeRepository(checkout, async () => {
-    if (await findWaiting(root, home, sourceBranch)) {
+    if (findPick(checkout, sourceBranch)) {
       throw new HttpFailure(409, 'Commits of this branch are being moved already. Finish or abort that first.', { code: 'operation-in-progress' })
     }
     const missing = (await listMissing(root, sourceBranch, targetBranch)).map(({ hash }) => hash)
     if (missing.join() !== commits.join()) throw new HttpFailure(409, 'There are other commits by now. Look at the list again.', { code: 'changed' })
+    await requireRoom(root, targetBranch, await listChangedFiles(root, commits))
     const [base, tip] = await Promise.all([requireCommit(root, `refs/heads/${targetBranch}`), requireCommit(root, `refs/heads/${sourceBranch}`)])
     // The target has nothing of its own: these very commits go there. Copies would make two histories of one.
     if ((await tryAskGit(root, ['merge-base', '--is-ancestor', base, tip])).isFine) return { base, tip }
     await requireCommitter(root)
     await mkdir(home, { recursive: true })
-    const free = join(home, `${basename(root).replace(/[^\w-]+/g, '-')}-${Date.now().toString(36)}`)
-    await runChange(root, ['worktree', 'add', '--detach', '--', free, base])
-    await writeNote(free, { sourceBranch, targetBranch, base, count: commits.length })
-    return free
+    const path = join(home, `${basename(root).replace(/[^\w-]+/g, '-')}-${Date.now().toString(36)}`)
+    const pick = await picks.note({ repository: checkout.sharedData, path, sourceBranch, targetBranch, base, commits })
+    await runChange(root, ['worktree', 'add', '--detach', '--', path, base]).catch(async (error) => {
+      await pick.strike()
+      throw error
+    })
+    return pick
   })
-  if (typeof begun === 'string') return changeCheckout(await requireOwn(begun), () => pick(checkout, begun, commits))
+  if ('data' in begun) return goOn(checkout, begun)
   await moveBranch(checkout, { targetBranch, base: begun.base }, begun.tip)
   return { moved: commits.length }
 }
 
-export async function continuePick(checkout: Checkout, home: string, directory: string): Promise<IntegrationResult> {
-  const path = await requireWaiting(checkout, home, directory)
-  // Two windows may ask for it.
-  return changeCheckout(await requireOwn(path), () => pick(checkout, path, null))
+export async function continuePick(checkout: Checkout, directory: string): Promise<IntegrationResult> {
+  return goOn(checkout, await requirePick(checkout, directory))
 }
 
-export async function abortPick(checkout: Checkout, home: string, directory: string): Promise<void> {
-  await remove(checkout, await requireWaiting(checkout, home, directory))
+export async function abortPick(checkout: Checkout, directory: string): Promise<void> {
+  const pick = await requirePick(checkout, directory)
+  await changeRepository(checkout, () => remove(checkout, pick))
 }
 
-/** Only folders that were made for this, and belong to this repository. */
-async function requireWaiting(checkout: Checkout, home: string, directory: string): Promise<string> {
+/** To be called in the turn of the repository, when nobody can go on with it any more. */
+export async function abortPicksFrom(checkout: Checkout, sourceBranch: string): Promise<void> {
+  const pick = findPick(checkout, sourceBranch)
+  if (pick) await remove(checkout, pick)
+}
+
+async function requirePick({ sharedData }: Checkout, directory: string): Promise<Pick> {
   const path = await resolveLinks(directory)
-  const isOwn = dirname(path) === home && (await listWorktrees(checkout.root)).some((worktree) => worktree.path === path)
-  if (!isOwn) throw new HttpFailure(404, 'This cherry-pick is gone.')
-  await readNote(path)
-  return path
+  const pick = [...picks.all].find(({ data }) => data.repository === sharedData && data.path === path)
+  if (!pick) throw new HttpFailure(404, 'This cherry-pick is gone.')
+  return pick
 }
 
-/** Picks these commits, or goes on with those that git still has on its list. */
-async function pick(checkout: Checkout, path: string, commits: string[] | null): Promise<IntegrationResult> {
-  const own = await requireOwn(path)
-  const isWaiting = findUnfinishedWork(own.ownData) === 'cherry-pick' || existsSync(join(own.ownData, 'sequencer'))
-  let args = commits ?? (isWaiting ? ['--continue'] : null)
+async function goOn(checkout: Checkout, pick: Pick): Promise<IntegrationResult> {
+  // Two windows may ask for it.
+  return changeCheckout(await requireOwn(pick.data.path), async () => {
+    pick.isLeft = false
+    return pickCommits(checkout, pick).finally(() => (pick.isLeft = true))
+  })
+}
+
+/** Begins, or goes on with what git still has on its list. */
+async function pickCommits(checkout: Checkout, pick: Pick): Promise<IntegrationResult> {
+  const { path, targetBranch, commits } = pick.data
+  const { ownData } = await requireOwn(path)
+  const readTips = () => Promise.all([requireCommit(path, 'HEAD'), requireCommit(path, `refs/heads/${targetBranch}`)])
+  const isWaiting = findUnfinishedWork(ownData) === 'cherry-pick' || existsSync(join(ownData, 'sequencer'))
+  let args = isWaiting ? ['--continue'] : null
+  if (!isWaiting) {
+    const [tip, target] = await readTips()
+    // Nothing is picked yet, also when the server was killed before it could go on.
+    if (tip === pick.data.base || tip === target) {
+      await pick.change({ ...pick.data, base: tip })
+      args = commits
+    }
+  }
   for (;;) {
     while (args) {
       const result = await tryChange(path, ['cherry-pick', ...args])
       if (result.isFine) break
-      if ((await findUnmergedFiles(path)).length > 0) return { waiting: await describeWaiting(path, await readNote(path)) }
+      if ((await findUnmergedFiles(path)).length > 0) return { waiting: await describeWaiting(pick) }
       // Its changes are on the target already.
       if (!/is now empty|nothing to commit/.test(`${result.messages}\n${result.output}`)) throw gitFailure(result)
       args = ['--skip']
     }
-    const note = await readNote(path)
-    const [tip, target] = await Promise.all([requireCommit(path, 'HEAD'), requireCommit(path, `refs/heads/${note.targetBranch}`)])
-    if (target === note.base) {
-      await moveBranch(checkout, note, tip)
-      const moved = Number(await askGit(checkout.root, ['rev-list', '--count', `${note.base}..${tip}`]))
-      await remove(checkout, path)
+    const { base } = pick.data
+    const [tip, target] = await readTips()
+    if (target === base) {
+      await moveBranch(checkout, pick.data, tip)
+      const moved = Number(await askGit(checkout.root, ['rev-list', '--count', `${base}..${tip}`]))
+      await changeRepository(checkout, () => remove(checkout, pick))
       return { moved }
     }
     // Others have committed there meanwhile: these commits go on top of theirs.
     await runChange(path, ['reset', '--hard', target])
-    await writeNote(path, { ...note, base: target })
-    args = tip === note.base ? null : [`${note.base}..${tip}`]
+    await pick.change({ ...pick.data, base: target })
+    args = tip === base ? null : [`${base}..${tip}`]
   }
 }
 
-/** Git refuses where files would be overwritten, or when the branch has moved since. */
-async function moveBranch({ root }: Checkout, { targetBranch, base }: Pick<Note, 'targetBranch' | 'base'>, tip: string): Promise<void> {
+/** Git refuses when the branch has moved since. */
+async function moveBranch({ root }: Checkout, { targetBranch, base }: { targetBranch: string; base: string }, tip: string): Promise<void> {
   if (tip === base) return
-  const place = (await listWorktrees(root)).find(({ branch, isMissing }) => branch === targetBranch && !isMissing)
-  const target = place && (await findCheckout(place.path))
+  const changed = (await askGit(root, ['diff', '--name-only', '--no-renames', '-z', base, tip, '--'])).split('\0').filter(Boolean)
+  const target = await requireRoom(root, targetBranch, changed)
   if (target) {
     await changeCheckout(target, async (signal) => {
       await refuseOverwriting(target.root, incomingMerge(tip))
@@ -164,6 +202,35 @@ async function moveBranch({ root }: Checkout, { targetBranch, base }: Pick<Note,
   } else await runChange(root, ['update-ref', '-m', 'cherry-pick', `refs/heads/${targetBranch}`, tip, base])
 }
 
-async function remove(checkout: Checkout, path: string): Promise<void> {
-  await changeRepository(checkout, () => runChange(checkout.root, ['worktree', 'remove', '--force', '--', path]))
+async function listChangedFiles(root: string, commits: readonly string[]): Promise<string[]> {
+  const args = ['diff-tree', '--stdin', '--root', '--no-commit-id', '--name-only', '--no-renames', '-r', '-z']
+  return (await askGit(root, args, { input: `${commits.join('\n')}\n` })).split('\0').filter(Boolean)
+}
+
+const mostNames = 5
+
+/** Where the branch is checked out, if anywhere. Its files change there, so nobody may be at work on them. */
+async function requireRoom(root: string, branch: string, paths: readonly string[]): Promise<Checkout | undefined> {
+  const target = await findCheckoutOf(root, branch)
+  if (!target) return undefined
+  const refuse = (reason: string) => {
+    throw new HttpFailure(409, `"${branch}" is checked out in ${writePath(target.root)}, and ${reason}`)
+  }
+  const unfinished = findUnfinishedWork(target.ownData)
+  if (unfinished && unfinished !== 'bisect') refuse(`a ${unfinished} is in progress there. Finish or abort it, then try again.`)
+  const written = new Set(paths)
+  const changed = (await readStatus(target)).files.flatMap(({ path, index, working_dir, nested }) => {
+    // Git writes a missing file anew, and leaves the folder of a submodule as it is.
+    const isHarmless = index === ' ' && (working_dir === 'D' || nested === 'submodule')
+    return written.has(path) && !isHarmless ? `"${path}"` : []
+  })
+  const names = [...changed.slice(0, mostNames), ...(changed.length > mostNames ? ['more'] : [])].join(', ')
+  if (changed.length > 0) refuse(`has changes there that are not committed: ${names}. Commit or stash them there, then try again.`)
+  return target
+}
+
+async function remove(checkout: Checkout, pick: Pick): Promise<void> {
+  // Said twice, it also counts for one that git had not quite made.
+  await runChange(checkout.root, ['worktree', 'remove', '--force', '--force', '--', pick.data.path])
+  await pick.strike()
 }

@@ -21,7 +21,7 @@ import { countLooseCommits, readCommit, readCommitDiff, readHistoryPage } from '
 import { abortPick, continuePick, integrate, picksFolder, readIntegration } from './integrate'
 import { abortOperation, applyCommit, continueOperation, merge, readConflictDetails, rebase, requireBranch, reset } from './merging'
 import { applyStash, createStash, dropStash, readStashes } from './stashes'
-import { runOverStash } from './waiting-stash'
+import { bringBackAtEnd, runOverStash } from './waiting-stash'
 
 export function enterHistoryCalls(http: Hono, finders: CheckoutFinders, services: Pick<Services, 'environment' | 'workspace'>): void {
   const { checkoutOf, ownCheckoutOf } = finders
@@ -86,10 +86,13 @@ export function enterHistoryCalls(http: Hono, finders: CheckoutFinders, services
     })
   }
   enterChange('reset', resetRequestSchema, reset)
-  enterChange('operation/abort', operationRequestSchema, (checkout, { operation }) => abortOperation(checkout, operation))
+  enterChange('operation/abort', operationRequestSchema, (checkout, { operation }) => bringBackAtEnd(checkout, async () => {
+    await abortOperation(checkout, operation)
+    return { success: true }
+  }))
   enterChange('operation/continue', operationRequestSchema, (checkout, { operation }, signal) => {
     if (operation === 'bisect') throw new HttpFailure(400, 'A search for a commit goes on in a terminal.')
-    return continueOperation(checkout, operation, signal)
+    return bringBackAtEnd(checkout, () => continueOperation(checkout, operation, signal))
   })
 
   http.get('/api/git/stashes', async (context) => answerJson({ stashes: await readStashes(await checkoutOf(context)) }))
@@ -106,23 +109,22 @@ export function enterHistoryCalls(http: Hono, finders: CheckoutFinders, services
   })
   enterChange('stashes/drop', stashRequestSchema, (checkout, { commit }) => changeRepository(checkout, () => dropStash(checkout, commit)))
 
-  const findHome = () => resolveLinks(join(services.environment.dataDirectory, picksFolder))
-
   http.get('/api/git/integration', async (context) => {
     const branches = { sourceBranch: requireQuery(context, 'sourceBranch'), targetBranch: requireQuery(context, 'targetBranch') }
-    return answerJson(await readIntegration(await checkoutOf(context), await findHome(), branches))
+    return answerJson(await readIntegration(await checkoutOf(context), branches))
   })
   http.post('/api/git/integration', async (context) => {
     const request = await readBody(context.req.raw, integrateRequestSchema)
-    return answerJson(await integrate(await ownCheckoutOf(context), await findHome(), request))
+    const home = await resolveLinks(join(services.environment.dataDirectory, picksFolder))
+    return answerJson(await integrate(await ownCheckoutOf(context), home, request))
   })
   http.post('/api/git/integration/continue', async (context) => {
     const { directory } = await readBody(context.req.raw, waitingPickRequestSchema)
-    return answerJson(await continuePick(await ownCheckoutOf(context), await findHome(), readPath(directory)))
+    return answerJson(await continuePick(await ownCheckoutOf(context), readPath(directory)))
   })
   http.post('/api/git/integration/abort', async (context) => {
     const { directory } = await readBody(context.req.raw, waitingPickRequestSchema)
-    await abortPick(await ownCheckoutOf(context), await findHome(), readPath(directory))
+    await abortPick(await ownCheckoutOf(context), readPath(directory))
     return answerJson({ success: true })
   })
 }

@@ -1,28 +1,31 @@
-import { rm } from 'node:fs/promises'
-import { join } from 'node:path'
-import { writeFileSafely } from '../../storage/json-file'
-import { readRegularFile } from '../../storage/regular-file'
+import { z } from 'zod'
+import { TraceKind, type Trace } from '../../storage/traces'
 import type { Checkout } from '../checkout'
 
-// Which stashes of a checkout are to come back. It stands beside git's own data: no window and no server has to live until then.
+// Which stashes are to come back to the checkout that they were made in. No window has to live until then, nor this server.
 
-const fileOf = ({ ownData }: Checkout) => join(ownData, 'MORVALEN_STASHES')
+const markSchema = z.object({
+  /** Git's own data of the checkout. */
+  checkout: z.string(),
+  name: z.string(),
+  /** The newest stash before this one. */
+  former: z.string().nullable(),
+  /** Missing until git has made it. */
+  commit: z.string().optional(),
+})
+export type StashMark = Trace<z.output<typeof markSchema>>
 
-/** Their commits, newest first. Somebody may have dropped them in a terminal. */
-export async function readMarkedStashes(checkout: Checkout): Promise<string[]> {
-  return (await readRegularFile(fileOf(checkout)).then(String, () => '')).split('\n').filter(Boolean)
+const marks = new TraceKind('stash', markSchema)
+
+/** To be called before git is told to make the stash. */
+export function markStash({ ownData }: Checkout, name: string, former: string | null): Promise<StashMark> {
+  return marks.note({ checkout: ownData, name, former })
 }
 
-export async function markStash(checkout: Checkout, commit: string): Promise<void> {
-  await write(checkout, [commit, ...(await readMarkedStashes(checkout))])
+export function listMarks({ ownData }: Checkout): StashMark[] {
+  return [...marks.all].filter(({ data }) => data.checkout === ownData)
 }
 
 export async function unmarkStash(checkout: Checkout, commit: string): Promise<void> {
-  const marked = await readMarkedStashes(checkout)
-  if (marked.includes(commit)) await write(checkout, marked.filter((other) => other !== commit))
-}
-
-async function write(checkout: Checkout, commits: string[]): Promise<void> {
-  if (commits.length > 0) await writeFileSafely(fileOf(checkout), `${commits.join('\n')}\n`)
-  else await rm(fileOf(checkout), { force: true })
+  await Promise.all(listMarks(checkout).filter(({ data }) => data.commit === commit).map((mark) => mark.strike()))
 }

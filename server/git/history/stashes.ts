@@ -4,7 +4,7 @@ import { readStatus } from '../changes/status'
 import type { Checkout } from '../checkout'
 import { findCommit } from '../repository'
 import { gitFailure, runChange, tryChange } from '../run/change-checkout'
-import { findInTheWay, refuseOverwriting } from '../run/overwriting'
+import { findPlaces, refuseOverwriting } from '../run/overwriting'
 import { askGit, tryAskGit } from '../run/run-git'
 import { findUnmergedFiles, requireNoUnfinishedWork } from './merging'
 import { unmarkStash } from './stash-marks'
@@ -23,7 +23,7 @@ export async function readStashes({ root }: Checkout): Promise<GitStash[]> {
   return Promise.all(stashes.map(async ([commit = '', parents = '', seconds, text = ''], index) => {
     const [, branch = '', message = ''] = /^(?:WIP on|On) (.+?): (.*)$/s.exec(text) ?? []
     const isNamed = !text.startsWith('WIP on ')
-    const fileCount = index < mostCounts ? await countFiles(root, commit, parents.split(' ')) : 0
+    const fileCount = index < mostCounts ? await countFiles(root, commit, parents.split(' ')) : undefined
     return { commit, message: isNamed ? message || text : '', branch: branch === '(no branch)' ? '' : branch, time: Number(seconds) * 1000, fileCount }
   }))
 }
@@ -52,21 +52,49 @@ export async function createStash(checkout: Checkout, message: string | undefine
 
 export async function applyStash(checkout: Checkout, commit: string, isRemoved: boolean, signal?: AbortSignal): Promise<void> {
   const { root } = checkout
-  const name = await findStash(root, commit)
+  await findStash(root, commit)
   await refuseOverwriting(root, { tree: commit, changes: `${commit}^..${commit}` })
-  // Git finds out about these only after it has brought back all others.
-  const [inTheWay] = await findInTheWay(root, `${commit}^3`)
-  if (inTheWay) throw new HttpFailure(409, `Nothing was changed, because "${inTheWay}" is here already. Rename it or move it away, then try again.`)
-  const command = ['stash', isRemoved ? 'pop' : 'apply']
+  const newFiles = await findNewFiles(root, commit)
+  const tracked = newFiles ? await withoutNewFiles(root, commit) : commit
+  const apply = (...options: string[]) => tryChange(root, ['stash', 'apply', ...options, tracked], { signal, variables })
   // What was staged is staged again, where git can do that.
-  const first = await tryChange(root, [...command, '--index', name], { signal, variables })
-  if (first.isFine) return unmarkStash(checkout, commit)
+  const first = await apply('--index')
   const isIndexInTheWay = /without --index|Conflicts in index/.test(first.messages)
-  const result = isIndexInTheWay ? await tryChange(root, [...command, name], { signal, variables }) : first
-  if (result.isFine) return unmarkStash(checkout, commit)
-  if ((await findUnmergedFiles(root)).length === 0) throw gitFailure(result, signal)
+  const result = isIndexInTheWay ? await apply() : first
+  const hasConflicts = !result.isFine && (await findUnmergedFiles(root)).length > 0
+  if (!result.isFine && !hasConflicts) throw gitFailure(result, signal)
+  if (newFiles?.length) {
+    const from = ['--worktree', `--source=${commit}^3`, '--pathspec-from-file=-', '--pathspec-file-nul']
+    await runChange(root, ['restore', ...from], { input: newFiles.join('\0') })
+  }
   await unmarkStash(checkout, commit)
-  throw new HttpFailure(409, 'It conflicts with what is here now. Resolve the conflicts; the stash is kept until you drop it.', { code: 'conflict' })
+  if (hasConflicts) {
+    throw new HttpFailure(409, 'It conflicts with what is here now. Resolve the conflicts; the stash is kept until you drop it.', { code: 'conflict' })
+  }
+  if (isRemoved) await runChange(root, ['stash', 'drop', await findStash(root, commit)], { variables })
+}
+
+/** Those that are still missing here; null: the stash has none. Refuses where something else stands in the place of one. */
+async function findNewFiles(root: string, commit: string): Promise<string[] | null> {
+  const { isFine, output } = await tryAskGit(root, ['ls-tree', '-r', '-z', `${commit}^3`])
+  if (!isFine) return null
+  const files = new Map([...output.matchAll(/\d+ \w+ ([0-9a-f]+)\t([^\0]+)\0/g)].map(([, hash = '', path = '']) => [path, hash]))
+  for (const place of findPlaces(root, [...files.keys()])) {
+    const { output: hash } = await tryAskGit(root, ['hash-object', '--', place])
+    if (hash.trim() !== files.get(place)) {
+      throw new HttpFailure(409, `Nothing was changed, because "${place}" is here already. Rename it or move it away, then try again.`)
+    }
+    files.delete(place)
+  }
+  return [...files.keys()]
+}
+
+/** The same stash for git, which would stop halfway at a new file that is here already, even if that is no other one. */
+async function withoutNewFiles(root: string, commit: string): Promise<string> {
+  const [name, email] = ['Morvalen', 'morvalen@localhost']
+  const own = { GIT_AUTHOR_NAME: name, GIT_AUTHOR_EMAIL: email, GIT_COMMITTER_NAME: name, GIT_COMMITTER_EMAIL: email }
+  const parents = ['-p', `${commit}^1`, '-p', `${commit}^2`]
+  return (await runChange(root, ['commit-tree', ...parents, '-m', 'Stash', `${commit}^{tree}`], { variables: own })).trim()
 }
 
 export async function dropStash(checkout: Checkout, commit: string): Promise<void> {
@@ -75,15 +103,18 @@ export async function dropStash(checkout: Checkout, commit: string): Promise<voi
   await unmarkStash(checkout, commit)
 }
 
-/** Their commits, newest first. */
-export async function listStashes(root: string): Promise<string[]> {
+export type ListedStash = { commit: string; /** "On <branch>: <name>". */ text: string }
+
+/** Newest first. */
+export async function listStashes(root: string): Promise<ListedStash[]> {
   if (!(await findCommit(root, 'refs/stash'))) return []
-  return (await askGit(root, ['log', '--walk-reflogs', '--format=%H', 'refs/stash', '--'])).split('\n').filter(Boolean)
+  const lines = (await askGit(root, ['log', '--walk-reflogs', '--format=%H %gs', 'refs/stash', '--'])).split('\n').filter(Boolean)
+  return lines.map((line) => ({ commit: line.slice(0, line.indexOf(' ')), text: line.slice(line.indexOf(' ') + 1) }))
 }
 
 /** Its number changes with each stash that is made in any worktree. */
 async function findStash(root: string, commit: string): Promise<string> {
-  const index = (await listStashes(root)).indexOf(commit)
+  const index = (await listStashes(root)).findIndex((stash) => stash.commit === commit)
   if (index < 0) throw new HttpFailure(409, 'This stash is gone. Somebody has applied or dropped it.', { code: 'changed' })
   return `stash@{${index}}`
 }

@@ -1,23 +1,32 @@
 import type { MergeResult } from '../../../src/contract/git-history'
+import { findUnfinishedWork } from '../changes/status'
 import type { Checkout } from '../checkout'
-import { changeRepository } from '../repository'
-import { markStash, readMarkedStashes } from './stash-marks'
-import { applyStash, createStash, listStashes } from './stashes'
+import { changeRepository, findCommit } from '../repository'
+import { listMarks, markStash, type StashMark } from './stash-marks'
+import { applyStash, createStash, listStashes, type ListedStash } from './stashes'
 
-/** Stashes that most likely come back by themselves in a moment. */
-const underWay = new Set<string>()
-
-/** The newest that the user has still to bring back. */
+/** The newest that nobody is about to bring back. */
 export async function findWaitingStash(checkout: Checkout): Promise<string | undefined> {
-  const marked = (await readMarkedStashes(checkout)).filter((commit) => !underWay.has(commit))
-  if (marked.length === 0) return undefined
+  const left = listMarks(checkout).filter(({ isLeft }) => isLeft)
+  if (left.length === 0) return undefined
   const stashes = await listStashes(checkout.root)
-  return marked.find((commit) => stashes.includes(commit))
+  const marked = await Promise.all(left.map((mark) => findMade(mark, stashes)))
+  return stashes.find(({ commit }) => marked.includes(commit))?.commit
+}
+
+/** Git goes on when this server is killed, so it may have made the stash after that. */
+async function findMade(mark: StashMark, stashes: readonly ListedStash[]): Promise<string | undefined> {
+  const { name, former, commit } = mark.data
+  if (commit) return commit
+  const at = stashes.findIndex((stash) => stash.commit === former)
+  const made = stashes.slice(0, at < 0 ? undefined : at).find(({ text }) => text.endsWith(`: ${name}`))
+  if (made) await mark.change({ ...mark.data, commit: made.commit })
+  return made?.commit
 }
 
 /**
- * Does the work without the changes that are in its way, if there is a name for their stash. They come back after it, but not on top
- * of conflicts.
+ * Does the work without the changes that are in its way, if there is a name for their stash. They come back after it, or when its
+ * conflicts are over.
  */
 export async function runOverStash(
   checkout: Checkout,
@@ -26,20 +35,8 @@ export async function runOverStash(
   work: () => Promise<MergeResult>,
 ): Promise<MergeResult> {
   if (name === undefined) return work()
-  const stash = await changeRepository(checkout, async () => {
-    const created = await createStash(checkout, name, signal)
-    if (created) {
-      underWay.add(created)
-      // On a full disk they still come back, unless this process ends before.
-      await markStash(checkout, created).catch(() => {})
-    }
-    return created
-  })
-  /** Answers why it failed, if it did. */
-  const restore = async () => {
-    if (!stash) return undefined
-    return changeRepository(checkout, () => applyStash(checkout, stash, true)).then(() => undefined, (error: Error) => error.message)
-  }
+  const mark = await changeRepository(checkout, () => putAside(checkout, name, signal))
+  const restore = () => bringBack(checkout, mark?.data.commit)
   try {
     const result = await work()
     return result.conflict ? result : { ...result, restoreFailure: await restore() }
@@ -47,6 +44,38 @@ export async function runOverStash(
     await restore()
     throw error
   } finally {
-    if (stash) underWay.delete(stash)
+    if (mark) mark.isLeft = true
   }
+}
+
+async function putAside(checkout: Checkout, name: string, signal: AbortSignal): Promise<StashMark | null> {
+  const { root } = checkout
+  const mark = await markStash(checkout, name, await findCommit(root, 'refs/stash'))
+  try {
+    await createStash(checkout, name, signal)
+  } catch (error) {
+    mark.isLeft = true
+    throw error
+  } finally {
+    // Stopped halfway, git may have made it all the same.
+    if (!(await findMade(mark, await listStashes(root)))) await mark.strike()
+  }
+  return mark.data.commit ? mark : null
+}
+
+/** Answers why it failed, if it did. */
+async function bringBack(checkout: Checkout, stash: string | undefined): Promise<string | undefined> {
+  if (!stash) return undefined
+  return changeRepository(checkout, () => applyStash(checkout, stash, true)).then(() => undefined, (error: Error) => error.message)
+}
+
+/** For work that may end what is in progress, such as a merge. The changes that wait for that come back then. */
+export async function bringBackAtEnd<Result extends object>(
+  checkout: Checkout,
+  work: () => Promise<Result>,
+): Promise<Result & Pick<MergeResult, 'restoreFailure'>> {
+  const wasInProgress = findUnfinishedWork(checkout.ownData) !== undefined
+  const result = await work()
+  if (!wasInProgress || findUnfinishedWork(checkout.ownData)) return result
+  return { ...result, restoreFailure: await bringBack(checkout, await findWaitingStash(checkout)) }
 }

@@ -90,8 +90,11 @@ test('a stash comes back whole or not at all', async () => {
   git('clean', '--quiet', '--force', '-x')
   put({ 'new.txt': 'mine' })
   await expectRefusal('stashes/apply', { commit: stash }, 'new.txt')
-  git('clean', '--quiet', '--force')
-  expect((await post('stashes/pop', { commit: stash })).status).toBe(200)
+  commit('Another one', { 'new.txt': 'mine' })
+  await expectRefusal('stashes/apply', { commit: stash }, 'new.txt')
+  // There is nothing to lose in the same one.
+  commit('The same one', { 'new.txt': 'stashed' })
+  expect((await post('stashes/pop', { commit: stash })).body).toEqual({ success: true })
   expect([text('a.txt'), text('.env'), text('new.txt')]).toEqual(['changed', 'stashed', 'stashed'])
 })
 

@@ -40,7 +40,7 @@ export async function findOverwritten(root: string, { tree, changes, replayed }:
 }
 
 /** What stands, untracked, where a commit has files. */
-export async function findInTheWay(root: string, tree: string): Promise<string[]> {
+async function findInTheWay(root: string, tree: string): Promise<string[]> {
   return findPlaces(root, (await listPaths(root, ['diff-index', '--cached', '--diff-filter=D', tree])) ?? [])
 }
 
@@ -51,7 +51,7 @@ async function listPaths(root: string, [command = '', ...args]: string[]): Promi
 }
 
 /** What stands where files are to lie: something of their name, or a file in place of a folder above them. */
-function findPlaces(root: string, paths: readonly string[]): string[] {
+export function findPlaces(root: string, paths: readonly string[]): string[] {
   const kinds = new Map<string, 'folder' | 'file' | null>()
   const look = (place: string) => {
     const stats = lstatSync(join(root, place), { throwIfNoEntry: false })

@@ -11,7 +11,7 @@ import { variablesForFolders } from '../../projects/project-variables'
 import type { Services } from '../../services'
 import { firstFree } from '../branches/branches'
 import type { Checkout } from '../checkout'
-import { picksFolder } from '../history/integrate'
+import { abortPicksFrom, picksFolder } from '../history/integrate'
 import type { Credentials } from '../network/remote-credentials'
 import { followRemote } from '../network/remotes'
 import { remember } from '../remember'
@@ -152,6 +152,7 @@ export class Worktrees {
       await runGit(main!.path, ['worktree', 'remove', '--force', '--', path])
       this.announce(main!.path, path)
       await this.book.forget(path)
+      if (worktree.branch) await abortPicksFrom({ ...checkout, root: main!.path }, worktree.branch)
       // Git refuses a branch that is checked out elsewhere, and that one is meant to stay.
       if (deleteLocalBranch && worktree.branch) await tryGit(main!.path, ['branch', '--delete', '--force', '--', worktree.branch])
     })

@@ -3,6 +3,7 @@ import type { ConflictDetails } from '../../contract/git-history'
 import { useI18n } from '../../i18n/i18n-provider'
 import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { showChat } from '../../shell/show-chat'
 import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { Spinner } from '../../ui/spinner'
@@ -36,15 +37,16 @@ export function ConflictResolutionDialog({ directory, isNew, onClose }: { direct
     try {
       hand(await buildConflictHandoff(directory, details))
       onClose()
+      showChat()
     } catch (error) {
       toast.failure(t('gitView.conflict.errorLoadingDetails'), error)
     }
   }
-  const abort = (known: ConflictDetails) => {
-    onClose()
-    askAndAbort(directory, known.operation, isNew ? known : undefined).catch((error: Error) => toast.failure(t('gitView.operation.abortFailed'), error))
-  }
   const operation = details?.operation ?? begun
+  const abort = () => {
+    onClose()
+    askAndAbort(directory, operation!, (isNew && details) || undefined).catch((error: Error) => toast.failure(t('gitView.operation.abortFailed'), error))
+  }
   // Either of both answers comes in a moment. A title that changes while it is read says less.
   if (!operation && failure === null) return null
   return (
@@ -62,8 +64,8 @@ export function ConflictResolutionDialog({ directory, isNew, onClose }: { direct
         )}
         {details && <Details details={details} />}
         <DialogFooter className="sm:flex-wrap">
-          {details && (
-            <Button size="sm" variant="ghost" className="sm:me-auto" onClick={() => abort(details)}>{t('gitView.operation.abort')}</Button>
+          {operation && (details || failure !== null) && (
+            <Button size="sm" variant="ghost" className="sm:me-auto" onClick={abort}>{t('gitView.operation.abort')}</Button>
           )}
           <Button size="sm" variant="outline" onClick={onClose}>{t('gitView.conflict.continueLater')}</Button>
           {hasSession && (

@@ -45,8 +45,9 @@ function Banner({ directory, status, operation }: BannerProps) {
   }
   const goOn = async () => {
     if (operation === 'bisect') return
-    const { conflict } = await continueOperation(directory, operation)
+    const { conflict, restoreFailure } = await continueOperation(directory, operation)
     if (conflict) openConflicts(directory)
+    if (restoreFailure) toast.error(t('gitView.stash.restoreFailed'), { description: restoreFailure })
   }
   const section = useRef<HTMLElement>(null)
   const hadFocus = useRef(false)

@@ -5,6 +5,7 @@ import type { Integration, IntegrationResult, WaitingPick } from '../../contract
 import { useI18n } from '../../i18n/i18n-provider'
 import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { normalizePath, resolvePath } from '../../lib/paths'
+import { showChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { Checkbox } from '../../ui/checkbox'
@@ -163,6 +164,7 @@ function WaitingConflict({ directory, waiting, targetDirectory, isBusy, run, onD
     ])
     handToNewSession(pickDirectory, { text, hidden: [instructions, `Cherry-pick conflict context (JSON)\n${JSON.stringify(waiting, null, 2)}`] })
     onDone()
+    showChat()
   })
   const [files, setFiles] = useState<readonly ChangedFile[]>([])
   useEffect(() => {
@@ -202,7 +204,8 @@ function WaitingConflict({ directory, waiting, targetDirectory, isBusy, run, onD
   }
   const goOn = () => run(async () => {
     for (const place of [pickDirectory, targetDirectory]) if (place && !(await askBesideSessions(place))) return
-    if (!hasConflicts) await leavePickFolder(pickDirectory, directory)
+    // What was in conflict when it was last looked at may be resolved by now.
+    await leavePickFolder(pickDirectory, directory)
     return continueIntegration(directory, pickDirectory)
   })
   const abort = () => run(async () => {

@@ -7,17 +7,20 @@ import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
 import { askBesideSessions } from '../ask-beside-sessions'
 import { isRepositoryShown } from '../state/git-state'
+import { createStash } from '../stashes/stashes-api'
 import { openConflicts } from './conflicts-store'
 
 /**
  * Runs a merge, rebase, cherry-pick or revert, and tells the user how it went. Where changes are in the way it offers to stash
  * them meanwhile. `name` says in the stash what it was made for. `question` comes before it. Answers whether something happened.
+ * `tellFailure`: for views that have a place for the reason.
  */
 export async function runOperation(
   directory: string,
   name: string,
   begin: (stash?: string) => Promise<MergeResult>,
   question?: ConfirmDialogOptions,
+  tellFailure = (error: unknown): void => void toast.failure(translateNow('gitView.branch.updateFailed'), error),
 ): Promise<boolean> {
   const runtime = captureRuntime()
   if (!(await askBesideSessions(directory, question)) || !runtime.isCurrent()) return false
@@ -26,22 +29,30 @@ export async function runOperation(
     return runtime.isCurrent() && tellResult(directory, name, result)
   } catch (error) {
     const isDirty = error instanceof ServerCallError && error.code === 'uncommitted-changes'
-    if (!isDirty) return tellFailure(error)
+    if (!isDirty) {
+      tellFailure(error)
+      return false
+    }
   }
+  let comesBack = true
   const isMeant = await confirmQuestion.ask({
     title: translateNow('gitView.stash.title'),
     message: translateNow('gitView.stash.description'),
     action: translateNow('gitView.stash.confirmButton'),
+    option: { label: translateNow('gitView.stash.comesBack'), isOn: comesBack, choose: (isOn) => (comesBack = isOn) },
   })
   if (!isMeant || !runtime.isCurrent()) return false
   try {
-    const result = await begin(translateNow('gitView.stash.message', { name }))
+    const stash = translateNow('gitView.stash.message', { name })
+    if (!comesBack) await createStash(directory, stash)
+    const result = await begin(comesBack ? stash : undefined)
     if (!runtime.isCurrent()) return false
-    if (result.conflict) toast.info(translateNow('gitView.stash.kept'))
+    if (result.conflict && comesBack) toast.info(translateNow('gitView.stash.kept'))
     if (result.restoreFailure) toast.error(translateNow('gitView.stash.restoreFailed'), { description: result.restoreFailure })
     return tellResult(directory, name, result)
   } catch (error) {
-    return tellFailure(error)
+    tellFailure(error)
+    return false
   }
 }
 
@@ -51,9 +62,4 @@ function tellResult(directory: string, name: string, { conflict, isUnchanged }: 
   if (conflict && !isRepositoryShown(directory)) toast.warning(translateNow('gitView.conflict.detectedTitle', { operation: name }))
   if (isUnchanged) toast.info(translateNow('gitView.operation.unchanged'))
   return !isUnchanged
-}
-
-function tellFailure(error: unknown): false {
-  toast.failure(translateNow('gitView.branch.updateFailed'), error)
-  return false
 }

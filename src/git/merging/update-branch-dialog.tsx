@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { explainFailure } from '../../sessions/describe-failure'
 import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
@@ -19,6 +20,7 @@ import { useGitStore } from '../state/git-store'
 import { fetchRemote } from '../sync/run-sync'
 import { useConflictsStore } from './conflicts-store'
 import { mergeBranch, rebaseOnto } from './merging-api'
+import { OperationSteps, useOperationSteps } from './operation-steps'
 import { runOperation } from './run-operation'
 
 type UpdateBranchDialogProps = { directory: string; open: boolean; onOpenChange: (open: boolean) => void }
@@ -57,6 +59,7 @@ function UpdateBranchPanel({ directory, isRunning, setRunning, onDone }: PanelPr
   const shownCurrent = current === 'HEAD' ? t('gitView.branch.detachedHead') : current
   const label = branchLabel(target)
   const remote = useTransfersStore((state) => state.remotes.get(directory))?.find(({ name }) => target.startsWith(`remotes/${name}/`))
+  const log = useOperationSteps()
   const isStopped = useRef(false)
   const stop = () => {
     isStopped.current = true
@@ -76,11 +79,16 @@ function UpdateBranchPanel({ directory, isRunning, setRunning, onDone }: PanelPr
   const run = async () => {
     setRunning(true)
     isStopped.current = false
-    if (!(await fetchFirst())) return setRunning(false)
+    log.clear()
+    if (remote) log.begin(t('gitView.branch.step.fetch', { remote: remote.name }))
+    const goesOn = await fetchFirst()
+    log.end(useTransfersStore.getState().transfers.get(directory)?.transfer?.error?.message)
+    if (!goesOn) return setRunning(false)
+    log.begin(t(`gitView.branch.step.${kind}`, { branch: label, current: shownCurrent }))
     const begin = (stash?: string) => (kind === 'merge' ? mergeBranch : rebaseOnto)(directory, target, { stash, current })
-    const hasHappened = await runOperation(directory, `${t(`gitView.operation.${kind}`)} ${label}`, begin)
+    const hasHappened = await runOperation(directory, `${t(`gitView.operation.${kind}`)} ${label}`, begin, undefined, (error) => log.end(explainFailure(error)))
     setRunning(false)
-    if (!hasHappened) return
+    if (!hasHappened) return log.drop()
     onDone()
     if (useConflictsStore.getState().directory !== directory) {
       toast.success(t(kind === 'merge' ? 'gitView.branch.merged' : 'gitView.branch.rebased', { branch: label }))
@@ -123,6 +131,7 @@ function UpdateBranchPanel({ directory, isRunning, setRunning, onDone }: PanelPr
           disabled={isRunning}
         />
       </div>
+      <OperationSteps steps={log.steps} />
       <DialogFooter>
         <Button size="sm" variant="outline" onClick={isRunning ? stop : onDone}>
           {t(isRunning ? 'gitView.commit.stop' : 'gitView.common.cancel')}

@@ -76,7 +76,8 @@ function Stashes({ directory }: { directory: string }) {
     if (!(await askBesideSessions(directory))) return null
     const commit = await createStash(directory, message)
     if (commit) setMessage('')
-    return t(commit ? 'gitView.stashes.toast.created' : 'gitView.stashes.toast.noChanges')
+    else toast.info(t('gitView.stashes.toast.noChanges'))
+    return commit && t('gitView.stashes.toast.created')
   }, 'gitView.stashes.toast.createFailed')
   const change = (stash: GitStash, action: 'apply' | 'pop' | 'drop') => run(`${action} ${stash.commit}`, async () => {
     const isMeant = action === 'drop'
@@ -133,7 +134,8 @@ function Stashes({ directory }: { directory: string }) {
               <p className="truncate text-meta text-muted-foreground">
                 {[
                   stash.message && stash.branch,
-                  stash.fileCount === 1 ? t('gitView.stashes.fileCountSingle') : t('gitView.stashes.fileCount', { count: stash.fileCount }),
+                  stash.fileCount === 1 && t('gitView.stashes.fileCountSingle'),
+                  stash.fileCount !== undefined && stash.fileCount !== 1 && t('gitView.stashes.fileCount', { count: stash.fileCount }),
                   formatRelativeTimeShort(stash.time),
                 ].filter(Boolean).join(' · ')}
               </p>

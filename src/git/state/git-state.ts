@@ -102,6 +102,11 @@ export function fetchStatus(path: string): Promise<void> {
   })
 }
 
+/** The next call then begins a new one. For a reading that may never end, as from a disk that is gone. */
+export function forgetStatusReading(path: string): void {
+  runs.delete(`status\n${normalizePath(path)}`)
+}
+
 async function readStatus(directory: string): Promise<void> {
   const reading = beginReading(directory)
   try {

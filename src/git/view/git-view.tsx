@@ -6,6 +6,7 @@ import { useChatsRoot } from '../../sessions/chat-scope'
 import { useChatDirectory } from '../../sessions/directories/chat-directory'
 import { useWorktreeBootstrapStore } from '../../sessions/worktrees/worktree-bootstrap'
 import type { SurfacePlace } from '../../shell/context-panel/context-surface-views'
+import { Button } from '../../ui/button'
 import { lateView } from '../../ui/late-view'
 import { TryAgainButton } from '../../ui/load-failure'
 import { PanelNotice } from '../../ui/panel-notice'
@@ -42,7 +43,7 @@ function Repository({ directory, visible }: GitViewProps) {
   // A chat outside all projects has a folder of its own, which nobody sees.
   const isOfChat = isPathWithin(directory, chatsRoot)
   const isBeingMade = useWorktreeBootstrapStore(({ entries }) => entries.get(directory)?.status === 'pending')
-  const { isGitRepo, status, statusError, changedLines } = useRepository(directory, visible && !isBeingMade && !isOfChat)
+  const { isGitRepo, status, statusError, changedLines, isSilent, askAgain } = useRepository(directory, visible && !isBeingMade && !isOfChat)
   const [dialog, setDialog] = useState<GitDialogName | null>(null)
   const { amended, success } = useCommitWork(directory)
   const isAmending = amended !== null
@@ -65,6 +66,13 @@ function Repository({ directory, visible }: GitViewProps) {
     )
   }
   if (!status && statusError) return <UnreadableRepository directory={directory} failure={statusError} />
+  if (!status && isSilent) {
+    return (
+      <Placeholder isFailure title={t('gitView.silent.title')} action={<TryAgainButton onClick={askAgain} />}>
+        {t('gitView.silent.description')}
+      </Placeholder>
+    )
+  }
   if (!status) return <LoadingRepository />
   return (
     // In a window that a keyboard leaves low it scrolls as a whole.
@@ -73,11 +81,25 @@ function Repository({ directory, visible }: GitViewProps) {
       <GitDialogs directory={directory} name={dialog} onClose={() => setDialog(null)} />
       <TransferNotice directory={directory} visible={visible} />
       <InProgressOperationBanner directory={directory} />
+      {status.waitingPick && (
+        <PanelNotice
+          role="status"
+          tone="warning"
+          actions={<Button size="xs" onClick={() => setDialog('integrate')}>{t('gitView.integrate.show')}</Button>}
+        >
+          {t('gitView.integrate.waiting', { branch: status.waitingPick.targetBranch })}
+        </PanelNotice>
+      )}
       <WaitingStashNotice directory={directory} status={status} />
       <UnsavedFilesNotice directory={directory} />
       {statusError && (
         <PanelNotice role="alert" tone="warning" actions={<TryAgainButton size="xs" onClick={() => fetchStatus(directory)} />}>
           {t('gitView.failed.outdated')} {statusError}
+        </PanelNotice>
+      )}
+      {isSilent && (
+        <PanelNotice role="status" tone="warning" title={t('gitView.silent.title')} actions={<TryAgainButton size="xs" onClick={askAgain} />}>
+          {t('gitView.silent.outdated')}
         </PanelNotice>
       )}
       {status.isClean

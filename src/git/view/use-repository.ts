@@ -1,6 +1,6 @@
-import { useEffect } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { normalizePath } from '../../lib/paths'
-import { fetchStatus, watchStatus } from '../state/git-state'
+import { fetchStatus, forgetStatusReading, watchStatus } from '../state/git-state'
 import { useGitStore, type GitDirectoryState } from '../state/git-store'
 
 /** What is changed in a terminal or an editor shows after this time at the latest. */
@@ -11,37 +11,64 @@ const tryingAgain = 30_000
 const restFactor = 10
 const longestRest = 5_000
 
+/** Longer than most repositories take, and much longer than this one took before. */
+const usualSilence = 10_000
+const silenceFactor = 3
+
 const unknown: GitDirectoryState = {}
 
+type Repository = GitDirectoryState & {
+  /** Git has been asked, and doesn't answer. */
+  isSilent: boolean
+  /** Asks it anew. */
+  askAgain: () => void
+}
+
 /** The state of a folder's repository, read again for as long as somebody sees it. */
-export function useRepository(path: string, isVisible: boolean): GitDirectoryState {
+export function useRepository(path: string, isVisible: boolean): Repository {
   const directory = normalizePath(path)
+  const [isSilent, setSilent] = useState(false)
+  const lookNow = useRef(() => {})
   useEffect(() => {
     if (!directory || !isVisible) return
     let timer: ReturnType<typeof setTimeout> | undefined
     let isOver = false
+    let lastDuration = 0
     const look = async () => {
       clearTimeout(timer)
       if (document.hidden) return
       const begin = performance.now()
+      const silence = setTimeout(() => setSilent(!isOver), Math.max(usualSilence, lastDuration * silenceFactor))
       await fetchStatus(directory)
+      clearTimeout(silence)
       clearTimeout(timer)
+      if (isOver) return
+      lastDuration = performance.now() - begin
+      setSilent(false)
       const canBeRead = useGitStore.getState().directories.get(directory)?.status !== undefined
-      const rest = canBeRead ? Math.min(longestRest, Math.max(lookingAgain, (performance.now() - begin) * restFactor)) : tryingAgain
-      if (!isOver) timer = setTimeout(() => void look(), rest)
+      const rest = canBeRead ? Math.min(longestRest, Math.max(lookingAgain, lastDuration * restFactor)) : tryingAgain
+      timer = setTimeout(() => void look(), rest)
     }
-    const lookNow = () => void look()
+    const begin = () => void look()
+    lookNow.current = begin
     const forget = watchStatus(directory, { showsLines: true })
-    lookNow()
-    window.addEventListener('focus', lookNow)
-    document.addEventListener('visibilitychange', lookNow)
+    begin()
+    window.addEventListener('focus', begin)
+    document.addEventListener('visibilitychange', begin)
     return () => {
       isOver = true
       clearTimeout(timer)
+      setSilent(false)
       forget()
-      window.removeEventListener('focus', lookNow)
-      document.removeEventListener('visibilitychange', lookNow)
+      window.removeEventListener('focus', begin)
+      document.removeEventListener('visibilitychange', begin)
     }
   }, [directory, isVisible])
-  return useGitStore((state) => state.directories.get(directory)) ?? unknown
+  const known = useGitStore((state) => state.directories.get(directory)) ?? unknown
+  const askAgain = () => {
+    setSilent(false)
+    forgetStatusReading(directory)
+    lookNow.current()
+  }
+  return { ...known, isSilent, askAgain }
 }

@@ -1,5 +1,5 @@
 import { forgetDirectoryConfig } from '../../config/config-store'
-import type { IgnoredFiles } from '../../contract/git'
+import type { GitStatus, IgnoredFiles } from '../../contract/git'
 import { dropFileDraftsWithin, listUnsavedFiles, storedFileDrafts } from '../../files/content/drafts-store'
 import { normalizePath } from '../../lib/paths'
 import { ServerCallError } from '../../runtime/call-server'
@@ -28,6 +28,8 @@ export type WorktreeGitStatus = NonNullable<WorktreeRecord['status']> & {
   commands: string[]
   /** How many files are open in an editor with text that isn't saved. */
   unsavedCount: number
+  /** Its commits that have stopped on their way to another branch. That ends with it. */
+  waitingPick?: GitStatus['waitingPick']
 }
 
 /** As it is now, never from memory: a removal is decided on it. */
@@ -36,18 +38,19 @@ export async function getWorktreeStatus(path: string): Promise<WorktreeGitStatus
   const { state, ownCommits, submoduleCommits } = await getWorktreeState(path)
   const listing = listTerminalCommands({ below: path }).catch(() => [])
   const [status, ignored, commands] = await Promise.all([getGitStatus(path), getIgnoredFiles(path), listing])
-  const { current, isClean, ahead, behind, tracking } = status
+  const { current, isClean, ahead, behind, tracking, waitingPick } = status
   const branch = current === 'HEAD' ? null : current
   await storedFileDrafts
   const unsavedCount = listUnsavedFiles(path).length
   return {
     isDirty: !isClean, ahead, behind, upstream: tracking, branch, ignored, state, ownCommits, submoduleCommits, commands, unsavedCount,
+    waitingPick,
   }
 }
 
 /** Nothing runs in it, and everything in it is also elsewhere. What git ignores is not: local settings and notes, for instance. */
 export function isWorktreeSafeToRemove(status: WorktreeGitStatus | null): boolean {
-  if (!status || status.isDirty || status.ownCommits !== 0 || status.submoduleCommits > 0) return false
+  if (!status || status.isDirty || status.ownCommits !== 0 || status.submoduleCommits > 0 || status.waitingPick) return false
   return status.ignored.count === 0 && status.commands.length === 0 && status.unsavedCount === 0
 }
 

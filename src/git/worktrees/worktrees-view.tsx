@@ -18,6 +18,7 @@ import { useGitStore } from '../state/git-store'
 import { refreshGitState } from '../state/read-branch'
 import { useProjectWorktrees } from './use-project-worktrees'
 import { useWorktreeRemoving } from './worktree-removals'
+import { useWorktreeBootstrapPending } from './worktree-setup'
 
 const leave = () => useUIStore.getState().setWorktreesPageProjectId(null)
 
@@ -82,7 +83,8 @@ function WorktreeRow({ worktree }: { worktree: WorktreeRecord }) {
   const home = useDirectoryStore((state) => state.homeDirectory)
   const isRemoving = useWorktreeRemoving(worktree.path)
   const { label, branch, path, worktreeStatus } = worktree
-  const state = isRemoving ? 'removing' : worktreeStatus
+  const isBeingSetUp = useWorktreeBootstrapPending(path)
+  const state = isRemoving ? 'removing' : isBeingSetUp ? 'pending' : worktreeStatus
   const rowRef = useRef<HTMLLIElement>(null)
   useLayoutEffect(() => {
     const row = rowRef.current

@@ -11,6 +11,9 @@ export const gitView = {
   'gitView.loading.largeRepository': 'Git is still comparing the files. With very many of them, or on a slow disk, this takes minutes the first time. Everything else works meanwhile.',
   'gitView.failed.title': 'The repository could not be loaded',
   'gitView.failed.outdated': 'This list may be outdated:',
+  'gitView.silent.title': 'Git doesn’t answer',
+  'gitView.silent.description': 'It may still compare very many files, which takes minutes the first time. Or the disk that they lie on can’t be reached.',
+  'gitView.silent.outdated': 'This list may be outdated.',
 
   'gitView.foreign.trust': 'Trust this repository…',
   'gitView.foreign.title': 'Trust this repository?',

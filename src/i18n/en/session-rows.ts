@@ -157,6 +157,7 @@ export const sessionRows = {
   'sessions.sidebar.sessionDialogs.worktree.uncommittedWarning': 'It has uncommitted changes. They will be lost.',
   'sessions.sidebar.sessionDialogs.worktree.unsavedWarning': 'Files are open here with text that isn’t saved. It will be lost.',
   'sessions.sidebar.sessionDialogs.worktree.submodulesWarning': 'Its submodules have commits that were never pushed. They will be lost.',
+  'sessions.sidebar.sessionDialogs.worktree.halfwayWarning': 'Commits from here wait halfway to {branch}. They will not get there.',
   'sessions.sidebar.sessionDialogs.worktree.ignoredWarning': 'Files that git ignores will be deleted with it:',
   'sessions.sidebar.sessionDialogs.worktree.uncheckedWarning': 'Its state could not be read. Uncommitted changes would be lost.',
   'sessions.sidebar.sessionDialogs.worktree.commandsWarning': 'This runs here in terminals. It will be ended: {commands}',

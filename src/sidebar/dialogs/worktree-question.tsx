@@ -30,7 +30,8 @@ export function WorktreeQuestion({ question, isOpen }: QuestionProps<'worktree'>
   const isAtWork = useSessionStatusStore(({ activeSessionIds }) => sessions.some(({ id }) => activeSessionIds.has(id)))
 
   const confirm = () => {
-    if (isOpen) void removeWorktreeInBackground(question, { deleteLocalBranch, deletedOnRemote, state: status?.state ?? null })
+    const { state = null, waitingPick } = status ?? {}
+    if (isOpen) void removeWorktreeInBackground(question, { deleteLocalBranch, deletedOnRemote, state, pickDirectory: waitingPick?.directory })
     dismissQuestion()
   }
   const count = sessions.length
@@ -84,7 +85,7 @@ export function WorktreeQuestion({ question, isOpen }: QuestionProps<'worktree'>
             <p key={warning} className="flex gap-2 text-warning">
               <Icon name="alert" className="mt-0.5" />
               <span className="min-w-0">
-                {t(`${texts}.worktree.${warning}Warning`, { commands: status?.commands.join(', ') ?? '' })}
+                {t(`${texts}.worktree.${warning}Warning`, { commands: status?.commands.join(', ') ?? '', branch: status?.waitingPick?.targetBranch ?? '' })}
                 {warning === 'ignored' && status && <IgnoredPaths {...status.ignored} />}
               </span>
             </p>

@@ -1,3 +1,4 @@
+import { leavePickFolder } from '../../git/merging/leave-pick-folder'
 import { findProjectForPath } from '../../git/worktrees/draft-worktree'
 import {
   getWorktreeStatus, isChangedMeanwhile, isWorktreeSafeToRemove, removeWorktree, type WorktreeGitStatus,
@@ -68,6 +69,7 @@ export function listRemovalWarnings(
     ['uncommitted', status?.isDirty],
     ['unsaved', status?.unsavedCount],
     ['submodules', status?.submoduleCommits],
+    ['halfway', status?.waitingPick],
     ['ignored', status?.ignored.count],
     ['detached', status?.branch === null && status.ownCommits !== 0],
     ['unpushed', removal.deleteLocalBranch && status?.ownCommits !== 0],
@@ -89,7 +91,13 @@ export function findOwnRemoteBranch({ branch, upstream }: WorktreeGitStatus): st
  */
 export async function removeWorktreeInBackground(
   removal: WorktreeRemoval,
-  { deletedOnRemote, ...options }: { deleteLocalBranch: boolean; deletedOnRemote?: string; state: string | null },
+  { deletedOnRemote, pickDirectory, ...options }: {
+    deleteLocalBranch: boolean
+    deletedOnRemote?: string
+    state: string | null
+    /** Where its commits wait halfway to another branch. That folder goes, too. */
+    pickDirectory?: string
+  },
 ): Promise<void> {
   const { worktree, sessions } = removal
   const name = worktreeDisplayName(worktree)
@@ -100,6 +108,7 @@ export async function removeWorktreeInBackground(
   try {
     const remote = deletedOnRemote ? await import('../../git/sync/delete-on-remote') : null
     const deletion = await remote?.planDeletionOnRemote(projectPath, deletedOnRemote!)
+    if (pickDirectory) await leavePickFolder(pickDirectory, projectPath)
     await removeWorktree(project, worktree, options)
     if (deletion) void remote!.deleteOnRemote(projectPath, deletion)
     leaveRemovedWorktree(normalizePath(worktree.path), project)
