@@ -27,7 +27,8 @@ import { enterHistoryCalls } from './history/routes'
 import { findWaitingStash } from './history/waiting-stash'
 import { enterIdentityCalls } from './identities/routes'
 import { NetworkOperations } from './network/network-operations'
-import { listRemoteNames, readRemotes } from './network/remotes'
+import { describeRemotes } from './network/remote-credentials'
+import { listRemoteNames } from './network/remotes'
 import { findReadableFolder } from './readable-folder'
 import { readRefsStamp, remember } from './remember'
 import { changeRepository, readCurrentBranch, rememberWorktrees } from './repository'
@@ -161,7 +162,7 @@ function enterNetworkCalls(http: Hono, services: Services, { checkoutOf, ownChec
     const checkout = await checkoutOf(context)
     // Where there are none, windows ask again and again until there is one.
     const names = await remember(checkout, 'remotes', () => listRemoteNames(checkout.root))
-    return answerJson({ remotes: names.length > 0 ? await readRemotes(checkout.root) : [] })
+    return answerJson({ remotes: names.length > 0 ? await describeRemotes(services, checkout) : [] })
   })
   http.delete('/api/git/remotes', async (context) => {
     const { remote } = await readBody(context.req.raw, removeRemoteRequestSchema)

@@ -7,6 +7,7 @@ import { HttpFailure } from '../http/failure'
 import type { Environment, HostAccounts } from '../services'
 import { JsonFile } from '../storage/json-file'
 import { type Grant, HostApi, HostAway } from './host-api'
+import { readCliToken } from './host-cli'
 import { forgetSignIn, signInVariables, writeSignIn } from './git-sign-in'
 
 const plainAccount = accountSchema.omit({ repositories: true })
@@ -28,15 +29,20 @@ const isAt = (instance: SourceControlInstance) => (stored: SourceControlInstance
 export class AccountBook implements HostAccounts {
   readonly #renewals = new Map<string, Promise<string>>()
 
+  /** The hosts whose command-line tool is signed in. */
+  readonly #foundClis = new Set<string>()
+
   private constructor(
     private readonly environment: Environment,
     private readonly file: JsonFile<StoredAccount[]>,
+    private readonly unusedClis: JsonFile<string[]>,
   ) {}
 
   /** Only the user can read the file. */
   static async open(environment: Environment): Promise<AccountBook> {
-    const path = join(environment.dataDirectory, 'host-accounts.json')
-    return new AccountBook(environment, await JsonFile.open<StoredAccount[]>(path, [], z.array(storedAccount).parse))
+    const pathOf = (name: string) => join(environment.dataDirectory, name)
+    const file = await JsonFile.open<StoredAccount[]>(pathOf('host-accounts.json'), [], z.array(storedAccount).parse)
+    return new AccountBook(environment, file, await JsonFile.open<string[]>(pathOf('unused-host-clis.json'), [], z.array(z.string()).parse))
   }
 
   apiOf(instance: SourceControlInstance): HostApi {
@@ -53,6 +59,10 @@ export class AccountBook implements HostAccounts {
     return this.#find(account) !== undefined
   }
 
+  isValid(account: AccountRef): boolean {
+    return this.#find(account)?.account.status === 'valid'
+  }
+
   inUseAt(origin: string): AccountRef | null {
     const found = this.file.value.find((stored) => originOf(stored) === origin && stored.account.current)
     return found?.account.status === 'valid' ? { provider: found.provider, instance: found.instance, accountId: found.account.id } : null
@@ -63,27 +73,56 @@ export class AccountBook implements HostAccounts {
     return this.file.value.filter(isAt(instance)).map(({ account }) => account)
   }
 
-  /** Asks the host about each account. Answers false when it can't be asked: then they stay as they are. */
-  async check(instance: SourceControlInstance): Promise<boolean> {
-    const answers = await Promise.all(this.list(instance).map(({ id }) => this.#check({ ...instance, accountId: id })))
-    return !answers.includes('away')
+  /** Asks the host about each account. Answers why it can't be asked, if so: then they stay as they are. */
+  async check(instance: SourceControlInstance): Promise<string | null> {
+    const own = this.list(instance).filter(({ source }) => source !== 'cli')
+    const checks = [this.#followCli(instance), ...own.map(({ id }) => this.#check({ ...instance, accountId: id }))]
+    const problems = await Promise.all(checks.map((check) => check.then(() => null, (error: unknown) => {
+      if (error instanceof HostAway) return error.message
+      throw error
+    })))
+    return problems.find((problem) => problem !== null) ?? null
   }
 
-  async #check(ref: AccountRef): Promise<'asked' | 'away'> {
-    try {
-      const token = await this.tokenOf(ref).catch((error: unknown) => {
-        if (error instanceof HostAway) throw error
-        return null
-      })
-      const user = token === null ? null : await this.apiOf(ref).readUser(token)
-      // Signed in anew meanwhile.
-      if (token !== null && this.#find(ref)?.token !== token) return 'asked'
-      await this.#update(ref, { status: user ? 'valid' : 'invalid', ...(user && { user }) })
-      return 'asked'
-    } catch (error) {
-      if (error instanceof HostAway) return 'away'
-      throw error
-    }
+  async #check(ref: AccountRef): Promise<void> {
+    const token = await this.tokenOf(ref).catch((error: unknown) => {
+      if (error instanceof HostAway) throw error
+      return null
+    })
+    const user = token === null ? null : await this.apiOf(ref).readUser(token)
+    // Signed in anew meanwhile.
+    if (token !== null && this.#find(ref)?.token !== token) return
+    await this.#update(ref, { status: user ? 'valid' : 'invalid', ...(user && { user }) })
+  }
+
+  /** Undefined: nobody is signed in with it. */
+  cliOf(instance: SourceControlInstance): { isUsed: boolean } | undefined {
+    const key = instanceKey(instance)
+    return this.#foundClis.has(key) ? { isUsed: !this.unusedClis.value.includes(key) } : undefined
+  }
+
+  async useCli(instance: SourceControlInstance, isUsed: boolean): Promise<void> {
+    const key = instanceKey(instance)
+    await this.unusedClis.change((keys) => [...keys.filter((other) => other !== key), ...(isUsed ? [] : [key])])
+    await this.#followCli(instance)
+  }
+
+  /** Whoever is signed in with the host's command-line tool has an account here for as long as that is so. */
+  async #followCli(instance: SourceControlInstance): Promise<void> {
+    const token = await readCliToken(instance)
+    if (token) this.#foundClis.add(instanceKey(instance))
+    else this.#foundClis.delete(instanceKey(instance))
+    const user = token && this.cliOf(instance)?.isUsed ? await this.apiOf(instance).readUser(token) : null
+    const held = this.list(instance).find(({ source }) => source === 'cli')
+    if (held && held.id !== user?.id) await this.remove({ ...instance, accountId: held.id })
+    if (!user) return
+    await this.file.change((all) => {
+      const others = all.filter(isAt(instance))
+      // Signed in here as well, the same user needs no tool.
+      if (others.some(({ account }) => account.id === user.id)) return all
+      const isFirst = !others.some(({ account }) => account.current)
+      return [...all, { ...instance, token: '', account: { id: user.id, status: 'valid', current: isFirst, source: 'cli', user } }]
+    })
   }
 
   async #update({ accountId, ...instance }: AccountRef, change: Partial<PlainAccount>): Promise<void> {
@@ -140,6 +179,11 @@ export class AccountBook implements HostAccounts {
   async tokenOf(ref: AccountRef): Promise<string> {
     const stored = this.#find(ref)
     if (!stored) throw goneAccount()
+    if (stored.account.source === 'cli') {
+      const token = await readCliToken(ref)
+      if (!token) throw goneAccount()
+      return token
+    }
     if (!stored.refreshToken || !stored.expiresAt || stored.expiresAt - renewedBefore > Date.now()) return stored.token
     // A refresh token is good for one use.
     const key = `${instanceKey(ref)} ${ref.accountId}`

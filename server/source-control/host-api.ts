@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { type HostUser, normalizeInstance, originOf, type SourceControlInstance } from '../../src/contract/source-control'
+import { parseUrl } from '../../src/lib/parse-url'
 import { HttpFailure } from '../http/failure'
 import { readAtMost } from '../http/read-at-most'
 import type { Environment } from '../services'
@@ -20,11 +21,13 @@ type Dialect = {
 }
 
 const text = z.string().nullish().transform((value) => value || undefined)
+/** Another address would be asked of this server, or show others on the way what is looked at. */
+const picture = text.transform((url) => (parseUrl(url ?? '')?.protocol === 'https:' ? url : undefined))
 const identifier = z.union([z.number(), z.string()]).transform(String)
 
-const githubUser = z.object({ id: identifier, login: z.string(), name: text, avatar_url: text, email: text })
+const githubUser = z.object({ id: identifier, login: z.string(), name: text, avatar_url: picture, email: text })
   .transform(({ id, login, name, avatar_url, email }) => ({ id, username: login, name, avatarUrl: avatar_url, email }))
-const gitlabUser = z.object({ id: identifier, username: z.string(), name: text, avatar_url: text, email: text })
+const gitlabUser = z.object({ id: identifier, username: z.string(), name: text, avatar_url: picture, email: text })
   .transform(({ avatar_url, ...user }) => ({ ...user, avatarUrl: avatar_url }))
 
 type HostEnvironment = Pick<Environment, 'hostServiceUrl' | 'githubClientId' | 'gitlabClientId'>

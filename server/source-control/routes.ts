@@ -1,6 +1,6 @@
 import type { Hono } from 'hono'
 import {
-  accountRefSchema, deviceQuestionSchema, instanceSchema, tokenSignInSchema, type AuthStatus, type DeviceResult, type DeviceSignIn,
+  accountRefSchema, deviceQuestionSchema, instanceSchema, tokenSignInSchema, useCliSchema, type AuthStatus, type DeviceResult, type DeviceSignIn,
   type SourceControlInstance,
 } from '../../src/contract/source-control'
 import { readPath, writePath } from '../files/paths'
@@ -33,12 +33,12 @@ export const sourceControlRoom: Room = ({ http }, services) => {
 function enterAccountCalls(http: Hono, accounts: AccountBook, bindings: BindingBook): void {
   const signIns = new DeviceSignIns(accounts)
 
-  function describe(instance: SourceControlInstance, isUnreachable = false): AuthStatus {
+  function describe(instance: SourceControlInstance, problem: string | null = null): AuthStatus {
     const listed = accounts.list(instance).map((account) => {
       return { ...account, repositories: bindings.repositoriesOf({ ...instance, accountId: account.id }).map(writePath) }
     })
     const methods: AuthStatus['methods'] = accounts.apiOf(instance).hasDeviceSignIn ? ['device', 'token'] : ['token']
-    return { ...instance, isUnreachable, accounts: listed, methods }
+    return { ...instance, isUnreachable: problem !== null, ...(problem && { problem }), cli: accounts.cliOf(instance), accounts: listed, methods }
   }
   const answerStatus = (instance: SourceControlInstance) => answerJson(describe(instance))
 
@@ -48,7 +48,7 @@ function enterAccountCalls(http: Hono, accounts: AccountBook, bindings: BindingB
     const named = instanceSchema.safeParse({ provider: req.query('provider'), instance: req.query('instance') })
     if (!named.success) throw new HttpFailure(400, 'This call has to name a host.')
     const instance = requireInstance(named.data)
-    return answerJson(describe(instance, !(await accounts.check(instance))))
+    return answerJson(describe(instance, await accounts.check(instance)))
   })
 
   http.post(`${path}/auth/token`, async ({ req }) => {
@@ -58,6 +58,13 @@ function enterAccountCalls(http: Hono, accounts: AccountBook, bindings: BindingB
     const user = /^[\x21-\x7e]+$/.test(token) ? await accounts.apiOf(instance).readUser(token) : null
     if (!user) throw new HttpFailure(400, `${accounts.apiOf(instance).name} doesn’t accept this token.`, { code: 'INVALID_TOKEN' })
     await accounts.add(instance, { token }, user)
+    return answerStatus(instance)
+  })
+
+  http.post(`${path}/auth/cli`, async ({ req }) => {
+    const { isUsed, ...named } = await readBody(req.raw, useCliSchema)
+    const instance = requireInstance(named)
+    await accounts.useCli(instance, isUsed)
     return answerStatus(instance)
   })
 

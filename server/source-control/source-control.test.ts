@@ -1,5 +1,5 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
-import { join } from 'node:path'
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { normalizeInstance, type AuthStatus, type BindingRead, type DeviceResult, type DeviceSignIn } from '../../src/contract/source-control'
 import { serveTestRoom, type TestRoom } from '../files/test-room'
@@ -80,7 +80,7 @@ test('a token that has ended makes its account invalid, and a host that is away 
   await giveToken(github, 'token-ada')
   for (const trouble of [503, 429, 403, 302]) {
     host.trouble = trouble
-    expect(await readStatus(github)).toMatchObject({ isUnreachable: true, accounts: [{ status: 'valid' }] })
+    expect(await readStatus(github)).toMatchObject({ isUnreachable: true, problem: expect.any(String), accounts: [{ status: 'valid' }] })
     expect((await giveToken(github, 'token-ben')).body).toMatchObject({ code: 'HOST_UNREACHABLE' })
   }
   host.trouble = null
@@ -88,6 +88,32 @@ test('a token that has ended makes its account invalid, and a host that is away 
   expect(await readStatus(github)).toMatchObject({ isUnreachable: false, accounts: [{ status: 'invalid' }] })
   // Signing in again is the remedy, and what was bound to the account stays so.
   expect((await giveToken(github, 'token-ada-new')).body.accounts).toMatchObject([{ id: '1', status: 'valid' }])
+})
+
+test('who is signed in with the host’s command-line tool has an account until that is switched off', async () => {
+  const token = join(room.disk, 'token')
+  room.put({ token: 'token-ada\n', 'bin/gh': `#!/bin/sh\n[ "$*" = "auth token --hostname github.com" ] && cat ${token}\n` })
+  chmodSync(join(room.disk, 'bin/gh'), 0o755)
+  vi.stubEnv('PATH', `${join(room.disk, 'bin')}${delimiter}${process.env.PATH}`)
+  const use = async (isUsed: boolean) => (await room.call<AuthStatus>('POST', `${calls}/auth/cli`, {}, { ...github, isUsed })).body
+
+  expect(await readStatus(github)).toMatchObject({ cli: { isUsed: true }, accounts: [{ source: 'cli', current: true, user: { username: 'ada' } }] })
+  const ada = { ...github, accountId: '1' }
+  expect(await room.services.accounts.gitVariables(ada)).toHaveProperty('MORVALEN_SIGN_IN')
+  expect(readFileSync(join(room.disk, 'data/host-accounts.json'), 'utf8')).not.toContain('token-')
+  expect([await use(false), await readStatus(github)]).toMatchObject([{ cli: { isUsed: false }, accounts: [] }, { accounts: [] }])
+  expect(summaryOf(await use(true))).toEqual(['ada valid current'])
+  // With a token of its own the account does without the tool.
+  await giveToken(github, 'token-ada')
+  rmSync(token)
+  expect(await readStatus(github)).toMatchObject({ accounts: [{ status: 'valid' }] })
+})
+
+test.each([
+  ['https://pictures.example/ada.png', 'https://pictures.example/ada.png'], ['http://pictures.example/ada.png', undefined], ['/api/fs/raw?path=x', undefined],
+])('of the picture %s, %s is shown', async (picture, shown) => {
+  host.picture = picture
+  expect((await giveToken(github, 'token-ada')).body.accounts[0]?.user.avatarUrl).toBe(shown)
 })
 
 test('signing in with a code waits for the user, and a lost answer can be asked for again', async () => {

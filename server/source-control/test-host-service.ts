@@ -20,6 +20,7 @@ export async function startHostService(gitFolder = '') {
     refusedTokens: new Set<string>(),
     /** Answers nothing but this status, and when to come back. */
     trouble: null as number | null,
+    picture: null as string | null,
     /** Seconds for which tokens of a sign-in with a code hold, where they end at all. */
     lifetime: null as number | null,
     signIns: [] as SignIn[],
@@ -38,7 +39,7 @@ export async function startHostService(gitFolder = '') {
   function describeUser(username: string | undefined, isGitHub: boolean): Answer {
     const user = users[username ?? '']
     if (!user) return { status: 401, body: { message: 'Bad credentials' } }
-    return { status: 200, body: { ...user, email: null, avatar_url: null, [isGitHub ? 'login' : 'username']: username } }
+    return { status: 200, body: { ...user, email: null, avatar_url: service.picture, [isGitHub ? 'login' : 'username']: username } }
   }
 
   function startSignIn(): Answer {

@@ -56,7 +56,15 @@ export function hasOperationEnded({ state }: Pick<NetworkOperation, 'state'>): b
 const endpointSchema = z.strictObject({ displayUrl: z.string(), fingerprint: z.string() })
 
 /** GET /api/git/remotes */
-export const gitRemotesSchema = z.object({ remotes: z.array(z.object({ name: z.string(), fetch: endpointSchema, push: endpointSchema })) })
+export const gitRemotesSchema = z.object({
+  remotes: z.array(z.object({
+    name: z.string(),
+    fetch: endpointSchema,
+    push: endpointSchema,
+    /** It was chosen that nobody signs in there. */
+    isReadOnly: z.literal(true).optional(),
+  })),
+})
 export type GitRemote = z.output<typeof gitRemotesSchema>['remotes'][number]
 
 /** DELETE /api/git/remotes */
@@ -87,7 +95,7 @@ const transferTargetSchema = z.discriminatedUnion('operation', [
   }),
   /** Takes a branch off the remote, as long as it ends with that commit. */
   z.strictObject({ operation: z.literal('delete'), to: remoteBranchSchema, commit: z.string() }),
-  /** Never sets commits on another place: those of the remote are merged. Then it pushes. */
+  /** Merges the commits of the remote, or does as "pull" where git is told to for this branch. Then it pushes. */
   z.strictObject({ operation: z.literal('sync'), branch: z.string(), from: remoteBranchSchema, to: remoteBranchSchema }),
 ])
 export type TransferTarget = z.output<typeof transferTargetSchema>
@@ -109,6 +117,8 @@ export const transferErrorCodes = [
   'REJECTED',
   /** The remote has only what this branch was before it was rebased or amended. */
   'REWRITTEN',
+  /** The same, and somebody has pushed newer commits on top of it. */
+  'BUILT_UPON',
   /** The remote has no such branch any more. */
   'BRANCH_GONE',
   /** Git knows no name for the commit that a merge or a rebase makes. */

@@ -21,5 +21,5 @@ export type CheckoutPart = z.output<typeof checkoutPartSchema>
 export const checkoutPartsSchema = z.object({ parts: z.array(checkoutPartSchema), canFetchLarge: z.boolean() })
 export type CheckoutParts = z.output<typeof checkoutPartsSchema>
 
-/** PUT /identity/part: how this address is signed in to. Answers the binding. */
-export const bindPartSchema = z.object({ identityId: z.string(), kind: kindSchema, fingerprint: z.string() })
+/** PUT /identity/part: how this address is signed in to. Null: as a remote at the same host, again. Answers the binding. */
+export const bindPartSchema = z.object({ identityId: z.string().nullable(), kind: kindSchema, fingerprint: z.string() })

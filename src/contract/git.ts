@@ -68,6 +68,11 @@ export const gitStatusSchema = z.object({
 })
 export type GitStatus = z.output<typeof gitStatusSchema>
 
+/** What a merge would mix with. It leaves new files alone, and submodules where they are. */
+export function hasUncommittedChanges({ files }: Pick<GitStatus, 'files'>): boolean {
+  return files.some(({ index, nested }) => index !== '?' && !(nested === 'submodule' && index === ' '))
+}
+
 /** GET /ignored: the first of the files that git ignores, and how many there are. A whole folder is one entry, and ends in "/". */
 export const ignoredFilesSchema = z.object({ paths: z.array(z.string()), count: z.number() })
 export type IgnoredFiles = z.output<typeof ignoredFilesSchema>

@@ -61,6 +61,8 @@ export const accountSchema = z.object({
   status: z.enum(['valid', 'invalid']),
   /** The one in use where a repository names no other. */
   current: z.boolean(),
+  /** "cli": from the host's command-line tool on the server's machine, which keeps its token. */
+  source: z.literal('cli').optional(),
   user: hostUserSchema,
   /** Folders of the repositories that somebody has bound to it. */
   repositories: z.array(z.string()),
@@ -72,6 +74,10 @@ export const authStatusSchema = z.object({
   ...instanceFields,
   /** It could not be asked. What is known of the accounts stays. */
   isUnreachable: z.boolean(),
+  /** Why, in a sentence for the user. */
+  problem: z.string().optional(),
+  /** Somebody is signed in with the host's command-line tool on the server's machine. */
+  cli: z.object({ isUsed: z.boolean() }).optional(),
   accounts: z.array(accountSchema),
   /** The ways in which accounts can be added here. */
   methods: z.array(z.enum(['device', 'token'])),
@@ -83,6 +89,9 @@ export const hostsSchema = z.object({ hosts: z.array(authStatusSchema) })
 
 /** POST /auth/token, after the host was asked whose it is. Refused with the code "INVALID_TOKEN". */
 export const tokenSignInSchema = instanceSchema.extend({ token: z.string().trim().min(1) })
+
+/** POST /auth/cli: whether the sign-in of the host's command-line tool counts here. */
+export const useCliSchema = instanceSchema.extend({ isUsed: z.boolean() })
 
 /** POST /auth/start with an instance */
 export const deviceSignInSchema = z.object({

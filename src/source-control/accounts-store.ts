@@ -58,6 +58,18 @@ async function listHosts(): Promise<AuthStatus[]> {
   return before === answers ? hosts : listHosts()
 }
 
+/** The hosts and accounts, for views that only have to know them. Nobody is asked whether they still hold. */
+export function useKnownHosts(): AccountsState['hosts'] {
+  const hosts = useAccountsStore((state) => state.hosts)
+  useEffect(() => {
+    if (useAccountsStore.getState().hosts) return
+    const runtime = captureRuntime()
+    // Without them the view goes on as before.
+    listHosts().then((found) => runtime.isCurrent() && useAccountsStore.setState((held) => ({ hosts: held.hosts ?? found })), () => {})
+  }, [])
+  return hosts
+}
+
 /** What the server knows shows at once; a host may take long to answer, or not answer at all. */
 export async function loadAccounts(): Promise<void> {
   const runtime = captureRuntime()
@@ -68,9 +80,13 @@ export async function loadAccounts(): Promise<void> {
     if (!runtime.isCurrent()) return
     // A host that was away is most likely still away.
     useAccountsStore.setState((held) => ({
-      hosts: hosts.map((host) => ({ ...host, isUnreachable: findHost(held.hosts, host)?.isUnreachable ?? false })),
+      hosts: hosts.map((host) => {
+        const { isUnreachable = false, problem } = findHost(held.hosts, host) ?? {}
+        return { ...host, isUnreachable, problem }
+      }),
     }))
-    await Promise.all(hosts.filter(({ accounts }) => accounts.length > 0).map(checkAccounts))
+    // Also where nobody has an account yet: the host's command-line tool may know one.
+    await Promise.all(hosts.map(checkAccounts))
   } catch (error) {
     failure = (error as Error).message
   }

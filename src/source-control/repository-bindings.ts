@@ -2,6 +2,7 @@ import { useEffect } from 'react'
 import { create } from 'zustand'
 import { bindingReadSchema, type BindingRead } from '../contract/source-control'
 import { callServer } from '../runtime/call-server'
+import { SharedRequests } from '../runtime/opencode/shared-requests'
 import { captureRuntime } from '../runtime/runtime-guard'
 import { registerRuntimeReset } from '../runtime/switch-reset'
 import { keepIfSame } from '../sync/same-content'
@@ -29,6 +30,17 @@ export function showBinding(read: BindingRead): void {
   })
 }
 
+const requests = new SharedRequests<void>()
+
+/** Views that ask for it at the same time share the answer. */
+const shareBinding = (directory: string) => requests.share(directory, () => loadBinding(directory))
+
+/** After a change that was refused: what it was made from is out of date. */
+export function reloadBinding(directory: string): Promise<void> {
+  requests.forget(directory)
+  return shareBinding(directory)
+}
+
 async function loadBinding(directory: string): Promise<void> {
   const runtime = captureRuntime()
   const show = (change: (state: BindingsState) => Partial<BindingsState>) => runtime.isCurrent() && useBindingsStore.setState(change)
@@ -49,12 +61,15 @@ export function useRepositoryBinding(directory: string) {
   const read = useBindingsStore(({ bindings, repositories }) => bindings[repositories[directory] ?? ''] ?? null)
   const failure = useBindingsStore(({ failures }) => failures[directory] ?? null)
   useEffect(() => {
-    const load = () => void loadBinding(directory)
+    const load = () => void shareBinding(directory)
     load()
     // Addresses are changed in terminals.
     return onReturnToWindow(load)
   }, [directory])
-  return { read, failure, reload: () => void loadBinding(directory) }
+  return { read, failure, reload: () => void reloadBinding(directory) }
 }
 
-registerRuntimeReset('repository-bindings', () => useBindingsStore.setState(initial))
+registerRuntimeReset('repository-bindings', () => {
+  requests.clear()
+  useBindingsStore.setState(initial)
+})

@@ -14,7 +14,7 @@ const misfits = {
   'other-host': 'The account of this identity is at another host than the remote.',
 }
 
-type Bindings = Pick<Services, 'bindings'>
+type Bindings = Pick<Services, 'bindings' | 'accounts' | 'sshKeys'>
 
 /**
  * Whoever chooses an identity commits as it from then on, and reaches the remote as it, with all others at the same host. For the
@@ -46,35 +46,56 @@ export function bindRemote(services: Bindings, checkout: Checkout, identity: Git
   })
 }
 
-/** How submodules or large files are reached that lie at this address. Without a choice it would be as a remote at the same host. */
-export async function bindPart({ bindings }: Bindings, checkout: Checkout, identity: GitIdentity | null, { kind, endpoint }: CheckoutPart): Promise<BindingRead> {
-  const choice = requireFitting(identity, [endpoint.displayUrl])
+/** How submodules or large files are reached that lie at this address. */
+export function bindPart(services: Bindings, checkout: Checkout, identity: GitIdentity | null, part: CheckoutPart): Promise<BindingRead> {
+  const { displayUrl } = part.endpoint
+  return changePart(services, checkout, part, { displayUrl, choice: requireFitting(services, identity, [displayUrl]) })
+}
+
+/** Without a choice they are reached as a remote at the same host. */
+export function releasePart(services: Bindings, checkout: Checkout, part: CheckoutPart): Promise<BindingRead> {
+  return changePart(services, checkout, part, null)
+}
+
+type BoundPart = StoredBinding['auxiliary'][string]
+
+async function changePart({ bindings }: Bindings, checkout: Checkout, { kind, endpoint }: CheckoutPart, bound: BoundPart | null): Promise<BindingRead> {
   const { repository, revision } = await bindings.read(checkout)
   return bindings.change(checkout, { expectedRepositoryId: repository.repositoryId, expectedRevision: revision }, (held) => {
-    return { ...held, auxiliary: { ...held.auxiliary, [`${kind} ${endpoint.fingerprint}`]: { displayUrl: endpoint.displayUrl, choice } } }
+    const { [`${kind} ${endpoint.fingerprint}`]: _former, ...others } = held.auxiliary
+    return { ...held, auxiliary: bound ? { ...others, [`${kind} ${endpoint.fingerprint}`]: bound } : others }
   })
 }
 
 type Update = (held: StoredBinding, transport: Transport, place: { repository: BindingRead['repository']; found: GitRemote }) => StoredBinding
 
-async function bind({ bindings }: Bindings, checkout: Checkout, identity: GitIdentity | null, seen: SeenRemote, update: Update): Promise<BindingRead> {
+async function bind(services: Bindings, checkout: Checkout, identity: GitIdentity | null, seen: SeenRemote, update: Update): Promise<BindingRead> {
+  const { bindings } = services
   const { repository, revision } = await bindings.read(checkout)
   const found = repository.remotes.find(({ name }) => name === seen.name)
   if (!found || found.fetch.fingerprint !== seen.fetch || found.push.fingerprint !== seen.push) {
     throw new HttpFailure(409, `"${seen.name}" leads elsewhere by now. Look at it again.`, { code: 'BINDING_CHANGED' })
   }
-  const transport = requireFitting(identity, addressesOf(found))
+  const transport = requireFitting(services, identity, addressesOf(found))
   const expected = { expectedRepositoryId: repository.repositoryId, expectedRevision: revision }
   return bindings.change(checkout, expected, (held) => update(held, transport, { repository, found }))
 }
 
 /** How it signs in there. Refuses with a sentence for the user when it can't. */
-export function requireFitting(identity: GitIdentity | null, addresses: readonly string[]): Transport {
+export function requireFitting(services: Pick<Bindings, 'accounts' | 'sshKeys'>, identity: GitIdentity | null, addresses: readonly string[]): Transport {
   const transport = identity ? transportOfIdentity(identity) : { transport: 'system' as const }
   if (!transport) throw new HttpFailure(409, 'This identity has no key or account any more. Choose one for it in the settings.')
   const misfit = findMisfit(transport, addresses)
   if (misfit) throw new HttpFailure(409, misfits[misfit], { code: 'CREDENTIAL_MISMATCH' })
+  if (!canSignIn(services, transport)) {
+    throw new HttpFailure(409, 'The account or key of this identity can’t be used any more. Sign in again, or choose another one for it in the settings.')
+  }
   return transport
+}
+
+function canSignIn({ accounts, sshKeys }: Pick<Bindings, 'accounts' | 'sshKeys'>, transport: Transport): boolean {
+  if (transport.transport === 'https') return accounts.isValid(transport.credentialAccount)
+  return transport.transport !== 'ssh' || sshKeys.has(transport.sshCredentialId)
 }
 
 function boundTo(choice: Transport, { fetch, push }: GitRemote): StoredBinding['remotes'][string] {

@@ -165,7 +165,8 @@ test('submodules come with the key of the repository, until another one is chose
 
   await room.call('PUT', '/api/git/identity/part', here(), { identityId: 'home', ...part })
   expect(await getParts()).toMatchObject({ state: 'failed', error: { code: 'AUTHENTICATION_REQUIRED', message: expect.stringContaining('library: ') } })
-  await room.call('PUT', '/api/git/identity/part', here(), { identityId: 'work', ...part })
+  // Without a choice of its own it follows the repository again.
+  await room.call('PUT', '/api/git/identity/part', here(), { identityId: null, ...part })
   expect(await getParts()).toMatchObject({ state: 'succeeded' })
   expect(existsSync(join(room.project, 'library', '.git'))).toBe(true)
 })
@@ -211,6 +212,9 @@ test('what does not fit, or is gone, is said before anything changes', async () 
   const account = { provider: 'github', instance: 'github.com', accountId: '7' } as const
   await saveIdentity('account', { transport: 'account', account })
   expect(await choose('account')).toMatchObject({ status: 409, body: { code: 'CREDENTIAL_MISMATCH' } })
+  // Fetch and push worked before.
+  room.git(room.project, 'remote', 'set-url', 'origin', 'https://github.com/team/harbor.git')
+  expect(await choose('account')).toMatchObject({ status: 409, body: { error: expect.stringContaining('can’t be used any more') } })
   expect([await choose('nobody'), config('user.name')]).toMatchObject([{ status: 404 }, null])
   const led = { name: 'origin', fetch: 'elsewhere', push: 'elsewhere' }
   await saveIdentity('plain', {})

@@ -16,7 +16,7 @@ import { changeRepository } from '../repository'
 import { lookAtHost, trustHost } from '../ssh/host-keys'
 import type { SshKeyStore } from '../ssh/ssh-key-store'
 import { readGlobalAuthor, readRepositoryIdentity, writeGlobalAuthor } from './author'
-import { bindPart, bindRemote, chooseIdentity } from './choose-identity'
+import { bindPart, bindRemote, chooseIdentity, releasePart } from './choose-identity'
 import type { IdentityBook } from './identity-book'
 
 /** Who commits, with which key, and whom this machine trusts to be the other side. */
@@ -90,7 +90,7 @@ function enterRepositoryIdentity(http: Hono, { checkoutOf, ownCheckoutOf }: Chec
     const checkout = await ownCheckoutOf(context)
     const part = (await readParts(checkout)).parts.find((other) => other.kind === kind && other.endpoint.fingerprint === fingerprint)
     if (!part) throw new HttpFailure(409, 'This address has changed. Look at it again.', { code: 'BINDING_CHANGED' })
-    return answerJson(await bindPart(services, checkout, find(identityId), part))
+    return answerJson(await (identityId === null ? releasePart(services, checkout, part) : bindPart(services, checkout, find(identityId), part)))
   })
 }
 

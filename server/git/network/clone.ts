@@ -86,7 +86,7 @@ async function complete(
 
 async function findSignIn(credentials: Credentials, { remoteUrl, destination, isAnonymous }: ClonePlan, identity: GitIdentity | null) {
   const transport = isAnonymous ? { transport: 'anonymous' } as const
-    : identity ? requireFitting(identity, [remoteUrl]) : await credentials.bindings.transportAt(destination, [remoteUrl])
+    : identity ? requireFitting(credentials, identity, [remoteUrl]) : await credentials.bindings.transportAt(destination, [remoteUrl])
   return signInVariables(credentials, transport, [remoteUrl])
 }
 

@@ -4,7 +4,7 @@ import type { RunOptions } from '../../processes/run-program'
 import { findCheckout, type Checkout } from '../checkout'
 import { runChange } from '../run/change-checkout'
 import { describeMessages, tryGit } from '../run/run-git'
-import { readParts, readSubmodules } from './parts'
+import { findGap, readParts, readSubmodules } from './parts'
 import { signInVariables, type Credentials } from './remote-credentials'
 import { endpointOf, neverAsks } from './remotes'
 
@@ -23,13 +23,22 @@ export async function hydrate(credentials: Credentials, checkout: Checkout, remo
   return failed.length > 0 ? { messages: failed.join('\n') } : null
 }
 
+/** Takes submodules along that stand where they were before a pull. None is fetched that nobody has asked for. Answers what went wrong. */
+export function updateSubmodules(credentials: Credentials, checkout: Checkout, watch: Watch): Promise<string[]> {
+  return getSubmodules(credentials, checkout, checkout, { ...watch, leavesAbsent: true })
+}
+
+type ModuleWatch = Watch & { leavesAbsent?: boolean }
+
 /** `owner`: where it was chosen who signs in. */
-async function getSubmodules(credentials: Credentials, owner: Checkout, checkout: Checkout, watch: Watch, depth = 1): Promise<string[]> {
+async function getSubmodules(credentials: Credentials, owner: Checkout, checkout: Checkout, { leavesAbsent, ...watch }: ModuleWatch, depth = 1): Promise<string[]> {
   const failed: string[] = []
-  for (const { path, url } of await readSubmodules(checkout.root)) {
+  for (const module of await readSubmodules(checkout.root)) {
+    const { path, url } = module
     if (watch.signal?.aborted) return failed
     const folder = join(checkout.root, path)
-    if (!(await isThere(folder))) {
+    const gap = await findGap(checkout.root, module)
+    if (gap === 'outdated' || (gap && !leavesAbsent)) {
       try {
         const choice = await credentials.bindings.transportOfPart(owner, 'submodule', endpointOf(url))
         const variables = { ...neverAsks(), ...(await signInVariables(credentials, choice, [url])) }
@@ -42,7 +51,7 @@ async function getSubmodules(credentials: Credentials, owner: Checkout, checkout
       }
     }
     const inner = depth < deepest && (await isThere(folder)) ? await findCheckout(folder) : null
-    if (inner) failed.push(...(await getSubmodules(credentials, owner, inner, watch, depth + 1)))
+    if (inner) failed.push(...(await getSubmodules(credentials, owner, inner, { ...watch, leavesAbsent }, depth + 1)))
   }
   return failed
 }

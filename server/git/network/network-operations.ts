@@ -16,7 +16,7 @@ import { requireBranchName } from '../branches/branches'
 import { findCheckout, type Checkout } from '../checkout'
 import { requireFitting } from '../identities/choose-identity'
 import { clone, refuseUsedDestination, takeBackHalf } from './clone'
-import type { Credentials } from './remote-credentials'
+import { describeRemotes, type Credentials } from './remote-credentials'
 import { hostOf, requireRemote } from './remotes'
 import { cancelled, findOutcome, transfer, unknownOutcome, type TransferEnd } from './transfer'
 
@@ -77,7 +77,7 @@ export class NetworkOperations {
     if (!isAnonymous && !target.unverifiedConfirmed) {
       throw new HttpFailure(400, 'Using the credentials of this machine has to be confirmed.')
     }
-    if (target.identityId) requireFitting(this.services.identities.require(target.identityId), [remoteUrl])
+    if (target.identityId) requireFitting(this.services, this.services.identities.require(target.identityId), [remoteUrl])
     const destination = readPath(target.destinationPath.trim())
     await refuseUsedDestination(destination)
     const operation: NetworkOperation = { ...this.#begin(target.transportMode), target: plannedTargetOf(target) }
@@ -86,8 +86,10 @@ export class NetworkOperations {
   }
 
   /** The same click in two windows is one operation. */
-  async planTransfer({ root }: Checkout, { target, transportMode, isHostConfirmed }: TransferRequest): Promise<Transfer> {
+  async planTransfer(checkout: Checkout, { target, transportMode, isHostConfirmed }: TransferRequest): Promise<Transfer> {
+    const { root } = checkout
     await this.#refuseChanged(root, target)
+    if ('to' in target) await this.#refuseReadOnly(checkout, target.to.remote)
     if ('to' in target && !isHostConfirmed) this.#refuseOtherHost(root, target.to)
     const known = this.#transfersOf(root).find(({ plannedAt, operation }) => {
       const isFresh = operation.state === 'planned' && Date.now() - plannedAt < transferPlanLifetime
@@ -196,6 +198,12 @@ export class NetworkOperations {
     for (const place of places) if (place && 'branch' in place) await requireBranchName(root, place.branch)
     if ('from' in target) await requireRemote(root, 'fetch', target.from)
     if ('to' in target) await requireRemote(root, 'push', target.to)
+  }
+
+  /** A sync would have merged, and a worktree be gone, before the remote said so. */
+  async #refuseReadOnly(checkout: Checkout, name: string): Promise<void> {
+    const remote = (await describeRemotes(this.services, checkout)).find((other) => other.name === name)
+    if (remote?.isReadOnly) throw new HttpFailure(409, `"${name}" can only be read, because nobody signs in there.`, { code: 'read-only' })
   }
 
   #refuseOtherHost(root: string, { remote, endpoint }: { remote: string; endpoint: { displayUrl: string } }): void {

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { CheckoutPart, CheckoutParts } from '../../../src/contract/git-parts'
 import { follow } from '../../processes/run-program'
 import type { Checkout } from '../checkout'
-import { readCurrentBranch } from '../repository'
+import { findCommit, readCurrentBranch } from '../repository'
 import { submodulePaths } from '../run/file-programs'
 import { tryAskGit } from '../run/run-git'
 import { startGit } from '../run/start-git'
@@ -15,8 +15,8 @@ export async function readParts(checkout: Checkout): Promise<CheckoutParts> {
   const { root } = checkout
   const remoteUrl = await readRemoteUrl(root)
   const [submodules, large, canFetchLarge] = await Promise.all([readSubmodules(root, remoteUrl), readLargeFiles(root, remoteUrl), hasLargeFileSupport(root)])
-  const modules = submodules.map(async ({ path, url }): Promise<CheckoutPart> => {
-    return { kind: 'submodule', path, endpoint: endpointOf(url), missing: (await stat(join(root, path, '.git')).catch(() => null)) ? 0 : 1 }
+  const modules = submodules.map(async (module): Promise<CheckoutPart> => {
+    return { kind: 'submodule', path: module.path, endpoint: endpointOf(module.url), missing: (await findGap(root, module)) ? 1 : 0 }
   })
   return { parts: [...(await Promise.all(modules)), ...large], canFetchLarge }
 }
@@ -29,20 +29,44 @@ async function readRemoteUrl(root: string): Promise<string> {
   return (await tryAskGit(root, ['remote', 'get-url', '--', remote])).output.trim()
 }
 
-type Submodule = { name: string; path: string; url: string }
+/** `commit`: the one that the repository wants of it. Missing while that is in conflict. */
+type Submodule = { name: string; path: string; url: string; commit?: string }
 
 export async function readSubmodules(root: string, remoteUrl?: string): Promise<Submodule[]> {
   const base = remoteUrl ?? (await readRemoteUrl(root))
   const said = await readValues(root, ['--file', '.gitmodules'])
   const own = await readValues(root, ['--local'])
   // The list may name what is no submodule any more, or lies in another repository.
-  const paths = new Set(submodulePaths((await tryAskGit(root, ['ls-files', '-z', '--stage'])).output))
+  const files = (await tryAskGit(root, ['ls-files', '-z', '--stage'])).output
+  const paths = new Set(submodulePaths(files))
+  const commits = new Map([...files.matchAll(/(?:^|\0)160000 (\w+) 0\t([^\0]+)/g)].map(([, commit, path = '']) => [path, commit]))
   const names = new Set([...said.keys()].flatMap((key) => /^submodule\.(.+)\.path$/s.exec(key)?.[1] ?? []))
   return [...names].flatMap((name) => {
     const path = said.get(`submodule.${name}.path`)
     const url = own.get(`submodule.${name}.url`) ?? said.get(`submodule.${name}.url`)
-    return path && url && paths.has(path) ? [{ name, path, url: resolveUrl(base, url) }] : []
+    return path && url && paths.has(path) ? [{ name, path, url: resolveUrl(base, url), commit: commits.get(path) }] : []
   })
+}
+
+/**
+ * "absent": it was never fetched here. "outdated": a pull, a merge or another branch wants another commit of it, and git has left it
+ * where it was. Committed like that, it would go back for everyone. One that somebody has worked in, or moved on, is neither.
+ */
+export async function findGap(root: string, { path, commit }: Pick<Submodule, 'path' | 'commit'>): Promise<'absent' | 'outdated' | null> {
+  const folder = join(root, path)
+  if (!(await stat(join(folder, '.git')).catch(() => null))) return 'absent'
+  const current = await findCommit(folder, 'HEAD')
+  if (!commit || !current || current === commit) return null
+  const says = async (place: string, ...args: string[]) => {
+    const { isFine, output } = await tryAskGit(place, args)
+    return isFine ? output.trim() !== '' : null
+  }
+  const hasChanges = await says(folder, 'status', '--porcelain', '--untracked-files=no')
+  const hasOwnCommits = await says(folder, 'rev-list', '--max-count=1', 'HEAD', '--not', '--branches', '--remotes', '--tags')
+  if (hasChanges !== false || hasOwnCommits !== false) return null
+  // This may go through the whole history.
+  const wasWanted = await says(root, 'log', '--all', '--full-history', '--max-count=1', '--format=%H', `--find-object=${current}`, '--', path)
+  return wasWanted ? 'outdated' : null
 }
 
 async function readValues(root: string, source: string[]): Promise<Map<string, string>> {

@@ -1,3 +1,4 @@
+import type { GitRemote } from '../../../src/contract/git-network'
 import type { Transport } from '../../../src/contract/source-control'
 import type { Services } from '../../services'
 import type { Checkout } from '../checkout'
@@ -15,6 +16,13 @@ export async function credentialVariables(services: Credentials, checkout: Check
   if (transport.transport !== 'ssh') return signInVariables(services, transport, [])
   const found = (await readRemotes(checkout.root)).find(({ name }) => name === remote)
   return signInVariables(services, transport, found ? addressesOf(found) : [])
+}
+
+/** The remotes, and which of them nobody signs in to. */
+export async function describeRemotes({ bindings }: Pick<Credentials, 'bindings'>, checkout: Checkout): Promise<GitRemote[]> {
+  const [remotes, binding] = await Promise.all([readRemotes(checkout.root), bindings.read(checkout)])
+  const readOnly = new Set(binding.remotes.filter(({ mode }) => mode === 'anonymous').map(({ name }) => name))
+  return remotes.map((remote) => (readOnly.has(remote.name) ? { ...remote, isReadOnly: true } : remote))
 }
 
 /** The same for addresses that no repository knows yet. */

@@ -8,6 +8,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { GitStatus } from '../../../src/contract/git'
 import type { GitRemote, Transfer, TransferTarget } from '../../../src/contract/git-network'
 import type { TestRoom } from '../../files/test-room'
+import { requireCheckout } from '../checkout'
 import { fillOnce, serveGitRoom } from '../test-repositories'
 import { NetworkOperations } from './network-operations'
 
@@ -178,6 +179,70 @@ test('commits that were rewritten are not merged back in; the remote is replaced
   expect(tip(remote)).toBe(tip(room.project))
 })
 
+test('commits that were rewritten are not merged back in, either, where others have built upon them', async () => {
+  share()
+  commit(room.project, 'b.txt', 'draft\n')
+  git(room.project, 'push')
+  git(theirs, 'pull')
+  const their = theyPush('c.txt', 'new\n')
+  git(room.project, 'commit', '--amend', '--message=Better')
+  // The push doesn't know theirs yet.
+  for (const operation of ['push', 'sync', 'pull'] as const) expect(await run(operation)).toMatchObject({ state: 'failed', error: { code: 'BUILT_UPON' } })
+  expect(tip(remote)).toBe(their)
+})
+
+test('what left a branch for another one comes back with it', async () => {
+  share()
+  commit(room.project, 'b.txt', 'for a branch of its own\n')
+  git(room.project, 'push', 'origin', 'main:idea')
+  git(room.project, 'reset', '--hard', 'HEAD^')
+  git(theirs, 'fetch')
+  git(theirs, 'merge', '--no-ff', 'origin/idea')
+  git(theirs, 'push')
+  commit(room.project, 'a.txt', 'mine\n')
+  expect(await run('sync')).toMatchObject({ state: 'succeeded' })
+})
+
+test('a sync merges into nothing that is not committed, and sets commits on top where git is told to', async () => {
+  share()
+  const their = theyPush('b.txt', 'theirs\n')
+  const own = commit(room.project, 'a.txt', 'mine\n')
+  room.put({ 'project/a.txt': 'half a thought\n' })
+  for (const operation of ['pull', 'sync'] as const) expect(await run(operation)).toMatchObject({ state: 'failed', error: { code: 'UNCOMMITTED_CHANGES' } })
+  expect([tip(room.project), tip(remote)]).toEqual([own, their])
+  git(room.project, 'restore', 'a.txt')
+  git(room.project, 'config', 'pull.rebase', 'true')
+  expect(await run('sync')).toMatchObject({ state: 'succeeded' })
+  expect([tip(remote), git(remote, 'log', '--format=%s', 'main').split('\n')]).toEqual([tip(room.project), ['a.txt: mine', 'b.txt: theirs', 'a.txt: one']])
+})
+
+test('a pull takes submodules along that nobody has worked in', async () => {
+  share()
+  git(room.project, 'config', '--file', join(room.disk, 'git.config'), 'protocol.file.allow', 'always')
+  const library = join(room.outside, 'library')
+  git(room.outside, 'init', 'library')
+  const first = commit(library, 'lib.txt', 'one\n')
+  for (const name of ['lib', 'used']) git(theirs, 'submodule', 'add', library, name)
+  theyPush('b.txt', 'with a library\n')
+  expect(await run('pull')).toMatchObject({ state: 'succeeded' })
+  // Nobody has asked for them.
+  expect(existsSync(join(room.project, 'lib/.git'))).toBe(false)
+  git(room.project, 'submodule', 'update', '--init')
+  const second = commit(library, 'lib.txt', 'two\n')
+  for (const name of ['lib', 'used']) git(join(theirs, name), 'pull')
+  theyPush('b.txt', 'with a newer one\n')
+  writeFileSync(join(room.project, 'used/lib.txt'), 'mine\n')
+  expect(await run('pull')).toMatchObject({ state: 'succeeded' })
+  expect(['lib', 'used'].map((name) => tip(join(room.project, name), 'HEAD'))).toEqual([second, first])
+  // One that somebody has moved on is no gap, and neither stands in the way of the next pull.
+  const third = commit(library, 'lib.txt', 'three\n')
+  git(join(room.project, 'lib'), 'fetch')
+  git(join(room.project, 'lib'), 'checkout', third)
+  theyPush('c.txt', 'theirs\n')
+  expect(await run('pull')).toMatchObject({ state: 'succeeded' })
+  expect(tip(join(room.project, 'lib'), 'HEAD')).toBe(third)
+})
+
 test('a branch is deleted on the remote only as it was seen there', async () => {
   share()
   git(theirs, 'push', 'origin', 'main:idea')
@@ -264,6 +329,19 @@ test('a push to another host than the last one is asked about, and one to a chan
   const target = await targetOf('push')
   expect(await plan(target)).toMatchObject({ status: 409, body: { code: 'other-host' } })
   expect(await plan(target, { isHostConfirmed: true })).toMatchObject({ status: 200 })
+})
+
+test('nothing is sent to a remote that nobody signs in to', async () => {
+  await run('push', { configureUpstream: true })
+  git(room.project, 'remote', 'set-url', 'origin', 'https://code.example/a.git')
+  const { bindings } = room.services
+  const checkout = await requireCheckout(room.project)
+  const { repository, revision, remotes: [origin] } = await bindings.read(checkout)
+  const bound = { choice: { transport: 'anonymous' }, fetch: origin!.fetch.fingerprint, push: origin!.push.fingerprint } as const
+  await bindings.change(checkout, { expectedRepositoryId: repository.repositoryId, expectedRevision: revision }, (held) => ({ ...held, remotes: { origin: bound } }))
+  expect(await findRemote()).toMatchObject({ isReadOnly: true })
+  for (const operation of ['push', 'sync'] as const) expect(await plan(await targetOf(operation))).toMatchObject({ status: 409, body: { code: 'read-only' } })
+  expect(await plan(await targetOf('pull'))).toMatchObject({ status: 200 })
 })
 
 test.each([

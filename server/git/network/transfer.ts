@@ -1,15 +1,16 @@
+import { hasUncommittedChanges } from '../../../src/contract/git'
 import type { RemoteBranch, Transfer, TransferErrorCode, TransferTarget } from '../../../src/contract/git-network'
 import { pause } from '../../../src/lib/pause'
 import { HttpFailure } from '../../http/failure'
-import type { RunResult } from '../../processes/run-program'
-import { findUnfinishedWork } from '../changes/status'
+import type { RunOptions, RunResult } from '../../processes/run-program'
+import { findUnfinishedWork, readStatus } from '../changes/status'
 import type { Checkout } from '../checkout'
 import { findUnmergedFiles, incomingMerge, incomingRebase, requireNoUnfinishedWork } from '../history/merging'
 import { findCommit, readCurrentBranch } from '../repository'
 import { changeCheckout, gitFailure, runChange, tryChange } from '../run/change-checkout'
 import { findOverwritten, refuseOverwriting } from '../run/overwriting'
 import { askGit, changedHost, describeMessages, remoteFailureOf, tryAskGit, tryGit } from '../run/run-git'
-import { hydrate } from './hydrate'
+import { hydrate, updateSubmodules } from './hydrate'
 import { readProgress } from './read-progress'
 import { credentialVariables, type Credentials } from './remote-credentials'
 import { followRemote, neverAsks } from './remotes'
@@ -45,7 +46,9 @@ export async function transfer(credentials: Credentials, checkout: Checkout, tar
     else if (target.operation === 'hydrate') await fetchMissingParts(task, target.from.remote)
     else {
       await pull(task, target)
-      if (target.operation === 'sync') await pushMerged(task, target)
+      // The commits are here, whatever becomes of these. The window shows those that stay behind.
+      const bringSubmodules = () => updateSubmodules(credentials, checkout, detailsOf(watch)).catch(() => [])
+      await (target.operation === 'sync' ? pushMerged(task, target) : Promise.resolve()).finally(bringSubmodules)
     }
     return { state: 'succeeded' }
   } catch (error) {
@@ -82,6 +85,7 @@ async function fetchFrom(task: Task, remote: string, ...specs: string[]): Promis
   }
 }
 
+const isSamePlace = (one: RemoteBranch, other: RemoteBranch) => one.remote === other.remote && one.branch === other.branch
 const trackingRef = ({ remote, branch }: RemoteBranch) => `refs/remotes/${remote}/${branch}`
 const fetchSpec = (from: RemoteBranch) => `+refs/heads/${from.branch}:${trackingRef(from)}`
 
@@ -101,7 +105,8 @@ async function pull(task: Task, target: PullTarget): Promise<void> {
   await changeCheckout(task.checkout, () => integrate(task, target))
 }
 
-async function integrate({ checkout, watch }: Task, { operation, branch, from }: PullTarget): Promise<void> {
+async function integrate({ checkout, watch }: Task, target: PullTarget): Promise<void> {
+  const { branch, from } = target
   if (watch.signal.aborted) throw new TransferStop(cancelled)
   const { root, ownData } = checkout
   const run = (...args: string[]) => tryChange(root, args, { onStart: watch.onStart })
@@ -111,10 +116,13 @@ async function integrate({ checkout, watch }: Task, { operation, branch, from }:
   const count = async (range: string, ...more: string[]) => (isBegun ? Number(await askGit(root, ['rev-list', '--count', ...more, range])) : 0)
   if (isBegun && (await count(`HEAD..${ref}`)) === 0) return
   requireNoUnfinishedWork(checkout)
+  // What the window knew of the remote when it offered this may be long out of date.
+  if (hasUncommittedChanges(await readStatus(checkout))) throw failure('UNCOMMITTED_CHANGES', 'Some of your changes are not committed. Nothing was merged.')
   const hasOwn = (await count(`${ref}..HEAD`)) > 0
   if (hasOwn) await refuseFormer(root, branch, from)
 
-  const isStraight = operation === 'pull' && hasOwn && (await count(`${ref}..HEAD`, '--merges')) === 0
+  const isRebased = target.operation === 'pull' || (isSamePlace(from, target.to) && (await prefersRebase(root, branch)))
+  const isStraight = isRebased && hasOwn && (await count(`${ref}..HEAD`, '--merges')) === 0
   // A rebase writes over more ignored files than a merge: also over those that were tracked once.
   if (isStraight && (await findOverwritten(root, incomingRebase(ref))).length === 0) {
     const rebased = await run('rebase', '--quiet', ref)
@@ -130,25 +138,38 @@ async function integrate({ checkout, watch }: Task, { operation, branch, from }:
   throw isConflict ? new TransferStop(conflicted(from)) : gitFailure(merged)
 }
 
+/** What git itself would do with `git pull`. */
+async function prefersRebase(root: string, branch: string): Promise<boolean> {
+  const read = (name: string) => tryAskGit(root, ['config', '--get', name])
+  const own = await read(`branch.${branch}.rebase`)
+  const { isFine, output } = own.isFine ? own : await read('pull.rebase')
+  return isFine && !/^(false|no|off|0)$/i.test(output.trim())
+}
+
 function conflicted({ remote, branch }: RemoteBranch): TransferEnd {
   const message = `Merging ${remote}/${branch} stopped on conflicts. Resolve them, then commit the merge.`
   return { state: 'conflicted', error: { code: 'CONFLICT', message } }
 }
 
 /** After a rebase or an amended commit, merging would bring the former commits back, and publish all of them twice. */
-async function refuseFormer(root: string, branch: string, remote: RemoteBranch, commit?: string): Promise<void> {
-  const last = commit ?? (await findCommit(root, trackingRef(remote)))
-  const former = await tryAskGit(root, ['log', '--walk-reflogs', '--format=%H', `refs/heads/${branch}`, '--'])
-  if (!last || !former.isFine || !former.output.split('\n').includes(last)) return
+async function refuseFormer(root: string, branch: string, remote: RemoteBranch): Promise<void> {
+  const list = async (...args: string[]) => (await tryAskGit(root, [...args, '--'])).output.split('\n').filter(Boolean)
+  const listFormer = (ref: string) => list('log', '--walk-reflogs', '--format=%H', ref)
+  const [last, ...others] = await list('rev-list', trackingRef(remote), `^refs/heads/${branch}`)
+  const former = await listFormer(`refs/heads/${branch}`)
   const place = `${remote.remote}/${remote.branch}`
-  throw failure('REWRITTEN', `${place} has only what "${branch}" was before it was rebased, amended or reset.`, last)
+  if (last && former.includes(last)) throw failure('REWRITTEN', `${place} has only what "${branch}" was before it was rebased, amended or reset.`, last)
+  // Only where both have stood: what left this branch for another one may have come to the remote from there.
+  const shared = new Set([...(await listFormer(trackingRef(remote))), former.at(-1)])
+  const left = new Set(former.filter((commit) => shared.has(commit)))
+  if (others.some((commit) => left.has(commit))) {
+    throw failure('BUILT_UPON', `${place} has newer commits on top of what "${branch}" was before it was rebased, amended or reset.`)
+  }
 }
 
 async function fetchMissingParts({ credentials, checkout, watch }: Task, remote: string): Promise<void> {
-  const { signal, onStart } = watch
-  const onMessage = (text: string) => readProgress(text).forEach(watch.onProgress)
-  const failed = await hydrate(credentials, checkout, remote, { signal, onStart, onMessage })
-  if (signal.aborted) throw new TransferStop(cancelled)
+  const failed = await hydrate(credentials, checkout, remote, detailsOf(watch))
+  if (watch.signal.aborted) throw new TransferStop(cancelled)
   if (failed) throw refusal({ watch }, failed)
 }
 
@@ -160,7 +181,7 @@ async function pushMerged(task: Task, { branch, from, to }: Extract<TransferTarg
   const { root } = task.checkout
   const commit = await findCommit(root, `refs/heads/${branch}`)
   if (!commit) throw failure('FAILED', `There is no branch "${branch}" any more.`)
-  const isThere = from.remote === to.remote && from.branch === to.branch && commit === (await findCommit(root, trackingRef(to)))
+  const isThere = isSamePlace(from, to) && commit === (await findCommit(root, trackingRef(to)))
   if (!isThere) await push(task, { branch, commit, to })
 }
 
@@ -174,7 +195,10 @@ async function push(task: Task, { branch, commit, to, configureUpstream, forceWi
   const result = await talk(task, to.remote, [...quiet, 'push', '--progress', '--porcelain', ...lease, '--', to.remote, `${source}:${destination}`])
   const reason = /^!\t[^\t]*\t(.*)$/m.exec(result.output)?.[1] ?? ''
   if (!result.isFine && !(await hasArrivedAnyway(task, result, to, commit))) {
-    if (/non-fast-forward/.test(reason)) await refuseFormer(root, branch, to, (await readRemoteTip(task, to)) ?? undefined)
+    if (/non-fast-forward|fetch first/.test(reason)) {
+      await fetchFrom(task, to.remote, fetchSpec(to))
+      await refuseFormer(root, branch, to)
+    }
     if (/\[rejected\]/.test(reason)) throw failure('REJECTED', `${to.remote}/${to.branch} has commits that are missing here.`)
     throw refusal(task, result, reason)
   }
@@ -228,12 +252,14 @@ async function hasArrived(place: Place, to: RemoteBranch, commit: string): Promi
 
 // ---- talking
 
+function detailsOf({ signal, onStart, onProgress }: TransferWatch): Pick<RunOptions, 'signal' | 'onStart' | 'onMessage'> {
+  return { signal, onStart, onMessage: (text) => readProgress(text).forEach(onProgress) }
+}
+
 async function talk({ credentials, checkout, watch }: Task, remote: string, args: string[]): Promise<RunResult> {
   return tryGit(checkout.root, args, {
-    signal: watch.signal,
+    ...detailsOf(watch),
     variables: { ...neverAsks(), ...(await credentialVariables(credentials, checkout, remote)) },
-    onMessage: (text) => readProgress(text).forEach(watch.onProgress),
-    onStart: watch.onStart,
   })
 }
 

@@ -6,6 +6,7 @@ import { StatusBadge } from '../../ui/badges'
 import { Button } from '../../ui/button'
 import { isTransferring, runTransfer } from '../network/run-transfer'
 import { useTransfersStore } from '../network/transfers-store'
+import { useGitStore } from '../state/git-store'
 import { findPrimaryRemote } from './choose-identity'
 import { getCheckoutParts, putPartIdentity } from './identities-api'
 import { hostNameOf } from './remote-addresses'
@@ -29,6 +30,7 @@ type CheckoutPartsProps = {
 export function CheckoutParts({ directory, binding, onFetch }: CheckoutPartsProps) {
   const { t } = useI18n()
   const [parts, setParts] = useState<Parts | null>(null)
+  const tracking = useGitStore((store) => store.directories.get(directory)?.status?.tracking ?? null)
   const transfer = useTransfersStore((state) => state.transfers.get(directory))
   const state = transfer?.transfer?.state
   useEffect(() => {
@@ -42,7 +44,8 @@ export function CheckoutParts({ directory, binding, onFetch }: CheckoutPartsProp
   if (!parts || parts.parts.length === 0) return null
 
   const missing = parts.parts.reduce((sum, part) => sum + part.missing, 0)
-  const remote = findPrimaryRemote(binding.remotes, null)
+  // Where its address, which is shown here, was taken from.
+  const remote = findPrimaryRemote(binding.remotes, tracking)
   const isLargeStuck = !parts.canFetchLarge && parts.parts.some(({ kind }) => kind === 'lfs')
   const fetchMissing = () => {
     if (!remote) return
@@ -58,11 +61,13 @@ export function CheckoutParts({ directory, binding, onFetch }: CheckoutPartsProp
           return (
             <SignInRow
               key={`${part.kind} ${part.path}`}
+              directory={directory}
               name={part.path ?? t('gitView.hydration.kind.lfs')}
               addresses={[part.endpoint.displayUrl]}
               signIn={chosen ?? signInBeside(part, binding)}
               problem={chosen && chosen.readiness !== 'ready' ? t('gitView.remotes.gone') : undefined}
               bind={(identityId) => putPartIdentity(directory, identityId, part)}
+              release={chosen && (() => putPartIdentity(directory, null, part))}
             >
               {part.missing > 0 && <StatusBadge tone="warning">{t('gitView.hydration.missing', { count: part.missing })}</StatusBadge>}
             </SignInRow>

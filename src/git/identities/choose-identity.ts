@@ -1,9 +1,11 @@
 import { globalIdentityId, type GitIdentity, type SeenRemote } from '../../contract/git-identities'
 import type { GitRemote } from '../../contract/git-network'
 import { translateNow } from '../../i18n/translate-now'
+import { normalizePath } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { showBinding } from '../../source-control/repository-bindings'
+import { reloadBinding, showBinding } from '../../source-control/repository-bindings'
 import { toast } from '../../ui/toast'
+import { loadRemotes } from '../network/run-transfer'
 import { getGitRemotes } from '../network/transfers-api'
 import { useTransfersStore } from '../network/transfers-store'
 import { findTracked } from '../sync/sync-plan'
@@ -35,4 +37,10 @@ export async function chooseIdentity(directory: string, identity: GitIdentity | 
   } catch (error) {
     if (runtime.isCurrent()) toast.failure(translateNow('gitView.toast.applyIdentityFailed'), error)
   }
+  if (runtime.isCurrent()) await readRemotesAgain(directory)
+}
+
+/** After another choice of who signs in, or one that was refused because a remote leads elsewhere by now. */
+export async function readRemotesAgain(directory: string): Promise<void> {
+  await Promise.all([loadRemotes(normalizePath(directory)), reloadBinding(normalizePath(directory))])
 }

@@ -4,6 +4,7 @@ import { pause } from '../../lib/pause'
 import { pathBaseName } from '../../lib/paths'
 import { ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { useAccountsStore } from '../../source-control/accounts-store'
 import { toast } from '../../ui/toast'
 import { getGitRemotes } from '../network/transfers-api'
 import { findPrimaryRemote, seenRemote } from './choose-identity'
@@ -29,7 +30,7 @@ const longestSaving = 5_000
 async function choose(identity: GitIdentity, directory: string): Promise<void> {
   const remote = findPrimaryRemote(await getGitRemotes(directory), null)
   // Without its key it still names who commits.
-  const isReached = remote && !findMisfit(identity, addressesOf(remote))
+  const isReached = remote && !findMisfit(identity, addressesOf(remote), useAccountsStore.getState().hosts)
   for (const begin = Date.now(); ;) {
     try {
       return void (await putRepositoryIdentity(directory, identity.id, isReached ? seenRemote(remote) : null))

@@ -41,7 +41,8 @@ export function getCheckoutParts(directory: string): Promise<CheckoutParts> {
   return callServer('/api/git/parts', checkoutPartsSchema, { directory, failure: 'The submodules could not be read' })
 }
 
-export function putPartIdentity(directory: string, identityId: string, { kind, endpoint }: CheckoutPart): Promise<BindingRead> {
+/** Null: as a remote at the same host. */
+export function putPartIdentity(directory: string, identityId: string | null, { kind, endpoint }: CheckoutPart): Promise<BindingRead> {
   const call = { method: 'PUT', directory, body: { identityId, kind, fingerprint: endpoint.fingerprint }, failure: 'The sign-in was not changed' } as const
   return callServer('/api/git/identity/part', bindingReadSchema, call)
 }

@@ -1,6 +1,7 @@
 import type { ReactElement, ReactNode } from 'react'
 import { globalIdentityId, type GitAuthorName, type GitIdentity } from '../../contract/git-identities'
 import { useI18n } from '../../i18n/i18n-provider'
+import { loadAccounts, useKnownHosts } from '../../source-control/accounts-store'
 import {
   DropdownMenu, DropdownMenuContent, DropdownMenuRadioGroup, DropdownMenuRadioItem, DropdownMenuTrigger,
 } from '../../ui/popups/dropdown-menu'
@@ -27,12 +28,19 @@ type IdentityMenuProps = {
 export function IdentityMenu({ trigger, chosenId, addresses, host, onChoose, header, footer }: IdentityMenuProps) {
   const { t } = useI18n()
   const known = useGitIdentitiesStore((state) => state.known)
+  const hosts = useKnownHosts()
   const choose = (id: string) => {
     const identity = known?.identities.find((other) => other.id === id)
     if (identity || id === globalIdentityId) onChoose(identity ?? null)
   }
   return (
-    <DropdownMenu onOpenChange={(isOpen) => isOpen && void loadIdentities()}>
+    <DropdownMenu
+      onOpenChange={(isOpen) => {
+        if (!isOpen) return
+        void loadIdentities()
+        void loadAccounts()
+      }}
+    >
       <DropdownMenuTrigger asChild>{trigger}</DropdownMenuTrigger>
       <DropdownMenuContent align="end" className="max-h-96 w-[min(20rem,calc(100vw-2rem))]">
         {header}
@@ -42,7 +50,7 @@ export function IdentityMenu({ trigger, chosenId, addresses, host, onChoose, hea
             <Lines name={t('gitView.identity.machine')} note={known?.global && describeAuthor(known.global)} />
           </DropdownMenuRadioItem>
           {known?.identities.map((identity) => {
-            const misfit = findMisfit(identity, addresses)
+            const misfit = findMisfit(identity, addresses, hosts)
             return (
               <DropdownMenuRadioItem key={identity.id} value={identity.id} closeOnClick disabled={misfit !== null}>
                 <IdentityIcon look={identity} className="mt-0.5" />

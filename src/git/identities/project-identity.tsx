@@ -2,6 +2,7 @@ import { useEffect, useState, type ReactNode } from 'react'
 import { globalIdentityId, type GitIdentity } from '../../contract/git-identities'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useStoredSetting } from '../../settings/preferences/use-stored-setting'
+import { useKnownHosts } from '../../source-control/accounts-store'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { useGitIdentitiesStore } from './git-identities-store'
@@ -19,11 +20,12 @@ import { hostNameOf } from './remote-addresses'
 export function useProjectIdentity(addresses: readonly string[]): { identity: GitIdentity | null; picker: ReactNode } {
   const { t } = useI18n()
   const known = useGitIdentitiesStore((state) => state.known)
+  const hosts = useKnownHosts()
   const [defaultId] = useStoredSetting('defaultGitIdentityId')
   const [chosenId, setChosenId] = useState<string | null>(null)
   useEffect(() => void loadIdentities(), [])
   const wanted = known?.identities.find(({ id }) => id === (chosenId ?? defaultId))
-  const identity = wanted && !findMisfit(wanted, addresses) ? wanted : null
+  const identity = wanted && !findMisfit(wanted, addresses, hosts) ? wanted : null
   if (!known || known.identities.length === 0) return { identity: null, picker: null }
 
   const name = identity?.name ?? t('gitView.identity.machine')

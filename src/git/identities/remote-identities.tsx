@@ -17,6 +17,7 @@ export function RemoteIdentities({ directory, binding: { remotes } }: { director
         {remotes.map((remote) => (
           <SignInRow
             key={remote.name}
+            directory={directory}
             name={remote.name}
             addresses={addressesOf(remote)}
             signIn={remote}

@@ -6,7 +6,9 @@ import { captureRuntime } from '../../runtime/runtime-guard'
 import { showBinding } from '../../source-control/repository-bindings'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
+import { DropdownMenuItem, DropdownMenuSeparator } from '../../ui/popups/dropdown-menu'
 import { Spinner } from '../../ui/spinner'
+import { readRemotesAgain } from './choose-identity'
 import { useGitIdentitiesStore } from './git-identities-store'
 import { IdentityIcon } from './identity-icon'
 import { globalIdentityLook } from './identity-looks'
@@ -17,6 +19,7 @@ import { hostNameOf } from './remote-addresses'
 export type SignIn = Pick<BindingRead['remotes'][number], 'mode' | 'credentialId' | 'inherited'>
 
 type SignInRowProps = {
+  directory: string
   name: string
   addresses: readonly string[]
   signIn: SignIn
@@ -24,11 +27,13 @@ type SignInRowProps = {
   problem?: string
   /** Answers how all of them are reached from then on. */
   bind: (identityId: string) => Promise<BindingRead>
+  /** Takes the choice back. Missing where there is none. */
+  release?: () => Promise<BindingRead>
   children?: ReactNode
 }
 
 /** One address, and the identity that signs in there. */
-export function SignInRow({ name, addresses, signIn, problem, bind, children }: SignInRowProps) {
+export function SignInRow({ directory, name, addresses, signIn, problem, bind, release, children }: SignInRowProps) {
   const { t } = useI18n()
   const known = useGitIdentitiesStore((state) => state.known)
   const [isBusy, setBusy] = useState(false)
@@ -36,16 +41,17 @@ export function SignInRow({ name, addresses, signIn, problem, bind, children }: 
   const chosen = known?.identities.find((identity) => isReachedAs(signIn, identity))
   const isOfMachine = signIn.inherited || (signIn.mode === 'system' && !chosen)
 
-  const choose = async (identity: GitIdentity | null) => {
+  const change = async (call: () => Promise<BindingRead>) => {
     const runtime = captureRuntime()
     setBusy(true)
     setFailure(null)
     try {
-      const binding = await bind(identity?.id ?? globalIdentityId)
+      const binding = await call()
       if (runtime.isCurrent()) showBinding(binding)
     } catch (error) {
       setFailure((error as Error).message)
     }
+    if (runtime.isCurrent()) await readRemotesAgain(directory)
     setBusy(false)
   }
   const label = isOfMachine ? t('gitView.identity.machine') : (chosen?.name ?? t('gitView.remotes.otherSignIn'))
@@ -69,7 +75,16 @@ export function SignInRow({ name, addresses, signIn, problem, bind, children }: 
           chosenId={isOfMachine ? globalIdentityId : (chosen?.id ?? null)}
           addresses={addresses}
           host={hostNameOf(addresses[0])}
-          onChoose={(identity) => void choose(identity)}
+          onChoose={(identity) => void change(() => bind(identity?.id ?? globalIdentityId))}
+          footer={release && (
+            <>
+              <DropdownMenuSeparator />
+              <DropdownMenuItem onClick={() => void change(release)}>
+                <Icon name="arrow-go-back" />
+                {t('gitView.remotes.release')}
+              </DropdownMenuItem>
+            </>
+          )}
         />
       </div>
       {trouble && <p role="alert" className="text-meta text-error wrap-anywhere">{trouble}</p>}

@@ -14,7 +14,7 @@ import { branchLabel, BranchSelect } from '../branches/branch-select'
 import { useBaseBranch } from '../branches/use-base-branch'
 import { stopGitChange } from '../changes/stop-change'
 import { cancelShownTransfer, isTransferring } from '../network/run-transfer'
-import { useTransfersStore } from '../network/transfers-store'
+import { isUnderWay, useTransfersStore } from '../network/transfers-store'
 import { fetchBranches } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
 import { fetchRemote } from '../sync/run-sync'
@@ -60,16 +60,23 @@ function UpdateBranchPanel({ directory, isRunning, setRunning, onDone }: PanelPr
   const label = branchLabel(target)
   const remote = useTransfersStore((state) => state.remotes.get(directory))?.find(({ name }) => target.startsWith(`remotes/${name}/`))
   const log = useOperationSteps()
+  // A fetch of its own has to come first, and there is one transfer at a time.
+  const isWaiting = useTransfersStore((state) => isUnderWay(state.transfers.get(directory))) && !isRunning
   const isStopped = useRef(false)
+  const isFetching = useRef(false)
   const stop = () => {
     isStopped.current = true
-    if (isTransferring(directory)) void cancelShownTransfer(directory)
+    if (isFetching.current) void cancelShownTransfer(directory)
     else void stopGitChange(directory)
   }
   /** What others have pushed since belongs to it. Without a connection the user decides. */
   const fetchFirst = async () => {
     const runtime = captureRuntime()
-    if (!remote || (await fetchRemote(directory, remote))) return runtime.isCurrent()
+    if (!remote) return true
+    isFetching.current = true
+    const hasNews = await fetchRemote(directory, remote)
+    isFetching.current = false
+    if (hasNews) return runtime.isCurrent()
     return !isStopped.current && runtime.isCurrent() && confirmQuestion.ask({
       title: t('gitView.branch.notFetchedTitle', { remote: remote.name }),
       message: t('gitView.branch.notFetchedMessage', { branch: label }),
@@ -77,6 +84,7 @@ function UpdateBranchPanel({ directory, isRunning, setRunning, onDone }: PanelPr
     })
   }
   const run = async () => {
+    if (isTransferring(directory)) return
     setRunning(true)
     isStopped.current = false
     log.clear()
@@ -132,11 +140,12 @@ function UpdateBranchPanel({ directory, isRunning, setRunning, onDone }: PanelPr
         />
       </div>
       <OperationSteps steps={log.steps} />
+      {isWaiting && <p role="status" className="text-meta text-muted-foreground">{t('gitView.branch.updateWaits')}</p>}
       <DialogFooter>
         <Button size="sm" variant="outline" onClick={isRunning ? stop : onDone}>
           {t(isRunning ? 'gitView.commit.stop' : 'gitView.common.cancel')}
         </Button>
-        <Button size="sm" disabled={!target || isRunning} onClick={() => void run()}>
+        <Button size="sm" disabled={!target || isRunning || isWaiting} onClick={() => void run()}>
           {isRunning && <Spinner />}
           {t(`gitView.operation.${kind}`)}
         </Button>

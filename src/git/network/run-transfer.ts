@@ -135,7 +135,7 @@ function tellEnd(directory: string, ended: Transfer, isOwn: boolean): void {
   if (state === 'succeeded') {
     if (!isSeen) toast.success(describeSuccess(ended))
     setTimeout(() => hideSuccess(directory, operationId), successTime)
-  } else if (state !== 'cancelled' && !isSeen) toast.error(describeFailure(target), { description: error?.message.split('\n')[0] })
+  } else if (state !== 'cancelled' && !isSeen) toast.error(describeFailure(target, ended.completedSteps), { description: error?.message.split('\n')[0] })
   if (state === 'conflicted' && isOwn) openConflicts(directory)
 }
 

@@ -13,8 +13,15 @@ import { describeFailure, describeRunning, describeSuccess, placeOf } from './tr
 import { useTransfersStore, type ShownTransfer } from './transfers-store'
 import { useTransfers } from './use-transfers'
 
+type TransferNoticeProps = {
+  directory: string
+  visible: boolean
+  /** Leads to where it is chosen who signs in to remotes and submodules. */
+  onConfigure: () => void
+}
+
 /** What runs between the folder and its remotes, or how the last one failed. Draws nothing otherwise. */
-export function TransferNotice({ directory: path, visible }: { directory: string; visible: boolean }) {
+export function TransferNotice({ directory: path, visible, onConfigure }: TransferNoticeProps) {
   const { t } = useI18n()
   const directory = normalizePath(path)
   useTransfers(directory, visible)
@@ -29,7 +36,7 @@ export function TransferNotice({ directory: path, visible }: { directory: string
         {/* The button shows it. */}
         {transfer?.state === 'succeeded' && <p className="sr-only">{describeSuccess(transfer)}</p>}
         {/* A merge that stopped has a notice of its own. */}
-        {transfer && isOver && !['succeeded', 'conflicted'].includes(transfer.state) && <Failure directory={directory} transfer={transfer} />}
+        {transfer && isOver && !['succeeded', 'conflicted'].includes(transfer.state) && <Failure directory={directory} transfer={transfer} onConfigure={onConfigure} />}
       </div>
     </section>
   )
@@ -68,20 +75,24 @@ function Running({ directory, shown }: { directory: string; shown: ShownTransfer
 
 const adviceCodes = [
   'AUTHENTICATION_REQUIRED', 'UNKNOWN_HOST', 'CHANGED_HOST', 'UNTRUSTED_SERVER', 'UNREACHABLE', 'UNCOMMITTED_CHANGES', 'REJECTED', 'REWRITTEN',
-  'BRANCH_GONE',
+  'BUILT_UPON', 'BRANCH_GONE',
 ] as const satisfies TransferErrorCode[]
 
-function Failure({ directory, transfer }: { directory: string; transfer: Transfer }) {
+function Failure({ directory, transfer, onConfigure }: { directory: string; transfer: Transfer; onConfigure: () => void }) {
   const { t } = useI18n()
   const { target, state, error } = transfer
   const advice = adviceCodes.find((code) => code === error?.code)
+  // Whoever signs in to the repository may have no say there.
+  const isPartRefused = target.operation === 'hydrate' && advice === 'AUTHENTICATION_REQUIRED'
+  const hasMerged = target.operation === 'sync' && transfer.completedSteps.includes('pull')
   const isUnknown = state === 'outcome-unknown' && 'to' in target && 'branch' in target
   return (
     <PanelNotice
       tone="failure"
-      title={isUnknown ? t('gitView.transfer.unknown', { branch: target.branch, to: placeOf(target.to) }) : describeFailure(target)}
+      title={isUnknown ? t('gitView.transfer.unknown', { branch: target.branch, to: placeOf(target.to) }) : describeFailure(target, transfer.completedSteps)}
       actions={(
         <>
+          {isPartRefused && <Button size="xs" variant="outline" onClick={onConfigure}>{t('gitView.context.configure')}</Button>}
           <WayOut directory={directory} transfer={transfer} />
           <IconButton icon="close" label={t('gitView.transfer.close')} className="size-6" onClick={() => closeShownTransfer(directory)} />
         </>
@@ -89,7 +100,8 @@ function Failure({ directory, transfer }: { directory: string; transfer: Transfe
     >
       {/* What ssh says of it is long, and the advice says the same. */}
       {advice !== 'UNKNOWN_HOST' && <p className="max-h-32 overflow-y-auto whitespace-pre-line text-foreground">{error?.message}</p>}
-      {advice && <p>{t(`gitView.transfer.advice.${advice}`)}</p>}
+      {hasMerged && <p>{t('gitView.transfer.merged', { branch: target.branch, from: placeOf(target.from) })}</p>}
+      {advice && <p>{isPartRefused ? t('gitView.transfer.advice.partRefused') : t(`gitView.transfer.advice.${advice}`)}</p>}
     </PanelNotice>
   )
 }
@@ -97,7 +109,7 @@ function Failure({ directory, transfer }: { directory: string; transfer: Transfe
 function WayOut({ directory, transfer }: { directory: string; transfer: Transfer }) {
   const { t } = useI18n()
   const { target, error } = transfer
-  if (error?.code === 'BRANCH_GONE' || target.operation === 'delete') return null
+  if (error?.code === 'BRANCH_GONE' || error?.code === 'BUILT_UPON' || target.operation === 'delete') return null
   const trustAndTry = async () => {
     if (await askToTrustHostsOf(directory, target)) await runTransfer(directory, target)
   }

@@ -18,8 +18,10 @@ export function describeRunning(target: TransferTarget): string {
   return translateNow(`gitView.transfer.running.${target.operation}`, placesOf(target))
 }
 
-export function describeFailure(target: TransferTarget): string {
-  return translateNow(`gitView.transfer.failed.${target.operation}`, placesOf(target))
+export function describeFailure(target: TransferTarget, completedSteps: readonly string[] = []): string {
+  // A sync that has merged has only its push left to fail.
+  const operation = target.operation === 'sync' && completedSteps.includes('pull') ? 'push' : target.operation
+  return translateNow(`gitView.transfer.failed.${operation}`, placesOf(target))
 }
 
 export function describeSuccess({ target, completedSteps }: Transfer): string {

@@ -1,11 +1,14 @@
+import { useState } from 'react'
 import type { GitStatus } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
 import { IconButton } from '../../ui/icon-button'
+import { LateDialog } from '../../ui/late-view'
 import { placeOf } from '../network/transfer-texts'
 import { isUnderWay, useTransfersStore } from '../network/transfers-store'
 import { pushBranch } from './run-sync'
-import { useSyncPlan } from './use-sync-plan'
+import type { Place } from './sync-plan'
+import { loadTargetsDialog, rememberTargets, useSyncPlan } from './use-sync-plan'
 
 type CommitAndPushButtonProps = {
   directory: string
@@ -15,17 +18,37 @@ type CommitAndPushButtonProps = {
   commit: () => Promise<string | null>
 }
 
-/** Only where it is clear to which branch the commit goes. */
+/** Asks first where the commit goes, when that can't be told from the branch. */
 export function CommitAndPushButton({ directory, status, disabled, commit }: CommitAndPushButtonProps) {
   const { t } = useI18n()
   const plan = useSyncPlan(directory, status)
+  const remotes = useTransfersStore((state) => state.remotes.get(normalizePath(directory))) ?? []
   const isBusy = useTransfersStore((state) => isUnderWay(state.transfers.get(normalizePath(directory))))
-  const targets = plan?.targets
-  if (!targets || plan.problem) return null
-  const act = async () => {
+  const [isAsking, setAsking] = useState(false)
+  if (!plan || plan.problem) return null
+  const to = plan.targets?.to
+  const act = async (place: Place) => {
     const made = await commit()
-    if (made) await pushBranch(directory, targets.to, made, status)
+    if (made) await pushBranch(directory, place, made, status)
   }
-  const label = t('gitView.commit.commitAndPush', { to: placeOf(targets.to) })
-  return <IconButton icon="arrow-up" variant="outline" label={label} disabled={disabled || isBusy} onClick={() => void act()} />
+  const label = to ? t('gitView.commit.commitAndPush', { to: placeOf(to) }) : t('gitView.commit.commitAndPushAsks')
+  return (
+    <>
+      <IconButton icon="arrow-up" variant="outline" label={label} disabled={disabled || isBusy} onClick={() => (to ? void act(to) : setAsking(true))} />
+      {isAsking && (
+        <LateDialog
+          load={loadTargetsDialog}
+          props={{
+            directory, action: 'push', status, remotes,
+            onChoose: (chosen) => {
+              rememberTargets(directory, status, chosen)
+              void act(chosen.to)
+            },
+            onClose: () => setAsking(false),
+          }}
+          onFailure={() => setAsking(false)}
+        />
+      )}
+    </>
+  )
 }

@@ -14,6 +14,7 @@ export async function planDeletionOnRemote(directory: string, tracking: string):
   const tracked = findTracked(tracking, remotes)
   const to = tracked && withEndpoint(tracked, 'push', remotes)
   const commit = branches[`remotes/${tracking}`]?.commit
+  if (remotes.some(({ name, isReadOnly }) => isReadOnly && name === to?.remote)) throw new Error(translateNow('gitView.publish.readOnly'))
   if (!to || !commit) throw new Error(translateNow('gitView.transfer.failed.delete', { to: tracking }))
   return { operation: 'delete', to, commit }
 }

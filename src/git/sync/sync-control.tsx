@@ -1,5 +1,5 @@
 import { memo, useState } from 'react'
-import type { GitStatus } from '../../contract/git'
+import { hasUncommittedChanges, type GitStatus } from '../../contract/git'
 import type { GitRemote } from '../../contract/git-network'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
@@ -16,10 +16,8 @@ import { isUnderWay, useTransfersStore } from '../network/transfers-store'
 import { useGitStore } from '../state/git-store'
 import { hasSameIndex } from '../state/same-index'
 import { fetchRemote, pullBranch, pushBranch, removeRemote, syncBranch } from './run-sync'
-import { findTracked, hasUncommittedChanges, type SyncPlan, type SyncTargets } from './sync-plan'
-import { rememberTargets, useSyncPlan } from './use-sync-plan'
-
-const loadDialog = () => import('./sync-targets-dialog').then((module) => module.SyncTargetsDialog)
+import { findTracked, type SyncPlan, type SyncTargets } from './sync-plan'
+import { loadTargetsDialog, rememberTargets, useSyncPlan } from './use-sync-plan'
 
 /** Brings the branch up and down. The button names what it will do. */
 export function SyncControl({ directory: path }: { directory: string }) {
@@ -63,10 +61,8 @@ function Control({ directory, status, remotes, plan }: ControlProps) {
     else setAsked('sync')
   }
   const choose = (chosen: SyncTargets) => {
-    if (chosen.from) {
-      rememberTargets(directory, current, chosen)
-      void syncBranch(directory, current, chosen)
-    } else void pushBranch(directory, chosen.to)
+    rememberTargets(directory, status, chosen)
+    void (chosen.from ? syncBranch(directory, current, chosen) : pushBranch(directory, chosen.to))
   }
   const tell = () => {
     setTold(true)
@@ -119,7 +115,7 @@ function Control({ directory, status, remotes, plan }: ControlProps) {
       </DropdownMenu>
       {asked && (
         <LateDialog
-          load={loadDialog}
+          load={loadTargetsDialog}
           props={{ directory, action: asked, status, remotes, onChoose: choose, onClose: () => setAsked(null) }}
           onFailure={() => setAsked(null)}
         />
@@ -153,6 +149,7 @@ function SyncMenu({ directory, status, remotes, plan, onPush, onAsk }: SyncMenuP
   const { targets, problem } = plan
   const tracked = findTracked(tracking, remotes)
   const isDetached = problem === 'detached'
+  const isReadOnly = problem === 'readOnly'
   const to = targets ? placeOf(targets.to) : ''
   const isElsewhere = targets && tracking !== to
   const pushText = () => {
@@ -164,7 +161,7 @@ function SyncMenu({ directory, status, remotes, plan, onPush, onAsk }: SyncMenuP
   const removable = remotes.filter(({ name }) => name !== tracked?.remote)
   return (
     <>
-      <DropdownMenuItem disabled={isDetached || problem === 'noCommits' || Boolean(tracking && ahead === 0 && !isElsewhere)} onClick={onPush}>
+      <DropdownMenuItem disabled={isDetached || isReadOnly || problem === 'noCommits' || Boolean(tracking && ahead === 0 && !isElsewhere)} onClick={onPush}>
         <Icon name="arrow-up" />
         <span className="min-w-0 truncate">{pushText()}</span>
       </DropdownMenuItem>
@@ -181,7 +178,7 @@ function SyncMenu({ directory, status, remotes, plan, onPush, onAsk }: SyncMenuP
         </DropdownMenuItem>
       )}
       {tracking && !isDetached && (
-        <DropdownMenuItem disabled={problem === 'uncommitted'} onClick={onAsk}>
+        <DropdownMenuItem disabled={isReadOnly || problem === 'uncommitted'} onClick={onAsk}>
           <Icon name="refresh" />
           {t('gitView.sync.chooseTargets')}
         </DropdownMenuItem>

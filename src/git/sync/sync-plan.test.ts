@@ -8,6 +8,8 @@ const [origin, fork, team] = ['origin', 'fork', 'origin/team'].map((name): GitRe
   return { name, fetch: endpoint, push: endpoint }
 }) as [GitRemote, GitRemote, GitRemote]
 
+const readOnly: GitRemote = { ...origin, isReadOnly: true }
+
 const status: GitStatus = { current: 'idea', commit: 'a1', tracking: null, ahead: 0, behind: 0, isClean: true, files: [] }
 const changed = [{ path: 'a', index: ' ', working_dir: 'M' }]
 const isNew = [{ path: 'a', index: '?', working_dir: '?' }]
@@ -15,7 +17,11 @@ const place = (remote: string, branch = 'idea') => ({ remote, branch })
 
 test.each<[string, Partial<GitStatus>, GitRemote[], ReturnType<typeof planSync>]>([
   ['follows nothing', {}, [origin], { action: 'publish', targets: { to: place('origin') } }],
-  ['could go to two remotes', {}, [origin, fork], { action: 'publish', targets: null }],
+  ['could go to two remotes', {}, [fork, team], { action: 'publish', targets: null }],
+  ['could go to the origin and another remote', {}, [fork, origin], { action: 'publish', targets: { to: place('origin') } }],
+  ['could go to the origin if somebody signed in there', {}, [readOnly, fork], { action: 'publish', targets: { to: place('fork') } }],
+  ['follows one that can only be read', { tracking: 'origin/idea' }, [readOnly, fork], { action: 'sync', targets: null }],
+  ['has only remotes to read', { tracking: 'origin/idea' }, [readOnly], { action: 'sync', targets: null, problem: 'readOnly' }],
   ['was told where it goes', { pushRemote: 'fork' }, [origin, fork], { action: 'publish', targets: { to: place('fork') } }],
   ['follows its own', { tracking: 'origin/idea' }, [fork, origin], { action: 'sync', targets: { from: place('origin'), to: place('origin') } }],
   ['follows another one', { tracking: 'origin/main' }, [origin], { action: 'sync', targets: null }],

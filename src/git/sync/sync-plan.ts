@@ -1,4 +1,4 @@
-import type { GitStatus } from '../../contract/git'
+import { hasUncommittedChanges, type GitStatus } from '../../contract/git'
 import type { GitRemote, RemoteBranch } from '../../contract/git-network'
 import { findRemote } from '../branches/base-branch'
 
@@ -12,7 +12,7 @@ export type SyncPlan = {
   action: 'publish' | 'sync'
   /** Null: the user has to choose. */
   targets: SyncTargets | null
-  problem?: 'detached' | 'noCommits' | 'noRemotes' | 'uncommitted'
+  problem?: 'detached' | 'noCommits' | 'noRemotes' | 'readOnly' | 'uncommitted'
 }
 
 export function findTracked(tracking: string | null, remotes: readonly GitRemote[]): Place | null {
@@ -26,23 +26,22 @@ export function planSync(status: GitStatus, remotes: readonly GitRemote[], chose
   if (current === 'HEAD') return { action, targets: null, problem: 'detached' }
   if (remotes.length === 0) return { action: 'publish', targets: null, problem: 'noRemotes' }
   if (!commit && !tracking) return { action, targets: null, problem: 'noCommits' }
+  const writable = remotes.filter(({ isReadOnly }) => !isReadOnly)
+  if (writable.length === 0) return { action, targets: null, problem: 'readOnly' }
   const isInTheWay = tracking && behind > 0 && hasUncommittedChanges(status)
-  return { action, targets: chosen ?? findTargets(status, remotes), ...(isInTheWay && { problem: 'uncommitted' }) }
+  const wanted = chosen ?? findTargets(status, remotes, writable)
+  const isRefused = remotes.some(({ name, isReadOnly }) => isReadOnly && name === wanted?.to.remote)
+  return { action, targets: isRefused ? null : wanted, ...(isInTheWay && { problem: 'uncommitted' }) }
 }
 
 /** A branch that was begun from another one follows that, and its commits don't belong there: only the same name is meant. */
-function findTargets({ current, tracking, pushRemote }: GitStatus, remotes: readonly GitRemote[]): SyncTargets | null {
+function findTargets({ current, tracking, pushRemote = 'origin' }: GitStatus, remotes: readonly GitRemote[], writable: readonly GitRemote[]): SyncTargets | null {
   if (!tracking) {
-    const remote = remotes.length === 1 ? remotes[0] : remotes.find(({ name }) => name === pushRemote)
+    const remote = writable.length === 1 ? writable[0] : writable.find(({ name }) => name === pushRemote)
     return remote ? { to: { remote: remote.name, branch: current } } : null
   }
   const tracked = findTracked(tracking, remotes)
   return tracked?.branch === current ? { from: tracked, to: tracked } : null
-}
-
-/** A merge leaves new files alone. */
-export function hasUncommittedChanges({ files }: GitStatus): boolean {
-  return files.some(({ index }) => index !== '?')
 }
 
 /** With the address as it is shown now. */

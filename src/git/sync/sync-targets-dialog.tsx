@@ -25,10 +25,11 @@ export function SyncTargetsDialog({ directory, action, status, remotes, onChoose
   const { current } = status
   const [branch] = useState(current)
   const [tracked] = useState(() => findTracked(status.tracking, remotes))
-  const [only] = remotes.length === 1 ? remotes : []
+  const writable = remotes.filter(({ isReadOnly }) => !isReadOnly)
+  const [only] = writable.length === 1 ? writable : []
   const [fromRemote, setFromRemote] = useState(tracked?.remote ?? '')
   const [fromBranch, setFromBranch] = useState(tracked?.branch ?? '')
-  const [toRemote, setToRemote] = useState(tracked?.remote ?? only?.name ?? '')
+  const [toRemote, setToRemote] = useState(writable.find(({ name }) => name === tracked?.remote)?.name ?? only?.name ?? '')
   const [toBranch, setToBranch] = useState(branch)
   const all = useGitStore((state) => state.directories.get(directory)?.branches?.all)
   useEffect(() => void fetchBranches(directory), [directory])
@@ -95,6 +96,7 @@ export function SyncTargetsDialog({ directory, action, status, remotes, onChoose
               placeholder={t('gitView.publish.selectRemote')}
               value={toRemote}
               options={remotes.map(({ name }) => name)}
+              readOnly={remotes.filter(({ isReadOnly }) => isReadOnly).map(({ name }) => name)}
               onChange={setToRemote}
             />
             <Input
@@ -129,16 +131,32 @@ function Group({ title, hint, children }: { title: string; hint: string; childre
   )
 }
 
-type ChoiceProps = { label: string; placeholder: string; value: string; options: readonly string[]; onChange: (value: string) => void }
+type ChoiceProps = {
+  label: string
+  placeholder: string
+  value: string
+  options: readonly string[]
+  /** Those that nothing can be sent to. */
+  readOnly?: readonly string[]
+  onChange: (value: string) => void
+}
 
-function Choice({ label, placeholder, value, options, onChange }: ChoiceProps) {
+function Choice({ label, placeholder, value, options, readOnly = [], onChange }: ChoiceProps) {
+  const { t } = useI18n()
   return (
     <Select value={value} onValueChange={onChange}>
       <SelectTrigger aria-label={label} disabled={options.length === 0} className="w-full">
         <SelectValue placeholder={placeholder} />
       </SelectTrigger>
       <SelectContent>
-        {options.map((name) => <SelectItem key={name} value={name}><span className="truncate">{name}</span></SelectItem>)}
+        {options.map((name) => {
+          const isReadOnly = readOnly.includes(name)
+          return (
+            <SelectItem key={name} value={name} disabled={isReadOnly}>
+              <span className="truncate">{isReadOnly ? t('gitView.publish.onlyRead', { name }) : name}</span>
+            </SelectItem>
+          )
+        })}
       </SelectContent>
     </Select>
   )

@@ -3,16 +3,22 @@ import type { GitStatus } from '../../contract/git'
 import { normalizePath } from '../../lib/paths'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { useTransfersStore } from '../network/transfers-store'
-import { planSync, type SyncPlan, type SyncTargets } from './sync-plan'
+import { findTracked, planSync, type SyncPlan, type SyncTargets } from './sync-plan'
 
-/** What was chosen for a branch that follows another one, until the window closes. */
+/** What was chosen for a branch, until the window closes. */
 const useChosenTargets = create<{ targets: Readonly<Record<string, SyncTargets>> }>(() => ({ targets: {} }))
 registerRuntimeReset('git', () => useChosenTargets.setState({ targets: {} }))
 
+/** Asks for them. */
+export const loadTargetsDialog = () => import('./sync-targets-dialog').then((module) => module.SyncTargetsDialog)
+
 const keyOf = (directory: string, branch: string) => `${normalizePath(directory)}\n${branch}`
 
-export function rememberTargets(directory: string, branch: string, targets: SyncTargets): void {
-  useChosenTargets.setState((state) => ({ targets: { ...state.targets, [keyOf(directory, branch)]: targets } }))
+/** Who only says where a branch is pushed still gets its news from the one that it follows. */
+export function rememberTargets(directory: string, { current, tracking }: GitStatus, { from, to }: SyncTargets): void {
+  const tracked = findTracked(tracking, useTransfersStore.getState().remotes.get(normalizePath(directory)) ?? [])
+  const targets = { from: from ?? tracked ?? undefined, to }
+  useChosenTargets.setState((state) => ({ targets: { ...state.targets, [keyOf(directory, current)]: targets } }))
 }
 
 /** Null until the remotes are known. */

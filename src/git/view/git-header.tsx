@@ -3,7 +3,7 @@ import type { GitRemote } from '../../contract/git-network'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
 import { useUIStore } from '../../shell/ui-store'
-import { useAccountsStore } from '../../source-control/accounts-store'
+import { useKnownHosts } from '../../source-control/accounts-store'
 import { openExternalLink } from '../../ui/external-link'
 import { IconButton } from '../../ui/icon-button'
 import { Icon } from '../../ui/icons/icon'
@@ -80,7 +80,7 @@ function WebPageItem({ directory }: { directory: string }) {
   const { t } = useI18n()
   const remotes = useTransfersStore((state) => state.remotes.get(normalizePath(directory))) ?? []
   const tracking = useGitStore((state) => state.directories.get(normalizePath(directory))?.status?.tracking)
-  const hosts = useAccountsStore((state) => state.hosts) ?? []
+  const hosts = useKnownHosts() ?? []
   const rank = ({ name }: GitRemote) => (tracking?.startsWith(`${name}/`) ? 0 : name === 'origin' ? 1 : 2)
   const [link] = remotes.toSorted((one, other) => rank(one) - rank(other)).flatMap(({ fetch }) => findRepositoryWebLink(fetch.displayUrl, hosts) ?? [])
   if (!link) return null

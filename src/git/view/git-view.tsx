@@ -18,10 +18,12 @@ import { CommitComposer } from '../changes/commit-composer'
 import { UnsavedFilesNotice } from '../changes/unsaved-files-notice'
 import { useCommitWork } from '../changes/commit-store'
 import { InProgressOperationBanner } from '../merging/in-progress-operation-banner'
+import { SubmodulesNotice } from '../network/submodules-notice'
 import { TransferNotice } from '../network/transfer-notice'
 import { CleanTreeEmptyState } from '../stashes/clean-tree-empty-state'
 import { WaitingStashNotice } from '../stashes/waiting-stash-notice'
 import { fetchStatus } from '../state/git-state'
+import { UpstreamChip } from '../sync/upstream-chip'
 import { GitDialogs, GitHeader, type GitDialogName } from './git-header'
 import { RepositoryDiscovery } from './repository-discovery'
 import { UnreadableRepository } from './unreadable-repository'
@@ -78,8 +80,10 @@ function Repository({ directory, visible }: GitViewProps) {
     // In a window that a keyboard leaves low it scrolls as a whole.
     <div tabIndex={-1} className="flex h-full min-h-0 flex-col overflow-x-hidden overflow-y-auto outline-none">
       <GitHeader directory={directory} onOpen={setDialog} />
+      <div className="@container shrink-0"><UpstreamChip directory={directory} isAlone onUpdate={() => setDialog('update')} /></div>
       <GitDialogs directory={directory} name={dialog} onClose={() => setDialog(null)} />
-      <TransferNotice directory={directory} visible={visible} />
+      <TransferNotice directory={directory} visible={visible} onConfigure={() => setDialog('remotes')} />
+      <SubmodulesNotice directory={directory} status={status} />
       <InProgressOperationBanner directory={directory} />
       {status.waitingPick && (
         <PanelNotice

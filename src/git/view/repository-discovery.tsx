@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState, type ReactNode } from 'react'
 import { gitSuccessSchema } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
 import { isPathWithin, normalizePath, relativePath } from '../../lib/paths'
+import { opencodeClient } from '../../runtime/opencode/client'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
@@ -99,6 +100,8 @@ function InitializeGitButton({ directory }: { directory: string }) {
     setBusy(true)
     try {
       await changeRepository('init', gitSuccessSchema, { directory, failure: 'Failed to create the repository' })
+      // It has looked at the folder before, and goes by that until it is told.
+      await opencodeClient.initializeGit(directory).catch(() => null)
       await untilRefreshed(directory)
     } catch (error) {
       toast.failure(t('gitView.toast.initializeGitFailed'), error)

@@ -133,6 +133,7 @@ export const gitHistory = {
   'gitView.branch.step.rebase': 'Put {current} on top of {branch}',
   'gitView.branch.merged': 'Merged {branch}',
   'gitView.branch.rebased': 'Rebased onto {branch}',
+  'gitView.branch.updateWaits': 'Something is under way with a remote. This can begin when it has ended.',
   'gitView.branch.updateFailed': 'Git did not do it',
 
   'gitView.stash.title': 'Stash your changes first?',

@@ -7,6 +7,7 @@ export const gitIdentities = {
   'gitView.identity.misfit.needs-https': 'Needs an address that begins with https://',
   'gitView.identity.misfit.other-host': 'Its account is not at {host}',
   'gitView.identity.misfit.incomplete': 'Its key or account is missing',
+  'gitView.identity.misfit.gone': 'Its account has been removed, or has to sign in again',
   'gitView.identity.attention': 'A sign-in of this repository doesn’t fit any more. Choose again.',
   'gitView.identity.commitsAs': 'Commits as',
   'gitView.identity.enterAuthor': 'Enter your name and email…',
@@ -31,6 +32,7 @@ export const gitIdentities = {
   'gitView.remotes.empty': 'This repository has no remote.',
   'gitView.remotes.signInOf': 'Sign-in for {name}',
   'gitView.remotes.otherSignIn': 'A deleted identity',
+  'gitView.remotes.release': 'Like a remote on the same server',
   'gitView.remotes.gone': 'Its key or account is gone. Choose again.',
   'gitView.remotes.moved': 'Its address has changed since you chose. Choose again.',
 
@@ -38,6 +40,10 @@ export const gitIdentities = {
   'gitView.hydration.kind.lfs': 'Large files',
   'gitView.hydration.missing': '{count} missing',
   'gitView.hydration.lfsMissing': 'Git LFS is not installed on the server’s machine. Without it, large files stay away.',
+  'gitView.hydration.outdatedSingle': '{path} is still at the commit it had before',
+  'gitView.hydration.outdated': '{count} submodules are still at the commit they had before',
+  'gitView.hydration.outdatedHint': 'The branch wants another one by now. Committed like this, everybody would get the old one back.',
+  'gitView.hydration.update': 'Update',
   'gitView.hydration.retry': 'Get what is missing',
 
   'gitView.host.title': 'Trust {host}?',

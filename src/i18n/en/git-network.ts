@@ -27,6 +27,8 @@ export const gitNetwork = {
   'gitView.publish.detached': 'No branch is checked out. Create one to publish these commits.',
   'gitView.publish.noCommits': 'Commit something first. Then the branch can be published.',
   'gitView.publish.noRemotes': 'This repository has no remote. Add one in a terminal: git remote add origin <address>',
+  'gitView.publish.readOnly': 'This remote can only be read, because nobody signs in there. Choose who does under “Remotes and submodules…”.',
+  'gitView.publish.onlyRead': '{name} (only for reading)',
   'gitView.publish.succeeded': 'Published “{branch}” as {to}',
   'gitView.publish.syncTitle': 'Sync “{branch}”',
   'gitView.publish.pushTitle': 'Push “{branch}”',
@@ -43,6 +45,7 @@ export const gitNetwork = {
 
   'gitView.publish.commitKept': 'The commit was made, but not pushed: something else is under way with the remote.',
   'gitView.commit.commitAndPush': 'Commit and push to {to}',
+  'gitView.commit.commitAndPushAsks': 'Commit and push…',
 
   'gitView.header.upstreamBehind': '{behind} new in {target}, {ahead} only here. Opens the way to bring them in.',
   'gitView.header.upstreamSynced': 'Nothing new in {target}, {ahead} only here.',
@@ -78,6 +81,7 @@ export const gitNetwork = {
   'gitView.transfer.failed.delete': '{to} could not be deleted',
   'gitView.transfer.failed.push': '“{branch}” was not pushed to {to}',
   'gitView.transfer.failed.sync': 'Syncing “{branch}” with {to} stopped',
+  'gitView.transfer.merged': '“{branch}” already has the new commits of {from}.',
   'gitView.transfer.unknown': 'Nobody knows whether “{branch}” has reached {to}',
   'gitView.transfer.neverBegan': 'The connection broke before it began. Nothing has changed. Try again.',
   'gitView.transfer.busy': 'Something else is under way with a remote. Delete it there once that has ended.',
@@ -103,5 +107,8 @@ export const gitNetwork = {
   'gitView.transfer.advice.REJECTED': 'Sync gets them, and then pushes yours.',
   'gitView.transfer.advice.REWRITTEN':
     'Bringing these commits back in would publish them twice. Replace them on the server, or merge them if you want them back.',
+  'gitView.transfer.advice.BUILT_UPON':
+    'Merging would publish your earlier commits twice, and replacing them on the server would lose the newer ones of others. Put yours on top instead: “Merge or rebase…” in the menu of this panel, with “Rebase”.',
+  'gitView.transfer.advice.partRefused': 'A submodule, or the server of the large files, wants another sign-in. Choose one beside its name.',
   'gitView.transfer.advice.BRANCH_GONE': 'It may have been merged and deleted. Publish the branch if you still need it there.',
 } as const

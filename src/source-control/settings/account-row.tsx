@@ -24,7 +24,7 @@ export function AccountRow({ listed, isAlone, onSignIn, confirm }: AccountRowPro
   const home = useDirectoryStore((state) => state.homeDirectory)
   const [isBusy, setBusy] = useState(false)
   const { account, ...reference } = listed
-  const { user, status, current, repositories } = account
+  const { user, status, current, repositories, source } = account
   const host = hostNameOf(listed)
   const label = accountLabel(listed, account)
   const isInvalid = status === 'invalid'
@@ -78,7 +78,8 @@ export function AccountRow({ listed, isAlone, onSignIn, confirm }: AccountRowPro
             {t('settings.integrations.account.use')}
           </Button>
         )}
-        <IconButton icon="delete-bin" label={t('settings.integrations.account.remove', { account: label })} onClick={() => void remove()} />
+        {/* It would be back at once. A switch of its own leaves it out. */}
+        {source !== 'cli' && <IconButton icon="delete-bin" label={t('settings.integrations.account.remove', { account: label })} onClick={() => void remove()} />}
       </span>
     </SettingsCardRow>
   )

@@ -10,6 +10,7 @@ import { hostNameOf, type ListedAccount, loadAccounts, useAccountsStore } from '
 import { useCodeSignIns } from '../code-sign-ins'
 import { AccountRow } from './account-row'
 import { AddAccountForm } from './add-account-form'
+import { CliRow } from './cli-row'
 import { CodeSignInRow } from './code-sign-in-row'
 
 const facts = {
@@ -34,7 +35,7 @@ export function ProviderCard({ provider, accounts }: { provider: Provider; accou
     >
       {unreachable.map((status) => (
         <p key={status.instance} role="alert" className="px-3.5 py-2.5 text-meta text-warning">
-          {t('settings.integrations.unreachable', { host: hostNameOf(status) })}{' '}
+          {status.problem ?? t('settings.integrations.unreachable', { host: hostNameOf(status) })} {t('settings.integrations.outdated')}{' '}
           <LinkButton onClick={() => void loadAccounts()}>{t('common.tryAgain')}</LinkButton>
         </p>
       ))}
@@ -47,6 +48,7 @@ export function ProviderCard({ provider, accounts }: { provider: Provider; accou
           onSignIn={() => setAdding({ provider, instance: listed.instance })}
         />
       ))}
+      {(hosts ?? []).map((status) => status.provider === provider && status.cli && <CliRow key={status.instance} host={status} isUsed={status.cli.isUsed} />)}
       {own.map((signIn) => <CodeSignInRow key={signIn.host.instance} signIn={signIn} />)}
       {accounts.length === 0 && own.length === 0 && !adding && <p className="px-3.5 py-3 text-ui text-muted-foreground">{t('settings.integrations.none')}</p>}
       {adding && <AddAccountForm key={adding.instance} host={adding} onClose={() => setAdding(null)} />}

@@ -21,6 +21,8 @@ type AccountPickerProps = {
 export function AccountPicker({ id, value, onChange, isInvalid, onConnect }: AccountPickerProps) {
   const { t } = useI18n()
   const { accounts, isLoading, failure, reload } = useHostAccounts()
+  // With the others, fetch and push would fail.
+  const valid = accounts.filter(({ account }) => account.status === 'valid')
   const chosen = value && accounts.find((listed) => keyOf(listed) === keyOf(value))
   const shown = chosen ? accountLabel(chosen, chosen.account) : value ? hostNameOf(value) : t('settings.gitIdentities.editor.field.chooseAccount')
   const choose = (key: string) => {
@@ -29,14 +31,14 @@ export function AccountPicker({ id, value, onChange, isInvalid, onConnect }: Acc
   }
   return (
     <div className="flex flex-col gap-1.5">
-      <Select value={value ? keyOf(value) : ''} disabled={accounts.length === 0} onValueChange={choose}>
+      <Select value={value ? keyOf(value) : ''} disabled={valid.length === 0} onValueChange={choose}>
         <SelectTrigger id={id} className="w-full" aria-invalid={isInvalid || undefined}><SelectValue>{shown}</SelectValue></SelectTrigger>
         <SelectContent>
-          {accounts.map((listed) => <SelectItem key={keyOf(listed)} value={keyOf(listed)}>{accountLabel(listed, listed.account)}</SelectItem>)}
+          {valid.map((listed) => <SelectItem key={keyOf(listed)} value={keyOf(listed)}>{accountLabel(listed, listed.account)}</SelectItem>)}
         </SelectContent>
       </Select>
       {failure && <RetryNote problem={failure} onRetry={reload} />}
-      {!failure && !isLoading && accounts.length === 0 && (
+      {!failure && !isLoading && valid.length === 0 && (
         <p className="text-meta text-muted-foreground">
           {t('settings.gitIdentities.editor.field.noAccounts')}{' '}
           <LinkButton onClick={onConnect}>{t('settings.gitIdentities.editor.field.connectAccount')}</LinkButton>

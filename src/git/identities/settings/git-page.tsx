@@ -13,9 +13,10 @@ import { Spinner } from '../../../ui/spinner'
 import { toast } from '../../../ui/toast'
 import { useGitIdentitiesStore } from '../git-identities-store'
 import { loadIdentities, removeIdentity } from '../identities-state'
+import { isAccountGone } from '../identity-fit'
 import { gitPreferences } from './git-preferences'
 import { GitmojiRow } from './gitmoji-row'
-import { isAccountGone, isIdentityComplete } from './identity-completeness'
+import { isIdentityComplete } from './identity-completeness'
 import { IdentityEditorDialog, type IdentityEditing } from './identity-editor'
 import { GlobalIdentityRow, IdentityRow } from './identity-row'
 import { IgnoredFilesRow } from './ignored-files-row'
@@ -36,23 +37,24 @@ export function GitIdentitiesPage() {
 function Identities() {
   const { t } = useI18n()
   const { known, failure } = useGitIdentitiesStore()
-  const { accounts, failure: accountsFailure } = useHostAccounts()
-  const areAccountsKnown = useAccountsStore((state) => state.hosts !== null) && !accountsFailure
+  const { failure: accountsFailure } = useHostAccounts()
+  const hosts = useAccountsStore((state) => state.hosts)
   const [editing, setEditing] = useState<IdentityEditing | null>(null)
   const [defaultId, setDefaultId] = useStoredSetting('defaultGitIdentityId')
   useEffect(() => void loadIdentities(), [])
 
-  const remove = async (identity: GitIdentity) => {
+  const remove = async (identity: GitIdentity): Promise<boolean> => {
     const title = t('settings.gitIdentities.page.deleteDialog.title', { name: identity.name })
     const message = t('settings.gitIdentities.page.deleteDialog.description')
-    if (!(await confirmQuestion.ask({ title, message, action: t('settings.common.actions.delete'), destructive: true }))) return
-    await removeIdentity(identity.id).catch((error: Error) => {
+    if (!(await confirmQuestion.ask({ title, message, action: t('settings.common.actions.delete'), destructive: true }))) return false
+    return removeIdentity(identity.id).then(() => true, (error: Error) => {
       toast.failure(t('settings.gitIdentities.page.toast.deleteProfileFailed', { name: identity.name }), error)
+      return false
     })
   }
   const problemOf = (identity: GitIdentity) => {
     if (!isIdentityComplete(identity)) return t('settings.gitIdentities.page.incomplete')
-    return isAccountGone(identity, areAccountsKnown ? accounts : null) ? t('settings.gitIdentities.page.accountGone') : null
+    return isAccountGone(identity, accountsFailure ? null : hosts) ? t('settings.gitIdentities.page.accountGone') : null
   }
   const newButton = (
     <Button variant="outline" size="sm" onClick={() => setEditing({ identity: null })}>{t('settings.gitIdentities.page.new')}</Button>
@@ -81,7 +83,7 @@ function Identities() {
         ))}
         {known?.identities.length === 0 && <p className="px-3.5 py-3 text-ui text-muted-foreground">{t('settings.gitIdentities.page.empty')}</p>}
       </SettingsCard>
-      <IdentityEditorDialog editing={editing} onClose={() => setEditing(null)} />
+      <IdentityEditorDialog editing={editing} onDelete={remove} onClose={() => setEditing(null)} />
     </>
   )
 }

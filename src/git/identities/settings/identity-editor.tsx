@@ -23,10 +23,12 @@ export type IdentityEditing = { identity: GitIdentity | null }
 type IdentityEditorDialogProps = {
   /** Null: closed. */
   editing: IdentityEditing | null
+  /** Answers whether it is gone: people are asked first. */
+  onDelete: (identity: GitIdentity) => Promise<boolean>
   onClose: () => void
 }
 
-export function IdentityEditorDialog({ editing, onClose }: IdentityEditorDialogProps) {
+export function IdentityEditorDialog({ editing, onDelete, onClose }: IdentityEditorDialogProps) {
   const { t } = useI18n()
   const { confirm, dialog } = useConfirmDialog()
   const form = useRef<HTMLFormElement>(null)
@@ -51,7 +53,16 @@ export function IdentityEditorDialog({ editing, onClose }: IdentityEditorDialogP
         <DialogHeader>
           <DialogTitle>{t(shown?.identity ? 'settings.gitIdentities.editor.title.editIdentity' : 'settings.gitIdentities.editor.title.newIdentity')}</DialogTitle>
         </DialogHeader>
-        {shown && <IdentityForm key={shown.identity?.id} formRef={form} identity={shown.identity} onClose={onClose} onConnectAccount={() => void connectAccount()} />}
+        {shown && (
+          <IdentityForm
+            key={shown.identity?.id}
+            formRef={form}
+            identity={shown.identity}
+            onDelete={onDelete}
+            onClose={onClose}
+            onConnectAccount={() => void connectAccount()}
+          />
+        )}
         {dialog}
       </DialogContent>
     </Dialog>
@@ -60,9 +71,12 @@ export function IdentityEditorDialog({ editing, onClose }: IdentityEditorDialogP
 
 const transports = ['system', 'ssh', 'account', 'anonymous'] as const
 
-type IdentityFormProps = IdentityEditing & { formRef: RefObject<HTMLFormElement | null>; onClose: () => void; onConnectAccount: () => void }
+type IdentityFormProps = IdentityEditing & Pick<IdentityEditorDialogProps, 'onDelete' | 'onClose'> & {
+  formRef: RefObject<HTMLFormElement | null>
+  onConnectAccount: () => void
+}
 
-function IdentityForm({ identity, formRef, onClose, onConnectAccount }: IdentityFormProps) {
+function IdentityForm({ identity, formRef, onDelete, onClose, onConnectAccount }: IdentityFormProps) {
   const { t } = useI18n()
   const id = useId()
   // What was typed stays, whatever becomes of the list behind it.
@@ -167,6 +181,16 @@ function IdentityForm({ identity, formRef, onClose, onConnectAccount }: Identity
         </p>
       )}
       <DialogFooter>
+        {identity && (
+          <Button
+            variant="destructive"
+            className="sm:me-auto"
+            disabled={isSaving}
+            onClick={() => void onDelete(identity).then((isGone) => isGone && onClose())}
+          >
+            {t('settings.gitIdentities.page.actions.delete')}
+          </Button>
+        )}
         <Button variant="outline" disabled={isSaving} onClick={onClose}>{t('settings.common.actions.cancel')}</Button>
         <Button type="submit" disabled={isSaving}>
           {isSaving && <Spinner />}

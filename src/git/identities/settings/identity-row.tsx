@@ -3,6 +3,7 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { StatusBadge } from '../../../ui/badges'
 import { IconButton } from '../../../ui/icon-button'
 import { Icon } from '../../../ui/icons/icon'
+import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from '../../../ui/popups/context-menu'
 import {
   DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator, DropdownMenuTrigger,
 } from '../../../ui/popups/dropdown-menu'
@@ -22,7 +23,20 @@ type IdentityRowProps = {
 export function IdentityRow({ identity, problem, isDefault, onEdit, onToggleDefault, onDelete }: IdentityRowProps) {
   const { t } = useI18n()
   const { name, transport } = identity
-  return (
+  const entries = (
+    <>
+      <DropdownMenuItem onClick={onEdit}><Icon name="edit" />{t('settings.gitIdentities.page.actions.edit')}</DropdownMenuItem>
+      <DropdownMenuItem onClick={onToggleDefault}>
+        <Icon name="star" />
+        {t(isDefault ? 'settings.gitIdentities.page.actions.unsetDefault' : 'settings.gitIdentities.page.actions.setAsDefault')}
+      </DropdownMenuItem>
+      <DropdownMenuSeparator />
+      <DropdownMenuItem variant="destructive" onClick={onDelete}>
+        <Icon name="delete-bin" />{t('settings.gitIdentities.page.actions.delete')}
+      </DropdownMenuItem>
+    </>
+  )
+  const row = (
     <div className="flex items-center gap-1 pe-2 hover:bg-hover">
       <button type="button" className="flex min-w-0 flex-1 items-center gap-3 px-3.5 py-2.5 text-start -outline-offset-2" onClick={onEdit}>
         <IdentityIcon look={identity} />
@@ -41,19 +55,15 @@ export function IdentityRow({ identity, problem, isDefault, onEdit, onToggleDefa
         <DropdownMenuTrigger asChild>
           <IconButton icon="more-2" label={t('settings.gitIdentities.page.more', { name })} />
         </DropdownMenuTrigger>
-        <DropdownMenuContent align="end">
-          <DropdownMenuItem onClick={onEdit}><Icon name="edit" />{t('settings.gitIdentities.page.actions.edit')}</DropdownMenuItem>
-          <DropdownMenuItem onClick={onToggleDefault}>
-            <Icon name="star" />
-            {t(isDefault ? 'settings.gitIdentities.page.actions.unsetDefault' : 'settings.gitIdentities.page.actions.setAsDefault')}
-          </DropdownMenuItem>
-          <DropdownMenuSeparator />
-          <DropdownMenuItem variant="destructive" onClick={onDelete}>
-            <Icon name="delete-bin" />{t('settings.gitIdentities.page.actions.delete')}
-          </DropdownMenuItem>
-        </DropdownMenuContent>
+        <DropdownMenuContent align="end">{entries}</DropdownMenuContent>
       </DropdownMenu>
     </div>
+  )
+  return (
+    <ContextMenu>
+      <ContextMenuTrigger render={row} />
+      <ContextMenuContent>{entries}</ContextMenuContent>
+    </ContextMenu>
   )
 }
 

@@ -20,7 +20,7 @@ export const git = {
   'settings.gitIdentities.page.globalEmpty': 'Git knows no name on the server’s machine.',
   'settings.gitIdentities.page.globalInfo': 'Where you choose nothing else',
   'settings.gitIdentities.page.incomplete': 'Its key or account is missing. Open it to choose another one.',
-  'settings.gitIdentities.page.accountGone': 'Its account has been removed. Open it to choose another one.',
+  'settings.gitIdentities.page.accountGone': 'Its account has been removed, or has to sign in again. Open it to choose another one.',
   'settings.gitIdentities.page.more': 'More for {name}',
   'settings.gitIdentities.page.actions.edit': 'Edit…',
   'settings.gitIdentities.page.actions.delete': 'Delete',

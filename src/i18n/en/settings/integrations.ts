@@ -3,7 +3,10 @@ export const integrations = {
   'settings.page.integrations.description': 'Repositories push and pull with these accounts where you choose so, and wherever the server’s machine has no sign-in of its own.',
   'settings.integrations.connected': 'Connected to {host}.',
   'settings.integrations.none': 'No account yet. Git uses the sign-in of the server’s machine.',
-  'settings.integrations.unreachable': '{host} can’t be reached. These accounts may be out of date.',
+  'settings.integrations.unreachable': '{host} can’t be reached.',
+  'settings.integrations.outdated': 'These accounts may be out of date.',
+  'settings.integrations.cli.label': 'Use the account of {tool}',
+  'settings.integrations.cli.hint': '{tool} is signed in to {host} on the server’s machine.',
   'settings.integrations.failed': 'That did not work.',
 
   'settings.integrations.account.current': 'In use',
