@@ -143,23 +143,6 @@ test('whoever checks out an old commit discards only what is in its way', async 
   expect(await git(project, 'status', '--porcelain')).toBe('M README.md')
 })
 
-test('a search in the history never shows what was found before as its answer', async ({ page, workspace }) => {
-  await openGit(page, workspace)
-  await page.getByRole('button', { name: 'History' }).click()
-  const dialog = page.getByRole('dialog', { name: 'History' })
-  const field = dialog.getByRole('searchbox')
-  const found = dialog.getByRole('list', { name: 'Commits' }).getByRole('listitem')
-  await expect(found).toHaveCount(2)
-  // The word stands in no message, only in a file.
-  await field.fill('Harbor')
-  await expect(found).toHaveText([/Begin/])
-  await field.fill('nothing like it')
-  await expect(dialog.getByRole('status')).toContainText('Searching')
-  await expect(dialog).toContainText('No commit has this')
-  await field.fill('')
-  await expect(found).toHaveCount(2)
-})
-
 test('the tab key gets past a long history, and goes on where it was read', async ({ page, workspace }) => {
   const { project } = workspace
   for (const index of Array.from({ length: 20 }, (_, at) => at)) await git(project, 'commit', '--allow-empty', `--message=Wave ${index}`)

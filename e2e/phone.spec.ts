@@ -175,17 +175,10 @@ test('an answer of one\'s own shows above the keyboard while it is written', asy
   await expect(answer).toBeInViewport({ ratio: 0.9 })
 })
 
-test('a tap brings no keyboard over what it leads to', async ({ page, workspace: { project } }) => {
-  await writeFile(join(project, 'ships.txt'), '<<<<<<< HEAD\nships\n=======\nboats\n>>>>>>> other\n')
+test('a tap brings no keyboard over what it leads to', async ({ page }) => {
   await openWindow(page)
   const panels = page.getByRole('navigation', { name: 'Panels' })
   const panel = page.getByLabel('Right panel', { exact: true })
-  await panels.getByRole('button', { name: 'Files', exact: true }).tap()
-  await panel.getByRole('treeitem', { name: 'ships.txt' }).tap()
-  await panel.getByRole('button', { name: 'Keep current' }).tap()
-  await expect(panel.getByText('boats')).toBeHidden()
-  await expect(panel.getByRole('textbox', { name: 'ships.txt' })).not.toBeFocused()
-
   await panels.getByRole('button', { name: /^Git/ }).tap()
   await panel.getByRole('button', { name: /^Branch/ }).tap()
   const search = page.getByPlaceholder('Search, or name a new branch')

@@ -59,6 +59,8 @@ describe('the workspace', () => {
     const { grant } = outsideFileGrants.issue(path)
     const status = async (query: Record<string, string>) => (await room.get('/api/fs/raw', query)).status
     expect(await status({ path, allowOutsideWorkspace: 'true' })).toBe(200)
+    const isReadOnly = async (file: string) => (await (await room.get('/api/fs/stat', { path: file, allowOutsideWorkspace: 'true' })).json()).isReadOnly
+    expect([await isReadOnly(path), await isReadOnly(room.project)]).toEqual([true, undefined])
     expect(await status({ path, outsideFileGrant: grant })).toBe(200)
     expect(await status({ path: `${room.outside}/other.txt`, outsideFileGrant: grant })).toBe(403)
     expect(await status({ path, outsideFileGrant: 'guessed' })).toBe(403)

@@ -23,7 +23,8 @@ export function enterReadingCalls(http: Hono, workspace: Workspace): void {
       try {
         const stats = (await statQuickly(path)) ?? (await stat(await findReadableFile(workspace, context)))
         const { size, mtimeMs } = stats
-        return answerJson({ path: writePath(path), isFile: stats.isFile(), size, mtimeMs } satisfies FileStatAnswer)
+        const isReadOnly = (context.req.query('allowOutsideWorkspace') === 'true' && !(await workspace.mayChange(path))) || undefined
+        return answerJson({ path: writePath(path), isFile: stats.isFile(), size, mtimeMs, isReadOnly } satisfies FileStatAnswer)
       } catch (error) {
         // Answers are full of words like "/api/users". For who only wonders, what may not be seen is not there.
         const isUnseen = isMissing(error) || (error instanceof HttpFailure && error.fields.reason === 'outside-workspace')

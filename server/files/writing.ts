@@ -36,7 +36,7 @@ export function enterWritingCalls(http: Hono, { settings, workspace }: Pick<Serv
   async function put(path: string, { find, overwrite, expected, fill }: Put) {
     const place = await find(path)
     await refuseUnlessVersion(place, expected)
-    await mkdir(dirname(place), { recursive: true })
+    await makeFolder(dirname(place))
     /** Others go on while the file is being written: they may change it, or put a link in the way that leads elsewhere. */
     const check = async () => {
       if ((await find(path)) !== place) throw refusal('outside-workspace')
@@ -149,12 +149,18 @@ function readExpected(text: string | undefined): FileVersion | undefined {
 }
 
 /** With its parents. One that exists is fine, a file of this name is not. */
-export async function makeFolder(path: string): Promise<void> {
+export async function makeFolder(path: string, isParentThere = dirname(path) === path): Promise<void> {
   try {
-    await mkdir(path, { recursive: true })
+    await mkdir(path)
   } catch (error) {
-    if (errorCode(error) === 'EEXIST' || errorCode(error) === 'ENOTDIR') throw refusal('not-directory')
-    throw error
+    const code = errorCode(error)
+    if (code === 'ENOTDIR') throw refusal('not-directory')
+    if (code === 'ENOENT' && !isParentThere) {
+      // Node could make the parents, too, but says of a read-only disk that something is missing.
+      await makeFolder(dirname(path))
+      return makeFolder(path, true)
+    }
+    if (code !== 'EEXIST') throw error
   }
   if (!(await stat(path)).isDirectory()) throw refusal('not-directory')
 }

@@ -31,6 +31,8 @@ export const fileLimits = {
   fileSearchHits: 60,
   contentSearchMatches: 500,
   maxContentSearchMatches: 5000,
+  /** Lines of one file, so that a large one leaves room for the others. */
+  contentSearchMatchesInFile: 20,
   contentSearchMilliseconds: 10_000,
   /** UTF-16 units of a line that a content search shows. */
   contentSearchLine: 400,
@@ -82,6 +84,8 @@ export type ContentSearchMatch = z.output<typeof contentSearchMatchSchema>
 
 export const contentSearchSchema = z.object({
   matches: z.array(contentSearchMatchSchema),
+  /** By relative path: how many further lines of a file were found. */
+  more: z.record(z.string(), z.number()).optional(),
   /** Why the search ended early. */
   stopped: z.enum(['limit', 'deadline']).optional(),
 })
@@ -95,7 +99,14 @@ export type NestedRepositoriesAnswer = z.output<typeof nestedRepositoriesSchema>
 
 // ---- one file
 
-export const fileStatSchema = z.object({ path: z.string(), isFile: z.boolean(), size: z.number(), mtimeMs: z.number() })
+export const fileStatSchema = z.object({
+  path: z.string(),
+  isFile: z.boolean(),
+  size: z.number(),
+  mtimeMs: z.number(),
+  /** It lies outside of all projects, and was asked for with `allowOutsideWorkspace`. */
+  isReadOnly: z.boolean().optional(),
+})
 export type FileStatAnswer = z.output<typeof fileStatSchema>
 
 /** Tells whether a file is still the one that was read: both fields are compared for equality. */

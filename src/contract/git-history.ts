@@ -6,10 +6,7 @@ import { z } from 'zod'
 // ---- looking back
 
 /**
- * GET /history: a page of commits, newest first, children before their parents. `all=true`: those of all branches and tags. `text`:
- * only those with it in their message or author, and with `lines=true` also those that added or removed it somewhere, which takes
- * longer. The commit with this hash, all or at least seven letters of it, is found wherever it lies. `path` and `line`: only those that
- * have changed this line.
+ * GET /history: a page of commits, newest first, children before their parents. `all=true`: those of all branches and tags.
  */
 export const historyPageSchema = z.object({
   commits: z.array(z.object({
@@ -21,19 +18,11 @@ export const historyPageSchema = z.object({
     /** Milliseconds. */
     time: z.number(),
     refs: z.array(z.object({ name: z.string(), kind: z.enum(['head', 'branch', 'remote', 'tag']) })),
-    /** What it made of the line that was asked for, as a patch. */
-    change: z.string().optional(),
-    /** It was found by its hash, and is on none of the branches that were asked for. */
-    isElsewhere: z.boolean().optional(),
   })),
   total: z.number(),
-  /** Git had time to look through what so many commits changed, the newest ones. Left out: all, or none were to be. */
-  comparedCount: z.number().optional(),
   /** Of the whole list. A page that was asked for with another one is refused with the code "changed". */
   version: z.string(),
 })
-/** Which commits are looked for. */
-export type WantedCommits = { text: string; inLines?: boolean } | { path: string; line: number }
 export type HistoryPage = z.output<typeof historyPageSchema>
 export type HistoryCommit = HistoryPage['commits'][number]
 export type HistoryRef = HistoryCommit['refs'][number]

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { findChanges, findSameLine, findWordChanges } from './text-changes'
+import { findChanges, findWordChanges } from './text-changes'
 
 const apply = (text: string, changes: ReturnType<typeof findChanges>) =>
   changes.toReversed().reduce((result, { from, to, insert }) => result.slice(0, from) + insert + result.slice(to), text)
@@ -33,14 +33,4 @@ it('leaves the words of a text alone that was formatted anew', () => {
   expect(findWordChanges(text, newText).map(({ from, to, insert }) => [text.slice(from, to), insert])).toEqual([
     ['', ' '], ['', ' '], ['', '  '], ['', ';'], ['', '  '], [' ', ''], ['', ';'],
   ])
-})
-
-it.each([
-  ['below a new one', 'new\na\nb\n', 'a\nb\n', 3, 2],
-  ['above a new one', 'a\nnew\nb\n', 'a\nb\n', 1, 1],
-  ['below one that is gone', 'b\nc\n', 'a\nb\nc\n', 2, 3],
-  ['that is new', 'a\nnew\nb\n', 'a\nb\n', 2, 0],
-  ['that was written in', 'a\nb more\n', 'a\nb\n', 2, 0],
-])('finds a line %s in the other text', (_name, text, newText, line, found) => {
-  expect(findSameLine(text, newText, line)).toBe(found)
 })

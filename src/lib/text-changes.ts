@@ -48,16 +48,6 @@ export function findWordChanges(text: string, newText: string): TextChange[] {
   })
 }
 
-/** The number that a line, counted from 1, has in the new text. 0: it isn't there. */
-export function findSameLine(text: string, newText: string, line: number): number {
-  const lines = text.split('\n')
-  const start = lines.slice(0, line - 1).reduce((sum, { length }) => sum + length + 1, 0)
-  const countLines = (part: string) => part.split('\n').length
-  const before = findChanges(text, newText).filter(({ to }) => to <= start)
-  const found = before.reduce((number, { from, to, insert }) => number + countLines(insert) - countLines(text.slice(from, to)), line)
-  return newText.split('\n')[found - 1] === lines[line - 1] ? found : 0
-}
-
 const quickStretch = 65_536
 
 /** Where a line begins before which both are the same. It makes long texts cheap, and need not be the last such line. */

@@ -57,8 +57,13 @@ export async function searchContents(
     signal: AbortSignal.any([signal, deadline]),
   })
 
+  let [currentPath, countInFile] = ['', 0]
   const readOutput = createGrepReader(({ path, ...found }) => {
-    if (answer.matches.length < search.limit) {
+    countInFile = path === currentPath ? countInFile + 1 : 1
+    currentPath = path
+    if (countInFile > fileLimits.contentSearchMatchesInFile) {
+      answer.more = Object.assign(answer.more ?? {}, { [path]: countInFile - fileLimits.contentSearchMatchesInFile })
+    } else if (answer.matches.length < search.limit) {
       answer.matches.push({ path: writePath(join(search.folder, path)), relativePath: path, ...found })
     } else if (!answer.stopped) {
       answer.stopped = 'limit'

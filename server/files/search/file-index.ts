@@ -1,3 +1,4 @@
+import type { Dirent } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { tryAskGit } from '../../git/run/run-git'
@@ -7,22 +8,37 @@ const freshFor = 2_000
 const collectTime = 5_000
 const mostFiles = 200_000
 
-const lists = new Map<string, { since: number; files: Promise<string[]> }>()
+/** What is looked into. Outside of repositories nothing says what is ignored, except for what packages bring along. */
+type Reach = { includeHidden?: boolean; respectGitignore?: boolean }
+
+type FileList = {
+  /** Relative to the folder, with "/". */
+  files: string[]
+  /** Those with a dot before a name that belong to a repository all the same. */
+  trackedHidden: ReadonlySet<string>
+}
+
+const lists = new Map<string, { since: number; list: Promise<FileList> }>()
 
 /**
- * The files below a folder that git does not ignore, relative to it, with "/". Words typed one after another and the
- * many file names of one answer share a list. It may still hold files that have been deleted.
+ * The files below a folder, usually without those that git ignores. Words typed one after another and the many file names of one
+ * answer share a list. It may still hold files that have been deleted.
  */
-export function listFiles(root: string): Promise<string[]> {
+export function listFiles(root: string, { includeHidden = false, respectGitignore = true }: Reach = {}): Promise<FileList> {
   const now = performance.now()
-  for (const [folder, { since }] of lists) {
-    if (now - since > freshFor) lists.delete(folder)
+  for (const [key, { since }] of lists) {
+    if (now - since > freshFor) lists.delete(key)
   }
-  const known = lists.get(root)
-  if (known) return known.files
-  const files = collectFiles(root)
-  lists.set(root, { since: now, files })
-  return files
+  const key = JSON.stringify([root, includeHidden, respectGitignore])
+  const known = lists.get(key)
+  if (known) return known.list
+  const list = collectFiles(root, { includeHidden, respectGitignore })
+  lists.set(key, { since: now, list })
+  return list
+}
+
+export function isHidden(path: string): boolean {
+  return /(^|\/)\./.test(path)
 }
 
 /** The first `count` of these files that are there. */
@@ -36,21 +52,28 @@ export async function firstExisting(root: string, files: string[], count: number
   return found.slice(0, count)
 }
 
-async function collectFiles(root: string): Promise<string[]> {
+async function collectFiles(root: string, reach: Required<Reach>): Promise<FileList> {
   const end = performance.now() + collectTime
   const files: string[] = []
+  const trackedHidden = new Set<string>()
   // Relative to the root, each with a closing "/".
   const folders = ['']
   for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
     if (files.length > mostFiles || performance.now() > end) break
     const entries = await readdir(join(root, folder), { withFileTypes: true }).catch(() => [])
     // The root itself may lie inside a repository.
-    const known = folder === '' || isRepository(entries) ? await listRepositoryFiles(join(root, folder)) : null
-    for (const path of known ?? entries.filter((entry) => isWorthEntering(entry) || !entry.isDirectory()).map(pathOfEntry)) {
+    const known = folder === '' || isRepository(entries) ? await listRepositoryFiles(join(root, folder), reach) : null
+    for (const path of known?.tracked ?? []) if (isHidden(path)) trackedHidden.add(folder + path)
+    for (const path of known?.all ?? entries.filter((entry) => !entry.isDirectory() || isReached(entry, reach)).map(pathOfEntry)) {
       ;(path.endsWith('/') ? folders : files).push(folder + path)
     }
   }
-  return files
+  return { files, trackedHidden }
+}
+
+function isReached(entry: Dirent, { includeHidden, respectGitignore }: Required<Reach>): boolean {
+  if (isWorthEntering(entry)) return true
+  return entry.name === 'node_modules' ? !respectGitignore : includeHidden && entry.name !== '.git'
 }
 
 function pathOfEntry(entry: { name: string; isDirectory(): boolean }): string {
@@ -58,12 +81,13 @@ function pathOfEntry(entry: { name: string; isDirectory(): boolean }): string {
 }
 
 /** Null outside a repository. Of another repository inside this one git names only the folder, with a closing "/". */
-async function listRepositoryFiles(folder: string): Promise<string[] | null> {
+async function listRepositoryFiles(folder: string, { respectGitignore }: Reach): Promise<{ tracked: string[]; all: string[] } | null> {
   const signal = AbortSignal.timeout(collectTime)
   const list = (...kind: string[]) => tryAskGit(folder, ['ls-files', '-z', ...kind], { signal }).catch(() => null)
-  const [known, created] = await Promise.all([list('--recurse-submodules'), list('--others', '--exclude-standard')])
+  const [known, created] = await Promise.all([list('--recurse-submodules'), list('--others', ...(respectGitignore ? ['--exclude-standard'] : []))])
   if (!known?.isFine) return null
   // For new files git looks into every folder, and may have no time for all. Then its last word is cut off.
   const output = created?.output ?? ''
-  return [...new Set((known.output + output.slice(0, output.lastIndexOf('\0') + 1)).split('\0'))].filter(Boolean)
+  const [tracked, others] = [known.output, output.slice(0, output.lastIndexOf('\0') + 1)].map((paths) => paths.split('\0').filter(Boolean))
+  return { tracked: tracked!, all: [...new Set([...tracked!, ...others!])] }
 }

@@ -6,7 +6,7 @@ import type { Workspace } from '../../services'
 import { fileCall } from '../file-failures'
 import { writePath } from '../paths'
 import { findSearchedFolder } from '../searched-folder'
-import { firstExisting, listFiles } from './file-index'
+import { firstExisting, isHidden, listFiles } from './file-index'
 import { rankPaths } from './rank-paths'
 
 const mostHits = 1_000
@@ -19,8 +19,11 @@ export function enterFindCalls(http: Hono, workspace: Workspace): void {
       const query = context.req.query('query') ?? ''
       const limit = readLimit(context.req.query('limit'), fileLimits.fileSearchHits, mostHits)
       if (query.trim() === '') return answerJson([])
-      const files = (await listFiles(folder)).filter((path) => !/(^|\/)\./.test(path))
-      return answerJson(await firstExisting(folder, rankPaths(files, query), limit))
+      const includeHidden = context.req.query('includeHidden') === 'true'
+      const respectGitignore = context.req.query('respectGitignore') !== 'false'
+      const { files, trackedHidden } = await listFiles(folder, { includeHidden, respectGitignore })
+      const wanted = includeHidden ? files : files.filter((path) => !isHidden(path) || trackedHidden.has(path))
+      return answerJson(await firstExisting(folder, rankPaths(wanted, query), limit))
     }),
   )
 
@@ -30,7 +33,7 @@ export function enterFindCalls(http: Hono, workspace: Workspace): void {
       const folder = await findSearchedFolder(workspace, context.req.raw)
       const name = context.req.query('name') ?? ''
       const isBareName = name !== '' && !/[/\\]|\.\./.test(name)
-      const files = isBareName ? (await listFiles(folder)).filter((path) => basename(path) === name) : []
+      const files = isBareName ? (await listFiles(folder)).files.filter((path) => basename(path) === name) : []
       // One hit means that the name is unique. Two are enough to know that it is not.
       const paths = (await firstExisting(folder, files, 2)).map((path) => writePath(join(folder, path)))
       return answerJson({ paths } satisfies FilesByNameAnswer)

@@ -31,6 +31,8 @@ describe('search in files', () => {
       'project/search/latin.txt': Buffer.from('gr\xfc\xdfe \xff needle', 'latin1'),
       'project/search/options.txt': '--open-files-in-pager=touch x\n-e\na.b\naxb\n',
       'project/search/umlaut.txt': 'GRÜSSE 🙂 Grüße\n',
+      'project/search/log.txt': 'buoy\n'.repeat(25),
+      'project/search/sub/one.txt': 'buoy',
       'outside/x.txt': 'needle',
     })
     symlinkSync(room.outside, join(folder, 'outer'))
@@ -72,6 +74,11 @@ describe('search in files', () => {
     expect(answer.status).toBe(400)
     expect(await answer.json()).toEqual({ error: 'Missing closing parenthesis', reason: 'invalid-pattern' })
     expect((await ask({ query: '(' })).status).toBe(200)
+  })
+
+  it('leaves room for others beside a file that is full of it', async () => {
+    const { matches, more } = await search('buoy', { limit: '21' })
+    expect([matches.length, matches.at(-1)?.relativePath, more]).toEqual([21, 'sub/one.txt', { 'log.txt': 5 }])
   })
 
   it('stops at the limit, and says so only when there is more', async () => {
@@ -129,18 +136,25 @@ describe('search for files', () => {
       'project/repo/src/use-store.ts': '',
       'project/repo/dist/use-store.js': '',
       'project/repo/.hidden/use-store.ts': '',
+      'project/repo/.github/checks.yml': '',
       'project/repo/deleted/use-store.ts': '',
       'project/repo/inner/src/use-store.ts': '',
       'project/plain/use-store.ts': '',
       'project/plain/node_modules/use-store.ts': '',
     })
     for (const folder of ['repo', 'repo/inner']) room.git(join(room.project, folder), 'init', '-q')
-    room.git(join(room.project, 'repo'), 'add', 'deleted')
+    room.git(join(room.project, 'repo'), 'add', 'deleted', '.github')
     execFileSync('rm', ['-r', join(room.project, 'repo/deleted')])
     const find = async (folder: string, query: string, more = {}) =>
       (await room.get('/api/find/file', { directory: `${room.project}/${folder}`, query, ...more })).json()
     expect((await find('repo', 'usest')).sort()).toEqual(['inner/src/use-store.ts', 'src/use-store.ts'])
     expect(await find('plain', 'store')).toEqual(['use-store.ts'])
+    expect(await find('repo', 'checks')).toEqual(['.github/checks.yml'])
+    const hidden = { includeHidden: 'true' }
+    const ignored = { respectGitignore: 'false' }
+    expect((await find('repo', 'store', hidden)).sort()).toEqual(['.hidden/use-store.ts', 'inner/src/use-store.ts', 'src/use-store.ts'])
+    expect((await find('repo', 'store', ignored)).sort()).toEqual(['dist/use-store.js', 'inner/src/use-store.ts', 'src/use-store.ts'])
+    expect(await find('plain', 'store', ignored)).toContain('node_modules/use-store.ts')
     expect(await find('repo', 'use-store', { limit: '1' })).toEqual(['src/use-store.ts'])
     expect(await find('repo', ' ')).toEqual([])
 

@@ -56,30 +56,6 @@ test('pages of the history join into what git lists, and a change between two of
   expect([late.commits, late.version === first.version]).toEqual([[], false])
 })
 
-test('commits are found by what they say, who made them, what they changed, and by the line of a file', async () => {
-  git('switch', 'topic')
-  commit('Move it down', { 'a.txt': 'zero\none\nTOPIC\nthree\n' })
-  git('mv', 'a.txt', 'c.txt')
-  commit('Rename', { 'c.txt': 'zero\none\nTOPIC again\nthree\n' })
-  const find = async (query: Record<string, string>) => (await get<HistoryPage>('history', query)).commits.map(({ subject }) => subject)
-  expect(await find({ text: 'OTHER f' })).toEqual(['Other file'])
-  expect(await find({ text: git('log', '-1', '--format=%an') })).toHaveLength(5)
-  expect([await find({ text: 'three' }), await find({ text: 'three', lines: 'true' })]).toEqual([[], ['First']])
-  expect(await find({ text: git('rev-parse', 'main').slice(0, 7) })).toEqual(['First'])
-  git('switch', '--detach')
-  const lost = commit('Nowhere', { 'b.txt': 'lost\n' })
-  git('switch', 'topic')
-  const query = { text: lost.slice(0, 12).toUpperCase(), all: 'true', lines: 'true' }
-  expect((await get<HistoryPage>('history', query)).commits).toMatchObject([{ hash: lost, isElsewhere: true }])
-  expect(await find({ text: git('rev-parse', `${lost}:b.txt`) })).toEqual([])
-  expect(await find({ path: join(room.project, 'c.txt'), line: '3' })).toEqual(['Rename', 'Topic', 'First'])
-  const { commits: [newest] } = await get<HistoryPage>('history', { path: join(room.project, 'c.txt'), line: '3' })
-  expect(newest!.change).toMatch(/^diff --git a\/a.txt b\/c.txt\n[^]+\n-TOPIC\n\+TOPIC again$/)
-  put({ 'c.txt': 'new\nzero\none\nTOPIC again\nthree\n' })
-  expect(await find({ path: join(room.project, 'c.txt'), line: '1' })).toEqual([])
-  expect(await find({ path: join(room.project, 'c.txt'), line: '2' })).toEqual(['Move it down'])
-})
-
 test('messages are read as they were written, whatever letters the user’s terminal has', async () => {
   room.put({ 'user-settings': '[i18n]\n  commitEncoding = ISO-8859-1\n[user]\n  name = Ünal\n  email = u@example.org\n' })
   vi.stubEnv('GIT_CONFIG_GLOBAL', join(room.disk, 'user-settings'))

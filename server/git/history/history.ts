@@ -6,23 +6,21 @@ import { readStored } from '../changes/file-versions'
 import type { Checkout } from '../checkout'
 import { findBase, findCommit, isEndOfClone, readCurrentBranch } from '../repository'
 import { askGit, tryAskGit } from '../run/run-git'
-import { findCommits, type Wanted } from './find-commits'
 import { cutSubject, requireCommit } from './log'
 
-type PageRequest = { isAll: boolean; skip: number; count: number; version?: string; wanted?: Wanted; signal: AbortSignal }
+type PageRequest = { isAll: boolean; skip: number; count: number; version?: string }
 
 const format = ['%H', '%P', '%at', '%an', '%D', '%s'].join('%x00')
 
 /** A page of a list whose order is worked out only once: for that git has to walk through the whole history. */
 export async function readHistoryPage(checkout: Checkout, request: PageRequest): Promise<HistoryPage> {
-  const { isAll, skip, count, version: known, wanted, signal } = request
-  const { hashes: listed, version } = await listCommits(checkout, isAll)
-  // There are other commits by now, as after every push: the caller sees it by the version.
-  if (known && known !== version) return { commits: [], total: listed.length, version }
-  const { hashes, changes, elsewhere, comparedCount } = wanted ? await findCommits(checkout, listed, wanted, signal) : { hashes: listed }
+  const { isAll, skip, count, version: known } = request
+  const { hashes, version } = await listCommits(checkout, isAll)
   const total = hashes.length
+  // There are other commits by now, as after every push: the caller sees it by the version.
+  if (known && known !== version) return { commits: [], total, version }
   const input = hashes.slice(skip, skip + count).join('\n')
-  if (!input) return { commits: [], total, version, comparedCount }
+  if (!input) return { commits: [], total, version }
   const output = await askGit(checkout.root, ['log', '-z', '--no-walk=unsorted', '--stdin', '--decorate=full', `--format=${format}`], { input })
   const words = output.split('\0')
   const commits: HistoryPage['commits'] = []
@@ -30,10 +28,10 @@ export async function readHistoryPage(checkout: Checkout, request: PageRequest):
     const [hash = '', parents = '', seconds, author = '', names = '', subject = ''] = words.slice(at, at + 6)
     commits.push({
       hash, parents: parents.split(' ').filter(Boolean), subject: cutSubject(subject), author: cutSubject(author),
-      time: Number(seconds) * 1000, refs: parseRefs(names), change: changes?.get(hash), isElsewhere: elsewhere?.has(hash) || undefined,
+      time: Number(seconds) * 1000, refs: parseRefs(names),
     })
   }
-  return { commits, total, version, comparedCount }
+  return { commits, total, version }
 }
 
 /** The last ones, the newest at the end. One of a hundred thousand commits takes some megabytes. */

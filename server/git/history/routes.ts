@@ -37,14 +37,12 @@ export function enterHistoryCalls(http: Hono, finders: CheckoutFinders, services
   })
 
   http.get('/api/git/history', async (context) => {
-    const { all, skip, count, version, text, lines, path, line } = context.req.query()
-    const wanted = text || path ? { text, inLines: lines === 'true', path, line: readCount(line, 1, Infinity) } : undefined
-    const range = { skip: readCount(skip, 0, Infinity), count: readCount(count, 200, 5_000) }
-    const page = { isAll: all === 'true', ...range, version, wanted, signal: context.req.raw.signal }
+    const { all, skip, count, version } = context.req.query()
+    const page = { isAll: all === 'true', skip: readCount(skip, 0, Infinity), count: readCount(count, 200, 5_000), version }
     const checkout = await checkoutOf(context)
     const read = () => readHistoryPage(checkout, page)
     // Windows ask for the newest commits again whenever somebody comes back to them.
-    const isUsual = page.skip === 0 && page.count <= 200 && !version && !wanted
+    const isUsual = page.skip === 0 && page.count <= 200 && !version
     return answerJson(await (isUsual ? remember(checkout, `history ${page.isAll} ${page.count}`, read) : read()))
   })
 

@@ -94,7 +94,7 @@ test('reading a repository runs nothing that it names', async () => {
   await listFiles(room.project)
   await readChanges(room.project, 'working')
   await takeSnapshots()
-  for (const args of [['diff', 'HEAD'], ['log', '--patch'], ['show'], ['blame', '.gitattributes']]) await askGit(room.project, args)
+  for (const args of [['diff', 'HEAD'], ['log', '--patch'], ['show']]) await askGit(room.project, args)
   expect(readdirSync(traces)).toEqual([])
 
   // An object that is missing.

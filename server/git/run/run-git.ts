@@ -33,7 +33,7 @@ const longestReading = 5 * 60_000
 const looksAtNoFile = /^(branch|check-ref-format|config|for-each-ref|ls-tree|merge-base|remote|rev-parse|show-ref|symbolic-ref|worktree)$/
 
 /** These compare or show files. For others it has to be found out first what they can start. */
-const looksAtFiles = /^(blame|cat-file|check-attr|check-ignore|diff|diff-files|diff-index|diff-tree|grep|hash-object|log|ls-files|rev-list|show|status)$/
+const looksAtFiles = /^(cat-file|check-attr|check-ignore|diff|diff-files|diff-index|diff-tree|grep|hash-object|log|ls-files|rev-list|show|status)$/
 
 export async function tryAskGit(folder: string, args: string[], options: AskOptions = {}): Promise<RunResult> {
   const [command = ''] = args

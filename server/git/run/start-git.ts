@@ -47,7 +47,7 @@ const ownVariables = {
 }
 
 /** These show contents, for which a repository may name programs. */
-const showsContents = /^(blame|diff|diff-files|diff-index|diff-tree|log|show|whatchanged)$/
+const showsContents = /^(diff|diff-files|diff-index|diff-tree|log|show|whatchanged)$/
 
 type StartOptions = {
   /** Further settings by their names, which may hold any letter. */
@@ -81,7 +81,7 @@ function describeCommand(folder: string, purpose: GitPurpose, args: readonly str
   if ([folder, ...args].some((text) => text.includes('\0'))) throw new HttpFailure(400, 'This name cannot be used.')
   const [command = '', ...rest] = args
   const isShown = purpose === 'read' && showsContents.test(command)
-  const harmless = isShown ? [...(command === 'blame' ? [] : ['--no-ext-diff']), '--no-textconv'] : []
+  const harmless = isShown ? ['--no-ext-diff', '--no-textconv'] : []
   const more = Object.entries(options.settings ?? {}).map(([name, value], index) => [name, `SETTING_${index}`, value] as const)
   const outer = Object.entries(outerVariables()).filter(([name]) => !name.startsWith('GIT_') || keptVariables[purpose].test(name))
   const env = {

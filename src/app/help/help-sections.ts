@@ -73,6 +73,7 @@ const sections: readonly Section[] = [
     column: 'right',
     rows: [
       { action: 'search_files', icon: 'file-search' },
+      { keys: 'Esc, Tab', partOf: 'save_file', textKey: 'helpDialog.item.leaveFileEditor', icon: 'text' },
       { action: 'toggle_terminal', textKey: 'helpDialog.item.toggleTerminalDock', icon: 'terminal-box' },
       { action: 'toggle_terminal_expanded', textKey: 'helpDialog.item.toggleTerminalExpanded', icon: 'terminal-box' },
       { action: 'add_terminal_output', icon: 'terminal-box' },

@@ -1,7 +1,6 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { FileVersion } from '../../contract/files'
 import { oneAtATime } from '../../lib/in-turn'
-import { findSameLine } from '../../lib/text-changes'
 import { isFileSystemError } from '../../runtime/files/files-api'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { describeFailure } from '../../sessions/describe-failure'
@@ -27,6 +26,8 @@ export type OpenFileState = {
   text: string
   /** Without it the text would damage the file. */
   isUtf8: boolean
+  /** It can only be looked at. */
+  isReadOnly: boolean
   /** What was last seen on the disk. */
   version: FileVersion | undefined
   failure: { isMissing: boolean; isFolder: boolean; message: string | undefined } | null
@@ -57,8 +58,6 @@ export type OpenFile = {
   save(options?: { overwrite?: boolean }): Promise<boolean>
   /** Where the user wants that, and nobody has to decide anything. */
   saveUnasked(): Promise<void>
-  /** The number that a line of the text has on the disk; 0: it isn't there. */
-  findOnDisk(line: number): Promise<number>
   /** Gives up the unsaved text. Answers how to get it back. */
   discard(): () => void
 }
@@ -67,7 +66,7 @@ export type OpenFile = {
 export function createOpenFile(directory: string, path: string): OpenFile {
   const runtime = captureRuntime()
   const store = createStore<OpenFileState>(() => ({
-    status: 'loading', text: '', isUtf8: true, version: undefined, failure: null, obstacle: null, clashes: [], isSaving: false,
+    status: 'loading', text: '', isUtf8: true, isReadOnly: false, version: undefined, failure: null, obstacle: null, clashes: [], isSaving: false,
   }))
   const set = store.setState
   const access = accessTo(path, directory)
@@ -84,11 +83,19 @@ export function createOpenFile(directory: string, path: string): OpenFile {
     const isCurrent = () => newestReading === reading && runtime.isCurrent()
     try {
       await storedFileDrafts
-      const loaded = await readFromDisk(path, access, disk.text?.length)
-      if (isCurrent()) take(loaded)
+      const [loaded, isReadOnly] = await Promise.all([readFromDisk(path, access, disk.text?.length), findWhetherReadOnly()])
+      if (!isCurrent()) return
+      if (isReadOnly !== store.getState().isReadOnly) set({ isReadOnly })
+      take(loaded)
     } catch (error) {
       if (isCurrent()) takeFailure(error)
     }
+  }
+
+  async function findWhetherReadOnly(): Promise<boolean> {
+    if (!access.allowOutsideWorkspace) return false
+    const stat = await getFilesApi()?.statFile?.(path, access).catch(() => null)
+    return stat?.isReadOnly ?? false
   }
 
   function take(found: FileOnDisk): void {
@@ -259,12 +266,6 @@ export function createOpenFile(directory: string, path: string): OpenFile {
     settle,
     save,
     saveUnasked,
-    async findOnDisk(line) {
-      if (!getFileDraft(path)) return line
-      const { text } = store.getState()
-      const loaded = await readFromDisk(path, access).catch(() => null)
-      return loaded?.kind === 'text' ? findSameLine(text, loaded.text, line) : line
-    },
     discard() {
       const draft = getFileDraft(path)
       dropFileDraft(path)

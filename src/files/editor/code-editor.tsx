@@ -1,8 +1,9 @@
 import { closeSearchPanel, openSearchPanel, searchPanelOpen } from '@codemirror/search'
 import { EditorState, type Extension, type StateEffect } from '@codemirror/state'
 import { EditorView, lineNumbers, type ViewUpdate } from '@codemirror/view'
-import { type CSSProperties, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { type CSSProperties, useEffect, useId, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { useI18n } from '../../i18n/i18n-provider'
 import { textOf } from '../../lib/editor-text'
 import { markdownSyntaxVariables } from '../../markdown/code/syntax-variables'
 import { useUIStore } from '../../shell/ui-store'
@@ -50,6 +51,8 @@ const noWidgets: readonly BlockWidget[] = []
 export function CodeEditor(props: CodeEditorProps) {
   const { value, extensions = nothing, readOnly = false, lineNumbersConfig, highlightLines, ariaLabel } = props
   const { blockWidgets: widgets = noWidgets, enableSearch = false, searchOpen, vimMode = false, detached = false } = props
+  const { t } = useI18n()
+  const tabHintId = useId()
   const outerRef = useRef<HTMLDivElement>(null)
   const viewRef = useRef<EditorView | null>(null)
   const outsideText = useRef<OutsideText | null>(null)
@@ -66,7 +69,7 @@ export function CodeEditor(props: CodeEditorProps) {
   const parts: EditorParts = {
     lineNumbers: useMemo(() => lineNumbers(lineNumbersConfig), [lineNumbersConfig]),
     vim: vim.extension,
-    editing: useMemo(() => editing(isEditable, ariaLabel), [isEditable, ariaLabel]),
+    editing: useMemo(() => editing(isEditable, tabHintId, ariaLabel), [isEditable, tabHintId, ariaLabel]),
     host: extensions,
     highlightedLines: useMemo(() => (start === undefined ? nothing : highlightedLines(start, end ?? start)), [start, end]),
     blockWidgets: useMemo(() => blockWidgets(widgets, places), [widgets, places]),
@@ -146,13 +149,14 @@ export function CodeEditor(props: CodeEditorProps) {
         // The editor reads the input method's last letters after this event.
         onCompositionEnd={() => setTimeout(() => outsideText.current?.showWithheld())}
       />
+      <span id={tabHintId} hidden>{t('codeEditor.tabHint')}</span>
       {widgets.map(({ id, content }) => createPortal(content, placeOfWidget(places, id), id))}
     </>
   )
 }
 
-function editing(isEditable: boolean, label?: string): Extension {
+function editing(isEditable: boolean, tabHintId: string, label?: string): Extension {
   // A text that can only be read still takes the focus, for the keys that scroll and search.
-  const attributes = { tabindex: '0', ...(label && { 'aria-label': label }) }
+  const attributes = { tabindex: '0', ...(label && { 'aria-label': label }), ...(isEditable && { 'aria-describedby': tabHintId }) }
   return [EditorState.readOnly.of(!isEditable), EditorView.editable.of(isEditable), EditorView.contentAttributes.of(attributes)]
 }

@@ -1,4 +1,4 @@
-import { defaultKeymap, history, historyKeymap, indentWithTab } from '@codemirror/commands'
+import { defaultKeymap, history, historyKeymap } from '@codemirror/commands'
 import { indentUnit, syntaxHighlighting } from '@codemirror/language'
 import { Compartment, EditorState, type Extension, type StateEffect } from '@codemirror/state'
 import { drawSelection, EditorView, gutters, keymap, type ViewUpdate } from '@codemirror/view'
@@ -8,6 +8,7 @@ import { codeColors } from './code-colors'
 import { findIndentation } from './indentation'
 import { lineEnds } from './line-ends'
 import { saveCommand } from './save-command'
+import { indentingTab } from './tab-key'
 import { completeHistoryStep, typedLines } from './typed-lines'
 
 /** What can change while an editor lives. Each part is replaced by itself, so that nothing else is lost. */
@@ -42,7 +43,8 @@ export function createView(text: string, parts: EditorParts, { onUpdate, onSave 
       typedLines,
       indentUnit.of(findIndentation(text)),
       slots.vim.of(parts.vim),
-      keymap.of([indentWithTab, ...defaultKeymap, ...historyKeymap]),
+      indentingTab(),
+      keymap.of([...defaultKeymap, ...historyKeymap]),
       EditorState.allowMultipleSelections.of(true),
       drawSelection(),
       EditorView.updateListener.of(onUpdate),

@@ -14,7 +14,7 @@ export function ArtifactInfoBar({ items, actions, className }: ArtifactInfoBarPr
   if (shown.length === 0 && !actions) return null
   return (
     <div className={mergeClassNames('flex min-h-9 shrink-0 items-center gap-2 border-b py-1 ps-3 pe-2', className)}>
-      <p className="min-w-0 flex-1 truncate text-meta text-muted-foreground">
+      <p className="min-w-0 flex-1 text-meta wrap-anywhere text-muted-foreground">
         {shown.map((item, index) => (
           <Fragment key={index}>
             {index > 0 && ' · '}

@@ -46,6 +46,10 @@ function DiagramEditorFrame({ path, text, readOnly, isDark, onChange }: DiagramP
     }
   })
   useEffect(() => {
+    // The button that opened it is gone, and the focus with it.
+    if (document.activeElement === document.body) frameRef.current?.focus()
+  }, [])
+  useEffect(() => {
     const listener = (event: MessageEvent) => receive(event)
     window.addEventListener('message', listener)
     return () => window.removeEventListener('message', listener)

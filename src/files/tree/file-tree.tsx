@@ -6,7 +6,7 @@ import { useChatDirectory } from '../../sessions/directories/chat-directory'
 import { contextPanelDirectoryKey, getActiveZoneTab } from '../../shell/context-panel/context-panel'
 import { isFileTab } from '../../shell/context-panel/context-panel-tabs'
 import { zoneOfSurface } from '../../shell/context-panel/context-surfaces'
-import { useFilesViewShowGitignored } from '../../shell/file-listing-switches'
+import { useDirectoryShowHidden, useFilesViewShowGitignored } from '../../shell/file-listing-switches'
 import { useFocusWhenAsked } from '../../shell/awaited-focus'
 import { useUIStore } from '../../shell/ui-store'
 import type { MenuPlace } from '../../sidebar/sidebar-view-store'
@@ -16,6 +16,7 @@ import { openFileToUse } from '../content/open-file-to-use'
 import { useFilesApi } from '../content/files-api'
 import { useFilesViewTabsStore } from '../tabs/files-view-tabs-store'
 import { openFoldersAround } from '../tabs/open-folders-around'
+import { onFolderShown } from '../view/show-folder'
 import { FileDialog, type FileDialogRequest } from './file-dialog'
 import { listFolder, selectFolders, showChanges, useFolderListings, type TreeScope } from './folder-listings'
 import { followFolders } from './follow-disk'
@@ -45,6 +46,7 @@ function WorkspaceTree({ root, visible }: { root: string; visible: boolean }) {
   const scope = useMemo<TreeScope>(() => ({ root, respectGitignore }), [root, respectGitignore])
   const treeRef = useRef<HTMLDivElement>(null)
   const [query, setQuery] = useState('')
+  useEffect(() => onFolderShown((directory) => normalizePath(directory) === root && setQuery('')), [root])
   const [isFirstWanted, setFirstWanted] = useState(false)
   const [searchOptions, setSearchOptions] = useState({ regex: false, includeHidden: false })
   const [menu, setMenu] = useState<{ path: string; place: MenuPlace } | null>(null)
@@ -94,6 +96,7 @@ function WorkspaceTree({ root, visible }: { root: string; visible: boolean }) {
     <div data-file-tree className="flex min-h-0 flex-1 flex-col">
       <TreeToolbar
         {...{ searchRef, actions, query, searchOptions, selectedPath }}
+        isUploading={upload.uploadingDirectory === root}
         onQueryChange={(next) => {
           setQuery(next)
           setFirstWanted(false)
@@ -142,9 +145,10 @@ function useOpenFiles(root: string): { selectedPath: string | null; openPaths: R
 function useTreeRows(scope: TreeScope, visible: boolean, refreshMarks: () => void) {
   const folders = useFolderListings(selectFolders(scope))
   const expandedPaths = useFilesViewTabsStore((state) => state.byRoot[scope.root]?.expandedPaths ?? noPaths)
+  const showHidden = useDirectoryShowHidden()
   const { rows, unlisted } = useMemo(() => {
-    return flattenFileTree({ root: scope.root, folders, expandedPaths: new Set(expandedPaths) })
-  }, [scope, folders, expandedPaths])
+    return flattenFileTree({ root: scope.root, folders, expandedPaths: new Set(expandedPaths), showHidden })
+  }, [scope, folders, expandedPaths, showHidden])
 
   useEffect(() => {
     if (visible) for (const path of unlisted.toReversed()) void listFolder(scope, path)

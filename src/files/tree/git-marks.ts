@@ -8,14 +8,16 @@ import { readRepository } from '../../sessions/worktrees/read-repository'
 
 // What git says of the files and folders of a tree.
 
+export type ChangeCounts = { modified: number; added: number }
+
 export type GitMarks = {
   /** One of git's letters for each changed file, by absolute path. */
   letterByPath: ReadonlyMap<string, string>
-  /** How many files have changed below a folder. */
-  countByDir: ReadonlyMap<string, number>
+  /** Of the files below a folder. What was deleted is no longer there. */
+  countsByDir: ReadonlyMap<string, ChangeCounts>
 }
 
-const noMarks: GitMarks = { letterByPath: new Map(), countByDir: new Map() }
+const noMarks: GitMarks = { letterByPath: new Map(), countsByDir: new Map() }
 
 type StatusEntry = GitStatus['files'][number]
 
@@ -27,17 +29,21 @@ function letterOf({ index, working_dir: working }: StatusEntry): string {
 /** `top`: the folder that the paths of the entries begin at. */
 export function gitStatusDecorations(top: string, entries: readonly StatusEntry[]): GitMarks {
   const letterByPath = new Map<string, string>()
-  const countByDir = new Map<string, number>()
+  const countsByDir = new Map<string, ChangeCounts>()
   for (const entry of entries) {
     const path = `${top}/${entry.path}`
     if (letterByPath.has(path)) continue
-    letterByPath.set(path, letterOf(entry))
+    const letter = letterOf(entry)
+    letterByPath.set(path, letter)
+    if (letter === 'D') continue
+    const isAdded = letter === 'A' || letter === '?'
     for (let end = path.lastIndexOf('/'); end >= top.length; end = path.lastIndexOf('/', end - 1)) {
       const folder = path.slice(0, end)
-      countByDir.set(folder, (countByDir.get(folder) ?? 0) + 1)
+      const { modified, added } = countsByDir.get(folder) ?? { modified: 0, added: 0 }
+      countsByDir.set(folder, isAdded ? { modified, added: added + 1 } : { modified: modified + 1, added })
     }
   }
-  return { letterByPath, countByDir }
+  return { letterByPath, countsByDir }
 }
 
 /** The marks of a workspace, and how to read them. Without a repository there are none. */

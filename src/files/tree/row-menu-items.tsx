@@ -23,18 +23,18 @@ export function RowMenuItems({ node, actions }: { node: TreeNode; actions: TreeA
   }
   return (
     <>
-      {node.type === 'directory' && (
-        <>
-          {uploadFile && <Item icon="file-add" text={t('sidebarFilesTree.menu.newFile')} run={() => openDialog('createFile', node)} />}
-          <Item icon="folder-add" text={t('sidebarFilesTree.menu.newFolder')} run={() => openDialog('createFolder', node)} />
-          {uploadFile && <Item icon="upload-2" text={t('sidebarFilesTree.menu.uploadFiles')} run={() => actions.pickFiles(node.path)} />}
-          <DropdownMenuSeparator />
-        </>
-      )}
       {rename && <Item icon="edit" text={t('sidebarFilesTree.menu.rename')} run={() => openDialog('rename', node)} />}
       <Item icon="file-copy" text={t('sidebarFilesTree.menu.copyPath')} run={() => void copy(node.path)} />
       <Item icon="file-copy" text={t('sidebarFilesTree.menu.copyRelativePath')} run={() => void copy(relativePath(node.path, root))} />
       {node.type === 'file' && downloadFile && <Item icon="download" text={t('sidebarFilesTree.menu.download')} run={download} />}
+      {node.type === 'directory' && (
+        <>
+          <DropdownMenuSeparator />
+          {uploadFile && <Item icon="file-add" text={t('sidebarFilesTree.menu.newFile')} run={() => openDialog('createFile', node)} />}
+          <Item icon="folder-add" text={t('sidebarFilesTree.menu.newFolder')} run={() => openDialog('createFolder', node)} />
+          {uploadFile && <Item icon="upload-2" text={t('sidebarFilesTree.menu.uploadFiles')} run={() => actions.pickFiles(node.path)} />}
+        </>
+      )}
       {remove && (
         <>
           <DropdownMenuSeparator />

@@ -2,6 +2,7 @@ import { fileStatusOf } from '../../git/changes/file-status'
 import { StatusLetter } from '../../git/changes/status-letter'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useIsUnsaved } from '../view/use-is-unsaved'
+import type { ChangeCounts } from './git-marks'
 
 // What stands behind the names in trees of files.
 
@@ -30,8 +31,15 @@ function OpenMark({ path }: { path: string }) {
   )
 }
 
-export function ChangeCount({ count }: { count: number }) {
+/** Of the files below a folder. */
+export function ChangeCount({ modified, added }: ChangeCounts) {
   const { t } = useI18n()
+  const count = modified + added
   const label = t(count === 1 ? 'contextRail.surface.git.changesCountTooltipSingle' : 'contextRail.surface.git.changesCountTooltipPlural', { count })
-  return <span title={label} className="shrink-0 px-0.5 text-meta text-muted-foreground tabular-nums">{count}</span>
+  return (
+    <span title={label} className="flex shrink-0 gap-1.5 px-0.5 text-meta tabular-nums">
+      {modified > 0 && <span className="text-warning">M{modified}</span>}
+      {added > 0 && <span className="text-success">+{added}</span>}
+    </span>
+  )
 }

@@ -80,7 +80,7 @@ export function TreeList({ ref, scope, tree, actions, marks, upload, menu, selec
 
   const nodeAt = (event: MouseEvent): TreeNode | null => findNode(rows, event.target)
   const focusNode = ({ path }: TreeNode) => setFocused({ path, index: rows.findIndex(({ key }) => key === path) })
-  const isTreeEmpty = rootFolder?.nodes.length === 0 && !rootFolder.unusableNames && rootFolder.error === undefined
+  const isTreeEmpty = rootFolder && rows.length === 0 && rootFolder.error === undefined
   return (
     <div
       ref={useSharedRef(scrollerRef, ref)}
@@ -117,7 +117,7 @@ export function TreeList({ ref, scope, tree, actions, marks, upload, menu, selec
     >
       {rootFolder?.error !== undefined && <RootFailure message={rootFolder.error} onRetry={() => void actions.refresh(scope.root)} />}
       {!rootFolder && <Placeholder isBusy className="h-auto">{t('sidebarFilesTree.state.loading')}</Placeholder>}
-      {isTreeEmpty && <EmptyTree isFiltered={scope.respectGitignore} isMissing={rootFolder.isMissing} />}
+      {isTreeEmpty && <EmptyTree isFiltered={scope.respectGitignore} hasHidden={rootFolder.nodes.length > 0} isMissing={rootFolder.isMissing} />}
       <div role="none" className="relative" style={{ height: list.getTotalSize() }}>
         {list.getVirtualItems().map(({ key, index, start }) => {
           const row = rows[index]!
@@ -146,7 +146,8 @@ export function TreeList({ ref, scope, tree, actions, marks, upload, menu, selec
                   isDropTarget={drag.target === row.key}
                   isDragSource={drag.source === row.key}
                   gitLetter={marks.letterByPath.get(row.key)}
-                  changeCount={marks.countByDir.get(row.key)}
+                  modifiedCount={marks.countsByDir.get(row.key)?.modified}
+                  addedCount={marks.countsByDir.get(row.key)?.added}
                   menuPlace={menu?.path === row.key ? menu.place : null}
                 />
               )}
@@ -165,13 +166,14 @@ function RootFailure({ message, onRetry }: { message: string; onRetry(): void })
   )
 }
 
-function EmptyTree({ isFiltered, isMissing }: { isFiltered: boolean; isMissing: boolean | undefined }) {
+function EmptyTree({ isFiltered, hasHidden, isMissing }: { isFiltered: boolean; hasHidden: boolean; isMissing: boolean | undefined }) {
   const { t } = useI18n()
   if (isMissing) return <Placeholder icon="folder" className="h-auto" title={t('sidebarFilesTree.empty.missing')} />
   return (
     <Placeholder icon="folder" className="h-auto" title={t('sidebarFilesTree.empty.title')}>
       {t('sidebarFilesTree.empty.description')}
       {isFiltered && <p>{t('sidebarFilesTree.empty.allIgnored')}</p>}
+      {hasHidden && <p>{t('sidebarFilesTree.empty.hidden')}</p>}
     </Placeholder>
   )
 }

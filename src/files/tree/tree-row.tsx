@@ -27,13 +27,14 @@ type SidebarFileTreeRowProps = {
   /** Of a file that has changed. */
   gitLetter: string | undefined
   /** Of a folder. */
-  changeCount: number | undefined
+  modifiedCount: number | undefined
+  addedCount: number | undefined
   menuPlace: MenuPlace | null
 }
 
 /** Presses and drags are followed by the tree as a whole. */
 export const SidebarFileTreeRow = memo(function SidebarFileTreeRow(props: SidebarFileTreeRowProps) {
-  const { id, row, actions, isActive, isOpen, isFocused, isBusy, isDropTarget, isDragSource, gitLetter, changeCount, menuPlace } = props
+  const { id, row, actions, isActive, isOpen, isFocused, isBusy, isDropTarget, isDragSource, gitLetter, modifiedCount = 0, addedCount = 0, menuPlace } = props
   const { node, depth, isExpanded, isLoading, position, siblingCount } = row
   const { t } = useI18n()
   const isFolder = node.type === 'directory'
@@ -67,7 +68,7 @@ export const SidebarFileTreeRow = memo(function SidebarFileTreeRow(props: Sideba
         {revealHiddenCharacters(node.name)}
       </bdi>
       {(isLoading || isBusy) && <span className="mv-after-a-while flex text-muted-foreground"><Spinner className="size-3.5" /></span>}
-      {isFolder ? changeCount && <ChangeCount count={changeCount} /> : <FileStatusMarks path={node.path} {...{ isOpen, gitLetter }} />}
+      {isFolder ? <ChangeCount modified={modifiedCount} added={addedCount} /> : <FileStatusMarks path={node.path} {...{ isOpen, gitLetter }} />}
       {(wasVisited || menuPlace) && (
         <span className="-my-0.5 hidden group-hover:flex data-open:flex pointer-coarse:flex" data-open={menuPlace ? '' : undefined} {...ownEvents}>
           <ActionMenu

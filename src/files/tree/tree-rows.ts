@@ -39,26 +39,28 @@ export function sameFileEntries(one: readonly TreeNode[], other: readonly TreeNo
   return one.length === other.length && one.every(({ path, type }, index) => path === other[index]!.path && type === other[index]!.type)
 }
 
-type Tree = { root: string; folders: ReadonlyMap<string, TreeFolder>; expandedPaths: ReadonlySet<string> }
+type Tree = { root: string; folders: ReadonlyMap<string, TreeFolder>; expandedPaths: ReadonlySet<string>; showHidden: boolean }
 
 /** What the tree shows, from top to bottom. `unlisted`: the open folders of which nothing is known yet. */
-export function flattenFileTree({ root, folders, expandedPaths }: Tree): { rows: TreeRow[]; unlisted: string[] } {
+export function flattenFileTree({ root, folders, expandedPaths, showHidden }: Tree): { rows: TreeRow[]; unlisted: string[] } {
   const rows: TreeRow[] = []
   const unlisted: string[] = []
+  const isShown = (name: string) => showHidden || !name.startsWith('.')
   const add = (directory: string, depth: number) => {
     const folder = folders.get(directory)
     if (!folder) return void unlisted.push(directory)
     if (folder.error !== undefined && depth > 0) {
       rows.push({ kind: 'error', key: `error:${directory}`, directory, depth, message: folder.error })
     }
-    folder.nodes.forEach((node, index) => {
+    const nodes = folder.nodes.filter(({ name }) => isShown(name))
+    nodes.forEach((node, index) => {
       const isExpanded = node.type === 'directory' && expandedPaths.has(node.path)
       const isLoading = isExpanded && !folders.has(node.path)
-      const place = { position: index + 1, siblingCount: folder.nodes.length }
+      const place = { position: index + 1, siblingCount: nodes.length }
       rows.push({ kind: 'node', key: node.path, node, depth, isExpanded, isLoading, ...place })
       if (isExpanded) add(node.path, depth + 1)
     })
-    for (const name of folder.unusableNames ?? []) rows.push({ kind: 'unusable', key: `unusable:${directory}/${name}`, name, depth })
+    for (const name of folder.unusableNames?.filter(isShown) ?? []) rows.push({ kind: 'unusable', key: `unusable:${directory}/${name}`, name, depth })
   }
   add(root, 0)
   return { rows, unlisted }

@@ -1,9 +1,10 @@
-import { type CSSProperties, type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useEffectEvent, useState } from 'react'
+import { type CSSProperties, type DragEvent, type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useEffectEvent, useState } from 'react'
 import type { ContentSearchMatch } from '../../contract/files'
 import { useI18n } from '../../i18n/i18n-provider'
 import { groupBy } from '../../lib/collections'
+import { draggedPathType } from '../../lib/dragged-file'
 import { revealHiddenCharacters } from '../../lib/hidden-characters'
-import { parentDirectory, pathBaseName } from '../../lib/paths'
+import { parentDirectory, pathBaseName, relativePath } from '../../lib/paths'
 import type { FileSearchHit } from '../../runtime/files/files-api'
 import { askForFocus } from '../../shell/awaited-focus'
 import { useUIStore } from '../../shell/ui-store'
@@ -29,7 +30,7 @@ type TreeSearchProps = {
 export function TreeSearch({ root, query, options, selectedPath, isFirstWanted, onFirstOpened }: TreeSearchProps) {
   const { t } = useI18n()
   const files = useFilesApi()
-  const names = useNameSearch({ files, directory: root, query })
+  const names = useNameSearch({ files, directory: root, query, ...options })
   const contents = useSidebarContentSearch({ files, directory: root, query, ...options })
   const isTextFirst = names?.hits[0] !== undefined && !holdsWords(names.hits[0].preview[0], names.query)
   const openFirst = useEffectEvent(() => {
@@ -58,10 +59,23 @@ export function TreeSearch({ root, query, options, selectedPath, isFirstWanted, 
     </Section>,
   ]
   return (
-    <div className="flex flex-col gap-3 px-2 pb-2" onKeyDown={moveBetweenResults}>
+    <div className="flex flex-col gap-3 px-2 pb-2" onKeyDown={moveBetweenResults} onDragStart={(event) => dragFile(event, root)}>
       {isTextFirst ? sections.toReversed() : sections}
+      <p role="status" className="sr-only">
+        {names?.query === query.trim() && contents.status === 'results' && contents.query === names.query
+          ? t('sidebarFilesTree.search.summary', { names: names.hits.length, places: countMatches(contents) || '0' })
+          : ''}
+      </p>
     </div>
   )
+}
+
+/** Into the message, which then names the file. */
+function dragFile({ target, dataTransfer }: DragEvent, root: string): void {
+  const path = target instanceof Element ? target.closest<HTMLElement>('[data-file-tree-path]')?.dataset.fileTreePath : undefined
+  if (!path) return
+  dataTransfer.setData(draggedPathType, relativePath(path, root))
+  dataTransfer.effectAllowed = 'copy'
 }
 
 /** A name that only has the letters of the query somewhere says less than a text that holds them. */
@@ -71,7 +85,8 @@ function holdsWords(path: string, query: string): boolean {
 
 function countMatches(contents: ContentSearchState): string {
   if (contents.status !== 'results' || contents.matches.length === 0) return ''
-  return contents.matches.length.toLocaleString() + (contents.stopped ? '+' : '')
+  const count = Object.values(contents.more ?? {}).reduce((sum, more) => sum + more, contents.matches.length)
+  return count.toLocaleString() + (contents.stopped ? '+' : '')
 }
 
 function Section({ title, count = '', children }: { title: string; count?: string; children: ReactNode }) {
@@ -85,7 +100,7 @@ function Section({ title, count = '', children }: { title: string; count?: strin
 
 function Note({ isBusy = false, isError = false, children }: { isBusy?: boolean; isError?: boolean; children: ReactNode }) {
   return (
-    <p role="status" className={`flex items-center gap-2 px-2 py-1 text-meta ${isError ? 'text-error' : 'text-muted-foreground'}`}>
+    <p role={isError ? 'alert' : undefined} className={`flex items-center gap-2 px-2 py-1 text-meta ${isError ? 'text-error' : 'text-muted-foreground'}`}>
       {isBusy && <Spinner className="size-3.5" />}
       <span className="min-w-0 wrap-anywhere">{children}</span>
     </p>
@@ -99,11 +114,12 @@ const activeClasses = 'bg-selection text-selection-foreground'
 function NameHit({ root, hit: { path, preview }, isActive }: { root: string; hit: FileSearchHit; isActive: boolean }) {
   const openFile = useUIStore((state) => state.openContextFile)
   return (
-    <li>
+    <li data-file-tree-path={path}>
       <button
         type="button"
         title={path}
         data-row-main
+        draggable
         aria-current={isActive || undefined}
         className={`${resultClasses} ${isActive ? activeClasses : ''}`}
         onClick={(event) => (isByKey(event) ? openFileToUse(root, path) : openFile(root, path, { preview: true }))}
@@ -149,12 +165,12 @@ function SidebarContentSearchResults({ root, state }: { root: string; state: Con
     case 'failed':
       return <Note isError>{t('sidebarFilesTree.contentSearch.failed', { message: state.message })}</Note>
     case 'results': {
-      const { matches, stopped } = state
+      const { matches, more, stopped } = state
       return (
         <>
           <ul>
             {[...groupBy(matches, ({ path }) => path)].map(([path, found]) => (
-              <FileMatches key={path} matches={found}>
+              <FileMatches key={path} matches={found} moreCount={more?.[found[0]!.relativePath] ?? 0}>
                 {found.map((match) => {
                   const key = `${path}:${match.line}`
                   return <Match key={key} isActive={key === openedKey} onOpen={() => setOpenedKey(key)} {...{ root, match }} />
@@ -172,7 +188,8 @@ function SidebarContentSearchResults({ root, state }: { root: string; state: Con
 }
 
 /** A file with the lines that were found in it. */
-function FileMatches({ matches, children }: { matches: readonly ContentSearchMatch[]; children: ReactNode }) {
+function FileMatches({ matches, moreCount, children }: { matches: readonly ContentSearchMatch[]; moreCount: number; children: ReactNode }) {
+  const { t } = useI18n()
   const [isOpen, setOpen] = useState(true)
   const { path, relativePath } = matches[0]!
   // Line numbers stand below each other.
@@ -183,6 +200,7 @@ function FileMatches({ matches, children }: { matches: readonly ContentSearchMat
         type="button"
         title={relativePath}
         data-row-main
+        draggable
         data-depth={0}
         aria-expanded={isOpen}
         className={`${resultClasses} ps-1`}
@@ -190,9 +208,12 @@ function FileMatches({ matches, children }: { matches: readonly ContentSearchMat
       >
         <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="text-muted-foreground" />
         <FileName relativePath={relativePath} />
-        <span className="shrink-0 text-meta text-muted-foreground tabular-nums">{matches.length}</span>
+        <span className="shrink-0 text-meta text-muted-foreground tabular-nums">{(matches.length + moreCount).toLocaleString()}</span>
       </button>
       {isOpen && <ul>{children}</ul>}
+      {isOpen && moreCount > 0 && (
+        <div className="ps-4"><Note>{t('sidebarFilesTree.contentSearch.moreInFile', { count: moreCount.toLocaleString() })}</Note></div>
+      )}
     </li>
   )
 }
@@ -222,6 +243,7 @@ function Match({ root, match, isActive, onOpen }: MatchProps) {
         type="button"
         title={`${relativePath}:${line}`}
         data-row-main
+        draggable
         data-depth={1}
         aria-current={isActive || undefined}
         className={`${resultClasses} ps-6 font-mono text-meta ${isActive ? activeClasses : ''}`}

@@ -9,6 +9,7 @@ import { Icon } from '../../ui/icons/icon'
 import { isImeComposing } from '../../ui/ime-composing'
 import { PanelToolbar } from '../../ui/panel-toolbar'
 import { SearchInput } from '../../ui/search-input'
+import { Spinner } from '../../ui/spinner'
 import { useFilesViewTabsStore } from '../tabs/files-view-tabs-store'
 import type { TreeActions } from './tree-actions'
 import type { TreeNode } from './tree-rows'
@@ -19,6 +20,8 @@ type TreeToolbarProps = {
   searchRef: RefObject<HTMLInputElement | null>
   actions: TreeActions
   selectedPath: string | null
+  /** Into the folder at the top, which has no row of its own. */
+  isUploading: boolean
   query: string
   onQueryChange(query: string): void
   /** What the query finds first is wanted, if need be as soon as it is found. */
@@ -28,7 +31,8 @@ type TreeToolbarProps = {
 }
 
 /** The search field, and what concerns the tree as a whole. */
-export function TreeToolbar({ searchRef, actions, selectedPath, query, onQueryChange, onOpenFirst, searchOptions, onSearchOptionsChange }: TreeToolbarProps) {
+export function TreeToolbar(props: TreeToolbarProps) {
+  const { searchRef, actions, selectedPath, isUploading, query, onQueryChange, onOpenFirst, searchOptions, onSearchOptionsChange } = props
   const { t } = useI18n()
   const { root, files } = actions
   const rootNode: TreeNode = { name: pathBaseName(root), path: root, type: 'directory' }
@@ -58,6 +62,11 @@ export function TreeToolbar({ searchRef, actions, selectedPath, query, onQueryCh
             label={t('sidebarFilesTree.actions.newFileTitle')}
             onClick={() => actions.openDialog('createFile', folderAround(selectedPath, rootNode))}
           />
+        )}
+        {isUploading && (
+          <span role="status" aria-label={t('sidebarFilesTree.state.uploading')} title={t('sidebarFilesTree.state.uploading')} className="flex px-1.5 text-muted-foreground">
+            <Spinner className="size-3.5" />
+          </span>
         )}
         <TreeMenu actions={actions} rootNode={rootNode} />
       </PanelToolbar>

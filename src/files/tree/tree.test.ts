@@ -8,17 +8,19 @@ const list = (directory: string, ...names: string[]): TreeFolder => {
   return { nodes: toTreeNodes(names.map((name) => ({ name: name.replace('/', ''), path: `${directory}/${name.replace('/', '')}`, isDirectory: name.endsWith('/') }))) }
 }
 const folders = new Map([
-  ['/p', list('/p', 'a.ts', 'lib/', 'src/', 'Zoo/')],
+  ['/p', list('/p', '.env', 'a.ts', 'lib/', 'src/', 'Zoo/')],
   ['/p/src', { ...list('/p/src', 'main.ts', 'more/'), error: 'No access' }],
   ['/p/lib', list('/p/lib', 'hidden.ts')],
 ])
-const { rows, unlisted } = flattenFileTree({ root: '/p', folders, expandedPaths: new Set(['/p/src', '/p/src/more', '/p/lib/x']) })
+const tree = { root: '/p', folders, expandedPaths: new Set(['/p/src', '/p/src/more', '/p/lib/x']) }
+const { rows, unlisted } = flattenFileTree({ ...tree, showHidden: false })
 
 test('shows open folders with their failures, and asks for those that are not known yet', () => {
   expect(rows.map(({ key, depth }) => `${' '.repeat(depth)}${key}`)).toEqual([
     '/p/lib', '/p/src', ' error:/p/src', ' /p/src/more', ' /p/src/main.ts', '/p/Zoo', '/p/a.ts',
   ])
   expect(unlisted).toEqual(['/p/src/more'])
+  expect(flattenFileTree({ ...tree, showHidden: true }).rows.map(({ key }) => key)).toContain('/p/.env')
 })
 
 test('typed letters find the next name, from the top again after the last one', () => {
@@ -40,7 +42,9 @@ test('marks files, and counts their changes for every folder above', () => {
     { path: 'src/a', index: 'A', working_dir: 'M' }, { path: 'src/b/c', index: ' ', working_dir: '?' },
     { path: 'd', index: 'D', working_dir: ' ' }, { path: 'e', index: 'R', working_dir: 'M' }, { path: 'f', index: 'U', working_dir: 'U' },
   ]
-  const { letterByPath, countByDir } = gitStatusDecorations('/p', entries)
+  const { letterByPath, countsByDir } = gitStatusDecorations('/p', entries)
   expect([...letterByPath]).toEqual([['/p/src/a', 'A'], ['/p/src/b/c', '?'], ['/p/d', 'D'], ['/p/e', 'M'], ['/p/f', 'U']])
-  expect([...countByDir]).toEqual([['/p/src', 2], ['/p', 5], ['/p/src/b', 1]])
+  expect([...countsByDir]).toEqual([
+    ['/p/src', { modified: 0, added: 2 }], ['/p', { modified: 2, added: 2 }], ['/p/src/b', { modified: 0, added: 1 }],
+  ])
 })

@@ -29,6 +29,11 @@ type Outcome = 'uploaded' | 'conflict' | { reason: string }
 /** So many travel at once. */
 const batchSize = 3
 
+/** The server would take the rest of such a name for a way to another folder. */
+function canBeUploaded({ name }: File): boolean {
+  return !/[/\\]/.test(name) && !['', '.', '..'].includes(name)
+}
+
 /** Uploads into the folders of a tree, one lot after the other, and asks before a file is replaced. */
 export function useFileTreeUpload({ root, refreshDirectory }: UploadOptions): FileTreeUpload {
   const { t } = useI18n()
@@ -48,6 +53,7 @@ export function useFileTreeUpload({ root, refreshDirectory }: UploadOptions): Fi
     setUploadingDirectory(folder)
     const runtime = captureRuntime()
     const upload = async (file: File): Promise<Outcome> => {
+      if (!canBeUploaded(file)) return { reason: t('sidebarFilesTree.toast.unusableName') }
       try {
         runtime.assertCurrent()
         await uploadFile(joinPath(folder, file.name), file, { directory: root, overwrite })

@@ -1,5 +1,4 @@
 import { useEffect, useState } from 'react'
-import type { ContentSearchMatch } from '../../contract/files'
 import type { ContentSearchResult, FilesApi, FileSearchHit } from '../../runtime/files/files-api'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { describeFailure } from '../../sessions/describe-failure'
@@ -8,7 +7,7 @@ export type SearchOptions = { regex: boolean; includeHidden: boolean; respectGit
 
 export type ContentSearchState =
   | { status: 'idle' | 'searching' | 'unavailable' }
-  | { status: 'results'; query: string; matches: readonly ContentSearchMatch[]; stopped?: 'limit' | 'deadline' }
+  | ({ status: 'results'; query: string } & Omit<Extract<ContentSearchResult, { status: 'ok' }>, 'status'>)
   | { status: 'invalid-pattern'; message: string }
   | { status: 'failed'; message: string }
 
@@ -54,7 +53,7 @@ function toState(result: ContentSearchResult, query: string): ContentSearchState
 type FoundNames = { query: string; hits: readonly FileSearchHit[] }
 
 /** The files whose names fit the query, or until they are found the one before; null while the first answer is on its way. */
-export function useNameSearch({ files, directory, query }: Search): FoundNames | null {
+export function useNameSearch({ files, directory, query, includeHidden, respectGitignore }: Search & SearchOptions): FoundNames | null {
   const [names, setNames] = useState<FoundNames | null>(null)
   const wanted = query.trim()
   useEffect(() => {
@@ -62,13 +61,13 @@ export function useNameSearch({ files, directory, query }: Search): FoundNames |
     let isWanted = true
     const runtime = captureRuntime()
     const timer = setTimeout(async () => {
-      const hits = await files.search({ directory, query: wanted, maxResults: mostNames }).catch(() => [])
+      const hits = await files.search({ directory, query: wanted, maxResults: mostNames, includeHidden, respectGitignore }).catch(() => [])
       if (isWanted && runtime.isCurrent()) setNames({ query: wanted, hits })
     }, typingPause)
     return () => {
       isWanted = false
       clearTimeout(timer)
     }
-  }, [files, directory, wanted])
+  }, [files, directory, wanted, includeHidden, respectGitignore])
   return names
 }

@@ -1,7 +1,7 @@
 import { PathTitle } from '../../chat/tools/path-title'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
-import { getShortcutBinding } from '../../shell/shortcuts/actions'
+import { getShortcutBinding, type ShortcutActionId } from '../../shell/shortcuts/actions'
 import { formatShortcutBinding } from '../../shell/shortcuts/labels'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
@@ -36,17 +36,17 @@ type FileToolbarProps = {
 }
 
 const aidButtons = {
-  find: { icon: 'search', label: 'filesView.actions.find' },
-  symbols: { icon: 'braces', label: 'filesView.actions.symbols' },
-  line: { icon: 'corner-down-right', label: 'filesView.actions.goToLine' },
-  history: { icon: 'history', label: 'filesView.actions.lineHistory' },
-} satisfies Record<FileAid, { icon: IconName; label: TranslationKey }>
+  find: { icon: 'search', label: 'filesView.actions.find', action: 'find_in_file' },
+  symbols: { icon: 'braces', label: 'filesView.actions.symbols', action: 'open_document_symbols' },
+  line: { icon: 'corner-down-right', label: 'filesView.actions.goToLine', action: 'open_go_to_line' },
+} satisfies Record<FileAid, { icon: IconName; label: TranslationKey; action: ShortcutActionId }>
 
 /** The row above a file: where it lies, and what can be done with it. */
 export function FileToolbar(props: FileToolbarProps) {
   const { path, title, mode, onModeChange, aids, aid, onAidChange, isUnsaved, isSaving, onSave, onQuote, onComment } = props
   const { t } = useI18n()
-  const commentKeys = useUIStore((state) => formatShortcutBinding(getShortcutBinding('comment_on_lines', state.shortcutOverrides)))
+  const overrides = useUIStore((state) => state.shortcutOverrides)
+  const withKeys = (label: string, action: ShortcutActionId) => [label, formatShortcutBinding(getShortcutBinding(action, overrides))].join(' ')
   return (
     <PanelToolbar className="ps-3 max-sm:gap-0">
       <PathTitle path={path} title={title} />
@@ -62,7 +62,7 @@ export function FileToolbar(props: FileToolbarProps) {
         <IconButton
           icon="chat-1"
           label={t('filesView.actions.comment')}
-          tooltip={[t('filesView.actions.comment'), commentKeys].join(' ')}
+          tooltip={withKeys(t('filesView.actions.comment'), 'comment_on_lines')}
           className="size-6"
           iconClassName="size-3.5"
           onClick={onComment}
@@ -73,6 +73,7 @@ export function FileToolbar(props: FileToolbarProps) {
           key={name}
           icon={aidButtons[name].icon}
           label={t(aidButtons[name].label)}
+          tooltip={withKeys(t(aidButtons[name].label), aidButtons[name].action)}
           className="aria-pressed:bg-selection aria-pressed:text-selection-foreground"
           aria-pressed={aid === name}
           onClick={() => onAidChange(aid === name ? null : name)}

@@ -32,7 +32,7 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
   const { t } = useI18n()
   const [file] = useState(() => createOpenFile(directory, path))
   // All but the text, which changes with every key.
-  const { status, isUtf8, version, obstacle, isSaving, failure, isLong } = useStore(
+  const { status, isUtf8, isReadOnly, version, obstacle, isSaving, failure, isLong } = useStore(
     file.store,
     useShallow(({ text, ...state }) => ({ ...state, isLong: text.length > longestColoredText })),
   )
@@ -52,7 +52,11 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
   const isReadable = isText && mode === 'preview' && form === 'markdown'
   const sectionRef = useRef<HTMLElement>(null)
   useRequestedFocus(path, visible && status !== 'loading' && !isEditing, sectionRef)
-  useFollowedDisk(file, visible)
+  useFollowedDisk(file, visible, { directory, path })
+  useEffect(() => {
+    // Nothing on screen could stop it.
+    if (!visible) for (const player of sectionRef.current?.querySelectorAll<HTMLMediaElement>('audio, video') ?? []) player.pause()
+  }, [visible])
   useEffect(() => {
     return visible ? registerCloseTabHandler(() => useUIStore.getState().closeContextFile(directory, path)) : undefined
   }, [visible, directory, path])
@@ -76,7 +80,6 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
         save_file: () => void file.save(),
         open_go_to_line: () => openAid('line'),
         open_document_symbols: () => openAid('symbols'),
-        show_line_history: () => openAid('history'),
         comment_on_lines: () => (commentable ? commentable.comment() : false),
       }
       : {},
@@ -98,7 +101,7 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
     if (!currentTarget.contains(relatedTarget)) void file.saveUnasked()
   }
 
-  const editorAids: FileAid[] = isLong ? ['find', 'line', 'history'] : ['find', 'symbols', 'line', 'history']
+  const editorAids: FileAid[] = isLong ? ['find', 'line'] : ['find', 'symbols', 'line']
   const aids = isEditing ? editorAids : isReadable ? (['find'] as const) : []
   return (
     <section
@@ -124,17 +127,19 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
       />
       {isText && obstacle && isUnsaved && <SaveObstacleNotice {...{ file, path, obstacle }} />}
       {isText && !isUtf8 && <PanelNotice role="status" tone="warning">{t('filesView.notice.notUtf8')}</PanelNotice>}
+      {isText && isReadOnly && <PanelNotice role="status" tone="warning">{t('filesView.notice.outsideProjects')}</PanelNotice>}
       {status === 'loading' && <Placeholder isBusy>{t('filesView.state.loading')}</Placeholder>}
       {status === 'failed' && <FileFailure onTryAgain={() => void file.load()} {...{ failure, directory, path }} />}
       {status === 'bytes' && <BytesPreview {...{ path, directory, version }} />}
       {isEditing && (
-        <TextEditor readOnly={!isUtf8} onAidChange={changeAid} onQuotable={noteQuotable} onCommentable={noteCommentable} {...{ path, directory, file, visible, aid }} />
+        <TextEditor readOnly={!isUtf8 || isReadOnly} onAidChange={changeAid} onQuotable={noteQuotable} onCommentable={noteCommentable} {...{ path, directory, file, visible, aid }} />
       )}
       {isText && mode === 'preview' && form && (
         <div className="relative flex min-h-0 grow flex-col">
           {isReadable && preview && visible && <PreviewComments container={preview} path={path} file={file} />}
           <div ref={setPreview} className="flex min-h-0 grow flex-col">
-            <TextPreview readOnly={!isUtf8} {...{ form, path, directory, file, version }} />
+            {/* The scripts of a page would run on. */}
+            {(visible || form !== 'page') && <TextPreview readOnly={!isUtf8 || isReadOnly} {...{ form, path, directory, file, version }} />}
           </div>
           {isReadable && preview && aid === 'find' && (
             <PreviewFindBar container={preview} focusRequest={findRequests} onClose={() => setAid(null)} />

@@ -1,12 +1,19 @@
 import { useEffect } from 'react'
+import { translateNow } from '../../i18n/translate-now'
+import { pathBaseName } from '../../lib/paths'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { useUIStore } from '../../shell/ui-store'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
+import { toast } from '../../ui/toast'
 import type { OpenFile } from '../content/open-file'
 
 /** In milliseconds. */
 const shortestPause = 2000
 
+type Place = { directory: string; path: string }
+
 /** Keeps an open file as it is on the disk while somebody sees it, and saves it when they turn away. */
-export function useFollowedDisk(file: OpenFile, visible: boolean): void {
+export function useFollowedDisk(file: OpenFile, visible: boolean, { directory, path }: Place): void {
   useEffect(() => file.open(), [file])
   useEffect(() => {
     if (!visible) return
@@ -31,6 +38,23 @@ export function useFollowedDisk(file: OpenFile, visible: boolean): void {
       stopHints()
       document.removeEventListener('visibilitychange', followPage)
       void file.saveUnasked()
+      tellIfNotSaved(file, { directory, path })
     }
-  }, [file, visible])
+  }, [file, visible, directory, path])
+}
+
+/** The file says so itself, but nobody looks at it any more. Whoever goes back there also has it saved again. */
+function tellIfNotSaved(file: OpenFile, { directory, path }: Place): void {
+  if (!file.store.getState().isSaving) return
+  const runtime = captureRuntime()
+  const stop = file.store.subscribe(({ isSaving, obstacle }) => {
+    if (isSaving) return
+    stop()
+    if (!obstacle || !runtime.isCurrent()) return
+    const show = () => runtime.isCurrent() && useUIStore.getState().openContextFile(directory, path)
+    toast.error(translateNow('filesView.toast.notSaved', { name: pathBaseName(path) }), {
+      description: obstacle.status === 'failed' ? obstacle.message : translateNow(`filesView.notice.${obstacle.status}`),
+      action: { label: translateNow('filesView.toast.showFile'), onClick: show },
+    })
+  })
 }

@@ -25,24 +25,17 @@ type CommitHistoryListProps = {
   history: History
   hasGraph: boolean
   forkPoint?: ForkPoint | null
-  /** For who looks for some commits only. */
-  emptyText?: string
-  /** Whether they show their changes from the start. */
-  isOpenAtFirst?: boolean
   onNeed: (count: number) => void
 }
 
 /** The whole history as one list: any place of it can be scrolled to. */
-export function CommitHistoryList({ directory, history, hasGraph, forkPoint, emptyText, isOpenAtFirst = false, onNeed }: CommitHistoryListProps) {
+export function CommitHistoryList({ directory, history, hasGraph, forkPoint, onNeed }: CommitHistoryListProps) {
   const { t } = useI18n()
   const now = useMinuteClock()
-  const { rows, total, failure, isLoading, isFormer, refresh } = history
+  const { rows, total, failure, refresh } = history
   const height = useUIStore((state) => state.isMobile) ? 44 : 30
-  /** The others are as they were at first. */
-  const [toggled, setToggled] = useState<ReadonlySet<string>>(new Set())
-  const isOpen = useCallback((index: number) => {
-    return toggled.has(rows?.[index]?.commit.hash ?? '') !== isOpenAtFirst
-  }, [toggled, rows, isOpenAtFirst])
+  const [opened, setOpened] = useState<ReadonlySet<string>>(new Set())
+  const isOpen = useCallback((index: number) => opened.has(rows?.[index]?.commit.hash ?? ''), [opened, rows])
   const scroller = useRef<HTMLDivElement>(null)
   // Every new function makes it lay out all rows again, with each step of scrolling.
   const getItemKey = useCallback((index: number) => rows?.[index]?.commit.hash ?? index, [rows])
@@ -56,7 +49,7 @@ export function CommitHistoryList({ directory, history, hasGraph, forkPoint, emp
     rangeExtractor,
     onChange: ({ range }) => range && onNeed((Math.floor(range.endIndex / readAhead) + 2) * readAhead),
   })
-  const toggle = useCallback((hash: string) => setToggled((hashes) => toggleSetMember(hashes, hash)), [])
+  const toggle = useCallback((hash: string) => setOpened((hashes) => toggleSetMember(hashes, hash)), [])
   const items = list.getVirtualItems()
   // One commit is in the tab order, or nobody would ever get past a long history.
   const [chosen, setChosen] = useState(0)
@@ -83,10 +76,8 @@ export function CommitHistoryList({ directory, history, hasGraph, forkPoint, emp
     if (failure === null) return <Placeholder isBusy />
     return <LoadFailure title={t('gitView.history.failed')} onTryAgain={refresh}>{failure}</LoadFailure>
   }
-  if (total === 0 && (isFormer || (isLoading && emptyText))) return <Placeholder isBusy />
-  if (total === 0 && emptyText) return <Placeholder icon="git-commit" title={t('gitView.history.noneFound')}>{emptyText}</Placeholder>
   if (total === 0) return <Placeholder icon="git-commit" title={t('gitView.history.noCommits')}>{t('gitView.history.noCommitsDescription')}</Placeholder>
-  const isStuck = failure !== null && (isFormer || items.some(({ index }) => !rows[index]))
+  const isStuck = failure !== null && items.some(({ index }) => !rows[index])
   return (
     <>
       {isStuck && (
@@ -105,12 +96,7 @@ export function CommitHistoryList({ directory, history, hasGraph, forkPoint, emp
         onKeyDown={moveThroughRows}
         onFocus={({ target }) => target.dataset.commit !== undefined && setChosen(Number(target.dataset.commit))}
       >
-        <ol
-          aria-label={t('gitView.history.listAria')}
-          aria-busy={isFormer}
-          className={`relative ${isFormer ? 'opacity-50 transition-opacity delay-150' : ''}`}
-          style={{ height: list.getTotalSize() }}
-        >
+        <ol aria-label={t('gitView.history.listAria')} className="relative" style={{ height: list.getTotalSize() }}>
           {items.map(({ key, index, start }) => {
             const row = rows[index]
             const isExpanded = row !== undefined && isOpen(index)

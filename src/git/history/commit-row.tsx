@@ -1,11 +1,9 @@
-import { memo, useState } from 'react'
-import { ToolDiffBlock } from '../../chat/tools/diffs/tool-diff-block'
+import { memo } from 'react'
 import type { HistoryRef } from '../../contract/git-history'
 import { useI18n } from '../../i18n/i18n-provider'
 import { mergeClassNames } from '../../ui/class-names'
 import { copyText } from '../../ui/copy-text'
 import { Icon } from '../../ui/icons/icon'
-import { LinkButton } from '../../ui/link-button'
 import { CommitActions } from './commit-actions'
 import { CommitFiles } from './commit-files'
 import { CommitGraphCell, CommitGraphLines, graphWidth } from './commit-graph-cell'
@@ -28,10 +26,7 @@ type CommitRowProps = {
 /** Scrolling draws the list again with each frame, but not the rows that stay. */
 export const CommitRow = memo(function CommitRow(props: CommitRowProps) {
   const { directory, row, index, height, hasGraph, isExpanded, isInTabOrder, now, onToggle } = props
-  const { hash, subject, author, time, refs, change, isElsewhere } = row.commit
-  const { t } = useI18n()
-  /** Who asks about one line sees only what became of that, at first. */
-  const [isWhole, setWhole] = useState(false)
+  const { hash, subject, author, time, refs } = row.commit
   const meta = 'shrink-0 text-meta whitespace-nowrap text-muted-foreground'
   return (
     <>
@@ -47,7 +42,6 @@ export const CommitRow = memo(function CommitRow(props: CommitRowProps) {
         >
           {hasGraph && <CommitGraphCell row={row} height={height} />}
           {refs.length > 0 && <Refs refs={refs} />}
-          {isElsewhere && <span className="shrink-0 text-meta text-warning">{t(hasGraph ? 'gitView.history.onNoBranch' : 'gitView.history.notOnBranch')}</span>}
           <span className="min-w-0 flex-1 truncate" title={subject}>{subject}</span>
           <span className={`${meta} hidden w-40 truncate @2xl:block`}>{author}</span>
           <span className={`${meta} @2xl:w-21`}>{formatCommitTime(time, now)}</span>
@@ -65,21 +59,13 @@ export const CommitRow = memo(function CommitRow(props: CommitRowProps) {
               <span className="flex font-mono">{hash.slice(0, 8)}<CopyHash hash={hash} /></span>
             </p>
             {hasGraph && <CommitActions directory={directory} commit={row.commit} />}
-            {change && <LineChange change={change} />}
-            {change && !isWhole
-              ? <LinkButton onClick={() => setWhole(true)}>{t('gitView.history.wholeCommit')}</LinkButton>
-              : <CommitFiles directory={directory} hash={hash} />}
+            <CommitFiles directory={directory} hash={hash} />
           </div>
         </div>
       )}
     </>
   )
 })
-
-function LineChange({ change }: { change: string }) {
-  const path = /^\+\+\+ b\/(.+)$/m.exec(change)?.[1] ?? ''
-  return <div className="my-1 overflow-hidden rounded-md border"><ToolDiffBlock diff={change} filePath={path} /></div>
-}
 
 function CopyHash({ hash, isInTabOrder = true, className }: { hash: string; isInTabOrder?: boolean; className?: string }) {
   const { t } = useI18n()

@@ -1,16 +1,12 @@
 import { gitDiffSchema, type GitDiff } from '../../contract/git-changes'
-import { commitDetailsSchema, historyPageSchema, type CommitDetails, type CommitFile, type HistoryPage, type WantedCommits } from '../../contract/git-history'
+import { commitDetailsSchema, historyPageSchema, type CommitDetails, type CommitFile, type HistoryPage } from '../../contract/git-history'
 import { callServer } from '../../runtime/call-server'
 
-type PageOptions = { isAll: boolean; skip: number; count: number; version?: string; wanted?: WantedCommits; signal?: AbortSignal }
+type PageOptions = { isAll: boolean; skip: number; count: number; version?: string }
 
-export function getHistoryPage(directory: string, { isAll, skip, count, version, wanted, signal }: PageOptions): Promise<HistoryPage> {
-  const query = { all: String(isAll), skip: String(skip), count: String(count), version, ...(wanted && describeWanted(wanted)) }
-  return callServer('/api/git/history', historyPageSchema, { directory, query, signal, failure: 'Failed to read the history' })
-}
-
-function describeWanted(wanted: WantedCommits) {
-  return 'text' in wanted ? { text: wanted.text, lines: String(wanted.inLines ?? false) } : { path: wanted.path, line: String(wanted.line) }
+export function getHistoryPage(directory: string, { isAll, skip, count, version }: PageOptions): Promise<HistoryPage> {
+  const query = { all: String(isAll), skip: String(skip), count: String(count), version }
+  return callServer('/api/git/history', historyPageSchema, { directory, query, failure: 'Failed to read the history' })
 }
 
 export function getCommitDetails(directory: string, hash: string): Promise<CommitDetails> {

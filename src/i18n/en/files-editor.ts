@@ -4,6 +4,7 @@ export const filesEditor = {
   'codeEditor.mode.edit': 'Edit',
   'codeEditor.mode.preview': 'Preview',
 
+  'codeEditor.tabHint': 'Tab indents. Escape, then Tab leaves the editor.',
   'codeEditor.search.find': 'Find',
   'codeEditor.search.replaceWith': 'Replace with',
   'codeEditor.search.matchCase': 'Match case',
@@ -17,8 +18,6 @@ export const filesEditor = {
   'codeEditor.search.close': 'Close',
   'codeEditor.vim.writeElsewhere': 'Only ":w" without a name is possible here: it saves this file.',
 
-  'filesView.conflict.keepCurrent': 'Keep current',
-  'filesView.conflict.keepIncoming': 'Keep incoming',
   'filesView.conflict.keepBoth': 'Keep both',
   'filesView.clash.onDisk': 'On the disk:',
   'filesView.clash.goneOnDisk': 'On the disk these lines are gone.',

@@ -26,6 +26,7 @@ export const helpDialog = {
   'helpDialog.item.focusChatInput': 'Go to message field',
   'helpDialog.item.togglePromptNavigator': 'Show or hide prompt navigator',
   'helpDialog.item.abortActiveRun': 'Stop the agent, pressed twice',
+  'helpDialog.item.leaveFileEditor': 'Go on from an open file to the next control',
   'helpDialog.item.toggleTerminalDock': 'Show or hide terminal',
   'helpDialog.item.toggleTerminalExpanded': 'Enlarge terminal',
   'helpDialog.item.switchContextSurface': 'Open a panel',

@@ -25,6 +25,8 @@ export type InlineCommentController = {
   guests: readonly (InlineCommentDraft | OpenComment)[]
   /** Begins a comment. `goBack` takes the focus once it is done; otherwise the composer does. */
   begin(place: CommentedPlace, options?: { text?: string; goBack?: () => void }): void
+  /** The comment is about other lines than those it was begun on. */
+  extend(comment: OpenComment, place: CommentedPlace): void
   startEdit(draft: InlineCommentDraft): void
   saveComment(comment: OpenComment, text: string): void
   cancel(comment: OpenComment): void
@@ -78,10 +80,17 @@ export function commentActions(target: ContextDraftTarget, commented: Commented)
     waysBack.get(id)?.()
     waysBack.delete(id)
   }
+  const begin = (place: CommentedPlace, { text, goBack: way }: { text?: string; goBack?: () => void } = {}) => {
+    const id = openNewComment(target, { ...commented, ...place }, text)
+    if (way) waysBack.set(id, way)
+  }
   return {
-    begin(place: CommentedPlace, { text, goBack: way }: { text?: string; goBack?: () => void } = {}) {
-      const id = openNewComment(target, { ...commented, ...place }, text)
-      if (way) waysBack.set(id, way)
+    begin,
+    extend({ id }: OpenComment, place: CommentedPlace) {
+      // A field without a word would close with the click that is still on its way.
+      if (!getOpenCommentText(id).trim()) return begin(place, { goBack: waysBack.get(id) })
+      moveOpenComment(target, id, place)
+      requestAnimationFrame(() => findField(id)?.focus({ preventScroll: true }))
     },
     startEdit(draft: InlineCommentDraft) {
       openSavedComment(target, draft)
@@ -128,6 +137,11 @@ function focusNextStep(): void {
 
 function findCard(id: string): Element | null {
   return document.querySelector(`[data-comment-card="${CSS.escape(id)}"]`)
+}
+
+/** It loses the focus when it moves to another line. */
+function findField(id: string): HTMLElement | null {
+  return document.querySelector(`[data-comment-id="${CSS.escape(id)}"] [role="textbox"]`)
 }
 
 function offerUndo(text: 'inlineComment.toast.discarded' | 'inlineComment.toast.removed', undo: () => void): void {

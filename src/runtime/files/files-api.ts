@@ -6,6 +6,7 @@ import { normalizePath, pathBaseName } from '../../lib/paths'
 import { isPhoneShell } from '../platform'
 import { runtimeFetch, type RuntimeFetchOptions } from '../request'
 import { asRecord, readJson, readRecord } from './json-answers'
+import { decodeUtf8, encodeText } from './long-texts'
 
 // The one way in which views read and change the files of the window's server.
 
@@ -18,7 +19,14 @@ export type DirectoryListing = {
   /** When an entry last came or went; missing when that was only just now. */
   mtimeMs?: number
 }
-export type FileStat = { path: string; isFile: boolean; size: number; mtimeMs?: number }
+export type FileStat = {
+  path: string
+  isFile: boolean
+  size: number
+  mtimeMs?: number
+  /** The server lets nobody write it: it lies outside of all projects. */
+  isReadOnly?: true
+}
 export type FileReadResult = {
   /** The whole text, a byte order mark included. */
   content: string
@@ -37,7 +45,7 @@ export type FileWriteResult = {
 export type FileDeleteResult = { success: boolean }
 export type FileSearchHit = { path: string; preview: [relativePath: string] }
 export type ContentSearchResult =
-  | { status: 'ok'; matches: ContentSearchMatch[]; stopped?: 'limit' | 'deadline' }
+  | { status: 'ok'; matches: ContentSearchMatch[]; more?: Readonly<Record<string, number>>; stopped?: 'limit' | 'deadline' }
   | { status: 'unavailable' }
   | { status: 'invalid-pattern'; message: string }
 
@@ -54,20 +62,14 @@ export type FileReadOptions = FileAccessOptions & {
  * reason "changed" or "not-found".
  */
 export type FileWriteOptions = { directory?: string; expected?: FileVersion }
-export type ContentSearchOptions = {
-  directory: string
-  query: string
-  regex?: boolean
-  limit?: number
-  includeHidden?: boolean
-  respectGitignore?: boolean
-  signal?: AbortSignal
-}
+type SearchOptions = { directory: string; query: string; includeHidden?: boolean; respectGitignore?: boolean }
+export type NameSearchOptions = SearchOptions & { maxResults?: number }
+export type ContentSearchOptions = SearchOptions & { regex?: boolean; limit?: number; signal?: AbortSignal }
 
 /** A host may lack members: what they do is then not offered. */
 export type FilesApi = {
   listDirectory(path: string, options?: { respectGitignore?: boolean }): Promise<DirectoryListing>
-  search(options: { directory: string; query: string; maxResults?: number }): Promise<FileSearchHit[]>
+  search(options: NameSearchOptions): Promise<FileSearchHit[]>
   createDirectory(path: string): Promise<FileWriteResult>
   searchContents?(options: ContentSearchOptions): Promise<ContentSearchResult>
   statFile?(path: string, options?: FileAccessOptions): Promise<FileStat>
@@ -149,11 +151,11 @@ export function createFilesApi({ getDirectory, saveInPhoneShell }: FilesApiOptio
       return parseDirectoryListing(await readJson(response), folder)
     },
 
-    async search({ directory, query, maxResults }) {
+    async search({ directory, query, maxResults, includeHidden, respectGitignore }) {
       const folder = normalizePath(directory)
       const limit = Number.isFinite(maxResults) ? maxResults : undefined
       const response = await request('/api/find/file', {
-        query: { directory: folder || undefined, query, dirs: false, type: 'file', limit },
+        query: { directory: folder || undefined, query, dirs: false, type: 'file', limit, ...reachQuery({ includeHidden, respectGitignore }) },
       })
       if (!response.ok) throw await readFailure(response, 'Failed to search files')
       const hits = await readJson(response)
@@ -181,12 +183,13 @@ export function createFilesApi({ getDirectory, saveInPhoneShell }: FilesApiOptio
         signal: AbortSignal.timeout(readTimeout),
       })
       if (!response.ok) throw await readFailure(response, 'Failed to stat file')
-      const { path: answered, isFile, size, mtimeMs } = await readRecord(response)
+      const { path: answered, isFile, size, mtimeMs, isReadOnly } = await readRecord(response)
       return {
         path: typeof answered === 'string' ? normalizePath(answered) : file,
         isFile: isFile === true,
         size: typeof size === 'number' ? size : 0,
         ...(typeof mtimeMs === 'number' ? { mtimeMs } : {}),
+        ...(isReadOnly === true ? { isReadOnly } : {}),
       }
     },
 
@@ -201,14 +204,14 @@ export function createFilesApi({ getDirectory, saveInPhoneShell }: FilesApiOptio
         })
         if (!response.ok) throw await readFailure(response, 'Failed to read file')
         const version = readFileTag(response.headers.get('etag'))
-        return { ...decodeText(await follow(response).arrayBuffer()), path: file, ...(version && { version }) }
+        return { ...(await decodeText(await follow(response).arrayBuffer())), path: file, ...(version && { version }) }
       })
     },
 
     async writeFile(path, content, { directory, expected } = {}) {
       const file = normalizePath(path)
       if (content.length > longestInJson) {
-        const bytes = new Blob([content])
+        const bytes = await encodeText(content)
         // What is longer could not be read again, and the call below is refused.
         if (bytes.size <= fileLimits.textBytes) return uploadFile(file, bytes, { directory, expected, overwrite: true })
       }
@@ -245,6 +248,11 @@ export function createFilesApi({ getDirectory, saveInPhoneShell }: FilesApiOptio
       }
     },
   }
+}
+
+/** Where a search looks. Only what differs from the usual is said. */
+export function reachQuery({ includeHidden, respectGitignore }: Pick<SearchOptions, 'includeHidden' | 'respectGitignore'>) {
+  return { includeHidden: includeHidden || undefined, respectGitignore: respectGitignore === false ? false : undefined }
 }
 
 function accessQuery({ allowOutsideWorkspace, outsideFileGrant }: FileAccessOptions) {
@@ -309,10 +317,10 @@ function changeResult(answer: Record<string, unknown>, path: string): FileWriteR
   }
 }
 
-/** Keeps the byte order mark, which the browser's own decoding drops: saving must not change the file's first bytes. */
-function decodeText(bytes: ArrayBuffer): { content: string; isUtf8: boolean } {
+/** Keeps the byte order mark: saving must not change the file's first bytes. */
+async function decodeText(bytes: ArrayBuffer): Promise<{ content: string; isUtf8: boolean }> {
   try {
-    return { content: new TextDecoder('utf-8', { ignoreBOM: true, fatal: true }).decode(bytes), isUtf8: true }
+    return { content: await decodeUtf8(bytes), isUtf8: true }
   } catch {
     return { content: decodeOtherText(bytes), isUtf8: false }
   }

@@ -1,19 +1,13 @@
 import { contentSearchSchema } from '../../contract/files'
 import { normalizePath } from '../../lib/paths'
 import { runtimeFetch } from '../request'
-import { type ContentSearchOptions, type ContentSearchResult, FileSystemError } from './files-api'
+import { type ContentSearchOptions, type ContentSearchResult, FileSystemError, reachQuery } from './files-api'
 import { readJson, readRecord } from './json-answers'
 
 export async function searchContents(options: ContentSearchOptions): Promise<ContentSearchResult> {
   const { directory, query, regex, limit, includeHidden, respectGitignore, signal } = options
   const response = await runtimeFetch('/api/fs/find-in-files', {
-    query: {
-      query,
-      regex: regex === true,
-      limit,
-      includeHidden: includeHidden || undefined,
-      respectGitignore: respectGitignore === false ? false : undefined,
-    },
+    query: { query, regex: regex === true, limit, ...reachQuery({ includeHidden, respectGitignore }) },
     directory: normalizePath(directory),
     cache: 'no-store',
     signal,
@@ -24,8 +18,8 @@ export async function searchContents(options: ContentSearchOptions): Promise<Con
 function parseContentSearch(answer: unknown): ContentSearchResult {
   const parsed = contentSearchSchema.safeParse(answer)
   if (!parsed.success) throw new FileSystemError('Content search returned an invalid response', 'invalid-response')
-  const { matches, stopped } = parsed.data
-  return { status: 'ok', matches: matches.map((match) => ({ ...match, path: normalizePath(match.path) })), stopped }
+  const { matches, ...rest } = parsed.data
+  return { status: 'ok', matches: matches.map((match) => ({ ...match, path: normalizePath(match.path) })), ...rest }
 }
 
 async function refusedContentSearch(response: Response): Promise<ContentSearchResult> {

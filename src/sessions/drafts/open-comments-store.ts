@@ -82,7 +82,7 @@ export function writeOpenComment(id: string, text: string): void {
   setState(({ texts }) => ({ texts: { ...texts, [id]: text } }))
 }
 
-export function moveOpenComment(target: ContextDraftTarget, id: string, place: Partial<Pick<OpenComment, 'fileLabel' | 'startLine' | 'endLine'>>): void {
+export function moveOpenComment(target: ContextDraftTarget, id: string, place: Partial<Omit<OpenComment, 'id' | 'savedText'>>): void {
   changeList(openCommentsKey(target), (list) => list.map((comment) => (comment.id === id ? { ...comment, ...place } : comment)))
 }
 

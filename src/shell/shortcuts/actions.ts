@@ -58,7 +58,6 @@ const defaultBindings = {
     open_go_to_line: 'alt+g',
     open_document_symbols: 'mod+shift+o',
     comment_on_lines: 'mod+alt+m',
-    show_line_history: 'mod+k w',
   },
   application: {
     open_command_palette: 'mod+p',

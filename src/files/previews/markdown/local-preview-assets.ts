@@ -3,6 +3,7 @@ import { decodeAddress } from '../../../lib/decode-address'
 import { resolvePath } from '../../../lib/paths'
 import { runtimeFetch } from '../../../runtime/request'
 import { captureRuntime } from '../../../runtime/runtime-guard'
+import { onGitRefreshHint } from '../../../sync/events/git-refresh'
 import { accessTo } from '../../content/files-api'
 import { applyPictureColorScheme, type ColorScheme } from './picture-color-scheme'
 
@@ -40,7 +41,14 @@ export function useLocalPreviewAssets({ container, filePath, workspaceRoot, onOp
     const followLink = (event: MouseEvent) => handleClick(event, container, folder, openFile)
     container.addEventListener('click', followLink, { capture: true })
     scan()
+    // An agent may have drawn a picture anew.
+    const stopHints = onGitRefreshHint(async () => {
+      if (!(await images.renew())) return
+      for (const element of container.querySelectorAll(`[${assetName}]`)) element.removeAttribute(assetName)
+      scan()
+    })
     return () => {
+      stopHints()
       changes.disconnect()
       container.removeEventListener('click', followLink, { capture: true })
       images.close()
@@ -66,22 +74,31 @@ export function resolveLocalReference(reference: string, folder: string): string
 
 type LoadImage = (path: string) => Promise<string>
 
-function createImageLoader(workspaceRoot: string): { load: LoadImage; close(): void } {
+type LoadedImage = { url: string; tag: string | null }
+
+/** `renew` answers whether a file is another one by now. */
+function createImageLoader(workspaceRoot: string): { load: LoadImage; renew(): Promise<boolean>; close(): void } {
   const runtime = captureRuntime()
   const closed = new AbortController()
-  const loads = new Map<string, Promise<string>>()
+  const loads = new Map<string, Promise<LoadedImage>>()
 
-  async function fetchImage(path: string): Promise<string> {
+  /** The known one is answered while it is the same. */
+  async function fetchImage(path: string, known?: LoadedImage): Promise<LoadedImage> {
     const response = await runtimeFetch('/api/fs/raw', {
       query: { path, ...accessTo(path, workspaceRoot) },
       signal: AbortSignal.any([closed.signal, AbortSignal.timeout(loadingTime)]),
     })
     if (!response.ok) throw new Error(`Image read failed (${response.status})`)
+    const tag = response.headers.get('etag')
+    if (known && tag === known.tag) {
+      void response.body?.cancel()
+      return known
+    }
     if (Number(response.headers.get('content-length')) > largestImage) throw new Error('Image too large for preview')
     const image = await response.blob()
     if (image.size > largestImage) throw new Error('Image too large for preview')
     if (closed.signal.aborted || !runtime.isCurrent()) throw new Error('Preview closed')
-    return URL.createObjectURL(image)
+    return { url: URL.createObjectURL(image), tag }
   }
 
   return {
@@ -90,11 +107,22 @@ function createImageLoader(workspaceRoot: string): { load: LoadImage; close(): v
       loads.set(path, load)
       // What failed may be there the next time.
       load.catch(() => loads.delete(path))
-      return load
+      return load.then(({ url }) => url)
+    },
+    async renew() {
+      const renewals = [...loads].map(async ([path, load]) => {
+        const known = await load
+        const next = await fetchImage(path, known)
+        if (next === known) return false
+        loads.set(path, Promise.resolve(next))
+        URL.revokeObjectURL(known.url)
+        return true
+      })
+      return (await Promise.all(renewals.map((renewal) => renewal.catch(() => false)))).includes(true)
     },
     close() {
       closed.abort()
-      for (const load of loads.values()) load.then(URL.revokeObjectURL, () => {})
+      for (const load of loads.values()) load.then(({ url }) => URL.revokeObjectURL(url), () => {})
     },
   }
 }

@@ -26,7 +26,7 @@ export function clampZoom(scale: number, fitScale: number): number {
 /** A scale that lies on a step goes on to the next one. */
 export function stepZoom(scale: number, direction: 'in' | 'out'): number {
   if (direction === 'in') return zoomSteps.find((step) => step > scale * 1.001) ?? largestZoom
-  return zoomSteps.findLast((step) => step < scale * 0.999) ?? smallestZoom
+  return zoomSteps.findLast((step) => step < scale * 0.999) ?? Math.min(smallestZoom, scale)
 }
 
 export function wheelZoomFactor({ deltaY, deltaMode }: Pick<WheelEvent, 'deltaY' | 'deltaMode'>): number {

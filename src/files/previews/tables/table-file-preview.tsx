@@ -93,7 +93,16 @@ function Rows({ table: { header, rows, columnCount }, label }: { table: Delimite
 function measureColumns(records: readonly string[][], count: number): number[] {
   const widths = Array.from({ length: count }, () => 2)
   for (const record of records) {
-    for (const [column, { length }] of record.entries()) widths[column] = Math.min(widestColumn, Math.max(widths[column]!, length))
+    for (const [column, text] of record.entries()) {
+      if (widths[column]! < widestColumn) widths[column] = Math.min(widestColumn, Math.max(widths[column]!, measureText(text)))
+    }
   }
   return widths
+}
+
+/** Letters of East Asia take the room of two others. */
+const wideLetters = /[\u1100-\u115f\u2e80-\ua4cf\uac00-\ud7a3\uf900-\ufaff\uff01-\uff60]/g
+
+function measureText(text: string): number {
+  return text.length + (text.slice(0, widestColumn).match(wideLetters)?.length ?? 0)
 }

@@ -15,13 +15,11 @@ import { CodeEditor } from '../../editor/code-editor'
 import { longestColoredText, useFileLanguage } from '../../editor/file-language'
 import { onWorkspacePathMoved, remapMovedPath } from '../../tabs/workspace-path-moves'
 import { clashChoices, showClashes } from './clashes'
-import { conflictChoices } from './conflicts'
 import { DocumentSymbolPicker } from './document-symbol-picker'
 import { noteEditorPlace, restoreEditorPlace, restoreHistory } from './editor-places'
 import { folding } from './folding'
 import { gitGutter } from './git-gutter'
 import { GoToLineBox } from './go-to-line-box'
-import { LineHistory } from './line-history'
 import { quoteSelectedLines } from './quote-lines'
 import { offsetOfPlace, showPlace } from './show-place'
 import { useGitGutter } from './use-git-gutter'
@@ -42,7 +40,7 @@ function leaving(quote: (view: EditorView) => boolean): Extension {
 }
 
 /** What helps to find a place, one at a time. */
-export type FileAid = 'find' | 'line' | 'symbols' | 'history'
+export type FileAid = 'find' | 'line' | 'symbols'
 
 type TextEditorProps = {
   path: string
@@ -77,7 +75,7 @@ export function TextEditor({ path, directory, file, readOnly, visible, aid, onAi
     return [leaving(quote), EditorView.updateListener.of(tell)]
   }, [path, directory, onQuotable])
   const extensions = useMemo(
-    () => [past, quoting, language, highlightActiveLineGutter(), clashChoices(file), isSmall ? [gitGutter, folding, conflictChoices] : [], wrapsLines ? EditorView.lineWrapping : []],
+    () => [past, quoting, language, highlightActiveLineGutter(), clashChoices(file), isSmall ? [gitGutter, folding] : [], wrapsLines ? EditorView.lineWrapping : []],
     [past, quoting, language, file, isSmall, wrapsLines],
   )
   useEffect(() => () => onQuotable(null), [onQuotable])
@@ -136,7 +134,6 @@ export function TextEditor({ path, directory, file, readOnly, visible, aid, onAi
         />
         {view && visible && aid === 'line' && <GoToLineBox view={view} onClose={() => onAidChange(null)} />}
         {view && visible && aid === 'symbols' && <DocumentSymbolPicker view={view} language={language} onClose={() => onAidChange(null)} />}
-        {view && visible && aid === 'history' && <LineHistory {...{ path, file, view }} onClose={() => onAidChange(null)} />}
       </div>
     </>
   )
@@ -149,6 +146,10 @@ function useRequestedPlace({ path, file, view, visible }: RequestedPlace): void 
   const place = useUIStore(useShallow(({ pendingFileNavigation }) => pendingFileNavigation))
   const [checkedPlace, setCheckedPlace] = useState<typeof place>(null)
   const isWanted = visible && view !== null && place !== null && normalizePath(place.path) === path
+  // Before anything else of the text can be seen.
+  useLayoutEffect(() => {
+    if (isWanted) showLine(view, place)
+  }, [isWanted, place, view])
   useEffect(() => {
     if (!isWanted) return
     let isCurrent = true
@@ -160,8 +161,12 @@ function useRequestedPlace({ path, file, view, visible }: RequestedPlace): void 
   }, [isWanted, place, file])
   useEffect(() => {
     if (!isWanted || checkedPlace !== place) return
-    if (place.line) showPlace(view, offsetOfPlace(view, place.line, place.column ?? 1))
+    showLine(view, place)
     takeFileFocus(view)
     useUIStore.getState().setPendingFileNavigation(null)
   }, [isWanted, checkedPlace, place, view])
+}
+
+function showLine(view: EditorView, { line, column = 1 }: { line?: number; column?: number }): void {
+  if (line) showPlace(view, offsetOfPlace(view, line, column))
 }

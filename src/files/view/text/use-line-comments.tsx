@@ -9,6 +9,7 @@ import { readCommentedLines } from '../../../review/comments/commented-lines'
 import { useCommentTarget, useInlineCommentController } from '../../../review/comments/inline-comment-controller'
 import { PlacedComment } from '../../../review/comments/placed-comment'
 import { useShownCommentStore } from '../../../sessions/drafts/shown-comment-store'
+import { useUIStore } from '../../../shell/ui-store'
 import type { OpenFile } from '../../content/open-file'
 import { lineNumberDrag } from '../../editor/line-number-drag'
 import { selectedLines } from './selected-lines'
@@ -33,12 +34,25 @@ export function useLineComments({ path, file, view, visible }: { path: string; f
   const follow = useEffectEvent(() => followLines(places, controller))
   useEffect(() => follow(), [version])
 
-  const beginComment = controller.begin
-  const begin = useCallback((lines: Lines, goBack?: () => void) => {
-    const commented = readCommentedLines([{ start: 1, lines: file.store.getState().text.split('\n') }], lines)
-    if (commented) beginComment(commented, { goBack })
-  }, [beginComment, file])
-  const lineNumbersConfig = useMemo(() => lineNumberDrag({ onDrag: setDragged, onChoose: (lines) => begin(lines) }), [begin])
+  const read = useCallback((lines: Lines) => readCommentedLines([{ start: 1, lines: file.store.getState().text.split('\n') }], lines), [file])
+  const lineNumbersConfig = useMemo(() => {
+    const { begin, extend, cancel, open } = controller
+    const written = open.findLast(({ savedText }) => savedText === undefined)
+    return lineNumberDrag({
+      chosen: places.find(({ comment, isLost }) => comment === written && !isLost)?.lines ?? null,
+      isAdding: () => useUIStore.getState().isMobile,
+      onDrag: setDragged,
+      onChoose(lines) {
+        const commented = read(lines)
+        if (commented) begin(commented)
+      },
+      onExtend(lines) {
+        const commented = read(lines)
+        if (commented && written) extend(written, commented)
+      },
+      onLetGo: () => written && cancel(written),
+    })
+  }, [controller, places, read])
 
   const wanted = useShownCommentStore((state) => places.find(({ comment }) => comment.id === state.id)?.lines)
   useEffect(() => {
@@ -58,7 +72,8 @@ export function useLineComments({ path, file, view, visible }: { path: string; f
     ),
     /** On the lines that are selected, or the one with the cursor. */
     commentOnSelection() {
-      if (view) begin(selectedLines(view.state), () => view.focus())
+      const commented = view && read(selectedLines(view.state))
+      if (commented) controller.begin(commented, { goBack: () => view.focus() })
     },
   }
 }

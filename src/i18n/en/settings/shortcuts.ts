@@ -76,7 +76,6 @@ export const shortcuts = {
 
   'settings.morvalen.keyboardShortcuts.action.open_go_to_line.label': 'Go to line',
   'settings.morvalen.keyboardShortcuts.action.open_document_symbols.label': 'Go to symbol',
-  'settings.morvalen.keyboardShortcuts.action.show_line_history.label': 'Who changed this line',
   'settings.morvalen.keyboardShortcuts.action.comment_on_lines.label': 'Comment on the selected lines',
 
   'settings.morvalen.keyboardShortcuts.action.open_command_palette.label': 'Command palette',
