@@ -25,6 +25,7 @@ export type Services = {
   workspace: Workspace
   sessions: SessionBook
   openCode: OpenCodeLink
+  folders: FolderServices
   stream: MessageStream
   notices: NoticeHub
   notifier: Notifier
@@ -191,6 +192,19 @@ export type OpenCodeLink = {
   onEvent(listener: (event: OpenCodeEvent, json?: string) => void): () => void
   /** The event link broke and stands again: events may be missing. */
   onGap(listener: () => void): () => void
+}
+
+/** What OpenCode holds ready for a folder: its configuration as it was read, its plugins and its MCP servers. */
+export type FolderServices = {
+  /** For a folder that nobody uses: OpenCode makes them again when somebody does. */
+  release(directory: string): Promise<void>
+  /**
+   * Has OpenCode read a folder's files again; null: those of every folder. One where sessions are at work waits until they are
+   * done, unless they may be interrupted. Answers whether all is done; `onLater` is called for each folder that had to wait.
+   */
+  renew(directory: string | null, options?: { mayInterrupt?: boolean; onLater?: () => void }): Promise<boolean>
+  /** `isInUse`: it is only read again. */
+  onDropped(listener: (directory: string, isInUse: boolean) => void): void
 }
 
 // ---- streams to the windows

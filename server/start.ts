@@ -15,6 +15,7 @@ import { createSocketTable } from './http/socket-table'
 import { terminalLog } from './log'
 import { createNotifier } from './notifications/notifier'
 import { openPush } from './notifications/push'
+import { createFolderServices } from './opencode/folder-services'
 import { createOpenCodeLink } from './opencode/link/link'
 import { createMessageStream } from './opencode/stream/message-stream'
 import { rooms } from './rooms'
@@ -117,6 +118,7 @@ async function openClaimed(environment: Environment, folder: { release(): Promis
       workspace: createWorkspace({ environment, settings, sessions }),
       sessions,
       openCode,
+      folders: createFolderServices({ openCode, stream, log }),
       stream,
       notices,
       notifier,

@@ -20,7 +20,7 @@ function readAnswer(text: string): { answer?: unknown } {
 export function addResultsToMessage(message: SessionMessageInfo): SessionMessageInfo {
   if (message.type !== 'assistant') return message
   const content = message.content.map((part) => {
-    const isOurs = part.type === 'tool' && part.name.startsWith(agentToolPrefix) && part.state.status === 'completed'
+    const isOurs = part.type === 'tool' && String(part.name).startsWith(agentToolPrefix) && part.state?.status === 'completed'
     return isOurs ? { ...part, state: withResult(part.state as { content?: unknown }) as typeof part.state } : part
   })
   return { ...message, content }

@@ -8,9 +8,9 @@ const longestCall = 24 * 60 * 60 * 1000
 
 /**
  * Tells OpenCode of our tools. It keeps MCP servers by folder and only while it runs, so each folder is told when it is first
- * heard of, and again after a restart or a change of the settings.
+ * heard of, and again after a restart, a change of the settings, or when OpenCode has dropped what it held for the folder.
  */
-export function offerTools({ openCode, settings, workspace, log }: Services, url: string, authorization: string): void {
+export function offerTools({ openCode, folders, settings, workspace, log }: Services, url: string, authorization: string): void {
   const told = new Set<string>()
 
   async function offer(directory: string): Promise<void> {
@@ -41,6 +41,10 @@ export function offerTools({ openCode, settings, workspace, log }: Services, url
   }
   void openCode.waitUntilReady(60_000).then((isReady) => (isReady ? offer(workspace.currentDirectory()) : undefined))
   openCode.onGap(offerAnew)
+  folders.onDropped((directory, isInUse) => {
+    // A prompt would begin before they are there if they were offered only then.
+    if (told.delete(directory) && isInUse) void offer(directory)
+  })
   openCode.onEvent(({ location }) => {
     if (location && !told.has(location.directory)) void offer(location.directory)
   })

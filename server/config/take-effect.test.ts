@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createFolderServices } from '../opencode/folder-services'
 import type { OpenCodeEvent, Services } from '../services'
 import { takeEffect } from './take-effect'
 
@@ -16,6 +17,7 @@ function openServices(answers: Record<string, unknown>, openCodeUrl: string | nu
     stream: { publish: (event: { type: string }) => void published.push(event) },
     openCode: {
       state: () => ({}),
+      onGap() {},
       onEvent: (listener: typeof hear) => {
         hear = listener
         return () => (hear = () => {})
@@ -27,6 +29,7 @@ function openServices(answers: Record<string, unknown>, openCodeUrl: string | nu
       },
     },
   } as unknown as Services
+  services.folders = createFolderServices(services)
   const tell = (type: string) => hear({ type, location: { directory: '/project' } } as OpenCodeEvent)
   return { services, asked, published, tell }
 }
@@ -38,7 +41,7 @@ test.each([
 ])('an OpenCode that %s', async (_name, answers, expected) => {
   const { services, asked } = openServices(answers)
   expect(await takeEffect(services, change)).toEqual(expected)
-  expect(asked[0]).toBe('DELETE /api/debug/location /project')
+  expect(asked).toContain('DELETE /api/debug/location /project')
 })
 
 test('a change for every folder reaches all that OpenCode has open', async () => {

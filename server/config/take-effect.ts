@@ -1,11 +1,11 @@
-import type { ConfigEntry, LocationRef } from '@opencode-ai/client'
+import type { ConfigEntry } from '@opencode-ai/client'
 import { randomUUID } from 'node:crypto'
 import type { ConfigScope, ConfigWriteAnswer } from '../../src/contract/config'
 import { isSameOrBelow, resolveLinks } from '../files/paths'
 import { answerJson } from '../http/answer-json'
 import { askOpenCode } from '../opencode/ask-opencode'
 import { playsDemonstration } from '../opencode/plays-demonstration'
-import type { OpenCodeEvent, Services } from '../services'
+import type { MessageStream, OpenCodeEvent, Services } from '../services'
 import { inTurn } from './editing/text-file'
 import type { ConfigTarget } from './places'
 
@@ -35,21 +35,28 @@ export async function answerChange(
   return answerJson(await takeEffect(services, { ...notice, path, directory: scope === 'project' ? directory : null }))
 }
 
+const notYet = 'Saved. It takes effect when the sessions at work are done.'
+
+/** Before these changes the windows ask whether sessions at work may be stopped. */
+const askedBefore: readonly ConfigChange['event'][] = ['mcp.status.changed', 'plugin.updated', 'websearch.updated']
+
 /** Brings a saved change into force and tells the other windows of it. */
 export async function takeEffect(services: Services, change: ConfigChange): Promise<ConfigWriteAnswer> {
   announce(services, change)
   // The demonstration agent reads the files whenever it is asked.
   if (playsDemonstration(services)) return {}
-  return (await isTakenUp(services, change).catch(() => false)) ? {} : { requiresManualRestart: true }
+  const { folders, stream } = services
+  const options = { mayInterrupt: askedBefore.includes(change.event), onLater: () => publishChange(stream, change) }
+  try {
+    if (!(await folders.renew(change.directory, options))) return { requiresManualRestart: true, message: notYet }
+    return (await isTakenUp(services, change)) ? {} : { requiresManualRestart: true }
+  } catch {
+    return { requiresManualRestart: true }
+  }
 }
 
-/** Has OpenCode look at the files again. It may read those of another machine or user: then it will never know of this one. */
-async function isTakenUp({ openCode, stream }: Services, { directory, path }: ConfigChange): Promise<boolean> {
-  const folders = directory === null ? await askOpenCode<LocationRef[]>(openCode, '/api/debug/location') : [{ directory }]
-  await Promise.all(folders.map(async (folder) => {
-    await askOpenCode(openCode, '/api/debug/location', { method: 'DELETE', directory: folder.directory })
-    stream.publish({ type: 'location.shutdown', properties: {} }, folder.directory)
-  }))
+/** OpenCode may read the files of another machine or user: then it will never know of this one. */
+async function isTakenUp({ openCode }: Services, { directory, path }: ConfigChange): Promise<boolean> {
   const entries = await askOpenCode<ConfigEntry[]>(openCode, '/api/config', { directory })
   const place = await resolveLinks(path)
   const read = await Promise.all(entries.flatMap((entry) => (entry.path ? [resolveLinks(entry.path)] : [])))
@@ -59,18 +66,22 @@ async function isTakenUp({ openCode, stream }: Services, { directory, path }: Co
 const longestSilence = 1_000
 
 /** OpenCode tells of changed files itself, mostly. Only when it does not, this server does: windows read their lists once. */
-function announce({ openCode, stream }: Services, { event: type, data = {}, directory }: ConfigChange): void {
+function announce({ openCode, stream }: Services, change: ConfigChange): void {
   const forget = openCode.onEvent((event) => {
-    if (event.type !== type || (event.location?.directory ?? null) !== directory) return
+    if (event.type !== change.event || (event.location?.directory ?? null) !== change.directory) return
     clearTimeout(timer)
     forget()
   })
   const timer = setTimeout(() => {
     forget()
-    const location = directory === null ? {} : { location: { directory } }
-    const event: OpenCodeEvent = { id: `evt_${randomUUID()}`, created: Date.now(), type, data, ...location }
-    // Windows take it for one of OpenCode's own, which have `data` in place of `properties`.
-    stream.publish({ ...event, properties: {} }, directory ?? undefined)
+    publishChange(stream, change)
   }, longestSilence)
   timer.unref()
+}
+
+function publishChange(stream: MessageStream, { event: type, data = {}, directory }: ConfigChange): void {
+  const location = directory === null ? {} : { location: { directory } }
+  const event: OpenCodeEvent = { id: `evt_${randomUUID()}`, created: Date.now(), type, data, ...location }
+  // Windows take it for one of OpenCode's own, which have `data` in place of `properties`.
+  stream.publish({ ...event, properties: {} }, directory ?? undefined)
 }

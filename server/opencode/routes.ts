@@ -19,7 +19,7 @@ const fresh = { 'cache-control': 'no-store' }
 /** The message stream, and every call that goes on to OpenCode. It takes whatever no other room knows, so it comes last. */
 export const openCodeRoom: Room = (routes, services) => {
   const { http, socket } = routes
-  const { openCode, workspace } = services
+  const { openCode, folders, workspace } = services
   // The other rooms only publish; the windows are this room's business.
   const stream = services.stream as WindowStream
   const proxy = new Proxy(openCode, workspace)
@@ -56,11 +56,9 @@ export const openCodeRoom: Room = (routes, services) => {
     return openCode.request('/api/vcs', { directory })
   })
 
-  // OpenCode itself does not tell that it has dropped what it knew of a folder, which another window may be showing.
   http.delete('/api/debug/location', async ({ req }) => {
-    const answer = await proxy.passOn(req.raw)
-    if (answer.ok) stream.publish({ type: 'location.shutdown', properties: {} }, requestDirectory(req.raw) ?? undefined)
-    return answer
+    await folders.release(requestDirectory(req.raw) ?? workspace.currentDirectory())
+    return new Response(null, { status: 204 })
   })
 
   enterSessionCalls(routes, services, proxy)

@@ -28,6 +28,11 @@ const modelAnswer = z.object({ recap: text, suggestion: text, done: z.boolean().
 /** After a finished turn the small model notes with the session where the work stands and what could come next. */
 export const sessionAssistRoom: Room = (_routes, services) => {
   const running = new Map<string, AbortController>()
+  let hasNoted = false
+  const noteUnusableAnswer = () => {
+    if (!hasNoted) services.log.warn('sessions', 'The model for small tasks does not answer in the form it is asked for: sessions get no recaps.')
+    hasNoted = true
+  }
   services.openCode.onEvent(({ type, data }) => {
     if (type !== 'session.deleted' && !type.startsWith('session.execution.')) return
     const sessionId = String(data.sessionID)
@@ -41,6 +46,7 @@ export const sessionAssistRoom: Room = (_routes, services) => {
         .catch(async (error) => {
           const hasNoModel = error instanceof HttpFailure && error.status === 404
           const isExpected = job.signal.aborted || hasNoModel || !services.openCode.state().ready
+          if (error instanceof UnusableAnswer) return noteUnusableAnswer()
           // OpenCode's word that a session was deleted may come after its refusal.
           if (isExpected || (await isSessionGone(services.openCode, sessionId))) return
           services.log.warn('sessions', 'A session got no recap', error)
@@ -49,6 +55,9 @@ export const sessionAssistRoom: Room = (_routes, services) => {
     }, quietTime).unref()
   })
 }
+
+/** Small models don't always answer in the form they were asked for. */
+class UnusableAnswer extends Error {}
 
 async function writeAssist(services: Services, sessionId: string, signal: AbortSignal): Promise<void> {
   const { openCode, sessions, settings } = services
@@ -67,8 +76,10 @@ async function writeAssist(services: Services, sessionId: string, signal: AbortS
   const request = { system, prompt: exchange.prompt, preferredProviderID: model?.providerID, preferredModelID: model?.id }
   const restricted = { ...request, restrictToPreferredProvider: Boolean(model) }
   const reply = await generateWithSmallModel(services, restricted, location.directory, signal)
-  const { recap, suggestion, done } = modelAnswer.parse(readJsonReply(reply.text))
+  const answer = modelAnswer.safeParse(readJsonReply(reply.text)).data
+  if (!answer) throw new UnusableAnswer()
   if (signal.aborted) return
+  const { recap, suggestion, done } = answer
 
   // OpenCode's clock may be ahead of this one.
   const made = { forMessageID: exchange.answerId, generatedAt: Math.max(Date.now(), time.idle ?? 0) }

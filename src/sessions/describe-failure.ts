@@ -14,6 +14,7 @@ const knownReasons: [RegExp, TranslationKey][] = [
 export function describeFailure(error: unknown): string | undefined {
   // The server's own words, or git's: what they say of a connection is about another one.
   if (error instanceof ServerCallError) return error.message || undefined
+  if (error instanceof OpenCodeApiError && error.tag === 'SessionNotFoundError') return translateNow('chat.toast.sessionGone')
   const text = error instanceof OpenCodeApiError ? error.detail : error instanceof Error ? error.message : String(error ?? '')
   const known = knownReasons.find(([pattern]) => pattern.test(text))
   if (known) return translateNow(known[1])

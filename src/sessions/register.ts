@@ -18,6 +18,7 @@ import { useSessionUiStore } from './session-ui-store'
 enterNeighbour('sessionIndex', {
   find: (sessionID) => useGlobalSessions.getState().entityById.get(sessionID),
   applySessionMutations: (mutations) => useGlobalSessions.getState().applySessionMutations(mutations),
+  subscribe: (listener) => useGlobalSessions.subscribe(listener),
   reload: reloadSessions,
   findInFolder: findListedSessions,
 })

@@ -55,19 +55,20 @@ function sizeOf(drafts: readonly InlineCommentDraft[]): number {
 /** What is to be stored; null when not even the chat that was touched last fits. */
 export function persistInlineCommentDrafts({ drafts, touchedAt }: StoredCommentDrafts): StoredCommentDrafts | null {
   const keys = Object.keys(drafts).sort((one, other) => (touchedAt[other] ?? 0) - (touchedAt[one] ?? 0)).slice(0, keptChats)
-  const kept: string[] = []
+  const newest = (list: readonly InlineCommentDraft[]) => (list.length > keptDrafts ? list.slice(-keptDrafts) : list)
+  const kept: (readonly [key: string, drafts: readonly InlineCommentDraft[]])[] = []
   let size = 0
   for (const key of keys) {
+    const list = newest(drafts[key]!)
     // The key stands in both tables, the second time with a time behind it.
-    size += sizeOf(drafts[key]!) + 2 * key.length + 24
+    size += sizeOf(list) + 2 * key.length + 24
     if (size > largestRecord) break
-    kept.push(key)
+    kept.push([key, list])
   }
   if (kept.length === 0 && keys.length > 0) return null
-  const newest = (list: readonly InlineCommentDraft[]) => (list.length > keptDrafts ? list.slice(-keptDrafts) : list)
   return {
-    drafts: Object.fromEntries(kept.map((key) => [key, newest(drafts[key]!)])),
-    touchedAt: Object.fromEntries(kept.map((key) => [key, touchedAt[key] ?? Date.now()])),
+    drafts: Object.fromEntries(kept),
+    touchedAt: Object.fromEntries(kept.map(([key]) => [key, touchedAt[key] ?? Date.now()])),
   }
 }
 

@@ -59,6 +59,7 @@ test('the index of all sessions gets what was told before a session was listed',
     applySessionMutations(mutations) {
       for (const mutation of mutations) if (mutation.type === 'upsert') index.set(mutation.session.id, mutation.session)
     },
+    subscribe: () => () => {},
     reload() {},
     findInFolder: async () => null,
   })

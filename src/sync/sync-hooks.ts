@@ -7,6 +7,7 @@ import { type ChildStore, type ChildStoreState, subscribeSessionMessageChanges }
 import { getGlobalSessionIndex } from './global-session-index'
 import type { MessageLoaderSnapshot } from './messages/message-history'
 import { compareIds, sortedSearch } from './messages/message-order'
+import { neighbour } from './messages/neighbours'
 import { isSameContent } from './same-content'
 import { getSessionRenderability } from './messages/session-protection'
 import { useSessionStatusStore } from './activity/session-status-store'
@@ -61,6 +62,13 @@ function findIn(state: ChildStoreState | undefined, sessionID: Id): SessionRecor
 export function useSessionRecord(sessionID: Id, directory?: Directory): SessionRecord | undefined {
   return useSessionRecordSelector(sessionID, directory, asItIs)
 }
+
+/** Where the session works now. `known`: until its record says so. */
+export function useSessionFolder<Known extends string | null>(sessionID: Id, known: Known): string | Known {
+  return useSessionRecordSelector(sessionID, null, selectDirectory) || known
+}
+
+const selectDirectory = (session: SessionRecord | undefined) => session?.directory
 
 const asItIs = <Value>(value: Value) => value
 
@@ -202,12 +210,18 @@ function watchMessagesAndRevert(store: ChildStore, sessionID: string, wake: () =
   const stopMessages = subscribeSessionMessageChanges(store, sessionID, (change) => {
     if (!canSkip(change)) wake()
   })
-  const stopRevert = store.subscribe((state, previous) => {
-    if (state.session !== previous.session && revertPointOf(state, sessionID) !== revertPointOf(previous, sessionID)) wake()
-  })
+  let revertPoint = revertPointOf(store.getState(), sessionID)
+  const followRevert = () => {
+    const next = revertPointOf(store.getState(), sessionID)
+    if (next !== revertPoint) wake()
+    revertPoint = next
+  }
+  const stopRevert = store.subscribe((state, previous) => state.session !== previous.session && followRevert())
+  const stopIndex = neighbour('sessionIndex')?.subscribe(followRevert)
   return () => {
     stopMessages()
     stopRevert()
+    stopIndex?.()
   }
 }
 

@@ -9,7 +9,7 @@ import { isSpaceDirectory } from '../runtime/opencode/client-core'
 import { captureRuntime, type RuntimeGuard } from '../runtime/runtime-guard'
 import { registerRuntimeReset } from '../runtime/switch-reset'
 import { resendWaitingReads } from '../runtime/waiting-reads'
-import { hasBackgroundShells, reconcileRunningShells, useBackgroundShellsStore } from './activity/background-shells-store'
+import { hasRunningShells, reconcileRunningShells, useBackgroundShellsStore } from './activity/background-shells-store'
 import type { BootstrapRun } from './directories/bootstrap-queue'
 import { isSessionWatchedIn, listWatchedSessions } from './directories/child-store'
 import { ChildStoreRegistry, getChildStoreRegistry, setChildStoreRegistry } from './directories/child-store-registry'
@@ -28,7 +28,7 @@ import { neighbour } from './messages/neighbours'
 import { startPeriodicChecks } from './periodic-checks'
 import { retryTransient } from './retry'
 import { recoverDirectory } from './session-recovery'
-import { useSessionStatusStore } from './activity/session-status-store'
+import { hasSessionsAtWork, useSessionStatusStore } from './activity/session-status-store'
 import { isSessionViewed } from './activity/viewed-sessions'
 
 /** After a start OpenCode tells that it is there, which is no news then. */
@@ -248,7 +248,9 @@ function releaseLeftDirectories({ registry, currentDirectory }: WindowSync, isCu
   let shown = currentDirectory.get()
   const policy = createDirectoryReleasePolicy({
     isCurrentDirectory: (directory) => directory === currentDirectory.get(),
-    directoryUse: (directory) => classifyDirectoryUse(registry.getState(directory), hasBackgroundShells(directory)),
+    directoryUse: (directory) => {
+      return classifyDirectoryUse(registry.getState(directory), hasRunningShells(directory) || hasSessionsAtWork(directory))
+    },
     release: async (directory) => (isCurrent() ? opencodeClient.releaseLocation(directory) : undefined),
     releaseDelayMs(directory) {
       if (neighbour('isInChatDirectory')?.(directory)) return chatReleaseDelay

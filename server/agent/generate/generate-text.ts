@@ -46,6 +46,10 @@ function points({ files, text }: Material): string[] {
   return files.slice(0, 8).map((file) => `${file.isNew ? 'Add' : 'Change'} ${file.path}`)
 }
 
+const suggestions = [
+  'Explain that in more detail', 'Write a test for it', 'What could go wrong with it?', 'Show me where that is used', 'Commit it',
+]
+
 function fill(key: string, shape: Shape, material: Material): unknown {
   switch (shape.kind) {
     case 'object':
@@ -59,7 +63,7 @@ function fill(key: string, shape: Shape, material: Material): unknown {
     case 'number':
       return 0
     case 'text':
-      if (key === 'suggestion') return 'Explain that in more detail'
+      if (key === 'suggestion') return suggestions[material.text.length % suggestions.length]
       return /subject|title|label|name|headline/i.test(key) ? headline(material) : summary(material)
   }
 }

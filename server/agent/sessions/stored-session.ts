@@ -87,7 +87,9 @@ export async function replayLog(path: string, known?: SessionInfo): Promise<{ st
     return null
   }
   await cutTornLine(path, size)
-  const found = state as SessionState | null
+  // A disk that failed may leave nothing but zeros. Then the session is at least still there.
+  if (!state) console.error(`Nothing in the log ${path} can be read`)
+  const found = (state ?? (known && newSessionState(known)) ?? null) as SessionState | null
   if (found?.info.projectID === '') {
     found.info = { ...found.info, projectID: (await findProjectRoot(found.info.location.directory)).id }
   }

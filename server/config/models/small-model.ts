@@ -1,4 +1,4 @@
-import type { IntegrationInfo, ModelInfo, ProviderInfo } from '@opencode-ai/client'
+import type { ModelInfo } from '@opencode-ai/client'
 import { type SmallModelAnswer, type SmallModelRequest, smallModelRequest } from '../../../src/contract/config'
 import { readSetting } from '../../../src/contract/settings'
 import { fileCall } from '../../files/file-failures'
@@ -55,27 +55,10 @@ export async function generateWith(
 
 // ---- which models there are
 
-/** OpenCode's own agent tells more than the published types. */
-type Provider = ProviderInfo & { machineCredentials?: boolean }
-type Connection = IntegrationInfo['connections'][number] & { status?: { type: string } }
-
+/** OpenCode lists only models that it can call. */
 export async function listCallableModels(openCode: OpenCodeLink, directory: string | null): Promise<ModelInfo[]> {
-  const [providers, integrations, models] = await Promise.all([
-    readOpenCodeData<Provider[]>(openCode, '/api/provider', directory),
-    readOpenCodeData<IntegrationInfo[]>(openCode, '/api/integration', directory),
-    readOpenCodeData<ModelInfo[]>(openCode, '/api/model', directory),
-  ])
-  const callable = new Set(providers.filter((provider) => hasCredentials(provider, integrations)).map(({ id }) => id))
-  return models.filter(({ providerID, enabled, status, capabilities }) =>
-    callable.has(providerID) && enabled && status !== 'deprecated' && capabilities.output.includes('text'))
-}
-
-function hasCredentials(provider: Provider, integrations: readonly IntegrationInfo[]): boolean {
-  const { id, integrationID = id, activation, settings, machineCredentials } = provider
-  if (activation === 'disabled') return false
-  if (activation === 'enabled' || machineCredentials || settings?.apiKey) return true
-  const connections: Connection[] = integrations.find((integration) => integration.id === integrationID)?.connections ?? []
-  return connections.some(({ status }) => status?.type !== 'reauth')
+  const models = await readOpenCodeData<ModelInfo[]>(openCode, '/api/model', directory)
+  return models.filter(({ enabled, status, capabilities }) => enabled && status !== 'deprecated' && capabilities.output.includes('text'))
 }
 
 // ---- which one to take

@@ -11,7 +11,7 @@ export function leaveOutOutputs(messages: SessionMessageInfo[]): SessionMessageI
 
 function toShell(call: SessionMessageAssistantTool): SessionMessageAssistantTool {
   const { state } = call
-  if (!bulkyTools.has(call.name) || (state.status !== 'completed' && state.status !== 'error') || !state.content) return call
+  if (!bulkyTools.has(call.name) || (state?.status !== 'completed' && state?.status !== 'error') || !state.content) return call
   const { content, ...rest } = state
   const leftOut: LeftOutOutput = { chars: outputLength(content) }
   const shell = { ...rest, metadata: { ...state.metadata, [leftOutOutputKey]: leftOut } }

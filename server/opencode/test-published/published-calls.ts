@@ -3,6 +3,7 @@ import { OpenCodeEvent } from '@opencode-ai/protocol/groups/event'
 import { EventManifest } from '@opencode-ai/schema/event-manifest'
 import { Schema } from 'effect'
 import { FastCheck } from 'effect/testing'
+import { isRecord } from '../../../src/lib/is-record'
 
 // What OpenCode publishes of its calls and events, put to work: nothing here knows how an OpenCode does what it does.
 
@@ -64,8 +65,11 @@ function readExtraFields(fault = ''): string[] {
 
 type CallAnswer = { status: number; body?: unknown }
 
+/** A call without a handler gets an example, which `locate` puts into the folder that was asked about. */
+type Answering = { handlers: Record<string, Handler>; locate: Handler }
+
 /** Answers a call the way its schemas say. Throws when an answer of ours has another form. */
-export async function answerCall(handlers: Record<string, Handler>, request: PublishedRequest): Promise<CallAnswer> {
+export async function answerCall({ handlers, locate }: Answering, request: PublishedRequest): Promise<CallAnswer> {
   const found = readCall(request, { isExact: true })
   if (!found) return { status: 404 }
   const { name, endpoint, call, refusal } = found
@@ -77,6 +81,7 @@ export async function answerCall(handlers: Record<string, Handler>, request: Pub
     // A published client may write a missing field as null.
     const given = Object.fromEntries(Object.entries(call.body).filter(([, value]) => value !== null))
     const answer = handler ? await handler({ ...call, body: given }) : exampleOf(success)
+    if (!handler && isRecord(answer) && 'location' in answer) answer.location = locate(call)
     const status = statusOf(success) ?? 200
     if (status === 204) return { status }
     const fault = findFault(success, answer, exactly)
@@ -137,7 +142,7 @@ export function examplesOf(schema: Schema.Top, count: number, seed = 1): unknown
 }
 
 function exampleOf(schema: Codec): unknown {
-  return statusOf(schema) === 204 ? undefined : examplesOf(schema, 1)[0]
+  return statusOf(schema) === 204 ? undefined : examplesOf(schema, 10)[0]
 }
 
 // ---- events

@@ -32,7 +32,9 @@ const slowness = 3_600_000
 export class PublishedOpenCode {
   /** Requests and answers that the schemas refuse. */
   readonly faults: string[] = []
-  readonly #folders = new Set<string>()
+  readonly #projects = new Set<string>()
+  /** The MCP servers of each folder that it holds ready. They are gone with it. */
+  readonly #folders = new Map<string, Map<string, 'connected' | 'disabled'>>()
   readonly #sessions = new Map<string, Session>()
   readonly #streams = new Set<ServerResponse>()
   /** What waits for an answer of the user, by the id of the request. */
@@ -77,7 +79,7 @@ export class PublishedOpenCode {
     if (url.pathname === '/api/event') return this.#openStream(response)
     const call = `${request.method} ${url.pathname}`
     try {
-      const answer = await answerCall(this.#handlers, { method: request.method ?? 'GET', url, body })
+      const answer = await answerCall({ handlers: this.#handlers, locate: (call) => this.#locate(call) }, { method: request.method ?? 'GET', url, body })
       if (answer.status === 400) this.faults.push(`${call}: ${JSON.stringify(answer.body)}`)
       const type = { 'content-type': 'application/json' }
       response.writeHead(answer.status, type).end(answer.body === undefined ? undefined : JSON.stringify(answer.body))
@@ -97,13 +99,33 @@ export class PublishedOpenCode {
   /** The folder of a call is the one that its query names. */
   #locate({ query }: Call) {
     const { directory = '/' } = (query.location ?? {}) as { directory?: string }
-    this.#folders.add(directory)
+    this.#projects.add(directory)
+    if (!this.#folders.has(directory)) this.#folders.set(directory, new Map())
     return { directory, project: { id: projectOf(directory), directory, canonical: directory } }
   }
 
   /** Answers the same wherever it is asked. */
   #everywhere(data: unknown): Handler {
     return (call) => ({ location: this.#locate(call), data })
+  }
+
+  /** What works in a folder ends with what was held ready for it. */
+  #drop({ query }: Call): void {
+    const { directory = '/' } = (query.location ?? {}) as { directory?: string }
+    this.#folders.delete(directory)
+    for (const session of this.#sessions.values()) {
+      if (session.info.location.directory === directory) this.#finish(session, 'interrupted', 'shutdown')
+    }
+  }
+
+  #switchTool(status: 'connected' | 'disabled' | null): Handler {
+    return (call) => {
+      const { server = '' } = call.params
+      const servers = this.#folders.get(this.#locate(call).directory)!
+      if (!servers.has(server)) throw new PublishedError('McpServerNotFoundError', { server })
+      if (status) servers.set(server, status)
+      else servers.delete(server)
+    }
   }
 
   #listRequests(kind: 'forms' | 'permissions'): Handler {
@@ -123,7 +145,9 @@ export class PublishedOpenCode {
   readonly #handlers: Record<string, Handler> = {
     'health.get': () => ({ healthy: true, version: '2.4.0', pid: process.pid }),
     'location.get': (call) => this.#locate(call),
-    'project.list': () => [...this.#folders].map((canonical) => {
+    'debug.location': () => [...this.#folders.keys()].map((directory) => ({ directory })),
+    'debug.location.evict': (call) => this.#drop(call),
+    'project.list': () => [...this.#projects].map((canonical) => {
       return { id: projectOf(canonical), canonical, time: { created: this.#time, updated: this.#time }, sandboxes: [] }
     }),
     'project.current': (call) => this.#locate(call).project,
@@ -137,7 +161,7 @@ export class PublishedOpenCode {
     'config.get': () => [],
     'vcs.get': this.#everywhere({ branch: { current: 'main', default: 'main' } }),
     ...Object.fromEntries(
-      ['skill', 'plugin', 'reference', 'integration', 'mcp', 'shell', 'pty'].map((name) => [`${name}.list`, this.#everywhere([])]),
+      ['skill', 'plugin', 'reference', 'integration', 'shell', 'pty'].map((name) => [`${name}.list`, this.#everywhere([])]),
     ),
     'websearch.providers': this.#everywhere([]),
     'vcs.status': this.#everywhere([]),
@@ -145,8 +169,18 @@ export class PublishedOpenCode {
     'fs.list': this.#everywhere([]),
     'fs.find': this.#everywhere([]),
     'worktree.list': () => [],
-    'permission.saved.list': () => [],
-    'mcp.add': () => undefined,
+    'permission.saved.list': () => ({ data: [] }),
+    'mcp.list': (call) => {
+      const location = this.#locate(call)
+      return { location, data: [...this.#folders.get(location.directory)!].map(([name, status]) => ({ name, status: { status } })) }
+    },
+    'mcp.add': (call) => {
+      const { disabled } = call.body.config as { disabled?: boolean }
+      this.#folders.get(this.#locate(call).directory)!.set(call.params.server!, disabled ? 'disabled' : 'connected')
+    },
+    'mcp.remove': this.#switchTool(null),
+    'mcp.connect': this.#switchTool('connected'),
+    'mcp.disconnect': this.#switchTool('disabled'),
 
     'session.list': ({ query }) => {
       const sessions = [...this.#sessions.values()].map(({ info }) => info).reverse()
@@ -183,13 +217,13 @@ export class PublishedOpenCode {
     'session.inbox.list': () => ({ data: [] }),
     'session.messages': (call) => this.#listMessages(call),
     'session.message': (call) => {
-      const data = this.#session(call).messages.find(({ id }) => id === call.params.messageID)
-      if (!data) throw new PublishedError('MessageNotFoundError', { sessionID: call.params.sessionID, messageID: call.params.messageID })
-      return { data }
+      const session = this.#session(call)
+      return { data: session.messages[findMessage(session, call.params.messageID!)] }
     },
     'session.revert.stage': (call) => {
       const session = this.#session(call)
       const revert = { messageID: call.body.messageID as string }
+      findMessage(session, revert.messageID)
       session.info = { ...session.info, revert }
       this.#send('session.revert.staged', { sessionID: session.info.id, revert })
       return { data: revert }
@@ -213,14 +247,25 @@ export class PublishedOpenCode {
     },
     'form.request.list': this.#listRequests('forms'),
     'session.form.list': (call) => ({ data: call.params.sessionID === 'global' ? [] : this.#session(call).forms }),
+    'session.form.cancel': (call) => {
+      const { session, formID } = this.#settleForm(call)
+      this.#send('form.cancelled', { id: formID, sessionID: session.info.id })
+      this.#replies.get(formID)?.(null)
+    },
     'session.form.reply': (call) => {
-      const { formID = '' } = call.params
-      const session = this.#session(call)
-      session.forms = session.forms.filter(({ id }) => id !== formID)
+      const { session, formID } = this.#settleForm(call)
       const answer = call.body.answer as DataOf<'form.replied'>['answer']
       this.#send('form.replied', { id: formID, sessionID: session.info.id, answer })
       this.#replies.get(formID)?.(answer)
     },
+  }
+
+  #settleForm(call: Call) {
+    const { formID = '' } = call.params
+    const session = this.#session(call)
+    if (!session.forms.some(({ id }) => id === formID)) throw new PublishedError('FormNotFoundError', { id: formID })
+    session.forms = session.forms.filter(({ id }) => id !== formID)
+    return { session, formID }
   }
 
   // ---- sessions
@@ -239,9 +284,10 @@ export class PublishedOpenCode {
   }
 
   #fork(call: Call): object {
-    const { info, messages } = this.#session(call)
+    const session = this.#session(call)
+    const { info, messages } = session
     const { messageID } = call.body.boundary as { messageID?: string }
-    const end = messageID === undefined ? messages.length : messages.findIndex(({ id }) => id === messageID)
+    const end = messageID === undefined ? messages.length : findMessage(session, messageID)
     const kept = messages.slice(0, end).map((message) => ({ ...message, id: newId('msg') }))
     return { data: this.#create({ title: `${info.title ?? 'Session'} (fork)`, location: info.location }, kept).info }
   }
@@ -303,13 +349,13 @@ export class PublishedOpenCode {
     this.#finish(session, 'succeeded')
   }
 
-  #finish(session: Session, outcome: 'succeeded' | 'interrupted'): void {
+  #finish(session: Session, outcome: 'succeeded' | 'interrupted', reason: 'user' | 'shutdown' = 'user'): void {
     if (!session.isAtWork) return
     const { id: sessionID } = session.info
     session.isAtWork = false
     session.info = { ...session.info, outcome, time: { ...session.info.time, updated: this.#time, idle: this.#time } }
     if (outcome === 'succeeded') this.#send('session.execution.succeeded', { sessionID })
-    else this.#send('session.execution.interrupted', { sessionID, reason: 'user' })
+    else this.#send('session.execution.interrupted', { sessionID, reason })
   }
 
   /** One message of the agent: what it holds, and the events that tell of it. */
@@ -381,6 +427,12 @@ export class PublishedOpenCode {
     Object.assign(message, { status: 'exited', exit: 0, output, time: { created: this.#time, completed: this.#time } })
     this.#send('session.shell.ended', { sessionID, shell: { ...shell, status: 'exited', exit: 0 }, output })
   }
+}
+
+function findMessage({ info, messages }: Session, messageID: string): number {
+  const index = messages.findIndex(({ id }) => id === messageID)
+  if (index < 0) throw new PublishedError('MessageNotFoundError', { sessionID: info.id, messageID })
+  return index
 }
 
 function withoutRevert({ revert: _revert, ...info }: SessionInfo): SessionInfo {

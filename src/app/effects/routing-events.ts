@@ -4,6 +4,7 @@ import { onRuntimeEndpointChanged } from '../../runtime/endpoint'
 import { useUIStore } from '../../shell/ui-store'
 import { subscribeAppEvents } from '../../sync/events/app-event-stream'
 import type { AppEvent } from '../../sync/events/app-events'
+import { followStream } from '../../sync/events/event-followers'
 import { text } from '../../sync/toasts'
 import { toast } from '../../ui/toast'
 
@@ -16,6 +17,7 @@ export function useRoutingEvents(): void {
     void load()
     const stops = [
       subscribeAppEvents(applyNotice),
+      followStream(({ type }) => type === 'connected' && !useRoutingStore.getState().loaded && void load()),
       onRuntimeEndpointChanged(() => {
         resetForRuntime()
         void load()

@@ -4,6 +4,8 @@ import { useDeviceInfo } from '../../runtime/platform'
 import { useAppSurface, useExpandedInput, usePinnedChatScope } from '../../sessions/chat-scope'
 import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { useUIStore } from '../../shell/ui-store'
+import { globalFormSessionId } from '../../sync/events/event-directory'
+import { useSessionForms } from '../../sync/sync-hooks'
 import { mergeClassNames } from '../../ui/class-names'
 import { Icon } from '../../ui/icons/icon'
 import { LateView } from '../../ui/late-view'
@@ -33,6 +35,8 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
   const { t } = useI18n()
   const { target, sidePanel } = useComposerTarget()
   const isPinned = usePinnedChatScope() !== null
+  // Also before a session has begun.
+  const isAsked = useSessionForms(globalFormSessionId, target.directory).length > 0
   const isMobile = useUIStore((state) => state.isMobile)
   const isExpanded = useExpandedInput().expanded && !isMobile
   const hasTargetRow = useAppSurface() !== 'mini-chat' && target.draftId !== null && !isExpanded
@@ -51,7 +55,7 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
       {active && !isPinned && <MainShortcuts />}
       {hasTargetRow && <DraftTargetRow />}
       <div className={mergeClassNames('relative flex flex-col', isExpanded && 'min-h-0 flex-1')}>
-        {target.sessionId && <LateView load={loadFloatingPanels} props={{ target, sessionId: target.sessionId, sidePanel }} />}
+        {(target.sessionId || isAsked) && <LateView load={loadFloatingPanels} props={{ target, sessionId: target.sessionId, sidePanel }} />}
         <section
           ref={cardRef}
           data-btw-composer={target.side?.isActive || undefined}

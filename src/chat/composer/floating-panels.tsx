@@ -5,8 +5,10 @@ import type { BtwPanelView } from '../side/use-btw-panel'
 import type { ComposerTarget } from './composer-types'
 import { leaveSideConversation } from './submit/side-question'
 
+type FloatingPanelsProps = { target: ComposerTarget; sessionId: string | null; sidePanel: BtwPanelView }
+
 /** What the agent asks, or the side conversation. */
-export function FloatingPanels({ target, sessionId, sidePanel }: { target: ComposerTarget; sessionId: string; sidePanel: BtwPanelView }) {
+export function FloatingPanels({ target, sessionId, sidePanel }: FloatingPanelsProps) {
   const hasRequests = useHasRequests(sessionId, target.directory)
   const isSide = target.side?.isActive ?? false
   const givesWay = useGivesWay(target)
@@ -14,7 +16,7 @@ export function FloatingPanels({ target, sessionId, sidePanel }: { target: Compo
   return (
     <>
       <RequestDock sessionId={sessionId} directory={target.directory} hidden={isSide} givesWay={givesWay} />
-      <BtwPanel parentSessionId={sessionId} panel={sidePanel} hidden={hasRequests && !isSide} onExit={leave} />
+      {sessionId && <BtwPanel parentSessionId={sessionId} panel={sidePanel} hidden={hasRequests && !isSide} onExit={leave} />}
     </>
   )
 }

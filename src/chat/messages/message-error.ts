@@ -9,6 +9,8 @@ export type MessageError = {
   /** Only "failed" is trouble: the user has stopped the turn, OpenCode tries again by itself, or the answer is shorter than it was to be. */
   kind: 'failed' | 'stopped' | 'retry' | 'cut'
   text: string
+  /** The provider did not accept the user's sign-in. */
+  isSignInRefused?: true
   /** What the provider answered, word for word. */
   responseBody?: string
 }
@@ -36,7 +38,9 @@ export function describeMessageError(error: unknown, t: Translate): MessageError
   if (!text) return null
   const responseBody = isRecord(error.response) ? firstText(error.response, 'body')?.trim() : undefined
   if (name === retryNoticeType) return { kind: 'retry', text: t('chat.message.error.retry', { text }), responseBody }
-  if (isAuthErrorMessage(text)) return { kind: 'failed', text: t('chat.message.error.auth'), responseBody: responseBody ?? text }
+  if (isAuthErrorMessage(text)) {
+    return { kind: 'failed', text: t('chat.message.error.auth'), isSignInRefused: true, responseBody: responseBody ?? text }
+  }
   const wasStopped = [name, text].some((word) => word?.trim().toLowerCase() === 'aborted')
   if (wasStopped) return { kind: 'stopped', text: t('chat.message.error.aborted') }
   return { kind: 'failed', text: t('chat.message.error.failed', { text }), responseBody }

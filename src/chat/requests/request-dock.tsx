@@ -9,16 +9,17 @@ import { PermissionDock } from './permissions/permission-dock'
 
 type Id = string | null | undefined
 
-/** Forms that belong to no session, a tool server's for instance, are asked in every chat. */
+/** Forms that belong to no session, a tool server's for instance, are asked in every chat, also in one that has not begun. */
 function useWaitingForms(sessionId: Id, directory: Id): readonly FormRequest[] {
   const own = useSessionForms(sessionId, directory)
-  const common = useSessionForms(sessionId && globalFormSessionId, directory)
+  const common = useSessionForms(globalFormSessionId, directory)
   return useMemo(() => (common.length > 0 ? [...own, ...common] : own), [own, common])
 }
 
 export function useHasRequests(sessionId: Id, directory: Id): boolean {
   const permissions = useSessionPermissions(sessionId, directory)
-  return useWaitingForms(sessionId, directory).length + permissions.length > 0
+  const forms = useWaitingForms(sessionId, directory)
+  return Boolean(sessionId) && forms.length + permissions.length > 0
 }
 
 type RequestDockProps = {

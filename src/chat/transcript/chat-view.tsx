@@ -6,6 +6,7 @@ import {
 import { composerFieldSelector, focusComposerField } from '../../shell/composer-fields'
 import { chatTabInput } from '../../shell/context-panel/context-panel-tabs'
 import { useUIStore } from '../../shell/ui-store'
+import { useSessionFolder } from '../../sync/sync-hooks'
 import { ContextMarksContext, createContextMarkPublisher } from '../quotes/context-marks'
 import { PopupProvider } from '../tools/dialog/popup-provider'
 import { ChatColumn } from './view/chat-column'
@@ -42,7 +43,8 @@ function MainChat(props: { active: boolean; readOnly: boolean; autoOpenDraft: bo
 }
 
 /** Has a timeline and a composer of its own. Sessions that are opened from it get tabs beside it. */
-function PinnedChat({ sessionId, directory, active, readOnly }: ChatScope & { active: boolean; readOnly: boolean }) {
+function PinnedChat({ sessionId, directory: openedIn, active, readOnly }: ChatScope & { active: boolean; readOnly: boolean }) {
+  const directory = useSessionFolder(sessionId, openedIn)
   const rootRef = useRef<HTMLDivElement>(null)
   const [isTimelineOpen, setTimelineOpen] = useState(false)
   const [expanded, setExpanded] = useState(false)

@@ -104,6 +104,7 @@ function ContextRow() {
         onClick={open}
         actionLabel={t('chat.workStatus.action.openContext')}
       />
+      {context && usedTokens === null && <WorkStatusNote>{t('contextUsage.compacted.description')}</WorkStatusNote>}
       {percent !== null && (
         <WorkStatusProgressBar percent={percent} tone={percent >= 79.5 ? 'error' : percent >= 49.5 ? 'warning' : 'success'} />
       )}

@@ -63,7 +63,7 @@ type CatalogueWrite<Entry> = {
   apply?(entries: readonly Entry[]): readonly Entry[]
 }
 
-export type CatalogueWriteResult = { ok: boolean; requiresManualRestart?: true }
+export type CatalogueWriteResult = { ok: boolean; requiresManualRestart?: true; message?: string }
 
 /** `directories`: to read besides the present one. */
 export type RestartedOptions = { message?: string; delayMs?: number; directories?: readonly (string | null)[] }
@@ -202,7 +202,7 @@ export function createCatalogue<Entry extends Named, ByDirectory extends string,
     loads.invalidate(directory)
     if (answer.requiresManualRestart) {
       if (apply) setEntries(directory, apply(entriesOf(directory)))
-      return { ok: true, requiresManualRestart: true }
+      return { ok: true, requiresManualRestart: true, message: answer.message }
     }
     if (answer.requiresReload && refreshTexts) {
       if (notice) showConfigRefreshNotice(notice)

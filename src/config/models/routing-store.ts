@@ -75,7 +75,7 @@ export const useRoutingStore = create<RoutingState>()((set, get) => ({
   applyAvailability({ available, autoReady }) {
     set({ available, autoReady })
     // Somebody changed the settings: a page that shows the old ones would write them back.
-    if (get().loaded) void get().load()
+    if (get().loaded || get().loadError) void get().load()
   },
   recordDecision: (decision) => set(({ decisions }) => ({ decisions: { ...decisions, [decision.sessionId]: decision } })),
   holdPermission: (permission) => set(({ held }) => ({ held: { ...held, [permission.permissionId]: permission } })),

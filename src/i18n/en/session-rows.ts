@@ -8,6 +8,7 @@ export const sessionRows = {
   'sessions.sidebar.session.status.asking': 'Waits for you',
   'sessions.sidebar.session.status.unread': 'Unread answer',
   'sessions.sidebar.session.status.failed': 'Failed',
+  'sessions.sidebar.session.status.stopped': 'Stopped',
   'sessions.sidebar.session.status.pinned': 'Pinned',
   'sessions.sidebar.session.status.movingToWorktree': 'Moving to a worktree',
   'sessions.sidebar.session.status.activeFor': 'At work for {duration}',

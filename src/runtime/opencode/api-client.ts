@@ -30,7 +30,7 @@ export function createApiClient({ directory, requestTimeoutMs = defaultTimeout }
       const address = server ? joinServerPath(server, pathname + search) : pathname + search
       const isStream = streamPath.test(pathname)
       const response = await sendWithTimeout(address, { ...init, body: insertLongAddresses(init?.body) }, isStream ? null : requestTimeoutMs)
-      await throwUnreadableRefusal(response, isStream)
+      if (!response.ok) throw await readRefusal(response)
       return response
     },
   })
@@ -67,17 +67,9 @@ async function sendWithTimeout(address: string, init: RuntimeFetchOptions, timeo
 }
 
 /**
- * The client reads an error's body only for statuses it expects, and only OpenCode's own form. What it would reduce to
- * "unexpected status" or to an object without a text is read here. A stream's status must survive, too: it tells
- * whether connecting again makes sense.
+ * A refusal with its own text and status. The client reads an error's body only for statuses it expects, and only one form of it:
+ * the rest it would reduce to "unexpected status" or to an object without a text.
  */
-async function throwUnreadableRefusal(response: Response, isStream: boolean): Promise<void> {
-  if (response.ok) return
-  const refusal = await readRefusal(response.clone())
-  const isLeftToClient = refusal.tag !== undefined && response.status < 500 && !isStream
-  if (!isLeftToClient) throw refusal
-}
-
 async function readRefusal(response: Response): Promise<RefusedRequestError> {
   const body: unknown = await response.json().catch(() => null)
   const fields = isRecord(body) ? body : {}

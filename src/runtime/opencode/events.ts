@@ -58,7 +58,7 @@ type EventProperties = {
   /** Everything from message `to` on is gone. */
   'session.revert.committed': { sessionID: string; to: string }
   'session.status': { sessionID: string; status: SessionStatus }
-  'session.idle': { sessionID: string; outcome?: 'interrupted' }
+  'session.idle': { sessionID: string; outcome?: 'interrupted'; /** OpenCode ends, and closes the run when it is back. */ isShutdown?: true }
   'session.error': { sessionID: string; error?: SessionStructuredError }
 
   'message.updated': { info: MessageRecord }

@@ -13,7 +13,7 @@ const skills = {
   ],
 }
 const instructionFor = (names: string[]) => `Use ${names.join(' and ')}.`
-const refusal = (tag: string, message: string) => () => Response.json({ _tag: tag, message }, { status: 400 })
+const refusal = (tag: string, message: string) => () => Response.json({ _tag: tag, message }, { status: tag.endsWith('NotFoundError') ? 404 : 400 })
 
 function openSession(answers: Parameters<typeof createFakeServer>[0] = {}) {
   return createFakeServer({

@@ -14,6 +14,7 @@ import { finishForkGoal, objectiveOperations } from '../metadata/fork-metadata'
 import { useGlobalSessions } from '../lists/global-sessions'
 import { holdQueue } from '../queue/message-queue'
 import { findPromptStart, listPromptMessages } from './prompt-messages'
+import { readRevert, readRevertMarker } from './revert-marker'
 import { readTypedPrompt } from './typed-prompt'
 import { getDirectoryForSession } from '../directories/session-directory'
 import { readSessionGoal } from '../metadata/session-goal'
@@ -52,7 +53,13 @@ function placeOf(sessionId: string): Place {
 async function refreshSession(sessionId: string, { runtime, directory, store }: Place): Promise<void> {
   const chooseNewest = watchSessionRecord(store, sessionId)
   const read = await opencodeClient.getSession(sessionId, directory).catch(() => null)
-  if (read && runtime.isCurrent()) writeSessionRecord(store, chooseNewest(read))
+  if (read && runtime.isCurrent()) writeRecord(store, chooseNewest(read))
+}
+
+/** An archived session is only in the list of all. */
+function writeRecord(store: ChildStore, session: SessionRecord): void {
+  if (session.time.archived === undefined) writeSessionRecord(store, session)
+  else useGlobalSessions.getState().applySessionMutations([{ type: 'upsert', session }])
 }
 
 // ---- reverting
@@ -90,7 +97,7 @@ async function stageRevert(sessionId: string, messageID: string, place: Place): 
   runtime.assertCurrent()
   const prompt = message?.role === 'user' ? readTypedPrompt(message, parts[messageID]) : null
   const former = findReturnedPrompt(sessionId, place)
-  const before = findSessionRecord(store.getState(), sessionId)?.revert
+  const before = readRevert(sessionId)
   setRevert(store, sessionId, { messageID: boundary })
   try {
     await opencodeClient.stageRevert(sessionId, boundary, { directory })
@@ -115,7 +122,7 @@ async function stopSubagentsSince(sessionId: string, time: number): Promise<void
 /** The first prompt of those that are taken back now: it waits in the composer. */
 function findReturnedPrompt(sessionId: string, { store }: Place): ReturnedPrompt | null {
   const { message, part } = store.getState()
-  const marker = findSessionRecord(store.getState(), sessionId)?.revert?.messageID
+  const marker = readRevertMarker(sessionId)
   const messages = message[sessionId] ?? []
   const start = marker ? findMessageIndex(messages, marker) : -1
   const prompt = start < 0 ? undefined : messages.slice(start).find(({ role }) => role === 'user')
@@ -134,10 +141,10 @@ async function findMessage(sessionId: string, messageID: string, { directory, st
 }
 
 function setRevert(store: ChildStore, sessionId: string, revert: SessionRecord['revert']): void {
-  const session = findSessionRecord(store.getState(), sessionId)
+  const session = findSessionRecord(store.getState(), sessionId) ?? useGlobalSessions.getState().entityById.get(sessionId)
   if (!session) return
   const { revert: _former, ...rest } = session
-  writeSessionRecord(store, revert ? { ...rest, revert } : rest)
+  writeRecord(store, revert ? { ...rest, revert } : rest)
 }
 
 function restorePrompt(sessionId: string, { text, files }: ReturnType<typeof readTypedPrompt>, { runtime, directory }: Place): void {

@@ -1,8 +1,8 @@
 import { create } from 'zustand'
 import { normalizePath } from '../../lib/paths'
 import type { OpenCodeEvent } from '../../runtime/opencode/events'
-import type { RunningShell } from '../../runtime/opencode/records'
-import { readBackgroundShellId } from '../../runtime/opencode/tool-calls/tool-call-readers'
+import type { PartRecord, RunningShell } from '../../runtime/opencode/records'
+import { metadataOf, readBackgroundShellId } from '../../runtime/opencode/tool-calls/tool-call-readers'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { isSameContent } from '../same-content'
 
@@ -40,9 +40,9 @@ registerRuntimeReset('middle-caches', () => {
   useBackgroundShellsStore.setState(initial)
 })
 
-export function hasBackgroundShells(directory: string): boolean {
+export function hasRunningShells(directory: string): boolean {
   const folder = normalizePath(directory)
-  return [...useBackgroundShellsStore.getState().byId.values()].some((shell) => shell.directory === folder && shell.background)
+  return [...useBackgroundShellsStore.getState().byId.values()].some((shell) => shell.directory === folder)
 }
 
 /** Collects changes, so that the store is written once. */
@@ -71,6 +71,12 @@ class Draft {
     this.#ended.push({ ...shell, ...facts })
   }
 
+  sendToBackground(shellID: string): void {
+    const shell = this.shells.get(shellID)
+    if (!shell) backgroundHints.add(shellID)
+    else if (!shell.background) this.set({ ...shell, background: true })
+  }
+
   publish(): void {
     if (!this.#shells) return
     const ended = this.#ended.length > 0 ? [...this.#held.ended, ...this.#ended].slice(-keptEnds) : this.#held.ended
@@ -96,11 +102,18 @@ export function applyShellEvents(folder: string, events: readonly OpenCodeEvent[
       if (info.role === 'shell' && info.status === 'running') shellsOfUser.add(info.shellID)
     } else {
       const shellID = findBackgroundShell(event)
-      if (!shellID) continue
-      const shell = draft.shells.get(shellID)
-      if (!shell) backgroundHints.add(shellID)
-      else if (!shell.background) draft.set({ ...shell, background: true })
+      if (shellID) draft.sendToBackground(shellID)
     }
+  }
+  draft.publish()
+}
+
+/** The calls of a history that was read: after a reload nothing else tells which commands they left running. */
+export function noteBackgroundCalls(parts: readonly PartRecord[]): void {
+  const draft = new Draft()
+  for (const part of parts) {
+    const shellID = part.type === 'tool' && readBackgroundShellId(metadataOf(part))
+    if (shellID) draft.sendToBackground(shellID)
   }
   draft.publish()
 }
@@ -130,7 +143,7 @@ export function reconcileRunningShells(
   }
   for (const shell of listed) {
     if (isExcluded(shell.id)) continue
-    draft.set({ ...shell, directory, background: draft.shells.get(shell.id)?.background ?? true })
+    draft.set({ ...shell, directory, background: draft.shells.get(shell.id)?.background ?? backgroundHints.has(shell.id) })
   }
   draft.publish()
 }

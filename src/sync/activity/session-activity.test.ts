@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { StoreApi } from 'zustand'
 import type { OpenCodeEvent } from '../../runtime/opencode/events'
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { applyShellEvents, reconcileRunningShells, useBackgroundShellsStore } from './background-shells-store'
+import { applyShellEvents, noteBackgroundCalls, reconcileRunningShells, useBackgroundShellsStore } from './background-shells-store'
 import { ChildStoreRegistry, setChildStoreRegistry } from '../directories/child-store-registry'
 import '../events/events-beside-stores'
 import { applyAuthoritativeSessionStatuses, observeSessionStatusEvents, useSessionStatusStore } from './session-status-store'
@@ -114,6 +114,8 @@ test('tells the agent\'s shells in the background from those it waits for and th
   const read = () => [...useBackgroundShellsStore.getState().byId.values()].map(({ id, background }) => [id, background])
   expect(read()).toEqual([['build', false], ['server', true]])
   reconcileRunningShells(directory, [shell('build'), shell('typed'), shell('unheard')])
+  expect(read()).toEqual([['build', false], ['unheard', false]])
+  noteBackgroundCalls([{ type: 'tool', state: { status: 'completed', metadata: { shellID: 'unheard', background: true } } } as never])
   expect(read()).toEqual([['build', false], ['unheard', true]])
   applyShellEvents(directory, [{ type: 'shell.ended', properties: { shellID: 'build', end: { exit: 1 }, endedAt: 9 } }])
   const { ended } = useBackgroundShellsStore.getState()

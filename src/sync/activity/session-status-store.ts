@@ -49,6 +49,12 @@ export function followSessionActivity(follower: SessionActivityFollower): () => 
   return () => void followers.delete(follower)
 }
 
+/** Also archived ones, which the folder's own store no longer has. */
+export function hasSessionsAtWork(directory: string): boolean {
+  const folder = normalizePath(directory)
+  return [...useSessionStatusStore.getState().statusById.values()].some((session) => session.directory === folder)
+}
+
 // ---- changes
 
 /** Collects changes, so that the store is written once however many there are. What does not change stays the same object. */

@@ -45,7 +45,10 @@ export function settleSessionFromOutcome(store: ChildStore, sessionID: string): 
   const { found, index } = sortedSearch(state.session, sessionID)
   const outcome = found ? state.session[index]!.outcome : undefined
   if (outcome !== 'interrupted' && outcome !== 'failed') return
-  const closed = closeOpenAssistantMessage(state, sessionID, Date.now())
+  // The answer itself says why its run failed.
+  const answer = outcome === 'failed' ? state.message[sessionID]?.findLast(({ role }) => role === 'assistant') : undefined
+  const error = answer?.role === 'assistant' ? answer.error : undefined
+  const closed = closeOpenAssistantMessage(state, sessionID, Date.now(), error)
   if (closed) store.setState(withClosedMessage(state, sessionID, closed))
 }
 

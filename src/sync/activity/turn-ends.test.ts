@@ -46,3 +46,21 @@ test('what was seen during an absence is no news either', () => {
   catchUpWithTurnEnds(new Map(sessions.map((session) => [session.id, session])))
   expect(unseen()).toBe(0)
 })
+
+test('what the user stopped is no news, but what a restart stopped is', () => {
+  const stop = (isShutdown?: true) => noteTurnEnds(directory, [
+    ...(isShutdown ? [] : [{ type: 'session.patched', properties: { sessionID: 'parent', patch: { time: { idle: 20 } } } } as const]),
+    { type: 'session.idle', properties: { sessionID: 'parent', outcome: 'interrupted', isShutdown } },
+  ])
+  const catchUp = (idle: number) => {
+    const sessions = [record('child', { idle: 10 }, 'parent'), { ...record('parent', { idle }), outcome: 'interrupted' as const }]
+    catchUpWithTurnEnds(new Map(sessions.map((session) => [session.id, session])))
+  }
+  useSessionNotificationStore.setState({ since: 5 })
+  stop()
+  catchUp(20)
+  expect(unseen()).toBe(1)
+  stop(true)
+  catchUp(30)
+  expect(unseen()).toBe(2)
+})

@@ -29,16 +29,18 @@ export function noteTurnEnds(folder: string, events: readonly OpenCodeEvent[]): 
       case 'session.idle':
       case 'session.error': {
         const { sessionID } = event.properties
+        const isStopped = event.type === 'session.idle' && event.properties.outcome === 'interrupted'
+        // When the run ended is told once OpenCode is back.
+        if (isStopped && event.properties.isShutdown) break
         const time = endedAt.get(sessionID) ?? findSession(sessionID)?.time.idle ?? Date.now()
         const error = event.type === 'session.error' ? summarizeSessionError(event.properties.error) : undefined
         if (error) recordSessionError(sessionID, directory, error, time)
-        // What the user stopped is no news.
-        if (event.type === 'session.idle' && event.properties.outcome === 'interrupted') break
         notices.push({
           directory,
           session: sessionID,
           time,
-          viewed: isTurnWatched(directory, sessionID),
+          // What the user stopped is no news, here or elsewhere.
+          viewed: isStopped || isTurnWatched(directory, sessionID),
           ...(error ? { type: 'error', error } : { type: 'turn-complete' }),
         })
       }
@@ -73,7 +75,7 @@ export function catchUpWithTurnEnds(sessions: ReadonlyMap<string, SessionRecord>
   for (const { id: session, directory: folder, outcome, time } of sessions.values()) {
     const { idle = 0, archived } = time
     latest = Math.max(latest, idle)
-    if (!outcome || outcome === 'interrupted' || idle <= since || archived !== undefined) continue
+    if (!outcome || idle <= since || archived !== undefined) continue
     const directory = normalizePath(folder)
     const type = outcome === 'failed' ? 'error' : 'turn-complete'
     const seenBefore = isSeen(session, idle)

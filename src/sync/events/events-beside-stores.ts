@@ -35,7 +35,7 @@ const followers: Followers = {
   },
 
   onMessageEnd(directory, { patch }) {
-    if (patch.shell) requestGitRefresh({ directory })
+    if (patch.shell || patch.snapshot?.files?.length) requestGitRefresh({ directory })
   },
 
   claimPermission,

@@ -1,4 +1,5 @@
 import type { MessageRecord } from '../../runtime/opencode/records'
+import { noteBackgroundCalls } from '../activity/background-shells-store'
 import type { ChildStore } from '../directories/child-store'
 import type { HistoryEntry } from './history-entries'
 import type { MessageWindow } from './message-window'
@@ -27,6 +28,7 @@ export function commitWindow(store: ChildStore, entry: HistoryEntry, window: Mes
   const remaining = removeMessages(state, sessionID, dropped)
   const { message, part, streamedTexts, messages } = mergeMessagePage(remaining, sessionID, records, options)
   for (const id of confirmed) entry.optimistic.delete(id)
+  for (const { parts } of records) noteBackgroundCalls(parts)
   const isWhole = window.complete || (state.wholeHistories[sessionID] === true && !options.dropsOlder && !options.dropsEarlier)
   const isSameHistory = message === state.message && isWhole === (state.wholeHistories[sessionID] === true)
   if (!isSameHistory || part !== state.part || streamedTexts !== state.streamedTexts) {

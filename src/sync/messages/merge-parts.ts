@@ -25,10 +25,13 @@ function isStreamed(part: PartRecord): part is TextPart | ReasoningPart {
  */
 export function mergeUpdatedPart(held: PartRecord, told: PartRecord): { part: PartRecord; ahead: string } {
   if (isStreamed(held) && isStreamed(told)) {
-    if (told.time.end === undefined && held.text.startsWith(told.text)) {
+    const isBeginning = held.text.startsWith(told.text)
+    if (told.time.end === undefined && isBeginning) {
       return { part: held, ahead: held.time.end === undefined ? held.text.slice(told.text.length) : '' }
     }
-    return { part: keepIfSame<PartRecord>(held, { ...told, time: { ...held.time, ...told.time } }), ahead: '' }
+    // An OpenCode that died in the midst of a text has forgotten how far it was. Whoever was reading has not.
+    const text = isBeginning ? held.text : told.text
+    return { part: keepIfSame<PartRecord>(held, { ...told, text, time: { ...held.time, ...told.time } }), ahead: '' }
   }
   if (held.type === 'tool' && told.type === 'tool') {
     const ahead = held.state.status === 'pending' ? held.state.raw : ''
@@ -41,13 +44,15 @@ type Reading = {
   parts: readonly PartRecord[]
   /** The message had ended when it was read. */
   isFinal: boolean
+  /** It ended before its time, so that it may lack texts which were seen here. */
+  isCutOff: boolean
   /** Events were missed since: what is read now is not yet what they go on from. */
   isOutdated: boolean
 }
 
 export function mergeReadParts(
   held: PartRecord[] | undefined,
-  { parts, isFinal, isOutdated }: Reading,
+  { parts, isFinal, isCutOff, isOutdated }: Reading,
   texts: StreamedTexts,
 ): { parts: PartRecord[]; texts: StreamedTexts } {
   const merged = parts.map((read, index) => {
@@ -62,10 +67,16 @@ export function mergeReadParts(
   })
   if (isOutdated) texts = loosenTexts(texts, merged)
   // While the message grows, the events may know of parts that were not there yet when it was read.
-  const newer = isFinal ? [] : (held ?? []).filter(({ id }) => !parts.some((read) => read.id === id))
-  const all = [...merged, ...newer]
+  const missing = (held ?? []).filter(({ id }) => !parts.some((read) => read.id === id))
+  const kept = !isFinal ? missing : isCutOff ? missing.filter((part) => isStreamed(part) && !isToldIn(part, parts)) : []
+  const all = [...merged, ...kept]
   const isSame = held?.length === all.length && all.every((part, index) => part === held[index])
   return { parts: held && isSame ? held : all, texts }
+}
+
+/** Whether one of these says the same under another id. */
+function isToldIn({ type, text }: TextPart | ReasoningPart, parts: readonly PartRecord[]): boolean {
+  return parts.some((part) => part.type === type && part.text !== '' && (part.text.startsWith(text) || text.startsWith(part.text)))
 }
 
 function mergeWholePart(held: PartRecord, read: PartRecord): PartRecord {

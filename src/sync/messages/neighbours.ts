@@ -18,6 +18,7 @@ export type SyncNeighbours = {
   sessionIndex: {
     find(sessionID: string): SessionRecord | undefined
     applySessionMutations(mutations: SessionMutation[]): void
+    subscribe(listener: () => void): () => void
     /** Events were missed: any record may be outdated. */
     reload(): void
     /** All active sessions of a folder, as soon as the whole server is listed. Null: that is not known. */

@@ -41,7 +41,8 @@ export function mergeMessagePage(
     const heldParts = state.part[info.id]
     if (mode === 'prepend' && heldParts) continue
     const isGrowing = info.role === 'assistant' && info.time.completed === undefined
-    const merged = mergeReadParts(heldParts, { parts, isFinal: !isGrowing, isOutdated }, streamedTexts)
+    const isCutOff = info.role === 'assistant' && info.error !== undefined
+    const merged = mergeReadParts(heldParts, { parts, isFinal: !isGrowing, isCutOff, isOutdated }, streamedTexts)
     streamedTexts = merged.texts
     const settled = settleInterruptedTools(info, merged.parts)
     const isNeeded = settled.length > 0 || info.role === 'assistant'

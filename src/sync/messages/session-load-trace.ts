@@ -58,6 +58,24 @@ export function startSessionLoadTrace(start: TraceStart): EndTrace {
   }
 }
 
+const shownSessions = new Set<string>()
+const mostShownSessions = 1000
+const visibleMark = 'morvalen.chat.first_message_visible'
+
+/** Notes when the messages of a session show for the first time. Answers how to take that back before they do. */
+export function traceFirstMessageVisible(sessionID: string, recordCount: number): (() => void) | undefined {
+  if (!isSessionLoadTraceEnabled() || shownSessions.has(sessionID)) return undefined
+  const endTrace = startSessionLoadTrace({ operation: 'session-messages.visible', caller: 'selected-session', recordCount })
+  const frame = requestAnimationFrame(() => {
+    shownSessions.add(sessionID)
+    if (shownSessions.size > mostShownSessions) shownSessions.delete(shownSessions.values().next().value!)
+    performance.mark(visibleMark)
+    performance.clearMarks(visibleMark)
+    endTrace('complete')
+  })
+  return () => cancelAnimationFrame(frame)
+}
+
 function validNumber(name: string, value: number | undefined): object | undefined {
   return value !== undefined && Number.isFinite(value) && value >= 0 ? { [name]: value } : undefined
 }

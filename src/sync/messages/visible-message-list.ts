@@ -2,6 +2,7 @@ import type { MessageRecord, MessageWithParts, PartRecord } from '../../runtime/
 import type { ChildStore, ChildStoreState } from '../directories/child-store'
 import { sortedSearch, visibleMessages } from './message-order'
 import { isSmallHost } from './message-window'
+import { neighbour } from './neighbours'
 
 /** A session's messages as the transcript shows them. What does not change stays the same object. */
 export type VisibleMessageList = {
@@ -25,9 +26,10 @@ export const emptyVisibleList: VisibleMessageList = {
   sessionID: '', sourceMessages: noMessages, visibleMessages: noMessages, list: [], byId: new Map(), suspendPartUpdates: false,
 }
 
+/** An archived session is only in the list of all. */
 export function revertPointOf({ session }: Pick<ChildStoreState, 'session'>, sessionID: string): string | undefined {
   const { found, index } = sortedSearch(session, sessionID)
-  return found ? session[index]!.revert?.messageID : undefined
+  return (found ? session[index] : neighbour('sessionIndex')?.find(sessionID))?.revert?.messageID
 }
 
 export function isPartUpdateSuspended(suspension: Suspension, messageID: string): boolean {

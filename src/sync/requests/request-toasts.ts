@@ -5,6 +5,7 @@ import { RecentKeys } from '../recent-keys'
 import { findSession, listAncestors } from '../session-family'
 import { dismissToast, openSession, showInfo, type ShowToast, text } from '../toasts'
 import { isSessionViewed } from '../activity/viewed-sessions'
+import { globalFormSessionId } from '../events/event-directory'
 
 // Tells the user of requests in sessions that are on no screen, of each request once.
 
@@ -51,7 +52,9 @@ function showRequestToast(request: RequestToast): boolean {
     id: `${kind}-${key}`,
     description: [nameAsker(sessionID), description].filter(Boolean).join('\n'),
     duration: Infinity,
-    action: { label: text('chat.toast.openSession'), onClick: () => request.openSession(sessionID, directory) },
+    ...(sessionID !== globalFormSessionId && {
+      action: { label: text('chat.toast.openSession'), onClick: () => request.openSession(sessionID, directory) },
+    }),
   })
   return true
 }

@@ -42,7 +42,7 @@ export const ActivityHeader = memo(function ActivityHeader(props: ActivityHeader
         {files > 0 && <span>{t(`chat.liveActivity.changedFile${files === 1 ? '' : 's'}`, { count: files })}</span>}
         {files > 0 && hasCompleteDiff && <DiffCountsText added={additions} removed={deletions} />}
         {phrases && <span className="-ms-1 truncate @max-[560px]:hidden">{files > 0 ? `· ${phrases}` : phrases}</span>}
-        {failed > 0 && <span className="text-error">{t('chat.liveActivity.failed', { count: failed })}</span>}
+        {failed > 0 && <span>{t('chat.liveActivity.failed', { count: failed })}</span>}
         {!phrases && files + failed === 0 && steps > 0 && <span>{t(`chat.liveActivity.step${steps === 1 ? '' : 's'}`, { count: steps })}</span>}
         {!summary && hiddenRows > 0 && <bdi className="tabular-nums">{t('chat.liveActivity.moreRows', { count: hiddenRows })}</bdi>}
       </button>

@@ -25,6 +25,12 @@ export function findFinalAnswer(messages: readonly MessageWithParts[]): MessageW
   return (error ? error.type !== retryNoticeType : !!time.completed && finish !== 'tool-calls') ? last : undefined
 }
 
+/** How many parts of a final answer fold away with the turn's work. From its first text on, each keeps its place. */
+export function countFoldedParts(parts: readonly PartRecord[]): number {
+  const firstText = parts.findIndex((part) => part.type === 'text' && !isHiddenPart(part))
+  return firstText < 0 ? parts.length : firstText
+}
+
 /** A message that says something and calls no tool may turn out to be the final answer. */
 export function mayBecomeFinalAnswer({ parts }: MessageWithParts): boolean {
   return parts.some((part) => part.type === 'text' && !isHiddenPart(part)) && parts.every((part) => part.type !== 'tool')

@@ -14,7 +14,7 @@ export type TurnActivitySummary = {
   commands: number
   researched: boolean
   subagents: number
-  /** Calls of any kind that ended badly. */
+  /** Calls of any kind that ended badly by themselves. */
   failed: number
   /** Calls and thoughts, for when there is no more to say. */
   steps: number
@@ -30,8 +30,10 @@ export function summarizeTurnActivity(messages: readonly MessageWithParts[]): Tu
   const deeds = { explored: false, commands: 0, researched: false, failed: 0 }
   const calls = messages.flatMap(listCalls)
   const thoughts = messages.flatMap(({ parts }) => parts.filter((part) => part.type === 'reasoning' && part.text.trim()))
-  for (const { tool, state } of calls) {
-    if (hasFailed(state)) deeds.failed++
+  const stopped = new Set(messages.filter(wasStopped).flatMap(({ parts }) => parts))
+  for (const call of calls) {
+    const { tool, state } = call
+    if (hasFailed(state) && !(state.status === 'error' && stopped.has(call))) deeds.failed++
     // A command that ended badly has run all the same.
     if (state.status === 'error' && isShellTool(tool) && state.metadata?.exit != null) deeds.commands++
     if (state.status !== 'completed') continue
@@ -47,6 +49,8 @@ export function summarizeTurnActivity(messages: readonly MessageWithParts[]): Tu
   const changedFiles = [...files.values()].map(({ path, additions, deletions, complete }) => (complete ? { path, additions, deletions } : { path }))
   return { ...deeds, ...lines, files: files.size, changedFiles, subagents: children.size, steps: calls.length + thoughts.length }
 }
+
+const wasStopped = ({ info }: MessageWithParts) => info.role === 'assistant' && info.error?.type === 'aborted'
 
 /** A command may have run to its end and still say that something went wrong. */
 function hasFailed(state: ToolPart['state']): boolean {

@@ -7,7 +7,7 @@ import type { ChatTurn, RenderMessage } from '../../transcript/turns/turn-types'
 import { isPagePart, ToolRow } from '../assistant/tool-row'
 import { MessageColumnWrapper } from '../message-column'
 import { ActivityHeader } from './activity-header'
-import { applyRowBudget, findFinalAnswer, isActivityRow, mayBecomeFinalAnswer } from './activity-rows'
+import { applyRowBudget, countFoldedParts, findFinalAnswer, isActivityRow, mayBecomeFinalAnswer } from './activity-rows'
 import { ActivityScope } from './activity-scope'
 import { summarizeTurnActivity } from './activity-summary'
 import { CollapsibleLiveActivity } from './collapsible-live-activity'
@@ -54,6 +54,7 @@ export function LiveTurnActivity({ turn, hasLaterAssistant, expanded: isUnfolded
   const { hiddenMessages, skippedRows, hiddenRows } = applyRowBudget(activity, showsThoughts, { mostHidden })
   const shown = activity.slice(hiddenMessages)
   const pages = assistantMessages.flatMap(({ parts }) => parts.filter((part): part is ToolPart => isPagePart(part)))
+  const finalFolds = final?.parts.slice(0, countFoldedParts(final.parts)).some((part) => isActivityRow(part, showsThoughts))
   const foldedCount = final ? shown.length : countFolded(shown, pages, isSettled)
   useLiveTailShift(contentRef, hiddenRows, foldedCount, !isSettled && !expanded)
 
@@ -65,11 +66,13 @@ export function LiveTurnActivity({ turn, hasLaterAssistant, expanded: isUnfolded
 
   return (
     <div data-live-turn-activity={turnId}>
-      <ActivityHeader
-        {...{ summary, hiddenRows, expanded, isNew }}
-        controls={final?.parts.some((part) => isActivityRow(part, showsThoughts)) ? `${regionId} ${contentId}` : regionId}
-        onToggle={toggle}
-      />
+      {(!final || finalFolds || activity.length > 0) && (
+        <ActivityHeader
+          {...{ summary, hiddenRows, expanded, isNew }}
+          controls={finalFolds ? `${regionId} ${contentId}` : regionId}
+          onToggle={toggle}
+        />
+      )}
       <ActivityScope
         {...{ skippedRows, expanded, contentId }}
         firstMessageId={shown[0]?.info.id}

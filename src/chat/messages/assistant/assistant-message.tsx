@@ -61,7 +61,7 @@ export const AssistantMessage = memo(function AssistantMessage({ info, parts, st
     >
       <RevealOnMount forceAnimation={arrivedWhole} className="chat-message-column">
         <AssistantRows messageId={info.id} parts={parts} isStreaming={streamPhase === 'streaming'} onShowPopup={showPopup} />
-        {error && <MessageErrorNotice error={error} />}
+        {error && <MessageErrorNotice error={error} providerId={info.providerID} isLatestTurn={turn.isLatestTurn} />}
         {earlyEnd && <MessageErrorNotice error={earlyEnd} />}
         {hasEnded && <ChangedFilesList files={turn.changedFiles} />}
         {hasEnded && (

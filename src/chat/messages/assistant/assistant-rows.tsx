@@ -3,7 +3,7 @@ import type { PartRecord } from '../../../runtime/opencode/records'
 import { useUIStore } from '../../../shell/ui-store'
 import type { ShowToolPopup } from '../../tools/popup'
 import { isToolPartShown } from '../../tools/tool-placement'
-import { isActivityRow } from '../activity/activity-rows'
+import { countFoldedParts, isActivityRow } from '../activity/activity-rows'
 import { ActivityPageIdsContext, ActivityRowSkipContext, FinalAnswerActivityContext } from '../activity/activity-scope'
 import { CollapsibleLiveActivity } from '../activity/collapsible-live-activity'
 import { isHiddenPart } from '../message-parts'
@@ -14,10 +14,7 @@ type AssistantRowsProps = { messageId: string; parts: readonly PartRecord[]; isS
 
 const divider = <div aria-hidden="true" className="py-2"><div className="h-px bg-(--chat-divider)" /></div>
 
-/** Neighbours that fold away together, or stay. */
-type Run = { folds: boolean; rows: ReactNode[] }
-
-/** The parts of an answer in their order. Of a turn's final answer, all but the texts folds away with the turn's activity. */
+/** The parts of an answer in their order. What a turn's final answer begins with, up to its first text, folds away with the turn's activity. */
 export function AssistantRows({ messageId, parts, isStreaming, onShowPopup }: AssistantRowsProps) {
   const showsThoughts = useUIStore((state) => state.showReasoningTraces)
   const foldsThoughts = useUIStore((state) => state.collapsibleThinkingBlocks)
@@ -48,7 +45,9 @@ export function AssistantRows({ messageId, parts, isStreaming, onShowPopup }: As
   }
 
   const folded = final?.messageId === messageId ? final : null
-  const runs: Run[] = []
+  const foldedParts = folded ? countFoldedParts(parts) : 0
+  const foldedRows: ReactNode[] = []
+  const rows: ReactNode[] = []
   let rowsToSkip = skip?.messageId === messageId ? skip.rows : 0
   for (const [index, part] of parts.entries()) {
     if (rowsToSkip > 0 && isActivityRow(part, showsThoughts)) {
@@ -56,29 +55,23 @@ export function AssistantRows({ messageId, parts, isStreaming, onShowPopup }: As
       continue
     }
     const row = drawPart(part, index)
-    if (!row) continue
-    const folds = folded !== null && part.type !== 'text'
-    if (runs.at(-1)?.folds === folds) runs.at(-1)!.rows.push(row)
-    else runs.push({ folds, rows: [row] })
+    if (row) (index < foldedParts ? foldedRows : rows).push(row)
   }
+  if (!folded || foldedRows.length === 0) return rows
 
-  // In one list, whether it folds or not: a text that stays is the same element, with the reader's place and selection in it.
-  return runs.flatMap(({ folds, rows }, index) => {
-    if (!folds || !folded) return rows
-    const isFirst = runs.findIndex((run) => run.folds) === index
-    // Work that the turn's end folds away never had one.
-    const hasDivider = index === runs.length - 2 && (folded.expanded || !folded.animateCollapse)
-    return (
-      <CollapsibleLiveActivity
-        key={`activity ${index}`}
-        id={isFirst ? folded.contentId : undefined}
-        expanded={folded.expanded}
-        animateOnMount={folded.animateCollapse}
-        closesByItself={folded.animateCollapse}
-      >
-        {rows}
-        {hasDivider && divider}
-      </CollapsibleLiveActivity>
-    )
-  })
+  // In one list, whether something folds or not: a text that stays is the same element, with the reader's place and selection in it.
+  return [
+    <CollapsibleLiveActivity
+      key="activity"
+      id={folded.contentId}
+      expanded={folded.expanded}
+      animateOnMount={folded.animateCollapse}
+      closesByItself={folded.animateCollapse}
+    >
+      {foldedRows}
+      {/* Work that the turn's end folds away never had one. */}
+      {rows.length > 0 && (folded.expanded || !folded.animateCollapse) && divider}
+    </CollapsibleLiveActivity>,
+    ...rows,
+  ]
 }

@@ -1,7 +1,16 @@
+import { useI18n } from '../../../i18n/i18n-provider'
+import { useUIStore } from '../../../shell/ui-store'
 import { Icon } from '../../../ui/icons/icon'
+import { LinkButton } from '../../../ui/link-button'
 import type { MessageError } from '../message-error'
 import { ErrorDetails } from '../parts/error-details'
 import { LongErrorText } from '../parts/long-error-text'
+
+function openProvider(id: string): void {
+  const { setSettingsProvidersOpenRequested, requestSettingsJump } = useUIStore.getState()
+  setSettingsProvidersOpenRequested(id)
+  requestSettingsJump('providers')
+}
 
 const card = 'my-1.5 rounded-[10px] border px-3 py-2'
 const looks = {
@@ -11,14 +20,23 @@ const looks = {
   stopped: { icon: 'stop-circle', iconColor: '', frame: 'py-1 text-muted-foreground' },
 } as const
 
-/** Why an answer did not come to its end. */
-export function MessageErrorNotice({ error }: { error: MessageError }) {
+type MessageErrorNoticeProps = { error: MessageError; providerId?: string; isLatestTurn?: boolean }
+
+/** Why an answer did not come to its end, and what the user can do. */
+export function MessageErrorNotice({ error, providerId, isLatestTurn }: MessageErrorNoticeProps) {
+  const { t } = useI18n()
   const { icon, iconColor, frame } = looks[error.kind]
   return (
     <div className={`flex gap-2 text-ui ${frame}`}>
       <Icon name={icon} className={`mt-[3px] size-3.5 ${iconColor}`} />
       <div className="min-w-0 flex-1">
         <LongErrorText text={error.text}>{(text) => <p dir="auto" className="wrap-anywhere whitespace-pre-wrap">{text}</p>}</LongErrorText>
+        {error.isSignInRefused && providerId && (
+          <LinkButton className="mt-1 me-3 text-meta" onClick={() => openProvider(providerId)}>{t('chat.message.error.openProvider')}</LinkButton>
+        )}
+        {isLatestTurn && error.kind === 'failed' && !error.isSignInRefused && (
+          <p className="mt-1 text-meta text-muted-foreground">{t('chat.message.error.sendAgain')}</p>
+        )}
         {error.responseBody && <ErrorDetails body={error.responseBody} className="mt-1" />}
       </div>
     </div>

@@ -4,17 +4,16 @@ import { LinkButton } from '../../../ui/link-button'
 import { growDownwards } from './grow-downwards'
 
 const previewLength = 400
-const previewLines = 5
 
 /** Null for a text that is not worth cutting. */
 function previewOf(text: string): string | null {
-  const beginning = text.slice(0, previewLength).split('\n').slice(0, previewLines).join('\n')
+  const beginning = text.trimStart().slice(0, previewLength).split('\n')[0]!
   return text.trimEnd().length - beginning.length > 80 ? `${beginning.trimEnd()}…` : null
 }
 
 type LongErrorTextProps = { text: string; children(text: string): ReactNode }
 
-/** Shows the beginning of an error that may be a whole page long. */
+/** Shows the first line of an error that may be a whole page long. */
 export function LongErrorText({ text, children }: LongErrorTextProps) {
   const { t } = useI18n()
   const id = useId()

@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { translateNow } from '../../../i18n/translate-now'
+import { opencodeClient } from '../../../runtime/opencode/client'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import { toast } from '../../../ui/toast'
 import { requestReasoningReveal } from '../../messages/parts/reasoning-reveal'
@@ -20,16 +21,19 @@ export function useMessageReveal({ sessionId, isReady, isPinned, pager, navigati
     const { messageId, match } = request
     requestReasoningReveal(match?.isInReasoning ? messageId : null)
     void (async () => {
-      await pager.loadUntil(() => !isWanted || navigation.hasMessage(messageId))
+      const isLoaded = () => navigation.hasMessage(messageId)
+      // For a message that is gone the whole history would be read in vain.
+      const mayExist = isLoaded() || (await opencodeClient.hasSessionMessage(sessionId, messageId).catch(() => true))
+      if (mayExist) await pager.loadUntil(() => !isWanted || isLoaded())
       // The last page may not be drawn yet.
       await new Promise(requestAnimationFrame)
       if (!isWanted) return
-      if (navigation.hasMessage(messageId)) await navigation.showMessage(messageId, match)
+      if (isLoaded()) await navigation.showMessage(messageId, match)
       else toast.error(translateNow(pager.state.getState().hasFailed ? 'chat.history.loadFailed' : 'chat.transcript.messageNotFound'))
       endRevealRequest(request)
     })()
     return () => {
       isWanted = false
     }
-  }, [request, pager, navigation])
+  }, [sessionId, request, pager, navigation])
 }

@@ -1,6 +1,6 @@
 import { hasPendingReply } from '../../../runtime/opencode/message-roles'
 import type { SessionStatus } from '../../../runtime/opencode/records'
-import { useSessionForms, useSessionMessagesSelector, useSessionPermissions, useSessionStatus } from '../../../sync/sync-hooks'
+import { useSessionForms, useSessionMessagesSelector, useSessionPermissions, useSessionStatus, useSessionStatusReady } from '../../../sync/sync-hooks'
 
 export type SessionWorkingState = { phase: SessionStatus['type']; isWorking: boolean; isBusy: boolean }
 
@@ -13,8 +13,9 @@ const states: Record<SessionStatus['type'], SessionWorkingState> = {
 /** A session that waits for the user does not work. Until its status is known, an unfinished answer tells that it does. */
 export function useSessionWorkingState(sessionId: string | null | undefined, directory?: string | null): SessionWorkingState {
   const status = useSessionStatus(sessionId, directory)
+  const isKnown = useSessionStatusReady(directory, sessionId)
   const isReplying = useSessionMessagesSelector(sessionId, directory, hasPendingReply)
   const requestCount = useSessionPermissions(sessionId, directory).length + useSessionForms(sessionId, directory).length
   if (!sessionId || requestCount > 0) return states.idle
-  return states[status?.type ?? (isReplying ? 'busy' : 'idle')]
+  return states[status?.type ?? (isReplying && !isKnown ? 'busy' : 'idle')]
 }

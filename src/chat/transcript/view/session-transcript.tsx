@@ -1,7 +1,10 @@
-import { memo, useState } from 'react'
+import { memo, useEffect, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { describeFailure } from '../../../sessions/describe-failure'
+import { traceFirstMessageVisible } from '../../../sync/messages/session-load-trace'
 import { LoadFailure } from '../../../ui/load-failure'
 import { Skeleton } from '../../../ui/skeleton'
+import { WaitingMessages } from '../../outbox/waiting-messages'
 import { useTranscriptModel } from '../turns/transcript-model'
 import { ChatViewBody, type TranscriptProps } from './chat-view-body'
 import { useOpeningPlace } from './use-opening-place'
@@ -19,10 +22,22 @@ export const SessionTranscript = memo(function SessionTranscript(props: Transcri
   const [stage, setStage] = useState<'waiting' | 'shown' | 'shown-late'>(isReady ? 'shown' : 'waiting')
   if (stage === 'waiting' && isReady) setStage((history.updatedAt ?? 0) - openedAt > skeletonDelay ? 'shown-late' : 'shown')
 
+  const shownCount = stage === 'waiting' ? 0 : messages.length
+  useEffect(() => (shownCount > 0 ? traceFirstMessageVisible(props.sessionId, shownCount) : undefined), [props.sessionId, shownCount])
+
+  // Whoever does not see them writes them again.
+  const waitingMessages = <div className="absolute inset-x-0 bottom-(--chat-composer-inset)"><WaitingMessages sessionId={props.sessionId} /></div>
   if (stage === 'waiting' && history.status === 'error' && !isReady) {
-    return <LoadFailure className="pb-(--chat-composer-inset)" title={t('chat.transcript.loadFailed')} onTryAgain={reload}>{history.error?.message}</LoadFailure>
+    return (
+      <>
+        <LoadFailure className="pb-(--chat-composer-inset)" title={t('chat.transcript.loadFailed')} onTryAgain={reload}>
+          {history.error && describeFailure(history.error)}
+        </LoadFailure>
+        {waitingMessages}
+      </>
+    )
   }
-  if (stage === 'waiting') return <MessageSkeletons />
+  if (stage === 'waiting') return <><MessageSkeletons />{waitingMessages}</>
   return (
     <ChatViewBody
       {...props}

@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, useMemo } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { MessageRecord } from '../../../runtime/opencode/records'
+import { useSessionIdle } from '../../../sessions/metadata/session-assist'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import { useSyncContext } from '../../../sync/sync-context'
 import { useSessionHistorySnapshot, useSessionMessageList, useSessionMessagesSelector, useSessionStatus } from '../../../sync/sync-hooks'
@@ -31,7 +32,7 @@ export function useShownSession(sessionId: string, directory: string) {
 
   const status = useSessionStatus(sessionId, directory)
   const openAnswerId = useSessionMessagesSelector(sessionId, directory, findOpenAnswerId)
-  const streamingMessageId = status?.type === 'idle' ? null : openAnswerId
+  const streamingMessageId = useSessionIdle(sessionId, directory) ? null : openAnswerId
   const messages = useSessionMessageList(sessionId, directory, {
     suspendPartUpdates: streamingMessageId !== null,
     suspendPartUpdatesForMessageId: streamingMessageId ?? undefined,

@@ -106,16 +106,17 @@ function convertAssistantContent(
   let texts = 0
   let thoughts = 0
   const calls = new Map<string, number>()
-  return content.map((entry, index): PartRecord => {
+  return content.flatMap((entry, index): PartRecord | [] => {
     if (entry.type === 'tool') {
       const earlier = calls.get(entry.id) ?? 0
       calls.set(entry.id, earlier + 1)
-      return convertToolCall(entry, scope, earlier)
+      return convertToolCall(entry, { ...scope, created }, earlier)
     }
     if (entry.type === 'reasoning') {
       const time = definedOnly({ start: entry.time?.created ?? created, end: entry.time?.completed })
       return { id: reasoningPartId(messageID, thoughts++), ...scope, type: 'reasoning', text: entry.text, time }
     }
+    if (entry.type !== 'text') return []
     // What follows a text proves that it has ended, even while the message goes on.
     const end = completed ?? (index < content.length - 1 ? created : undefined)
     const time = definedOnly({ start: created, end })

@@ -1,39 +1,50 @@
 import type { SessionMessageAssistantTool, SessionStructuredError, ToolContent } from '@opencode-ai/client'
+import { isRecord } from '../../../lib/is-record'
 import { definedOnly } from '../defined-only'
 import type { FilePart, ToolPart, ToolState } from '../records'
 import { toolFilePartId, toolPartId } from './part-ids'
 
 type MessageScope = { sessionID: string; messageID: string }
 type CallScope = MessageScope & { callID: string }
+/** `created`: for a call that does not say when it began. */
+type CallContext = MessageScope & { created?: number }
 
-/** `earlier`: so many calls of the message before it have the same id. */
-export function convertToolCall(call: SessionMessageAssistantTool, { sessionID, messageID }: MessageScope, earlier = 0): ToolPart {
+/**
+ * `earlier`: so many calls of the message before it have the same id. A call of another form than is known here must not cost the
+ * whole conversation, so nothing about it is taken for granted.
+ */
+export function convertToolCall(
+  call: SessionMessageAssistantTool,
+  { sessionID, messageID, created = 0 }: CallContext,
+  earlier = 0,
+): ToolPart {
   return definedOnly({
     id: toolPartId(call.id, earlier),
     sessionID,
     messageID,
     type: 'tool' as const,
     callID: call.id,
-    tool: call.name,
-    state: convertState(call, { sessionID, messageID, callID: call.id }),
+    tool: String(call.name),
+    state: convertState(call, { sessionID, messageID, callID: call.id }, created),
     executed: call.executed,
   })
 }
 
-function convertState({ state, time }: SessionMessageAssistantTool, call: CallScope): ToolState {
-  const start = time.ran ?? time.created
-  const end = time.completed ?? start
-  switch (state.status) {
+function convertState({ state, time }: Partial<SessionMessageAssistantTool>, call: CallScope, created: number): ToolState {
+  const start = time?.ran ?? time?.created ?? created
+  const end = time?.completed ?? start
+  const metadata = (state && 'metadata' in state && state.metadata) || undefined
+  switch (state?.status) {
     case 'streaming':
       return { status: 'pending', input: {}, raw: state.input }
     case 'running':
-      return definedOnly({ status: 'running', input: state.input, metadata: state.metadata, time: { start } })
+      return definedOnly({ status: 'running', input: state.input, metadata, time: { start } })
     case 'completed':
       return definedOnly({
         status: 'completed',
         input: state.input,
         output: readOutputText(state.content) ?? '',
-        metadata: state.metadata,
+        metadata,
         time: { start, end },
         attachments: readOutputFiles(state.content, call),
       })
@@ -41,13 +52,22 @@ function convertState({ state, time }: SessionMessageAssistantTool, call: CallSc
       return definedOnly({
         status: 'error',
         input: state.input,
-        error: state.error.message,
-        isRefused: isRefusal(state.error),
+        error: state.error?.message ?? '',
+        isRefused: state.error && isRefusal(state.error),
         output: readOutputText(state.content),
-        metadata: state.metadata,
+        metadata,
         time: { start, end },
       })
+    default:
+      return describeUnknownState(state, { start, end })
   }
+}
+
+/** A newer OpenCode may know more states than are known here. */
+function describeUnknownState(state: unknown, time: { start: number; end: number }): ToolState {
+  const { status, input } = isRecord(state) ? state : {}
+  const output = `OpenCode gives the state of this call as "${String(status)}", which is unknown here.`
+  return { status: 'completed', input: isRecord(input) ? input : {}, output, time }
 }
 
 /** Also a question that the user dismissed. */
@@ -58,7 +78,7 @@ export function isRefusal({ type }: SessionStructuredError): true | undefined {
 type SentContent = readonly (ToolContent | { type: 'file'; uri: string; mime: string; name?: string | null })[]
 
 /** What a tool answered in words; undefined when that is nothing. Finished calls may come without their content. */
-export function readOutputText(content: SentContent | undefined): string | undefined {
+export function readOutputText(content: SentContent | null | undefined): string | undefined {
   const texts = (content ?? []).flatMap((entry) => (entry.type === 'text' ? [entry.text] : []))
   return texts.join('\n') || undefined
 }

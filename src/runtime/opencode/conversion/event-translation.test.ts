@@ -231,7 +231,9 @@ test('how a run ended goes into the session, except when OpenCode shut down and 
   ])
   const interrupted = ['session.idle', { sessionID, outcome: 'interrupted' }]
   expect(ends(9, 'session.execution.interrupted', { sessionID, reason: 'user' })).toEqual([patch('interrupted'), interrupted])
-  expect(ends(9, 'session.execution.interrupted', { sessionID, reason: 'shutdown' })).toEqual([interrupted])
+  expect(ends(9, 'session.execution.interrupted', { sessionID, reason: 'shutdown' })).toEqual([
+    ['session.idle', { sessionID, outcome: 'interrupted', isShutdown: true }],
+  ])
 })
 
 test('a new session has no absent fields, and a move takes the old subpath away', () => {

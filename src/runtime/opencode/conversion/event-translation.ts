@@ -199,8 +199,8 @@ const table: { [Type in EventType]?: Translation<Type> } = {
   ],
   'session.execution.interrupted': (event) => {
     const { sessionID, reason } = event.data
-    const idle: OpenCodeEvent = tell('session.idle', { sessionID, outcome: 'interrupted' })
-    return reason === 'shutdown' ? [idle] : [finishRun(event, 'interrupted'), idle]
+    if (reason === 'shutdown') return [tell('session.idle', { sessionID, outcome: 'interrupted', isShutdown: true })]
+    return [finishRun(event, 'interrupted'), tell('session.idle', { sessionID, outcome: 'interrupted' })]
   },
   'session.status': ({ data: { sessionID, status } }) => [setStatus(sessionID, status)],
   'session.retry.scheduled': ({ data: { sessionID, assistantMessageID, attempt, at, error } }) => [

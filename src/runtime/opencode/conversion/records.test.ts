@@ -61,6 +61,18 @@ test.each([
 })
 
 test.each([
+  { state: { status: 'paused', input: {} } },
+  { state: { status: 'completed', input: {}, metadata: null } },
+  { name: 7, time: undefined },
+])('a call that has %j costs nothing but itself', (odd) => {
+  const call = { type: 'tool', id: 'c', name: 'read', time: { created: 1 }, state: { status: 'completed', input: {} }, ...odd }
+  const text = { type: 'text', text: 'Done' }
+  const message = { id: 'm', type: 'assistant', time: { created: 1 }, agent: 'build', model: {}, content: [call, text] }
+  const parts = convertSessionMessage(message as unknown as SessionMessageInfo, 's')!.parts
+  expect(parts).toMatchObject([{ tool: expect.any(String), state: { status: 'completed', time: { start: 1 } } }, text])
+})
+
+test.each([
   ['permission.refused', true], ['question.dismissed', true], ['question.empty', undefined], ['file.missing', undefined],
 ])('a call that ended with "%s" was refused by the user: %s', (type, isRefused) => expect(isRefusal({ type, message: 'No' })).toBe(isRefused))
 

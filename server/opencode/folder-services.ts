@@ -1,0 +1,60 @@
+import type { LocationRef, SessionInfo } from '@opencode-ai/client'
+import type { FolderServices, Log, MessageStream, OpenCodeLink } from '../services'
+import { askOpenCode, readOpenCodeData, sessionPath } from './ask-opencode'
+
+type Options = { openCode: OpenCodeLink; stream: MessageStream; log: Log }
+
+export function createFolderServices({ openCode, stream, log }: Options): FolderServices {
+  const listeners: ((directory: string, isInUse: boolean) => void)[] = []
+  /** The folders where sessions are still at work, and who wants to know when they are read anew. */
+  const waiting = new Map<string, (() => void)[]>()
+
+  async function drop(directory: string, isInUse: boolean): Promise<void> {
+    await askOpenCode(openCode, '/api/debug/location', { method: 'DELETE', directory })
+    // OpenCode itself does not tell, and another window may be showing this folder.
+    stream.publish({ type: 'location.shutdown', properties: {} }, directory)
+    for (const listener of listeners) listener(directory, isInUse)
+  }
+
+  async function renewWaiting(): Promise<void> {
+    if (waiting.size === 0) return
+    const busy = await listBusyFolders(openCode)
+    const idle = [...waiting].filter(([directory]) => !busy.has(directory))
+    for (const [directory] of idle) waiting.delete(directory)
+    await Promise.all(idle.map(async ([directory, followers]) => {
+      await drop(directory, true)
+      for (const follow of followers) follow()
+    }))
+  }
+
+  openCode.onEvent(({ type }) => {
+    if (!/^session\.execution\.(succeeded|failed|interrupted)$/.test(type)) return
+    renewWaiting().catch((error: unknown) => log.warn('opencode', 'A folder could not be read anew', error))
+  })
+  // An OpenCode that starts anew reads everything anew.
+  openCode.onGap(() => waiting.clear())
+
+  return {
+    release: (directory) => drop(directory, false),
+    async renew(directory, { mayInterrupt = false, onLater = () => {} } = {}) {
+      const folders = directory === null ? await askOpenCode<LocationRef[]>(openCode, '/api/debug/location') : [{ directory }]
+      const busy = mayInterrupt ? new Set() : await listBusyFolders(openCode)
+      for (const folder of folders) {
+        if (busy.has(folder.directory)) waiting.set(folder.directory, [...(waiting.get(folder.directory) ?? []), onLater])
+      }
+      const idle = folders.filter((folder) => !busy.has(folder.directory))
+      await Promise.all(idle.map((folder) => drop(folder.directory, true)))
+      return idle.length === folders.length
+    },
+    onDropped: (listener) => void listeners.push(listener),
+  }
+}
+
+/** Where sessions are at work. None when OpenCode can't tell. */
+async function listBusyFolders(openCode: OpenCodeLink): Promise<Set<string>> {
+  const active = await readOpenCodeData<Record<string, unknown>>(openCode, '/api/session/active', null).catch(() => ({}))
+  const sessions = await Promise.all(Object.keys(active).map((id) => {
+    return readOpenCodeData<SessionInfo>(openCode, sessionPath(id), null).catch(() => null)
+  }))
+  return new Set(sessions.flatMap((session) => session?.location.directory ?? []))
+}
