@@ -148,10 +148,15 @@ test('what git refuses is taken back with its own words, and nothing typed is lo
 
   await page.reload()
   await expect(message(page)).toHaveValue('Begin again')
-  await rm(hook)
+  await writeFile(hook, '#!/bin/sh\nsleep 3\n')
   await page.getByRole('button', { name: 'Commit 1 file' }).click()
+  await expect(page.getByRole('button', { name: 'Committing…' })).toBeVisible()
+  await page.reload()
   await expect(page.getByRole('heading', { name: 'No changes' })).toBeVisible()
   expect(await git(project, 'log', '-1', '--format=%s')).toBe('Begin again')
+  await writeFile(join(project, 'a.txt'), 'b\n')
+  await expect(box(page, 'Stage a.txt')).toBeVisible()
+  await expect(message(page)).toHaveValue('')
 })
 
 test('a merge with a conflict is finished by hand', async ({ page, workspace }) => {

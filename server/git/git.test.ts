@@ -59,7 +59,7 @@ test('the status names every change from the top of the repository, and runs not
   git('config', 'core.fsmonitor', `touch ${join(room.outside, 'ran')}`)
   const status = await read<GitStatus>('status', join(room.project, 'deep'))
   expect(status).toEqual({
-    refs: expect.any(String), current: 'main', commit: git('rev-parse', 'HEAD'), tracking: 'origin/main', ahead: 1, behind: 0, isClean: false,
+    refs: expect.any(String), linesVersion: expect.any(String), current: 'main', commit: git('rev-parse', 'HEAD'), tracking: 'origin/main', ahead: 1, behind: 0, isClean: false,
     files: [
       { path: 'a.txt', index: ' ', working_dir: 'M' },
       { path: 'deep/image', index: '?', working_dir: '?' },
@@ -73,7 +73,11 @@ test('the status names every change from the top of the repository, and runs not
   })
   expect(existsSync(join(room.outside, 'ran'))).toBe(false)
   expect(await read<GitBranches>('branches')).toMatchObject({ all: ['main', 'remotes/origin/main'], branches: { main: { ahead: 1 } } })
-  expect((await read<GitStatus>('status')).refs).toBe(status.refs)
+  expect(await read<GitStatus>('status')).toEqual(status)
+  room.put({ 'project/a.txt': 'one\n2\n4\n' })
+  const edited = await read<GitStatus>('status')
+  expect(edited.linesVersion).not.toBe(status.linesVersion)
+  expect({ ...edited, linesVersion: status.linesVersion }).toEqual(status)
   git('branch', 'other')
   expect((await read<GitStatus>('status')).refs).not.toBe(status.refs)
 })

@@ -30,7 +30,7 @@ export type RunOptions = {
 export type RunResult = { isFine: boolean; code: number | null; output: string; messages: string }
 
 /** Of what a program says beside its result only the end is kept. */
-const longestMessages = 16_000
+export const longestMessages = 16_000
 
 /** In letters. Node.js ends at a text of twice that length, and a repository decides how much git has to say. */
 const longestOutput = 2 ** 28

@@ -83,6 +83,8 @@ export type GitAuthor = z.output<typeof gitAuthorSchema>
 export const createBranchRequestSchema = z.object({ name: z.string(), startPoint: z.string().optional() })
 /** PUT /branches */
 export const renameBranchRequestSchema = z.object({ oldName: z.string(), newName: z.string() })
+/** PUT /branch-base: what the branch was made from, as far as comparisons go. GET tells it. */
+export const noteBranchBaseRequestSchema = z.object({ branch: z.string(), base: z.string() })
 /** DELETE /branches. Without `force` git keeps a branch that isn't merged. */
 export const deleteBranchRequestSchema = z.object({ branch: z.string(), force: z.boolean().optional() })
 

@@ -65,6 +65,8 @@ export const gitStatusSchema = z.object({
   waitingPick: z.object({ directory: z.string(), targetBranch: z.string() }).optional(),
   /** Another text as soon as any branch or tag has changed. */
   refs: z.string().optional(),
+  /** Another text as soon as there may be other changed lines. */
+  linesVersion: z.string().optional(),
 })
 export type GitStatus = z.output<typeof gitStatusSchema>
 
@@ -96,6 +98,8 @@ export const gitBranchesSchema = z.object({
   ),
   /** By remote. */
   defaultBranches: z.record(z.string(), z.string()),
+  /** Which branch the current one was made from, where somebody has chosen it. It may be gone by now. */
+  createdFromBranch: z.string().optional(),
 })
 export type GitBranches = z.output<typeof gitBranchesSchema>
 

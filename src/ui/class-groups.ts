@@ -27,6 +27,7 @@ const classGroups: Groups = {
   position: words('static fixed absolute relative sticky'),
   visibility: words('visible invisible collapse'),
   'sr-only': ['sr-only'],
+  'not-sr-only': ['not-sr-only'],
   'flex-direction': [{ flex: words('row row-reverse col col-reverse') }],
   'flex-wrap': [{ flex: words('wrap nowrap') }],
   'touch-x': ['touch-pan-x'],
@@ -80,7 +81,8 @@ const conflictingClassGroups: Config['conflictingClassGroups'] = {
   'text-size': ['leading'],
   'line-clamp': words('display overflow'),
   truncate: words('text-overflow overflow overflow-x overflow-y whitespace'),
-  'sr-only': ['position', 'size', 'w', 'h', 'p', 'm', ...sides.flatMap((side) => [`p${side}`, `m${side}`]), ...words('overflow overflow-x overflow-y whitespace')],
+  'not-sr-only': ['sr-only'],
+  'sr-only': ['not-sr-only', 'position', 'size', 'w', 'h', 'p', 'm', ...sides.flatMap((side) => [`p${side}`, `m${side}`]), ...words('overflow overflow-x overflow-y whitespace')],
 }
 
 function spaceConflicts(name: string): Record<string, string[]> {

@@ -14,7 +14,7 @@ const classNames = {
     // Those behind are as high as the one in front: a longer text would stick out.
     'data-[expanded=false]:data-[front=false]:*:opacity-0',
   content: 'flex min-w-0 grow flex-col gap-0.5',
-  description: 'text-meta whitespace-pre-line text-muted-foreground',
+  description: 'max-h-48 overflow-y-auto text-meta whitespace-pre-line text-muted-foreground',
   icon: 'relative mt-0.5 grid size-4 shrink-0 place-items-center',
   actionButton: buttonClassNames(
     'secondary', 'xs',

@@ -1,7 +1,7 @@
 import type { Hono } from 'hono'
 import { unpushedRequestSchema } from '../../../src/contract/git'
 import {
-  checkoutRequestSchema, createBranchRequestSchema, deleteBranchRequestSchema, renameBranchRequestSchema,
+  checkoutRequestSchema, createBranchRequestSchema, deleteBranchRequestSchema, noteBranchBaseRequestSchema, renameBranchRequestSchema,
 } from '../../../src/contract/git-changes'
 import { writePath } from '../../files/paths'
 import { answerJson } from '../../http/answer-json'
@@ -9,10 +9,12 @@ import { readBody } from '../../http/body'
 import type { Services } from '../../services'
 import type { Checkout } from '../checkout'
 import { changeCalls, type CheckoutFinders } from '../git-calls'
+import { requireCommit } from '../history/log'
 import { remember } from '../remember'
 import { changeRepository } from '../repository'
 import { countUnpushed, readBranches } from './branches'
 import { checkOut, createBranch, deleteBranch, renameBranch } from './change-branches'
+import { noteCreatedFrom, readCreatedFrom } from './created-from'
 
 export function enterBranchCalls(http: Hono, finders: CheckoutFinders, { notices }: Pick<Services, 'notices'>): void {
   const { checkoutOf, ownCheckoutOf } = finders
@@ -22,7 +24,10 @@ export function enterBranchCalls(http: Hono, finders: CheckoutFinders, { notices
   http.get('/api/git/branches', async (context) => {
     const checkout = await checkoutOf(context)
     const onlyLocal = context.req.query('remote') === 'local'
-    return answerJson(await remember(checkout, `branches ${onlyLocal}`, () => readBranches(checkout.root, { onlyLocal })))
+    return answerJson(await remember(checkout, `branches ${onlyLocal}`, async () => {
+      const branches = await readBranches(checkout.root, { onlyLocal })
+      return { ...branches, createdFromBranch: await readCreatedFrom(checkout.root, branches.current) }
+    }))
   })
 
   http.post('/api/git/unpushed-counts', async (context) => {
@@ -47,6 +52,14 @@ export function enterBranchCalls(http: Hono, finders: CheckoutFinders, { notices
     const checkout = await ownCheckoutOf(context)
     await changeRepository(checkout, () => renameBranch(checkout, oldName, newName))
     announceBranches(checkout)
+    return answerJson({ success: true })
+  })
+
+  http.put('/api/git/branch-base', async (context) => {
+    const { branch, base } = await readBody(context.req.raw, noteBranchBaseRequestSchema)
+    const checkout = await ownCheckoutOf(context)
+    await requireCommit(checkout.root, `refs/heads/${branch}`)
+    await changeRepository(checkout, () => noteCreatedFrom(checkout.root, branch, base))
     return answerJson({ success: true })
   })
 

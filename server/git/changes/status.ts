@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { lstat, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -9,11 +10,26 @@ import { askGit } from '../run/run-git'
 
 export async function readStatus(checkout: Checkout): Promise<GitStatus> {
   const args = ['status', '--porcelain=v2', '--branch', '--show-stash', '--untracked-files=all', '-z']
-  const status = parseStatus(await askGit(checkout.root, args, { checkout }))
+  const output = await askGit(checkout.root, args, { checkout })
+  const status = parseStatus(output)
   for (const file of status.files) {
     if (file.index === 'U' && file.nested && !existsSync(join(checkout.root, file.path, '.git'))) file.isEmpty = true
   }
-  return { ...status, ...(await describeUnfinishedWork(checkout.ownData)) }
+  const [unfinished, linesVersion] = await Promise.all([
+    describeUnfinishedWork(checkout.ownData), stampLines(checkout.root, output, status.files),
+  ])
+  return { ...status, ...unfinished, linesVersion }
+}
+
+/** Git names the content of what is staged, but not that of the files. */
+async function stampLines(root: string, output: string, files: readonly ChangedFile[]): Promise<string> {
+  const counted = [
+    ...files.filter(({ index, working_dir }) => index !== '?' && working_dir !== ' '), ...files.filter(({ index }) => index === '?').slice(0, mostNewFiles),
+  ]
+  const stats = await Promise.all(counted.map(({ path }) => lstat(join(root, path)).catch(() => null)))
+  const stamps = stats.map((found) => found && `${found.ino} ${found.size} ${found.mtimeMs}`)
+  // What stands above the files is about branches and stashes.
+  return createHash('sha256').update(`${output.replace(/^(# [^\0]*\0)+/, '')}\n${stamps.join()}`).digest('base64url').slice(0, 16)
 }
 
 const mostIgnoredPaths = 5

@@ -1,8 +1,10 @@
 import type { RangeFiles } from '../../../src/contract/git-history'
 import { isDraft } from '../../files/replace-file'
 import { HttpFailure } from '../../http/failure'
+import { readCreatedFrom } from '../branches/created-from'
 import { countNewFiles } from '../changes/status'
 import type { Checkout } from '../checkout'
+import { findCommit } from '../repository'
 import { askGit, tryAskGit } from '../run/run-git'
 import { parseFiles } from './history'
 import { requireCommit } from './log'
@@ -27,11 +29,19 @@ export async function readRangeFiles({ root }: Checkout, bases: readonly string[
   }
 }
 
-/** Git notes where a branch began, and how each checkout went from branch to branch. */
+/** What somebody chose comes first. Else git notes where a branch began, and how each checkout went from branch to branch. */
 export async function readBranchBase({ root }: Checkout, branch: string): Promise<{ base: string | null }> {
+  const chosen = await readCreatedFrom(root, branch)
+  if (chosen) return { base: chosen }
   const readNotes = async (name: string) => (await tryAskGit(root, ['log', '--walk-reflogs', '--format=%gs', name, '--'])).output.trim().split('\n')
   const origin = /^branch: Created from (.+)$/.exec((await readNotes(`refs/heads/${branch}`)).at(-1) ?? '')?.[1]
-  if (origin && origin !== 'HEAD') return { base: origin }
+  if (origin !== 'HEAD') return { base: origin && !(await isOfRemote(root, origin, branch)) ? origin : null }
   const arrival = (await readNotes('HEAD')).findLast((note) => note.startsWith('checkout: moving from ') && note.endsWith(` to ${branch}`))
   return { base: arrival?.slice('checkout: moving from '.length, -` to ${branch}`.length) ?? null }
+}
+
+/** Whoever checks out a branch of a remote goes on with it. */
+async function isOfRemote(root: string, origin: string, branch: string): Promise<boolean> {
+  const name = origin.replace(/^(refs\/)?remotes\//, '')
+  return name.endsWith(`/${branch}`) && (await findCommit(root, `refs/remotes/${name}`)) !== null
 }

@@ -2,7 +2,7 @@ import type { GitFailureCode } from '../../../src/contract/git-changes'
 import { oneAtATimeByKey } from '../../../src/lib/in-turn'
 import { pause } from '../../../src/lib/pause'
 import { HttpFailure } from '../../http/failure'
-import type { RunOptions, RunResult } from '../../processes/run-program'
+import { longestMessages, type RunOptions, type RunResult } from '../../processes/run-program'
 import type { Checkout } from '../checkout'
 import { describeMessages, refusal, tryGit } from './run-git'
 
@@ -55,7 +55,9 @@ export function gitFailure(result: RunResult, signal?: AbortSignal): HttpFailure
   const code = codeOf(`${messages}\n${output}`)
   // Git would send people to a terminal.
   const known = code === 'no-identity' && 'Git knows no name and email address to sign commits with. Choose who commits here at the top of the git panel.'
-  const words = describeMessages(messages) || describeMessages(output) || 'Git refused without a reason. Perhaps a hook of this repository did.'
+  // A hook may have found fault with many files, and says all of it only once.
+  const tell = (text: string) => describeMessages(text.length < longestMessages ? text : text.replace(/^.*/, '…'), Infinity)
+  const words = tell(messages) || tell(output) || 'Git refused without a reason. Perhaps a hook of this repository did.'
   const text = known || [words, findAdvice(words)].filter(Boolean).join('\n\n')
   return refusal(result, text, code && { code })
 }

@@ -160,14 +160,14 @@ const chatter = new RegExp([
 
 const damagedIndex = 'The index of this repository is damaged. Delete the file "index" in its git folder, then run "git reset" in a terminal. Your files stay as they are.'
 
-/** The last lines, without those of progress and without credentials. */
-export function describeMessages(messages: string): string {
+/** The last lines, or as many as fit where they are shown, without those of progress and without credentials. */
+export function describeMessages(messages: string, mostLines = 12): string {
   // Hooks write for a terminal.
   return stripVTControlCharacters(messages)
     .split('\n')
     .map((line) => line.trimEnd().split('\r').at(-1)!.replace(/^(fatal|error): /, '').replace(/^cannot run ssh: .*/, missingSsh).replace(/^index file corrupt$/, damagedIndex))
     .filter((line) => line && !chatter.test(line) && !/^(remote: )?(Cloning into|Preparing worktree|Delta compression|[\w ]+: +\d+% \(|Enumerating objects|Total \d)/.test(line))
-    .slice(-12)
+    .slice(-mostLines)
     .join('\n')
     .replace(/\b([a-z][\w+.-]*:\/\/)[^\s/]*@/gi, '$1')
 }

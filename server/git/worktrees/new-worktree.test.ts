@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import type { CreatedWorktree } from '../../../src/contract/git'
+import type { CreatedWorktree, GitBranches } from '../../../src/contract/git'
 import type { WorktreeProblem } from '../../../src/contract/git-worktrees'
 import type { TestRoom } from '../../files/test-room'
 import { serveGitRoom } from '../test-repositories'
@@ -60,4 +60,20 @@ test('the commits of a worktree are its own until another branch has them', asyn
   counts.push(await countOwn())
   git('merge', room.git(path, 'rev-parse', 'HEAD').trim())
   expect([...counts, await countOwn()]).toEqual([0, 1, 1, 0])
+})
+
+test('the branch that a worktree was begun from is kept, until another one is chosen', async () => {
+  git('branch', 'release')
+  const { path } = (await create({ branchName: 'idea', startRef: 'release' })).body
+  const readBases = async () => {
+    const { body: { createdFromBranch } } = await room.call<GitBranches>('GET', '/api/git/branches', { directory: path })
+    const { body: { base } } = await room.call<{ base: string }>('GET', '/api/git/branch-base', { directory: path, branch: 'idea' })
+    return [createdFromBranch, base]
+  }
+  expect(await readBases()).toEqual(['release', 'release'])
+  await room.call('PUT', '/api/git/branch-base', { directory: path }, { branch: 'idea', base: 'main' })
+  expect(await readBases()).toEqual(['main', 'main'])
+  // The branch that is checked out is meant where none was chosen.
+  const { path: second } = (await create({ branchName: 'second' })).body
+  expect((await room.call<GitBranches>('GET', '/api/git/branches', { directory: second })).body.createdFromBranch).toBe('main')
 })

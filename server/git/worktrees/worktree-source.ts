@@ -12,6 +12,8 @@ import { remoteFailureOf, runGit, tryGit } from '../run/run-git'
 type WorktreeSource = Pick<CreatedWorktree, 'branch' | 'sourceFetchFailed' | 'sourceFetchReason' | 'branchBackup'> & {
   /** Where the branch is to be made; missing when it is there already. */
   start?: string
+  /** The branch that was chosen for that. */
+  createdFrom?: string
   upstream?: RemoteBranch
 }
 
@@ -29,7 +31,7 @@ export async function chooseSource(credentials: Credentials, checkout: Checkout,
     const sentence = named === 'HEAD' ? 'The repository has no commit yet to begin a worktree from.' : `The repository has no "${named}".`
     throw new HttpFailure(404, sentence, { code: 'REF_NOT_FOUND' })
   }
-  const { all, branches } = await readBranches(root, { onlyLocal: true })
+  const { all, branches, current } = await readBranches(root, { onlyLocal: true })
 
   if (request.mode === 'new') {
     const branch = freeBranchName(await requireBranchName(root, request.branchName || request.worktreeName), all)
@@ -37,7 +39,9 @@ export async function chooseSource(credentials: Credentials, checkout: Checkout,
     // A branch that had to take another name must not follow the one that has its name.
     const followed = !upstreamBranch || upstreamBranch === request.branchName ? branch : await requireBranchName(root, upstreamBranch)
     const hasUpstream = setUpstream && remote && (await listRemoteNames(root)).includes(remote)
-    return { ...fetched, branch, start, upstream: hasUpstream ? { remote, branch: followed } : undefined }
+    const from = named === 'HEAD' ? current : named.replace(/^refs\/heads\//, '')
+    const createdFrom = remoteBranch || all.includes(from) ? from : undefined
+    return { ...fetched, branch, start, createdFrom, upstream: hasUpstream ? { remote, branch: followed } : undefined }
   }
 
   const branch = await requireBranchName(root, remoteBranch?.branch ?? named)

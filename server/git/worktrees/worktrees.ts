@@ -10,6 +10,7 @@ import { tryShell } from '../../processes/run-program'
 import { variablesForFolders } from '../../projects/project-variables'
 import type { Services } from '../../services'
 import { firstFree } from '../branches/branches'
+import { noteCreatedFrom } from '../branches/created-from'
 import type { Checkout } from '../checkout'
 import { abortPicksFrom, picksFolder } from '../history/integrate'
 import type { Credentials } from '../network/remote-credentials'
@@ -86,7 +87,7 @@ export class Worktrees {
     if (!request.returnAfterDirectoryCreated) await checkedOut.catch(() => ended)
     const bootstrapStatus = this.book.find(path)
     if (!bootstrapStatus) throw new HttpFailure(409, 'The worktree was removed while it was made.')
-    const { start: _start, upstream: _upstream, ...told } = source
+    const { start: _start, createdFrom: _createdFrom, upstream: _upstream, ...told } = source
     return { ...told, name: basename(path), path: writePath(path), directoryCreated: true, bootstrapStatus }
   }
 
@@ -96,7 +97,7 @@ export class Worktrees {
     const known = await listWorktrees(root)
     const main = known[0]!.path
     const source = await chooseSource(this.services, checkout, request)
-    const { branch, start, upstream } = source
+    const { branch, start, createdFrom, upstream } = source
     const name = request.worktreeName && request.worktreeName !== request.branchName ? request.worktreeName : branch
     const path = firstFree(await this.#folderFor(main, name), (free) => existsSync(free) || known.some((worktree) => worktree.path === free))
     await this.book.begin(path)
@@ -108,6 +109,7 @@ export class Worktrees {
       throw error
     }
     if (upstream) await followRemote(root, branch, upstream)
+    if (createdFrom) await noteCreatedFrom(root, branch, createdFrom)
     return { main, path, source }
   }
 

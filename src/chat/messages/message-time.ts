@@ -3,7 +3,7 @@ import { translateNow } from '../../i18n/translate-now'
 
 export type TimeFormatPreference = 'auto' | '12h' | '24h'
 
-const hourCycles = { auto: undefined, '12h': 'h12', '24h': 'h23' } as const
+export const hourCycles = { auto: undefined, '12h': 'h12', '24h': 'h23' } as const
 
 function formatDay(date: Date): string {
   return `${formatDate(date, { month: 'short' })} ${date.getDate()}`

@@ -40,6 +40,12 @@ export async function renameBranch(directory: string, oldName: string, newName: 
   await changeRepository('branches', gitSuccessSchema, call)
 }
 
+/** Whatever compares the branch with another one, or brings both together, proposes this one from then on. */
+export async function noteBranchBase(directory: string, branch: string, base: string): Promise<void> {
+  const call = { method: 'PUT', directory, body: { branch, base }, failure: 'Failed to keep the branch' } as const
+  await changeRepository('branch-base', gitSuccessSchema, call)
+}
+
 export async function checkoutBranch(directory: string, branch: string): Promise<void> {
   await checkOut(directory, { branch })
 }

@@ -2,8 +2,10 @@ import { useEffect, useState } from 'react'
 import type { GitBranches } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath, pathBaseName } from '../../lib/paths'
+import { useDeviceInfo } from '../../runtime/platform'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { Button } from '../../ui/button'
+import { MobileOverlay } from '../../ui/dialogs/mobile-overlay'
 import { fuzzyFilter } from '../../ui/fuzzy'
 import { Icon } from '../../ui/icons/icon'
 import { LateDialog } from '../../ui/late-view'
@@ -16,22 +18,37 @@ import { useGitStore } from '../state/git-store'
 import { normalizeBranchName } from './branch-name'
 import { BranchRenameControl } from './branch-rename-control'
 import { branchLabel } from './branch-select'
-import { changeBranchSwitch, nameTarget, useBranchSwitchStore } from './branch-switch-store'
+import { changeBranchSwitch, nameTarget, useBranchSwitchStore, type BranchSwitch } from './branch-switch-store'
 import { noteRecentBranch, readRecentBranches } from './recent-branches'
 import { createAndSwitch, switchBranch } from './switch-branch'
 import { UnknownBranches } from './unknown-branches'
 
 const loadDialog = () => import('./dirty-branch-switch-dialog').then((module) => module.DirtyBranchSwitchDialog)
 
-/** The current branch, and the way to any other one. A worktree that was made for a session keeps its branch: that is only renamed. */
+/** The current branch, with what can be done about it, and the question that its changes raise on the way to another one. */
 export function BranchPicker({ directory: path }: { directory: string }) {
-  const { t } = useI18n()
   const directory = normalizePath(path)
   const branch = useGitStore((state) => state.directories.get(directory)?.branch)
   const isOfSession = useSessionUiStore(({ availableWorktrees }) => {
     return availableWorktrees.some((worktree) => worktree.path === directory && worktree.worktreeSource === 'created-for-session')
   })
+  const { isMobile } = useDeviceInfo()
   const underWay = useBranchSwitchStore(({ switches }) => switches.get(directory))
+  const giveUp = () => changeBranchSwitch(directory, null)
+  // For another branch there is another worktree, but on a phone people stay in the one that they see.
+  const isKept = isOfSession && !isMobile && branch && branch !== 'HEAD'
+  return (
+    <>
+      {isKept ? <BranchRenameControl directory={directory} branch={branch} /> : <BranchSwitcher {...{ directory, branch, underWay, isMobile }} />}
+      {underWay?.isBlocked && <LateDialog load={loadDialog} props={{ directory, blocked: underWay }} onFailure={giveUp} />}
+    </>
+  )
+}
+
+type BranchSwitcherProps = { directory: string; branch: string | undefined; underWay: BranchSwitch | undefined; isMobile: boolean }
+
+function BranchSwitcher({ directory, branch, underWay, isMobile }: BranchSwitcherProps) {
+  const { t } = useI18n()
   const [isOpen, setOpen] = useState(false)
   const open = (next: boolean) => {
     if (next && underWay) return
@@ -39,39 +56,44 @@ export function BranchPicker({ directory: path }: { directory: string }) {
     if (next && branch && branch !== 'HEAD') noteRecentBranch(directory, branch)
     setOpen(next)
   }
-  if (isOfSession && branch && branch !== 'HEAD') return <BranchRenameControl directory={directory} branch={branch} />
   const shown = underWay && !underWay.isBlocked ? nameTarget(underWay).replace(/^remotes\/[^/]+\//, '') : branch
   const name = !shown || shown === 'HEAD' ? t('gitView.branch.detachedHead') : shown
-  const giveUp = () => changeBranchSwitch(directory, null)
+  const title = t('gitView.branch.currentBranchTooltip')
+  const trigger = (
+    <Button
+      variant="ghost"
+      size="sm"
+      // Disabled it would lose the focus that comes back to it from the list.
+      aria-disabled={underWay !== undefined || undefined}
+      aria-label={`${title}: ${name}`}
+      className="min-w-0 shrink px-2 text-foreground"
+      onClick={isMobile ? () => open(true) : undefined}
+    >
+      {underWay && !underWay.isBlocked ? <Spinner /> : <Icon name="git-branch" />}
+      <bdi className="truncate">{name}</bdi>
+      <Icon name="arrow-down-s" className="text-muted-foreground" />
+    </Button>
+  )
+  const list = <BranchList {...{ directory, isMobile }} current={branch} onDone={() => setOpen(false)} />
+  if (isMobile) {
+    return (
+      <>
+        {trigger}
+        <MobileOverlay open={isOpen} title={title} onClose={() => setOpen(false)}>{isOpen && list}</MobileOverlay>
+      </>
+    )
+  }
   return (
-    <>
-      <Popover open={isOpen} onOpenChange={open}>
-        <PopoverTrigger asChild>
-          <Button
-            variant="ghost"
-            size="sm"
-            // Disabled it would lose the focus that comes back to it from the list.
-            aria-disabled={underWay !== undefined || undefined}
-            aria-label={`${t('gitView.branch.currentBranchTooltip')}: ${name}`}
-            className="min-w-0 shrink px-2 text-foreground"
-          >
-            {underWay && !underWay.isBlocked ? <Spinner /> : <Icon name="git-branch" />}
-            <bdi className="truncate">{name}</bdi>
-            <Icon name="arrow-down-s" className="text-muted-foreground" />
-          </Button>
-        </PopoverTrigger>
-        <PopoverContent className="w-80 overflow-hidden p-0" aria-label={t('gitView.branch.currentBranchTooltip')}>
-          <BranchList directory={directory} current={branch} onDone={() => setOpen(false)} />
-        </PopoverContent>
-      </Popover>
-      {underWay?.isBlocked && <LateDialog load={loadDialog} props={{ directory, blocked: underWay }} onFailure={giveUp} />}
-    </>
+    <Popover open={isOpen} onOpenChange={open}>
+      <PopoverTrigger asChild>{trigger}</PopoverTrigger>
+      <PopoverContent className="w-80 overflow-hidden p-0" aria-label={title}>{list}</PopoverContent>
+    </Popover>
   )
 }
 
-type BranchListProps = { directory: string; current: string | undefined; onDone: () => void }
+type BranchListProps = { directory: string; current: string | undefined; isMobile: boolean; onDone: () => void }
 
-function BranchList({ directory, current, onDone }: BranchListProps) {
+function BranchList({ directory, current, isMobile, onDone }: BranchListProps) {
   const { t } = useI18n()
   const branches = useGitStore((state) => state.directories.get(directory)?.branches)
   const [query, setQuery] = useState('')
@@ -86,9 +108,10 @@ function BranchList({ directory, current, onDone }: BranchListProps) {
     onDone()
     if (name !== current) void switchBranch(directory, name)
   }
-  const create = () => {
-    onDone()
-    void createAndSwitch(directory, newName)
+  const isCreating = useBranchSwitchStore(({ switches }) => switches.has(directory))
+  /** A name that git refuses stays there to be changed. */
+  const create = async () => {
+    if (await createAndSwitch(directory, newName)) onDone()
   }
   const groups = [
     { id: 'recentBranches', names: query ? [] : recent.filter((name) => all.includes(name)) },
@@ -96,7 +119,12 @@ function BranchList({ directory, current, onDone }: BranchListProps) {
     { id: 'remoteBranches', names: found.filter((name) => name.startsWith('remotes/')) },
   ] as const
   return (
-    <Command shouldFilter={false} className="max-h-[min(28rem,var(--available-height))] rounded-none bg-transparent">
+    <Command
+      // A sheet takes a press with the mouse for the start of a swipe, and the item would never hear of the click.
+      data-base-ui-swipe-ignore
+      shouldFilter={false}
+      className={isMobile ? 'h-auto max-h-[60dvh] bg-transparent' : 'max-h-[min(28rem,var(--available-height))] rounded-none bg-transparent'}
+    >
       <CommandInput value={query} onValueChange={setQuery} placeholder={t('gitView.branch.searchPlaceholder')} autoFocus />
       <CommandList>
         <UnknownBranches directory={directory} />
@@ -120,8 +148,8 @@ function BranchList({ directory, current, onDone }: BranchListProps) {
         {/* Before they are known, whoever types the name of a branch would make another one. */}
         {branches && newName && !all.includes(newName) && !all.includes(`remotes/${newName}`) && (
           <CommandGroup>
-            <CommandItem value="create" onSelect={create}>
-              <Icon name="add" className="shrink-0" />
+            <CommandItem value="create" disabled={isCreating} onSelect={() => void create()}>
+              {isCreating ? <Spinner /> : <Icon name="add" className="shrink-0" />}
               <span className="truncate">{t('gitView.branch.createNamed', { name: newName })}</span>
             </CommandItem>
           </CommandGroup>

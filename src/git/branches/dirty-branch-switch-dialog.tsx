@@ -69,6 +69,7 @@ function ChangesInTheWay({ directory, blocked, status }: { directory: string; bl
   const commit = async () => {
     if (!typed.current.trim()) await generate()
     const { commit: made } = await createGitCommit(directory, { message: typed.current.trim(), files: files.map(({ path }) => path), stage: true })
+    if (pushTarget && !isPushed) toast.info(t('gitView.dirtySwitch.committedNotPushed', { branch: status.current }))
     if (!isPushed || !pushTarget || (await pushBranch(directory, pushTarget, made))) return true
     // The git panel tells why. The way out begins on this branch.
     close()

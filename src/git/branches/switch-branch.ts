@@ -37,7 +37,7 @@ export async function switchBranch(directory: string, target: string, { isCommit
   }
 }
 
-/** Git lists them one a line, indented. Of many only the last ones arrive here, without the heading. */
+/** Git lists them one a line, indented. Of thousands only the last ones arrive here, without the heading. */
 function listInTheWay(message: string): string[] {
   return /^[^\t].*:\n\t/.test(message) ? [...message.matchAll(/^\t(.+)$/gm)].map(([, path]) => path!) : []
 }
@@ -53,8 +53,8 @@ async function mayLeave(directory: string): Promise<boolean> {
   })
 }
 
-/** Begins at the commit that is checked out, so no file changes. */
-export async function createAndSwitch(directory: string, name: string): Promise<void> {
+/** Begins at the commit that is checked out, so no file changes. Answers whether it succeeded. */
+export async function createAndSwitch(directory: string, name: string): Promise<boolean> {
   const runtime = captureRuntime()
   changeBranchSwitch(directory, { target: name, isBlocked: false })
   try {
@@ -68,8 +68,10 @@ export async function createAndSwitch(directory: string, name: string): Promise<
     }
     if (runtime.isCurrent()) noteRecentBranch(directory, name)
     await untilRefreshed(directory)
+    return true
   } catch (error) {
     toast.failure(translateNow('gitView.branch.createFailed'), error)
+    return false
   } finally {
     if (runtime.isCurrent()) changeBranchSwitch(directory, null)
   }

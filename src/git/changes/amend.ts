@@ -4,13 +4,15 @@ import { toast } from '../../ui/toast'
 import { getCommitDetails } from '../history/history-api'
 import { changeCommitWork, commitKey, getCommitWork } from './commit-store'
 
-/** The next commit takes the place of the last one. Its message comes into the field, unless something is written there. */
+/** The next commit takes the place of the last one, whose message comes into the field. What is written there waits meanwhile. */
 export async function beginAmending(directory: string, commit: string): Promise<void> {
   const runtime = captureRuntime()
   const key = commitKey(directory)
+  if (getCommitWork(key).amended?.commit === commit) return
   try {
     const message = (await getCommitDetails(directory, commit)).message.trim()
-    if (runtime.isCurrent()) changeCommitWork(key, { amended: { commit, message }, message: getCommitWork(key).message || message })
+    const aside = getCommitWork(key).message || undefined
+    if (runtime.isCurrent()) changeCommitWork(key, { amended: { commit, message, aside }, message })
   } catch (error) {
     toast.failure(translateNow('gitView.commit.amendFailed'), error)
   }
@@ -19,5 +21,5 @@ export async function beginAmending(directory: string, commit: string): Promise<
 export function stopAmending(directory: string): void {
   const key = commitKey(directory)
   const { message, amended } = getCommitWork(key)
-  changeCommitWork(key, { amended: null, message: message === amended?.message ? '' : message })
+  changeCommitWork(key, { amended: null, message: amended?.aside ?? (message === amended?.message ? '' : message) })
 }

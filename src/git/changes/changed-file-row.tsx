@@ -79,17 +79,22 @@ export const ChangedFileRow = memo(function ChangedFileRow(props: ChangedFileRow
       </button>
       {file.missingIn && <span className="max-w-1/2 shrink-0 truncate text-meta text-muted-foreground">{t('gitView.side.missing', { side: missingIn })}</span>}
       {canRevert && (
-        <IconButton
-          icon="arrow-go-back"
-          label={t('gitView.changes.revertFileAria', { path })}
-          hasTooltip={false}
-          title={t('gitView.changes.revertFileConfirm')}
-          tabIndex={tabIndex}
-          className="hidden size-6 group-has-focus-visible/row:inline-flex group-hover/row:inline-flex pointer-coarse:hidden"
-          onClick={() => void revertFiles(directory, [file])}
-        />
+        // The focus doesn't reach what isn't drawn.
+        <span className="sr-only group-has-focus-visible/row:not-sr-only group-hover/row:not-sr-only pointer-coarse:hidden">
+          <IconButton
+            icon="arrow-go-back"
+            label={t('gitView.changes.revertFileAria', { path })}
+            hasTooltip={false}
+            title={t('gitView.changes.revertFileConfirm')}
+            tabIndex={tabIndex}
+            className="size-6"
+            onClick={() => void revertFiles(directory, [file])}
+          />
+        </span>
       )}
-      {added !== undefined && removed !== undefined && <span className="group-has-focus-visible/row:hidden group-hover/row:hidden pointer-coarse:hidden"><DiffCountsText added={added} removed={removed} /></span>}
+      {added !== undefined && removed !== undefined && (
+        <span className="pointer-fine:group-has-focus-visible/row:hidden group-hover/row:hidden"><DiffCountsText added={added} removed={removed} /></span>
+      )}
       {/* A finger may know of no other way to the menu. */}
       {(group === 'conflicts' || hasCoarsePointer) && (
         <IconButton

@@ -1,4 +1,4 @@
-import { useVirtualizer } from '@tanstack/react-virtual'
+import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual'
 import { type MouseEvent, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { ChangedFile, ChangedLines } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -53,13 +53,18 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
     if (next) scroller.current?.querySelector<HTMLElement>(`[data-row="${CSS.escape(next)}"] [data-row-main]`)?.focus()
   }, [rows])
   const isVirtual = rows.length > mostPlainRows
+  /** The heading of the group that a row belongs to stays in sight. */
+  const findHeader = (index: number) => rows.findLastIndex(({ kind }, position) => kind === 'header' && position <= index)
   // oxlint-disable-next-line react/incompatible-library -- its answers are only read while drawing
   const list = useVirtualizer({
     count: isVirtual ? rows.length : 0,
     getScrollElement: () => scroller.current,
     estimateSize: () => rowHeight,
     overscan: 12,
+    rangeExtractor: (range) => [...new Set([findHeader(range.startIndex), ...defaultRangeExtractor(range)])],
   })
+  const firstHeader = findHeader(list.range?.startIndex ?? 0)
+  const isPinned = (index: number) => (isVirtual ? index === firstHeader : rows[index]!.kind === 'header')
 
   const openMenu = (event: MouseEvent) => {
     const element = (event.target as Element).closest<HTMLElement>('[data-row]')
@@ -81,7 +86,7 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
   }
   const visible = isVirtual ? list.getVirtualItems() : rows.map((_, index) => ({ index, start: 0 }))
   return (
-    <ScrollableOverlay ref={scroller} disableHorizontal preventOverscroll outerClassName="min-h-24 shrink grow-0" className="px-1.5 pb-1.5">
+    <ScrollableOverlay ref={scroller} disableHorizontal preventOverscroll outerClassName="min-h-24 shrink grow-0" className="scroll-pt-7 px-1.5 pb-1.5 pointer-coarse:scroll-pt-11">
       <div
         role="list"
         aria-label={t('gitView.changes.changedFilesAria')}
@@ -105,8 +110,8 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
             aria-setsize={isVirtual ? rows.length : undefined}
             aria-posinset={isVirtual ? index + 1 : undefined}
             data-row={rows[index]!.key}
-            className={isVirtual ? 'absolute inset-x-0' : undefined}
-            style={{ height: rowHeight, top: isVirtual ? start : undefined }}
+            className={isPinned(index) ? 'sticky top-0 z-10 bg-[var(--panel-ground,var(--surface-background))]' : isVirtual ? 'absolute inset-x-0' : undefined}
+            style={{ height: rowHeight, top: isVirtual && !isPinned(index) ? start : undefined }}
           >
             {drawRow(index)}
           </div>

@@ -61,7 +61,7 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
   }, [amendedCommit])
   useFocusWhenAsked('commit-message', isVisible, () => field.current?.focus())
   const hasFocus = useRef(false)
-  const { hasCoarsePointer } = useDeviceInfo()
+  const { isMobile, hasCoarsePointer } = useDeviceInfo()
   useEffect(() => {
     // On a phone it would bring up the keyboard.
     if (running !== null || !hasFocus.current || hasCoarsePointer) return undefined
@@ -98,7 +98,9 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
           if (canCommit) void commitStaged(directory)
         }}
         rows={1}
-        spellCheck={isSpellChecked}
+        spellCheck={isSpellChecked || isMobile}
+        autoCorrect={hasCoarsePointer ? 'on' : 'off'}
+        autoCapitalize={hasCoarsePointer ? 'sentences' : 'off'}
         aria-label={t('gitView.commit.messageAria')}
         placeholder={t(isMerge ? 'gitView.commit.mergePlaceholder' : 'gitView.commit.messagePlaceholder')}
         className="max-h-50 min-h-6 px-1"

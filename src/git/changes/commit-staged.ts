@@ -5,11 +5,12 @@ import { ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { describeFailure } from '../../sessions/describe-failure'
 import { toast } from '../../ui/toast'
+import { getGitLog } from '../api/branches-api'
 import { createGitCommit } from '../api/changes-api'
 import { isRepositoryShown } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
 import { filesToCommit } from './changes-rows'
-import { changeCommitWork, commitKey, getCommitWork } from './commit-store'
+import { changeCommitWork, commitKey, endSentMessage, getCommitWork } from './commit-store'
 import { settleIndexMoves } from './index-queue'
 
 /** Commits what the user sees staged, or else all. What they type meanwhile is for the next commit. Answers the commit, or null. */
@@ -20,25 +21,45 @@ export async function commitStaged(directory: string): Promise<string | null> {
   const status = useGitStore.getState().directories.get(normalizePath(directory))?.status
   if (running || !status) return null
   const { files, areStaged } = filesToCommit(status, amended !== null)
-  changeCommitWork(key, { running: 'commit', failure: null, success: null })
+  changeCommitWork(key, { running: 'commit', sent: { message, after: status.commit }, failure: null, success: null })
   try {
     await settleIndexMoves(directory)
     runtime.assertCurrent()
     const { branch, commit } = await createGitCommit(directory, {
       message: message.trim(), files: files.map(({ path }) => path), stage: !areStaged, amend: amended?.commit,
     })
-    const typed = getCommitWork(key).message
-    const next = typed.startsWith(message) ? typed.slice(message.length).trimStart() : typed
+    endSentMessage(key)
     const success = branch === 'HEAD' ? translateNow('gitView.commit.doneDetached') : translateNow('gitView.commit.done', { branch })
-    changeCommitWork(key, { running: null, amended: null, highlights: [], message: next, success })
+    changeCommitWork(key, { running: null, success })
     // The new commit heads the history there, and a toast would lie over the button that pushes it.
     if (!isRepositoryShown(directory)) toast.success(success)
     return commit
   } catch (error) {
-    const code = error instanceof ServerCallError ? gitFailureCodes.find((known) => known === error.code) : undefined
-    changeCommitWork(key, { running: null, failure: { text: describe(error), code } })
+    const isRefused = error instanceof ServerCallError
+    const code = isRefused ? gitFailureCodes.find((known) => known === error.code) : undefined
+    // Where only the answer was lost the commit may still be made.
+    changeCommitWork(key, { running: null, failure: { text: describe(error), code }, ...(isRefused && { sent: null }) })
     return null
   }
+}
+
+/** A page that was reloaded while a hook ran, or another window, learns from the history that the commit was made. */
+export async function endMessageOfCommit(directory: string): Promise<void> {
+  const runtime = captureRuntime()
+  const key = commitKey(directory)
+  const { sent, running } = getCommitWork(key)
+  if (!sent || running) return
+  const { all } = await getGitLog(directory, { from: sent.after ?? undefined, maxCount: mostLaterCommits }).catch(() => ({ all: [] }))
+  const [subject = '', ...rest] = sent.message.trim().split(/\n\s*\n/).map(inOneLine)
+  // Hooks put numbers of issues before it and lines below.
+  const isMade = all.some(({ message, body }) => inOneLine(message).endsWith(subject) && inOneLine(body).startsWith(rest.join(' ')))
+  if (isMade && runtime.isCurrent() && !getCommitWork(key).running) endSentMessage(key)
+}
+
+const mostLaterCommits = 50
+
+function inOneLine(text: string): string {
+  return text.trim().replace(/\s+/g, ' ')
 }
 
 function describe(error: unknown): string {

@@ -18,3 +18,22 @@ test('what several windows have written for their next commits is all there afte
   expect(getCommitWork('/last')).toMatchObject({ message: 'Mend it', amended })
   expect(['/one', '/other', '/sent'].map((key) => getCommitWork(key).message)).toEqual(['Mend the login', 'Paint the ships', ''])
 })
+
+test('a message ends with its commit in all windows, which keep what was typed since', async () => {
+  const browser = createTestBrowser()
+  const openWindow = async () => {
+    browser.openWindow()
+    return import('./commit-store')
+  }
+  const tell = () => browser.tellStorage({ key: 'mv.gitCommitMessages.v1', oldValue: null, newValue: null })
+  const [one, other] = [await openWindow(), await openWindow()]
+  const amended = { commit: 'c0ffee', message: 'Mend', aside: 'Paint' }
+  one.changeCommitWork('/a', { message: 'Mend', amended, sent: { message: 'Mend', after: 'c0ffee' } })
+  tell()
+  other.changeCommitWork('/a', { message: 'Mend the boat' })
+  // The page that began the commit is gone, and the other one has found it in the history.
+  const reloaded = await openWindow()
+  other.endSentMessage('/a')
+  tell()
+  for (const { getCommitWork } of [one, other, reloaded]) expect(getCommitWork('/a')).toMatchObject({ message: 'Paint\n\nthe boat', amended: null })
+})

@@ -12,25 +12,31 @@ type CommitWork = {
   /** What a model found worth mentioning beside the message. */
   highlights: readonly string[]
   running: 'commit' | 'generate' | null
-  /** The last commit, while the next one is to take its place, and its message. */
-  amended: { commit: string; message: string } | null
+  /** With which message a commit was begun, and the last commit of that moment. Another window may learn how it ended. */
+  sent: { message: string; after: string | null } | null
+  /** The last commit, while the next one is to take its place, and its message. `aside`: what was written for the next one. */
+  amended: { commit: string; message: string; aside?: string } | null
   /** Why the last attempt failed, in git's own words. */
   failure: { text: string; code?: GitFailureCode } | null
   /** Says that the last attempt succeeded. */
   success: string | null
 }
 
-const nothing: CommitWork = { message: '', highlights: [], running: null, amended: null, failure: null, success: null }
+const nothing: CommitWork = { message: '', highlights: [], running: null, sent: null, amended: null, failure: null, success: null }
 
 const storageKey = 'mv.gitCommitMessages.v1'
 const mostMessages = 50
 
 /** Mostly the message alone. One for the last commit must not become that of a new one. */
 const keptWorkSchema = z.union([
-  z.string().transform((message) => ({ message, amended: null })),
-  z.object({ message: z.string(), amended: z.object({ commit: z.string(), message: z.string() }) }),
+  z.string().transform((message) => ({ message, amended: null, sent: null })),
+  z.object({
+    message: z.string(),
+    amended: z.object({ commit: z.string(), message: z.string(), aside: z.string().optional() }).nullable(),
+    sent: z.object({ message: z.string(), after: z.string().nullable() }).nullable().default(null),
+  }),
 ])
-type KeptWork = Pick<CommitWork, 'message' | 'amended'>
+type KeptWork = Pick<CommitWork, 'message' | 'amended' | 'sent'>
 
 /** The one that was changed last comes last. */
 function readKeptWorks(): [key: string, work: KeptWork][] {
@@ -44,6 +50,17 @@ function readKeptWorks(): [key: string, work: KeptWork][] {
 /** By `commitKey`. */
 const useCommitStore = create<{ works: Readonly<Record<string, CommitWork>> }>()(() => {
   return { works: Object.fromEntries(readKeptWorks().map(([key, work]) => [key, { ...nothing, ...work }])) }
+})
+
+// All windows write on the same messages.
+globalThis.window?.addEventListener('storage', ({ key: changed }) => {
+  if (changed !== storageKey) return
+  const kept = new Map(readKeptWorks())
+  useCommitStore.setState(({ works }) => {
+    const keys = new Set([...Object.keys(works), ...kept.keys()])
+    const empty: KeptWork = { message: '', amended: null, sent: null }
+    return { works: Object.fromEntries([...keys].map((key) => [key, { ...nothing, ...works[key], ...(kept.get(key) ?? empty) }])) }
+  })
 })
 
 /** Stands for the repository's folder on the server of this moment. */
@@ -63,10 +80,18 @@ export function changeCommitWork(key: string, change: Partial<CommitWork>): void
   const former = getCommitWork(key)
   const work = { ...former, ...change }
   useCommitStore.setState(({ works }) => ({ works: { ...works, [key]: work } }))
-  const { message, amended } = work
-  if (message === former.message && amended === former.amended) return
+  const { message, amended, sent } = work
+  if (message === former.message && amended === former.amended && sent === former.sent) return
   // Other windows have messages there that this one doesn't know.
   const others = readKeptWorks().filter(([place]) => place !== key)
-  const kept = [...others, ...(message || amended ? [[key, { message, amended }] as const] : [])].slice(-mostMessages)
-  writeText(storageKey, JSON.stringify(Object.fromEntries(kept.map(([place, own]) => [place, own.amended ? own : own.message]))))
+  const kept = [...others, ...(message || amended ? [[key, { message, amended, sent }] as const] : [])].slice(-mostMessages)
+  writeText(storageKey, JSON.stringify(Object.fromEntries(kept.map(([place, own]) => [place, own.amended || own.sent ? own : own.message]))))
+}
+
+/** The commit is made: its message ends with it. What was typed meanwhile, or before an amendment, is for the next one. */
+export function endSentMessage(key: string): void {
+  const { message, sent, amended } = getCommitWork(key)
+  if (!sent) return
+  const next = message.startsWith(sent.message) ? message.slice(sent.message.length).trimStart() : message
+  changeCommitWork(key, { sent: null, amended: null, highlights: [], message: [amended?.aside, next].filter(Boolean).join('\n\n') })
 }

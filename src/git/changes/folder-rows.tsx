@@ -28,7 +28,7 @@ export const GroupHeaderRow = memo(function GroupHeaderRow(props: SharedProps & 
         className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md px-1 text-start text-muted-foreground hover:text-foreground"
         onClick={() => onToggle(rowKey)}
       >
-        <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className={files.length === 0 ? 'invisible' : undefined} />
+        <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} />
         <span className="font-medium">{t(titles[id])}</span>
         <span className="tabular-nums">{files.length}</span>
       </button>
@@ -67,7 +67,8 @@ export const DirectoryRow = memo(function DirectoryRow({ directory, isActive, ro
         <bdi className="truncate">{revealHiddenCharacters(label)}</bdi>
         {!isOpen && <span className="text-meta tabular-nums">{files.length}</span>}
       </button>
-      <span className="hidden group-has-focus-visible/row:flex group-hover/row:flex pointer-coarse:flex">
+      {/* The focus doesn't reach what isn't drawn. */}
+      <span className="sr-only flex group-has-focus-visible/row:not-sr-only group-hover/row:not-sr-only pointer-coarse:not-sr-only">
         <BulkActions
           directory={directory}
           group={group.id}

@@ -1,16 +1,21 @@
 import type { ChangedFile } from '../../contract/git'
 import { translateNow } from '../../i18n/translate-now'
+import { captureRuntime } from '../../runtime/runtime-guard'
 import { toast } from '../../ui/toast'
 import { changeCommitWork, commitKey, getCommitWork } from './commit-store'
 import { generateCommitMessage } from './generate-message'
+import { settleIndexMoves } from './index-queue'
 
 /** Fills the field of the message. Who goes on typing meanwhile keeps their text. */
 export async function writeCommitMessage(directory: string, files: readonly ChangedFile[], areStaged: boolean): Promise<void> {
+  const runtime = captureRuntime()
   const key = commitKey(directory)
   const { message, running } = getCommitWork(key)
   if (running) return
   changeCommitWork(key, { running: 'generate' })
   try {
+    await settleIndexMoves(directory)
+    runtime.assertCurrent()
     const { subject, highlights } = await generateCommitMessage(directory, files, areStaged)
     const isUntouched = getCommitWork(key).message === message
     changeCommitWork(key, { running: null, highlights, ...(isUntouched && { message: subject }) })

@@ -4,22 +4,27 @@ import type { LaneConnector, LanedCommit } from './commit-lanes'
 const laneWidth = 12
 const colors = ['function', 'string', 'keyword', 'number', 'type'].map((kind) => `var(--syntax-${kind})`)
 const colorOf = (lane: number) => colors[lane % colors.length]!
-const centerOf = (lane: number) => lane * laneWidth + laneWidth / 2 + 4
 
-/** Of these lanes more could hardly be told apart, and the texts need the room. */
-const mostLanes = 24
+/** More lanes could hardly be told apart, and the texts need the room. What lies beyond this one stands in it. */
+const lastLane = 24
+const centerOf = (lane: number) => Math.min(lane, lastLane) * laneWidth + laneWidth / 2 + 4
 
 /** Each row is as wide as its own lanes, so that one busy place doesn't push all texts to the side. */
 export function graphWidth({ lane, connectors }: LanedCommit): number {
   const last = Math.max(lane, ...connectors.map(({ fromLane, toLane }) => Math.max(fromLane, toLane)))
-  return (Math.min(last, mostLanes) + 1) * laneWidth + 8
+  return (Math.min(last, lastLane) + 1) * laneWidth + 8
+}
+
+/** With hundreds of branches most lines run where nobody sees them. */
+function findVisible({ connectors }: LanedCommit): LaneConnector[] {
+  return connectors.filter(({ fromLane, toLane }) => Math.min(fromLane, toLane) <= lastLane)
 }
 
 /** One row of the graph: its lines meet those of the rows above and below. */
 export const CommitGraphCell = memo(function CommitGraphCell({ row, height }: { row: LanedCommit; height: number }) {
   const width = graphWidth(row)
   // Lines that only pass by lie below the others.
-  const ordered = row.connectors.toSorted((one, other) => Number(other.type === 'passing') - Number(one.type === 'passing'))
+  const ordered = findVisible(row).toSorted((one, other) => Number(other.type === 'passing') - Number(one.type === 'passing'))
   return (
     <svg aria-hidden width={width} height={height} className="shrink-0 overflow-hidden rtl:-scale-x-100" fill="none" strokeWidth={1.5}>
       {ordered.map((connector) => (
@@ -43,7 +48,7 @@ function pathOf({ type, fromLane, toLane }: LaneConnector, height: number): stri
 
 /** The lines that go on beside the details of an open row, however long these are. */
 export function CommitGraphLines({ row }: { row: LanedCommit }) {
-  const lanes = new Set(row.connectors.flatMap(({ type, toLane }) => (type === 'top-stub' || type === 'merge-in' ? [] : toLane)))
+  const lanes = new Set(findVisible(row).flatMap(({ type, toLane }) => (type === 'top-stub' || type === 'merge-in' ? [] : toLane)))
   return (
     <svg aria-hidden width={graphWidth(row)} className="absolute inset-0 h-full rtl:-scale-x-100" strokeWidth={1.5}>
       {[...lanes].map((lane) => <line key={lane} x1={centerOf(lane)} x2={centerOf(lane)} y2="100%" stroke={colorOf(lane)} />)}

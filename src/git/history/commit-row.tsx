@@ -1,6 +1,7 @@
 import { memo } from 'react'
 import type { HistoryRef } from '../../contract/git-history'
 import { useI18n } from '../../i18n/i18n-provider'
+import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
 import { copyText } from '../../ui/copy-text'
 import { Icon } from '../../ui/icons/icon'
@@ -27,6 +28,7 @@ type CommitRowProps = {
 export const CommitRow = memo(function CommitRow(props: CommitRowProps) {
   const { directory, row, index, height, hasGraph, isExpanded, isInTabOrder, now, onToggle } = props
   const { hash, subject, author, time, refs } = row.commit
+  const clock = useUIStore((state) => state.timeFormatPreference)
   const meta = 'shrink-0 text-meta whitespace-nowrap text-muted-foreground'
   return (
     <>
@@ -55,7 +57,7 @@ export const CommitRow = memo(function CommitRow(props: CommitRowProps) {
           <div className="min-w-0 flex-1 ps-2 pe-2 pb-3">
             <p className="flex flex-wrap items-center gap-x-2 py-1 text-meta text-muted-foreground">
               {author}
-              <time dateTime={new Date(time).toISOString()}>{formatFullTime(time)}</time>
+              <time dateTime={new Date(time).toISOString()}>{formatFullTime(time, clock)}</time>
               <span className="flex font-mono">{hash.slice(0, 8)}<CopyHash hash={hash} /></span>
             </p>
             {hasGraph && <CommitActions directory={directory} commit={row.commit} />}

@@ -1,3 +1,4 @@
+import { hourCycles, type TimeFormatPreference } from '../../chat/messages/message-time'
 import { formatDate } from '../../i18n/format-date'
 import { formatRelativeTimeShort } from '../../sessions/lists/time-labels'
 
@@ -7,6 +8,6 @@ export function formatCommitTime(time: number, now = Date.now()): string {
   return now - time < dayLength ? formatRelativeTimeShort(time, now) : formatDate(time, { dateStyle: 'medium' })
 }
 
-export function formatFullTime(time: number): string {
-  return formatDate(time, { dateStyle: 'full', timeStyle: 'short' })
+export function formatFullTime(time: number, clock: TimeFormatPreference): string {
+  return formatDate(time, { dateStyle: 'full', timeStyle: 'short', hourCycle: hourCycles[clock] })
 }

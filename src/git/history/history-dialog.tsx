@@ -58,7 +58,8 @@ function History({ directory, mode, onDone }: Omit<HistoryDialogProps, 'open' | 
         <IconButton
           icon="refresh"
           label={t('gitView.history.refresh')}
-          disabled={isLoading}
+          // Disabled it would drop the focus.
+          aria-disabled={isLoading || undefined}
           iconClassName={isLoading ? 'animate-spin' : undefined}
           onClick={refresh}
         />

@@ -1,10 +1,11 @@
 import { useEffect, useRef, useState } from 'react'
-import { renderMagicPrompt } from '../../config/magic-prompts'
 import type { ChangedFile, ConflictSide } from '../../contract/git'
 import type { Integration, IntegrationResult, WaitingPick } from '../../contract/git-history'
 import { useI18n } from '../../i18n/i18n-provider'
+import type { TranslationKey } from '../../i18n/translate'
 import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { normalizePath, resolvePath } from '../../lib/paths'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { showChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
@@ -14,6 +15,7 @@ import { IconButton } from '../../ui/icon-button'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
+import { noteBranchBase } from '../api/branches-api'
 import { getGitStatus } from '../api/repository-api'
 import { askBesideSessions } from '../ask-beside-sessions'
 import { BranchSelect } from '../branches/branch-select'
@@ -23,7 +25,8 @@ import { settleIndexMoves } from '../changes/index-queue'
 import { fetchBranches } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
 import { chooseSide } from './choose-side'
-import { handToNewSession } from './hand-to-agent'
+import { buildPickHandoff } from './conflict-handoff'
+import { handToCurrentSession, handToNewSession, type Handoff } from './hand-to-agent'
 import { abortIntegration, continueIntegration, getIntegration, integrateCommits } from './integration-api'
 import { leavePickFolder } from './leave-pick-folder'
 import { SideItems } from './side-items'
@@ -34,12 +37,16 @@ type IntegrateDialogProps = { directory: string; open: boolean; onOpenChange: (o
 export function IntegrateDialog({ directory, open, onOpenChange }: IntegrateDialogProps) {
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
-      <DialogContent>
+      <DialogContent className="max-w-xl">
         <IntegrateCommits directory={normalizePath(directory)} onDone={() => onOpenChange(false)} />
       </DialogContent>
     </Dialog>
   )
 }
+
+const mostShownCommits = 200
+
+type Run = (work: () => Promise<IntegrationResult | void>, failureText?: TranslationKey) => Promise<void>
 
 function IntegrateCommits({ directory, onDone }: { directory: string; onDone: () => void }) {
   const { t } = useI18n()
@@ -70,7 +77,7 @@ function IntegrateCommits({ directory, onDone }: { directory: string; onDone: ()
     }
   }, [directory, sourceBranch, targetBranch, revision])
 
-  const run = async (work: () => Promise<IntegrationResult | void>) => {
+  const run: Run = async (work, failureText = 'gitView.integrate.failedToMoveToast') => {
     setBusy(true)
     try {
       const { moved, waiting } = (await work()) ?? {}
@@ -82,7 +89,7 @@ function IntegrateCommits({ directory, onDone }: { directory: string; onDone: ()
         toast.info(t('gitView.integrate.conflict'))
       }
     } catch (error) {
-      toast.failure(t('gitView.integrate.failedToMoveToast'), error)
+      toast.failure(t(failureText), error)
     }
     setBusy(false)
     setRevision((count) => count + 1)
@@ -96,6 +103,8 @@ function IntegrateCommits({ directory, onDone }: { directory: string; onDone: ()
     // The commits that another branch lacks are not these.
     if (branch !== targetBranch) setPlan(null)
     setChosen(branch)
+    // Without it the same branch has to be chosen again next time.
+    void noteBranchBase(directory, sourceBranch, branch).catch(() => {})
   }
   const branches = (known?.branches?.all ?? []).filter((name) => !name.startsWith('remotes/') && name !== sourceBranch)
   return (
@@ -117,12 +126,13 @@ function IntegrateCommits({ directory, onDone }: { directory: string; onDone: ()
           {plan && commits.length === 0 && <p className="text-muted-foreground">{t('gitView.integrate.noCommitsToMove', { branch: targetBranch })}</p>}
           {commits.length > 0 && (
             <ol className="max-h-60 overflow-y-auto rounded-md border px-2.5 py-1.5">
-              {commits.slice(-200).toReversed().map(({ hash, subject }) => (
+              {commits.slice(-mostShownCommits).toReversed().map(({ hash, subject }) => (
                 <li key={hash} className="flex gap-2 py-0.5">
                   <span className="font-mono text-meta leading-5 text-muted-foreground">{hash.slice(0, 8)}</span>
                   <span className="truncate" title={subject}>{subject}</span>
                 </li>
               ))}
+              {commits.length > mostShownCommits && <li>{t('gitView.integrate.moreCommits', { count: commits.length - mostShownCommits })}</li>}
             </ol>
           )}
           <DialogFooter>
@@ -146,7 +156,7 @@ type WaitingConflictProps = {
   /** Where the files change when all commits have moved. */
   targetDirectory: string | undefined
   isBusy: boolean
-  run: (work: () => Promise<IntegrationResult | void>) => Promise<void>
+  run: Run
   onDone: () => void
 }
 
@@ -154,18 +164,12 @@ function WaitingConflict({ directory, waiting, targetDirectory, isBusy, run, onD
   const { t } = useI18n()
   const { directory: pickDirectory, sourceBranch, targetBranch, currentCommit, unmergedFiles } = waiting
   const hasConflicts = unmergedFiles.length > 0
-  const resolve = () => run(async () => {
-    const commit = currentCommit?.slice(0, 8) ?? ''
-    const [text, instructions] = await Promise.all([
-      renderMagicPrompt('git.integrate.cherrypick.resolve.visible', { current_commit: commit, target_branch: targetBranch }),
-      renderMagicPrompt('git.integrate.cherrypick.resolve.instructions', {
-        repo_root: directory, temp_worktree_path: pickDirectory, source_branch: sourceBranch, target_branch: targetBranch, current_commit: commit,
-      }),
-    ])
-    handToNewSession(pickDirectory, { text, hidden: [instructions, `Cherry-pick conflict context (JSON)\n${JSON.stringify(waiting, null, 2)}`] })
+  const hasSession = useSessionUiStore((state) => state.currentSessionId !== null)
+  const handOver = (hand: (handoff: Handoff) => void) => run(async () => {
+    hand(await buildPickHandoff(directory, waiting))
     onDone()
     showChat()
-  })
+  }, 'gitView.conflict.errorLoadingDetails')
   const [files, setFiles] = useState<readonly ChangedFile[]>([])
   useEffect(() => {
     let isCurrent = true
@@ -189,7 +193,7 @@ function WaitingConflict({ directory, waiting, targetDirectory, isBusy, run, onD
   }, [unmergedFiles])
   const settle = (path: string, work: () => Promise<void>) => {
     settled.current = unmergedFiles.indexOf(path)
-    return run(work)
+    return run(work, 'gitView.side.failed')
   }
   const markAsResolved = (path: string, askForSide: () => void) => settle(path, async () => {
     // Whoever is quick has not waited for the files above.
@@ -207,7 +211,7 @@ function WaitingConflict({ directory, waiting, targetDirectory, isBusy, run, onD
     // What was in conflict when it was last looked at may be resolved by now.
     await leavePickFolder(pickDirectory, directory)
     return continueIntegration(directory, pickDirectory)
-  })
+  }, 'gitView.operation.continueFailed')
   const abort = () => run(async () => {
     const isMeant = await askBesideSessions(pickDirectory, {
       title: t('gitView.integrate.abortTitle'),
@@ -218,7 +222,7 @@ function WaitingConflict({ directory, waiting, targetDirectory, isBusy, run, onD
     if (!isMeant) return
     await leavePickFolder(pickDirectory, directory)
     await abortIntegration(directory, pickDirectory)
-  })
+  }, 'gitView.operation.abortFailed')
   return (
     <>
       <section className="grid gap-2 rounded-md border border-warning-border bg-warning-background p-3">
@@ -242,13 +246,22 @@ function WaitingConflict({ directory, waiting, targetDirectory, isBusy, run, onD
           </ul>
         )}
       </section>
-      <DialogFooter>
+      <DialogFooter className="sm:flex-wrap">
         <Button size="sm" variant="ghost" className="sm:me-auto" disabled={isBusy} onClick={() => void abort()}>{t('gitView.operation.abort')}</Button>
         <Button ref={continueButton} size="sm" variant={hasConflicts ? 'outline' : 'default'} disabled={isBusy} onClick={() => void goOn()}>
           {isBusy && <Spinner />}
           {t('gitView.operation.continue')}
         </Button>
-        {hasConflicts && <Button size="sm" disabled={isBusy} onClick={() => void resolve()}>{t('gitView.integrate.newSession')}</Button>}
+        {hasConflicts && hasSession && (
+          <Button size="sm" variant="outline" disabled={isBusy} onClick={() => void handOver(handToCurrentSession)}>
+            {t('gitView.conflict.resolveCurrentSession')}
+          </Button>
+        )}
+        {hasConflicts && (
+          <Button size="sm" disabled={isBusy} onClick={() => void handOver((handoff) => handToNewSession(pickDirectory, handoff))}>
+            {t('gitView.integrate.newSession')}
+          </Button>
+        )}
       </DialogFooter>
     </>
   )

@@ -7,7 +7,7 @@ import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { explainFailure } from '../../sessions/describe-failure'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
-import { afterPaint } from '../../ui/after-paint'
+import { untilPainted } from '../../ui/after-paint'
 import { getGitBranches } from '../api/branches-api'
 import { onGitMutation } from '../api/change-repository'
 import { getChangedLines } from '../api/changes-api'
@@ -87,6 +87,14 @@ function runAfresh(key: string, read: () => Promise<void>): Promise<void> {
   return run.promise
 }
 
+/** By folder, the last count of changed lines. */
+const counts = new Map<string, Promise<void>>()
+
+/** Answers when the changed lines of the last status are counted, too. */
+export async function untilCounted(path: string): Promise<void> {
+  await counts.get(normalizePath(path))
+}
+
 /** Reads the changed files, and then their changed lines if somebody shows them. */
 export function fetchStatus(path: string): Promise<void> {
   const directory = normalizePath(path)
@@ -98,7 +106,7 @@ export function fetchStatus(path: string): Promise<void> {
     await readStatus(directory)
     // While git is at work the next status follows soon, and files that are being written can't be compared.
     const isAtWork = moves.get(directory)?.some(({ endedAt }) => endedAt === Infinity)
-    if (!isAtWork && watchers.get(directory)?.some(({ showsLines }) => showsLines)) afterPaint(() => void fetchChangedLines(directory))
+    if (!isAtWork && isRepositoryShown(directory)) counts.set(directory, untilPainted().then(() => fetchChangedLines(directory)))
   })
 }
 
@@ -121,10 +129,14 @@ async function readStatus(directory: string): Promise<void> {
 
 function fetchChangedLines(directory: string): Promise<void> {
   return runAfresh(`lines\n${directory}`, async () => {
+    const { status, countedVersion } = useGitStore.getState().directories.get(directory) ?? {}
+    const version = status?.linesVersion
+    // To compare all files takes many times as long as to look whether they have changed.
+    if (version && version === countedVersion) return
     const reading = beginReading(directory)
     // A file without its numbers is no failure.
     const changedLines = await getChangedLines(directory).catch(() => null)
-    if (changedLines) reading.store({ changedLines })
+    if (changedLines) reading.store({ changedLines, countedVersion: version })
   })
 }
 
@@ -207,5 +219,5 @@ onGitRefreshHint(({ directory: changed }) => {
 })
 
 registerRuntimeReset('git', () => {
-  for (const known of [told, moves, runs, refreshes]) known.clear()
+  for (const known of [told, moves, runs, counts, refreshes]) known.clear()
 })

@@ -15,6 +15,8 @@ export type GitDirectoryState = {
   statusError?: string
   /** Only while the git panel shows. */
   changedLines?: ChangedLines
+  /** Of the status that they were counted for. */
+  countedVersion?: string
   branches?: GitBranches
   branchesError?: string
   /** Who commits here. */

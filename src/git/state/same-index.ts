@@ -9,7 +9,7 @@ export function hasSameIndex(one: GitStatus, other: GitStatus): boolean {
   return one === other || isSameContent(withoutWorkingFiles(one), withoutWorkingFiles(other))
 }
 
-function withoutWorkingFiles({ files, ...rest }: GitStatus) {
+function withoutWorkingFiles({ files, linesVersion: _linesVersion, ...rest }: GitStatus) {
   const inIndex = files.filter(({ index }) => index !== ' ' && index !== '?')
   // A pull minds them.
   return { ...rest, files: inIndex, hasChanged: inIndex.length > 0 || files.some(({ index }) => index === ' ') }

@@ -15,6 +15,7 @@ import { editChangedFile } from '../changes/change-files'
 import { ChangesList } from '../changes/changes-list'
 import type { ViewedFile } from '../changes/changes-rows'
 import { CommitComposer } from '../changes/commit-composer'
+import { endMessageOfCommit } from '../changes/commit-staged'
 import { UnsavedFilesNotice } from '../changes/unsaved-files-notice'
 import { useCommitWork } from '../changes/commit-store'
 import { InProgressOperationBanner } from '../merging/in-progress-operation-banner'
@@ -49,6 +50,8 @@ function Repository({ directory, visible }: GitViewProps) {
   const [dialog, setDialog] = useState<GitDialogName | null>(null)
   const { amended, success } = useCommitWork(directory)
   const isAmending = amended !== null
+  const commit = status?.commit
+  useEffect(() => void (commit && endMessageOfCommit(directory)), [directory, commit])
   const [viewed, setViewed] = useState<ViewedFile | null>(null)
   const panelDirectory = useChatDirectory() ?? directory
   // A conflict is there to be solved.

@@ -16,6 +16,7 @@ import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { changeRepository } from '../api/change-repository'
 import { untilRefreshed } from '../state/git-state'
+import { useGitStore } from '../state/git-store'
 import { chooseNestedRepository, findNestedRepositories, useNestedRepositoriesStore, useShownRepository } from '../state/nested-repositories'
 
 type RepositoryDiscoveryProps = {
@@ -103,6 +104,8 @@ function InitializeGitButton({ directory }: { directory: string }) {
       // It has looked at the folder before, and goes by that until it is told.
       await opencodeClient.initializeGit(directory).catch(() => null)
       await untilRefreshed(directory)
+      const { isGitRepo, statusError } = useGitStore.getState().directories.get(directory) ?? {}
+      if (!isGitRepo) toast.error(t('gitView.toast.initializeGitNotDetected'), { description: statusError })
     } catch (error) {
       toast.failure(t('gitView.toast.initializeGitFailed'), error)
     }

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { normalizePath } from '../../lib/paths'
-import { fetchStatus, forgetStatusReading, watchStatus } from '../state/git-state'
+import { fetchStatus, forgetStatusReading, untilCounted, watchStatus } from '../state/git-state'
 import { useGitStore, type GitDirectoryState } from '../state/git-store'
 
 /** What is changed in a terminal or an editor shows after this time at the latest. */
@@ -41,6 +41,7 @@ export function useRepository(path: string, isVisible: boolean): Repository {
       const silence = setTimeout(() => setSilent(!isOver), Math.max(usualSilence, lastDuration * silenceFactor))
       await fetchStatus(directory)
       clearTimeout(silence)
+      await untilCounted(directory)
       clearTimeout(timer)
       if (isOver) return
       lastDuration = performance.now() - begin

@@ -35,10 +35,10 @@ export async function createProjectWorktree(project: { path: string }, options: 
   const projectDirectory = normalizePath(await resolveProjectDirectory(projectPath).catch(() => projectPath))
   guard()
   // Not the status: that one looks at every file.
-  const root = await getGitBranches(projectDirectory, { remote: 'local' }).then(describeRoot, () => null)
+  const own = await getGitBranches(projectPath, { remote: 'local' }).then(describeBranch, () => null)
   guard()
   const { requestId = createWorktreeRequestId() } = options
-  const create = () => createGitWorktree(projectPath, { ...buildWorktreeCreateRequest(options, root), requestId })
+  const create = () => createGitWorktree(projectPath, { ...buildWorktreeCreateRequest(options, own), requestId })
   const created = await create().catch(async (error: unknown) => {
     // Where only the answer was lost, this one brings it. Some browsers also break off their requests just before a reload.
     if (!isTransientNetworkError(error)) throw error
@@ -72,37 +72,37 @@ export async function createProjectWorktree(project: { path: string }, options: 
   return worktree
 }
 
-type RootStatus = Pick<GitStatus, 'current' | 'tracking' | 'ahead'> & { trackedRemote?: string }
+type BranchState = Pick<GitStatus, 'current' | 'tracking' | 'ahead'> & { trackedRemote?: string }
 
-function describeRoot({ current, branches }: GitBranches): RootStatus {
+function describeBranch({ current, branches }: GitBranches): BranchState {
   const { tracking = null, trackedRemote, ahead = 0 } = branches[current] ?? {}
   return { current, tracking, trackedRemote, ahead }
 }
 
-/** `root`: the state of the main checkout. A new branch will be pushed to the remote that the main checkout follows. */
-export function buildWorktreeCreateRequest(options: WorktreeCreateOptions, root: RootStatus | null): CreateWorktreeRequest {
+/** `own`: the branch of the project's folder. A new one will be pushed to the remote that this one follows. */
+export function buildWorktreeCreateRequest(options: WorktreeCreateOptions, own: BranchState | null): CreateWorktreeRequest {
   const mode = options.mode ?? 'new'
   const clean = (name: string | undefined) => normalizeBranchName(name ?? '') || undefined
   const branchName = clean(options.branchName ?? (mode === 'new' ? options.preferredName : undefined))
-  const upstreamRemote = root?.trackedRemote
+  const upstreamRemote = own?.trackedRemote
   return {
     mode,
     worktreeName: clean(options.worktreeName ?? options.preferredName),
     branchName,
     // One that exists is called whatever git allows.
     existingBranch: options.existingBranch?.trim() || branchName,
-    startRef: mode === 'new' ? resolveStartRef(options.startRef?.trim() || undefined, root) : undefined,
+    startRef: mode === 'new' ? resolveStartRef(options.startRef?.trim() || undefined, own) : undefined,
     startCommand: options.setupCommands?.map((command) => command.trim()).filter(Boolean).join(' && ') || undefined,
     ...(mode === 'new' && upstreamRemote && branchName && { setUpstream: true, upstreamRemote, upstreamBranch: branchName }),
     ...(options.returnAfterDirectoryCreated && { returnAfterDirectoryCreated: true }),
   }
 }
 
-/** A start at the branch of the main checkout means the newest state of that branch, unless it has commits of its own. */
-function resolveStartRef(startRef: string | undefined, root: RootStatus | null): string | undefined {
-  if (!root?.trackedRemote || root.ahead > 0) return startRef
-  const isRootBranch = !startRef || startRef === 'HEAD' || startRef.replace(/^refs\/heads\//, '') === root.current
-  return isRootBranch ? `remotes/${root.tracking}` : startRef
+/** A start at the branch of the project's folder means the newest state of that branch, unless it has commits of its own. */
+function resolveStartRef(startRef: string | undefined, own: BranchState | null): string | undefined {
+  if (!own?.trackedRemote || own.ahead > 0) return startRef
+  const isOwnBranch = !startRef || startRef === 'HEAD' || startRef.replace(/^refs\/heads\//, '') === own.current
+  return isOwnBranch ? `remotes/${own.tracking}` : startRef
 }
 
 function tellDetours({ sourceFetchFailed, sourceFetchReason, branch, branchBackup }: CreatedWorktree): void {

@@ -175,6 +175,7 @@ export const gitHistory = {
   'gitView.dirtySwitch.revertAndSwitch': 'Discard and switch',
   'gitView.dirtySwitch.commitAndSwitch': 'Commit and switch',
   'gitView.dirtySwitch.pushAfterCommit': 'Also push it to {to}',
+  'gitView.dirtySwitch.committedNotPushed': 'Committed to {branch}, and not pushed yet',
   'gitView.dirtySwitch.actionFailed': 'Nothing was switched',
 
   'gitView.integrate.title': 'Add commits to another branch',
@@ -184,6 +185,7 @@ export const gitHistory = {
   'gitView.integrate.move': 'Add {count} commits',
   'gitView.integrate.moveSingle': 'Add 1 commit',
   'gitView.integrate.moving': 'Adding…',
+  'gitView.integrate.moreCommits': 'and {count} earlier ones',
   'gitView.integrate.noCommitsToMove': '{branch} has all of them already.',
   'gitView.integrate.failed': 'The branches could not be compared',
   'gitView.integrate.commitsMovedSingle': '1 commit is on {branch} now',
@@ -203,4 +205,5 @@ export const gitHistory = {
   'gitView.empty.notGitRepositoryDescription': 'With git you see what changed here, and can go back to any commit.',
   'gitView.empty.initializeGit': 'Start one here',
   'gitView.toast.initializeGitFailed': 'The repository could not be created',
+  'gitView.toast.initializeGitNotDetected': 'The repository was created, but can’t be read',
 } as const

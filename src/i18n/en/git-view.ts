@@ -67,7 +67,7 @@ export const gitView = {
   'gitView.changes.revertFileDescription': 'What was changed in {path} is lost.',
   'gitView.changes.deleteFileDescription': '{path} is new. It is deleted, and git has no copy.',
   'gitView.changes.revertFileConfirm': 'Discard',
-  'gitView.changes.revertAll': 'Discard all changes',
+  'gitView.changes.revertAll': 'Discard all that isn’t staged',
   'gitView.changes.revertAllDialogTitle': 'Discard all changes?',
   'gitView.changes.deleteManyDescription': '{count} new files are deleted, and git has no copy.',
   'gitView.changes.revertManyDescription': 'What was changed in {count} files is lost.',

@@ -54,6 +54,8 @@ export function CommandInput({ className, autoFocus, onKeyDown, ...props }: Comp
       <Icon name="search" className="text-muted-foreground" />
       <BaseCommand.Input
         autoFocus={autoFocus && !isFingerAtWork()}
+        // The library names it after a label that is mostly empty.
+        aria-label={props.placeholder}
         spellCheck={false}
         className={mergeClassNames('h-full min-w-0 grow bg-transparent outline-none disabled:opacity-50', className)}
         onKeyDown={(event) => {

@@ -8,13 +8,17 @@ type FileNameAndFolderProps = {
   nameClassName?: string
 }
 
-/** A file's name, and behind it as much of its folder as there is room for. */
+/** A file's name, and behind it the end of its folder, as far as there is room. */
 export function FileNameAndFolder({ path, hasFolder = true, nameClassName = '' }: FileNameAndFolderProps) {
   const name = changedFileBasename(path)
   return (
     <span className="flex min-w-0 items-baseline gap-2">
       <bdi className={`max-w-full shrink-0 truncate ${nameClassName}`}>{revealHiddenCharacters(name)}</bdi>
-      {hasFolder && path !== name && <bdi className="min-w-0 truncate text-meta font-normal text-muted-foreground">{revealHiddenCharacters(path.slice(0, -name.length - 1))}</bdi>}
+      {hasFolder && path !== name && (
+        <span dir="rtl" className="min-w-0 truncate text-meta font-normal text-muted-foreground">
+          <bdi dir="ltr">{revealHiddenCharacters(path.slice(0, -name.length - 1))}</bdi>
+        </span>
+      )}
     </span>
   )
 }
