@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test'
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { projectIdForPath } from '../src/contract/projects'
 import { expectNoBarriers } from './barriers'
 import { panelOf, togglePanel } from './panels-and-settings'
 import { createRepository, expect, git, openWindow, test, type Workspace } from './workspace'
@@ -269,6 +270,30 @@ test('the search finds lines in files that nobody has opened', async ({ page, wo
   await expect(page.getByRole('search')).toBeHidden()
 })
 
+test('in a folder that holds several repositories everything follows the one that is chosen', async ({ page, workspace }) => {
+  const { home, agent, saveSettings } = workspace
+  const many = join(home, 'many')
+  for (const name of ['app', 'site']) {
+    await git(await createRepository(join(many, name)), 'switch', `--create=${name}-topic`)
+    await writeFile(join(many, name, 'README.md'), `# The ${name}\n`)
+  }
+  const id = projectIdForPath(many)
+  await saveSettings({ projects: [{ id, path: many }], activeProjectId: id })
+  await openWindow(page, await agent.createSession({ directory: many }))
+  await togglePanel(page, 'Changes')
+  await expect(fileOf(page, 'README.md').getByText('# The app')).toBeVisible()
+  await panelOf(page).getByRole('button', { name: 'Repository: app' }).click()
+  await page.getByRole('menuitemradio', { name: 'site' }).click()
+  await fileOf(page, 'README.md').getByRole('button', { name: 'Stage change 1' }).click()
+  await expect.poll(() => git(join(many, 'site'), 'diff', '--cached', '--name-only')).toBe('README.md')
+  await page.getByRole('button', { name: 'Work status', exact: true }).click()
+  const project = page.getByRole('complementary', { name: 'Work status' }).getByRole('region', { name: 'Project' })
+  await expect(project).toContainText('site-topic')
+  await expect(project).toContainText('+1')
+  await togglePanel(page, 'Git')
+  await expect(panelOf(page).getByRole('button', { name: 'Repository: site' })).toBeVisible()
+})
+
 test('a submodule tells its commits', async ({ page, workspace }) => {
   const { project, home } = workspace
   const inner = await createRepository(join(home, 'inner'))
@@ -278,6 +303,11 @@ test('a submodule tells its commits', async ({ page, workspace }) => {
   await openChanges(page, workspace)
   const [from, to] = [await git(inner, 'rev-parse', 'HEAD'), await git(join(project, 'inner'), 'rev-parse', 'HEAD')]
   await expect(fileOf(page, 'inner')).toContainText(`This submodule went from commit ${from.slice(0, 7)} to ${to.slice(0, 7)}.`)
+  await git(project, 'commit', '--all', '--message=Next')
+  await writeFile(join(project, 'inner/new.txt'), 'new\n')
+  await expect(fileOf(page, 'inner')).toContainText('This submodule holds new files')
+  await writeFile(join(project, 'inner/README.md'), 'other\n')
+  await expect(fileOf(page, 'inner')).toContainText('It holds changes that aren’t committed.')
 })
 
 test('whoever jumps far into unread files stays there', async ({ page, workspace }) => {

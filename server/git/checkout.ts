@@ -1,5 +1,5 @@
 import { realpath, stat } from 'node:fs/promises'
-import { dirname, join, resolve } from 'node:path'
+import { dirname, join, relative, resolve } from 'node:path'
 import { HttpFailure } from '../http/failure'
 import { readRegularFile } from '../storage/regular-file'
 
@@ -28,6 +28,16 @@ export async function requireCheckout(folder: string): Promise<Checkout> {
   const checkout = await findCheckout(folder)
   if (!checkout) throw new HttpFailure(400, 'This folder is not a git repository.', { code: 'NOT_A_REPOSITORY' })
   return checkout
+}
+
+/** The names that a caller's folder has for its checkout: links on the way to it stay what they are. */
+export async function nameFromFolder({ root }: Checkout, folder: string): Promise<{ root: string; pathInRoot: string }> {
+  const pathInRoot = relative(root, await realpath(folder))
+  for (let above = folder; ; above = dirname(above)) {
+    if ((await realpath(above)) === root) return { root: above, pathInRoot }
+    // The folder itself is a link that leads past the root.
+    if (above === dirname(above)) return { root, pathInRoot }
+  }
 }
 
 /** The main checkout has a folder of this name. In a worktree or submodule it is a file that names one elsewhere. */

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { ChangedLines, CreatedWorktree, GitBranches, GitStatus, ProjectRepository, WorktreeBootstrap, WorktreeEntry, WorktreeState } from '../../src/contract/git'
@@ -91,6 +91,19 @@ test('one folder that fails does not fail the others', async () => {
   expect(body.projects).toMatchObject([
     { directory: directories[0], repository: { branch: 'main', worktrees: [{ path: room.project, branch: 'main' }] } },
     { directory: directories[1] }, { error: 'This path lies outside the workspace.' },
+  ])
+})
+
+test('a repository is named by the way that leads to the folder', async () => {
+  room.put({ 'project/web/app/a.ts': '' })
+  const [link, inner] = [join(room.outside, 'link'), join(room.outside, 'inner')]
+  symlinkSync(room.project, link)
+  symlinkSync(join(room.project, 'web/app'), inner)
+  const directories = [link, join(link, 'web/app'), inner]
+  await room.services.settings.change({ projects: directories.map((path) => ({ id: path, path })) })
+  const { body } = await room.call<{ projects: ProjectRepository[] }>('POST', '/api/git/project-repositories', {}, { directories })
+  expect(body.projects.map(({ repository }) => [repository?.worktreeRoot, repository?.pathInWorktree])).toEqual([
+    [link, ''], [link, 'web/app'], [room.project, 'web/app'],
   ])
 })
 

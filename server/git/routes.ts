@@ -20,7 +20,7 @@ import { enterBranchCalls } from './branches/routes'
 import { enterPictureCalls } from './changes/pictures'
 import { enterChangeCalls } from './changes/routes'
 import { countChangedLines, readIgnoredFiles, readStatus } from './changes/status'
-import { type Checkout, findCheckout } from './checkout'
+import { type Checkout, findCheckout, nameFromFolder } from './checkout'
 import { createFinders, type CheckoutFinders } from './git-calls'
 import { findWaitingPick } from './history/integrate'
 import { enterHistoryCalls } from './history/routes'
@@ -103,8 +103,10 @@ function enterWorktreeCalls(http: Hono, services: Services, { checkoutOf, ownChe
     try {
       const checkout = await findCheckout(await findReadableFolder(services, request, readPath(directory)))
       if (!checkout) return { directory }
-      const [location, worktrees] = await Promise.all([readLocation(checkout), readWorktrees(checkout)])
-      return { directory, repository: { ...location, worktrees } }
+      const [location, worktrees, named] = await Promise.all([
+        readLocation(checkout), readWorktrees(checkout), nameFromFolder(checkout, readPath(directory)),
+      ])
+      return { directory, repository: { ...location, worktrees, worktreeRoot: writePath(named.root), pathInWorktree: writePath(named.pathInRoot) } }
     } catch (error) {
       return { directory, error: (error as Error).message }
     }

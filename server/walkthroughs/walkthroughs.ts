@@ -43,7 +43,6 @@ export class Walkthroughs {
     return {
       walkthrough: this.#find(key) ?? null,
       hunks,
-      root: checkout.root,
       readiness: failure ? { ready: false, ...failure } : { ready: true },
       generating: this.#running.has(key),
     }

@@ -155,7 +155,13 @@ const projectRepositorySchema = z.object({
   /** Exactly as it was sent. */
   directory: z.string(),
   /** Missing when the folder lies in no repository. */
-  repository: gitLocationSchema.extend(worktreeListSchema.shape).optional(),
+  repository: gitLocationSchema.extend({
+    ...worktreeListSchema.shape,
+    /** As the folder's own path names it: where that leads over a link, this one does, too. */
+    worktreeRoot: z.string(),
+    /** The folder as git names it, from there. Empty for the root itself. */
+    pathInWorktree: z.string(),
+  }).optional(),
   /** Nothing could be read of the folder. */
   error: z.string().optional(),
 })

@@ -74,8 +74,6 @@ export type WalkthroughHunk = z.output<typeof hunk>
 export const walkthroughResult = z.object({
   walkthrough: walkthrough.nullable(),
   hunks: z.array(hunk),
-  /** Git names paths from there. */
-  root: z.string(),
   readiness: z.union([z.object({ ready: z.literal(true) }), z.object({ ready: z.literal(false) }).and(walkthroughFailure)]),
   generating: z.boolean(),
 })

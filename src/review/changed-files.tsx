@@ -33,7 +33,7 @@ const mostOpenAtFirst = 12
 /** Of thousands of files, these are drawn until somebody scrolls on. */
 const filesPerPage = 200
 
-type ChangedFilesProps = Omit<SectionPlace, 'isSplit' | 'canChange'> & {
+type ChangedFilesProps = Omit<SectionPlace, 'isSplit' | 'canSplit' | 'canChange'> & {
   /** Tells it from others. */
   list: string
   files: readonly ReviewFile[]
@@ -51,7 +51,8 @@ export function ChangedFiles({ list, files, target, controls, ...shared }: Chang
   const isWide = width >= leastForTree
   const listed = useMemo(() => (isWide ? inTreeOrder(files) : files), [files, isWide])
   const isSplit = layout ? layout === 'side-by-side' : (isWide ? width - treeWidth : width) >= leastForBothSides
-  const place: SectionPlace = { ...shared, isSplit, canChange: shared.scope !== null }
+  const canSplit = isSplit || width >= leastForLayouts
+  const place: SectionPlace = { ...shared, isSplit, canSplit, canChange: shared.scope !== null }
   const reading = useReading(list)
   useLayoutEffect(() => {
     if (!target || target === reading.reached) return
@@ -85,7 +86,7 @@ export function ChangedFiles({ list, files, target, controls, ...shared }: Chang
       {controls && createPortal(
         <>
           <IconButton icon="search" label={t('diffView.search.open')} onClick={search} />
-          {(isSplit || width >= leastForLayouts) && <LayoutToggle isSplit={isSplit} />}
+          {canSplit && <LayoutToggle isSplit={isSplit} />}
         </>,
         controls,
       )}
@@ -155,7 +156,7 @@ function AllFiles({ list, files, reading, sought, place, controls }: Arrangement
           ))}
           {hasMore && <div ref={end} className="h-px" />}
         </ScrollArea>
-        <ScrollToFile place={reading.place} />
+        <ScrollToFile place={reading.place} isSought={reading.reached?.path === reading.place?.path} />
         <ShowSoughtLine sought={sought} />
       </DiffScrollerProvider>
     </div>
@@ -169,17 +170,20 @@ function findTopFile(area: HTMLElement): Reading['place'] {
   return area.scrollTop > 0 && section ? { path: section.dataset.reviewFile! } : null
 }
 
-/** After the files, so that they are there. */
-function ScrollToFile({ place }: Pick<Reading, 'place'>) {
+/** After the files, so that they are there. Only the file that somebody came for stands at the top although nothing is left to fill the view. */
+function ScrollToFile({ place, isSought }: Pick<Reading, 'place'> & { isSought: boolean }) {
   const { element, steadyScroll } = useDiffScroller()
   useLayoutEffect(() => {
     const area = element.current
     const section = place && area?.querySelector(`[data-review-file="${CSS.escape(place.path)}"]`)
     if (!area || !section) return
     steadyScroll.leave(() => {
-      area.scrollTop += section.getBoundingClientRect().top - area.getBoundingClientRect().top
+      const seen = area.getBoundingClientRect()
+      const end = [...area.querySelectorAll('[data-review-file]')].at(-1)!.getBoundingClientRect().bottom
+      const way = section.getBoundingClientRect().top - seen.top
+      area.scrollTop += isSought ? way : Math.min(way, Math.max(0, end - seen.bottom))
     })
-  }, [place, element, steadyScroll])
+  }, [place, isSought, element, steadyScroll])
   return null
 }
 

@@ -1,11 +1,10 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
+import { useProjectRepository, useRepositoryPlace } from '../git/state/repository-place'
+import { RepositorySelect } from '../git/view/repository-discovery'
 import { UnreadableRepository } from '../git/view/unreadable-repository'
 import { useRepository } from '../git/view/use-repository'
 import { useI18n } from '../i18n/i18n-provider'
-import { isPathWithin } from '../lib/paths'
 import { getRuntimeKey } from '../runtime/endpoint'
-import { useChatsRoot } from '../sessions/chat-scope'
-import { readRepository } from '../sessions/worktrees/read-repository'
 import { askForFocus } from '../shell/awaited-focus'
 import type { SurfacePlace } from '../shell/context-panel/context-surface-views'
 import { useUIStore } from '../shell/ui-store'
@@ -29,36 +28,47 @@ import { useReviewTarget } from './use-review-target'
 /** What has changed in a folder: in its files, in git's index, or by the agent's last turn. */
 export function ChangesView({ directory, tab, visible }: SurfacePlace) {
   const folder = tab.targetDirectory ?? directory
-  // Nothing that was begun in one folder goes on in another.
-  return <Changes key={`${getRuntimeKey()} ${folder}`} folder={folder} {...{ directory, tab, visible }} />
+  const { repository, hasNone } = useProjectRepository(folder, visible)
+  return (
+    <div className="flex h-full min-h-0 flex-col">
+      <RepositorySelect directory={folder} />
+      {/* Nothing that was begun in one folder goes on in another. */}
+      <Changes key={`${getRuntimeKey()} ${folder} ${repository}`} {...{ folder, repository, directory, tab, visible }} hasRepository={!hasNone} />
+    </div>
+  )
 }
 
-function Changes({ folder, directory, tab, visible }: SurfacePlace & { folder: string }) {
+type ChangesProps = SurfacePlace & {
+  /** Whose changes are shown. */
+  folder: string
+  /** The one that is shown where the folder holds several. */
+  repository: string
+  hasRepository: boolean
+}
+
+function Changes({ folder, repository, hasRepository, directory, tab, visible }: ChangesProps) {
   const { t } = useI18n()
-  const chatsRoot = useChatsRoot()
-  const isInRepository = folder !== '' && !isPathWithin(folder, chatsRoot)
-  const { isGitRepo, branch, status, statusError, changedLines } = useRepository(folder, visible && isInRepository)
+  const { isGitRepo, branch, status, statusError, changedLines } = useRepository(repository, visible && hasRepository)
   const [controls, setControls] = useState<HTMLElement | null>(null)
-  const root = useRepositoryTop(folder, isGitRepo === true)
+  const place = useRepositoryPlace(repository, isGitRepo === true)
   const turn = useTurnFiles(folder, visible)
-  const hasRepository = isInRepository && isGitRepo !== false
   const scope = hasRepository ? readReviewScope(tab.diffScope) : 'turn'
-  const repository = useMemo(() => {
-    if (!status || !root) return null
-    const list = (side: 'working' | 'staged') => listRepositoryFiles(status, changedLines, side, { root, directory: folder })
+  const changes = useMemo(() => {
+    if (!status || !place) return null
+    const list = (side: 'working' | 'staged') => listRepositoryFiles(status, changedLines, side, place)
     return { working: list('working'), staged: list('staged') }
-  }, [status, changedLines, root, folder])
+  }, [status, changedLines, place])
   const comparison = useComparison({
     scope: scope === 'branch' || scope === 'commit' ? scope : null,
-    folder,
-    root,
+    folder: repository,
+    repository: place,
     branch: branch && branch !== 'HEAD' ? branch : null,
     version: useMemo(() => ({ status, changedLines }), [status, changedLines]),
   })
-  const files = comparison ? comparison.files : scope === 'turn' ? turn.files : scope === 'staged' ? repository?.staged : repository?.working
-  useCommentsFollowRenames(repository, files, root, folder)
+  const files = comparison ? comparison.files : scope === 'turn' ? turn.files : scope === 'staged' ? changes?.staged : changes?.working
+  useCommentsFollowRenames(changes, files, place, repository)
   const counts: ReviewCounts = {
-    ...(hasRepository && { working: repository?.working.length, staged: repository?.staged.length }),
+    ...(hasRepository && { working: changes?.working.length, staged: changes?.staged.length }),
     turn: turn.files?.length,
     ...(hasRepository && { branch: null, commit: null }),
     ...(comparison && { [scope]: comparison.files?.length ?? null }),
@@ -68,14 +78,14 @@ function Changes({ folder, directory, tab, visible }: SurfacePlace & { folder: s
       mode: 'diff', diffScope: next, stagedDiff: next === 'staged', targetPath: null, targetDirectory: tab.targetDirectory,
     })
   }
-  const isRepositoryRead = repository !== null || !hasRepository || Boolean(statusError)
+  const isRepositoryRead = changes !== null || !hasRepository || Boolean(statusError)
   const target = useReviewTarget({
     directory,
     folder,
     isVisible: visible,
     scope,
     // What can be staged or discarded comes first, also when the last turn is known sooner.
-    lists: isRepositoryRead ? { ...repository, turn: turn.files } : {},
+    lists: isRepositoryRead ? { ...changes, turn: turn.files } : {},
     isComplete: isRepositoryRead && turn.files !== null,
     showScope: setScope,
   })
@@ -100,7 +110,7 @@ function Changes({ folder, directory, tab, visible }: SurfacePlace & { folder: s
         return <LoadFailure title={t('diffView.state.failedToLoadDiff')} onTryAgain={turn.reload}>{turn.failure}</LoadFailure>
       }
     } else {
-      if (!status && statusError) return <UnreadableRepository directory={folder} failure={statusError} />
+      if (!status && statusError) return <UnreadableRepository directory={repository} failure={statusError} />
       if (comparison?.notice) return comparison.notice
       if (!files) return <Placeholder isBusy>{t('diffView.state.loadingRepositoryStatus')}</Placeholder>
     }
@@ -115,14 +125,15 @@ function Changes({ folder, directory, tab, visible }: SurfacePlace & { folder: s
       const text = t(scope === 'turn' && !turn.hasTurn ? 'diffView.state.noTurn' : emptyTexts[scope])
       return <NothingChanged {...{ scope, text, counts }} onScopeChange={setScope} onCommit={folder === directory ? commit : undefined} />
     }
-    const list = `${getRuntimeKey()} ${folder} ${scope} ${comparison ? JSON.stringify(comparison.source) : ''}`
+    const shownFolder = scope === 'turn' ? folder : repository
+    const list = `${getRuntimeKey()} ${shownFolder} ${scope} ${comparison ? JSON.stringify(comparison.source) : ''}`
     return (
       <ChangedFiles
         key={list}
         list={list}
         files={files}
         target={target}
-        directory={folder}
+        directory={shownFolder}
         panelDirectory={directory}
         scope={scope === 'working' || scope === 'staged' ? scope : null}
         compared={comparison?.point ?? null}
@@ -132,14 +143,14 @@ function Changes({ folder, directory, tab, visible }: SurfacePlace & { folder: s
     )
   }
   return (
-    <div className="flex h-full min-h-0 flex-col">
+    <div className="flex min-h-0 flex-1 flex-col">
       <ReviewToolbar
         scope={scope}
         counts={counts}
         files={files ?? []}
         onScopeChange={setScope}
         picker={comparison?.picker}
-        place={{ directory, folder, source: comparison ? comparison.source : sources[scope] }}
+        place={{ directory, folder, repository, source: comparison ? comparison.source : sources[scope] }}
         controls={setControls}
       />
       <CommentsElsewhere files={files} />
@@ -188,21 +199,4 @@ function NothingChanged({ scope, text, counts, onScopeChange, onCommit }: Nothin
     </>
   )
   return <Placeholder icon="git-commit" title={t(emptyTitles[scope])} action={action}>{text}</Placeholder>
-}
-
-/** Git names files from there. */
-function useRepositoryTop(folder: string, isRepository: boolean): string | null {
-  const [top, setTop] = useState<string | null>(null)
-  useEffect(() => {
-    if (!isRepository) return
-    let isOver = false
-    readRepository(folder).then(
-      ({ repository }) => !isOver && setTop(repository?.worktreeRoot ?? folder),
-      () => !isOver && setTop(folder),
-    )
-    return () => {
-      isOver = true
-    }
-  }, [folder, isRepository])
-  return top
 }

@@ -9,6 +9,8 @@ export type ToolbarPlace = {
   directory: string
   /** Whose changes they are. */
   folder: string
+  /** The one that is shown where the folder holds several. */
+  repository: string
   /** Null for those of the last turn, which git knows nothing of. */
   source: WalkthroughSource | null
 }

@@ -1,7 +1,7 @@
 import type { GitLog } from '../../../src/contract/git'
 import { HttpFailure } from '../../http/failure'
 import type { Checkout } from '../checkout'
-import { findCommit } from '../repository'
+import { findCommit, readCurrentBranch } from '../repository'
 import { askGit } from '../run/run-git'
 
 type LogRequest = { maxCount: number; from?: string; to?: string }
@@ -18,7 +18,8 @@ const format = ['%H', '%P', '%an', '%aI', '%D', '%s', '%b'].join('%x00')
 
 export async function readLog({ root }: Checkout, { maxCount, from, to }: LogRequest): Promise<GitLog> {
   const head = await findCommit(root, 'HEAD')
-  if (!head && !to) return { all: [] }
+  // A branch without commits has a name, too.
+  if (!head && (!to || to === `refs/heads/${await readCurrentBranch(root)}`)) return { all: [] }
   const end = await requireCommit(root, to ?? 'HEAD')
   const limits = from ? [`^${await requireCommit(root, from)}`] : []
   const output = await askGit(root, ['log', '-z', '--date-order', `--max-count=${maxCount}`, `--format=${format}`, end, ...limits])

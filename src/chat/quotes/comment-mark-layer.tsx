@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState, useSyncExternalStore } from 'react'
+import { registerCommentField } from '../../sessions/drafts/save-open-comments'
 import type { TranscriptModel } from '../transcript/turns/transcript-model'
 import { rectOfRange } from './anchored-layer'
 import type { ContextMarkPublisher } from './context-marks'
@@ -19,7 +20,7 @@ type ChatCommentMarkLayerProps = QuotedTranscript & { store: ContextMarkPublishe
 export function ChatCommentMarkLayer({ store, scrollNode, ...transcript }: ChatCommentMarkLayerProps) {
   const marks = usePlacedMarks(store, transcript.model)
   const chipFocus = useSyncExternalStore(store.subscribe, store.getChipFocus)
-  const [open, setOpen] = useState<{ markId: string; editing: boolean } | null>(null)
+  const [open, setOpen] = useState<{ markId: string; text: string | null } | null>(null)
   const popoverRef = useRef<HTMLDivElement>(null)
   const mark = marks.find(({ id }) => id === open?.markId)
   if (open && !mark) setOpen(null)
@@ -30,6 +31,10 @@ export function ChatCommentMarkLayer({ store, scrollNode, ...transcript }: ChatC
   const markId = mark?.id
   const getAnchorRect = useCallback(() => rectOfRange(ranges.get(markId ?? '')), [ranges, markId])
   const readOpen = useEffectEvent(() => open)
+  const isChanged = mark !== undefined && typeof open?.text === 'string' && open.text.trim() !== mark.comment
+  const hasChanged = useEffectEvent(() => isChanged)
+  const save = useEffectEvent(() => isChanged && mark?.updateComment(open?.text?.trim() ?? ''))
+  useEffect(() => (isChanged ? registerCommentField(() => void save()) : undefined), [isChanged])
   const hasMarks = marks.length > 0
 
   useEffect(() => {
@@ -47,7 +52,7 @@ export function ChatCommentMarkLayer({ store, scrollNode, ...transcript }: ChatC
       if (pending === undefined) return
       timer = window.setTimeout(() => {
         pending = undefined
-        if (!readOpen()?.editing) setOpen(wanted === null ? null : { markId: wanted, editing: false })
+        if (typeof readOpen()?.text !== 'string') setOpen(wanted === null ? null : { markId: wanted, text: null })
       }, wanted === null ? hideDelay : openDelay)
     }
 
@@ -55,18 +60,18 @@ export function ChatCommentMarkLayer({ store, scrollNode, ...transcript }: ChatC
     const options = { capture: true, passive: true, signal: listeners.signal }
     document.addEventListener('pointermove', (event) => {
       const shown = readOpen()
-      if (event.pointerType !== 'mouse' || event.buttons !== 0 || shown?.editing) return
+      if (event.pointerType !== 'mouse' || event.buttons !== 0 || typeof shown?.text === 'string') return
       settleOn((shown && isNear(popoverRef.current, event) ? shown.markId : markAt(event)) ?? null)
     }, options)
     document.addEventListener('pointerdown', (event) => {
       pointerType = event.pointerType
-      if (popoverRef.current?.contains(event.target as Node) || markAt(event) === readOpen()?.markId) return
+      if (hasChanged() || popoverRef.current?.contains(event.target as Node) || markAt(event) === readOpen()?.markId) return
       settleOn(readOpen()?.markId ?? null)
       setOpen(null)
     }, options)
     scrollNode.addEventListener('click', (event) => {
       const tapped = pointerType !== 'mouse' && getSelection()?.isCollapsed !== false && markAt(event)
-      if (tapped) setOpen(tapped === readOpen()?.markId ? null : { markId: tapped, editing: false })
+      if (tapped && !hasChanged()) setOpen(tapped === readOpen()?.markId ? null : { markId: tapped, text: null })
     }, options)
     return () => {
       listeners.abort()
@@ -80,10 +85,10 @@ export function ChatCommentMarkLayer({ store, scrollNode, ...transcript }: ChatC
       key={mark.id}
       ref={popoverRef}
       getAnchorRect={getAnchorRect}
-      onAnchorLost={close}
+      onAnchorLost={isChanged ? undefined : close}
       comment={mark.comment}
-      editing={open.editing}
-      onEditingChange={(editing) => setOpen({ markId: mark.id, editing })}
+      text={open.text}
+      onTextChange={(text) => setOpen({ markId: mark.id, text })}
       onSave={(text) => mark.updateComment(text)}
       onRemove={() => mark.remove()}
     />

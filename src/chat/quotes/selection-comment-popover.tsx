@@ -1,4 +1,4 @@
-import { type ComponentProps, type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
+import { type ComponentProps, type KeyboardEvent, useLayoutEffect, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
@@ -6,23 +6,24 @@ import { AnchoredLayer } from './anchored-layer'
 
 type SelectionCommentPopoverProps = Pick<ComponentProps<typeof AnchoredLayer>, 'ref' | 'getAnchorRect' | 'onAnchorLost'> & {
   comment: string
-  editing: boolean
-  onEditingChange(editing: boolean): void
+  /** What is being written in its place. Null while it is only read. */
+  text: string | null
+  onTextChange(text: string | null): void
   onSave(text: string): void
   onRemove(): void
 }
 
 /** The comment on a marked passage, to read, change or take back. */
-export function SelectionCommentPopover({ comment, editing, onEditingChange, onSave, onRemove, ...layer }: SelectionCommentPopoverProps) {
+export function SelectionCommentPopover({ comment, text, onTextChange, onSave, onRemove, ...layer }: SelectionCommentPopoverProps) {
   const { t } = useI18n()
-  const save = (text: string) => {
-    onSave(text.trim())
-    onEditingChange(false)
+  const save = (written: string) => {
+    onSave(written.trim())
+    onTextChange(null)
   }
   return (
     <AnchoredLayer role="dialog" aria-label={t('chat.textSelection.comment')} className="max-w-[min(360px,80vw)] items-end" {...layer}>
-      {editing ? (
-        <CommentField comment={comment} onSave={save} onCancel={() => onEditingChange(false)} />
+      {text !== null ? (
+        <CommentField text={text} onChange={onTextChange} onSave={save} onCancel={() => onTextChange(null)} />
       ) : (
         <>
           {comment && <p dir="auto" className="max-h-60 min-w-0 overflow-y-auto px-2 py-1 wrap-anywhere whitespace-pre-wrap">{comment}</p>}
@@ -30,7 +31,7 @@ export function SelectionCommentPopover({ comment, editing, onEditingChange, onS
             icon="pencil"
             label={t('chat.chatInput.contextPreview.edit')}
             iconClassName="size-3.5"
-            onClick={() => onEditingChange(true)}
+            onClick={() => onTextChange(comment)}
           />
           <IconButton icon="delete-bin" label={t('chat.chatInput.contextPreview.remove')} iconClassName="size-3.5" onClick={onRemove} />
         </>
@@ -41,10 +42,11 @@ export function SelectionCommentPopover({ comment, editing, onEditingChange, onS
 
 const highestField = 120
 
-function CommentField({ comment, onSave, onCancel }: { comment: string; onSave(text: string): void; onCancel(): void }) {
+type CommentFieldProps = { text: string; onChange(text: string): void; onSave(text: string): void; onCancel(): void }
+
+function CommentField({ text, onChange, onSave, onCancel }: CommentFieldProps) {
   const { t } = useI18n()
   const ref = useRef<HTMLTextAreaElement>(null)
-  const [text, setText] = useState(comment)
   useLayoutEffect(() => {
     ref.current?.focus({ preventScroll: true })
     ref.current?.setSelectionRange(ref.current.value.length, ref.current.value.length)
@@ -73,7 +75,7 @@ function CommentField({ comment, onSave, onCancel }: { comment: string; onSave(t
         aria-label={t('chat.textSelection.comment')}
         placeholder={t('chat.textSelection.comment.placeholder')}
         className="w-64 max-w-[70vw] resize-none bg-transparent px-2 py-1 outline-none"
-        onChange={({ target }) => setText(target.value)}
+        onChange={({ target }) => onChange(target.value)}
         onKeyDown={handleKeyDown}
       />
       <IconButton icon="check" variant="default" label={t('chat.textSelection.comment.save')} onClick={() => onSave(text)} />

@@ -1,8 +1,10 @@
-import { useCallback, useEffect, useEffectEvent, useId, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { type ReactNode, useCallback, useEffect, useEffectEvent, useId, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { useChatDirectory } from '../../sessions/directories/chat-directory'
 import { useChatActions, useChatScope } from '../../sessions/chat-scope'
+import type { ContextDraftTarget } from '../../sessions/drafts/context-drafts-store'
+import { registerCommentField } from '../../sessions/drafts/save-open-comments'
 import { getShortcutBinding } from '../../shell/shortcuts/actions'
 import { formatShortcutBinding } from '../../shell/shortcuts/labels'
 import { useUIStore } from '../../shell/ui-store'
@@ -11,7 +13,7 @@ import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import { keepKeysAhead } from '../../ui/keys-ahead'
 import { lateView } from '../../ui/late-view'
-import { usePastedImageAttachments } from '../editor/use-pasted-images'
+import { type PastedImageAttachments, usePastedImageAttachments } from '../editor/use-pasted-images'
 import { AnchoredLayer, rectOfRange } from './anchored-layer'
 import { addQuoteDraft, type ChatQuoteStore, createChatQuoteStore } from './chat-quote-store'
 import { SelectionOfferStore } from './selection-offer-store'
@@ -30,16 +32,28 @@ export function ChatSelectionLayer({ scrollNode }: { scrollNode: HTMLElement | n
   const state = useSyncExternalStore(store.subscribe, store.getState)
   const selected = useSelectedQuote(scrollNode)
   const [commented, setCommented] = useState<Range | null>(null)
+  const imagePaste = usePastedImageAttachments()
 
   useEffect(() => {
     store.setScope(sessionId && directory ? { runtimeKey: getRuntimeKey(), directory, sessionKey: sessionId } : null)
   }, [store, sessionId, directory])
 
+  const attach = useCallback(() => {
+    const open = store.getState()
+    if (open.status === 'open' && store.attach(open.generation)) void imagePaste.attachCitedImages(open.text)
+  }, [store, imagePaste])
+  const attachWritten = useCallback((target: ContextDraftTarget) => {
+    const open = store.getState()
+    if (open.status === 'open' && open.text.trim() && open.scope.sessionKey === target.sessionKey) attach()
+  }, [store, attach])
+  useEffect(() => registerCommentField(attachWritten), [attachWritten])
+
+  let field: ReactNode = null
   if (state.status === 'open' && commented) {
     const { text, generation } = state
-    return <QuoteComment key={generation} {...{ store, text, generation }} range={commented} onDone={focusInput} />
+    field = <QuoteComment key={generation} {...{ store, text, generation, imagePaste }} range={commented} onAttach={attach} onDone={focusInput} />
   }
-  if (!selected || !sessionId || !directory) return null
+  if (!selected || !sessionId || !directory) return field
 
   const quote = () => {
     addQuoteDraft({ directory, sessionKey: sessionId }, selected.quote)
@@ -48,12 +62,19 @@ export function ChatSelectionLayer({ scrollNode }: { scrollNode: HTMLElement | n
   }
   const comment = (text: string) => {
     keepKeysAhead()
+    // What was begun on another passage waits in the composer.
+    attachWritten({ directory, sessionKey: sessionId })
     setCommented(selected.range)
     const opened = store.open(selected.quote) && store.getState()
     if (opened && opened.status === 'open') store.setText(text, opened.generation)
     clearSelection()
   }
-  return <SelectionBar range={selected.range} onQuote={quote} onComment={comment} />
+  return (
+    <>
+      {field}
+      <SelectionBar range={selected.range} onQuote={quote} onComment={comment} />
+    </>
+  )
 }
 
 function clearSelection(): void {
@@ -93,14 +114,21 @@ function SelectionBar({ range, onQuote, onComment }: { range: Range; onQuote(): 
   )
 }
 
-type QuoteCommentProps = { store: ChatQuoteStore; range: Range; text: string; generation: number; onDone(): void }
+type QuoteCommentProps = {
+  store: ChatQuoteStore
+  range: Range
+  text: string
+  generation: number
+  imagePaste: PastedImageAttachments
+  onAttach(): void
+  onDone(): void
+}
 
 /** What is written stays when the quoted text scrolls away or the user clicks elsewhere. */
-function QuoteComment({ store, range, text, generation, onDone }: QuoteCommentProps) {
+function QuoteComment({ store, range, text, generation, imagePaste, onAttach, onDone }: QuoteCommentProps) {
   const { t } = useI18n()
   const owner = useId()
   const layerRef = useRef<HTMLDivElement>(null)
-  const imagePaste = usePastedImageAttachments()
   const leaveIfEmpty = useEffectEvent(({ target }: PointerEvent) => {
     if (!text.trim() && !layerRef.current?.contains(target as Node)) store.cancel(generation)
   })
@@ -115,11 +143,12 @@ function QuoteComment({ store, range, text, generation, onDone }: QuoteCommentPr
   }, [owner, range])
 
   const attach = () => {
-    if (store.attach(generation)) void imagePaste.attachCitedImages(text)
+    onAttach()
     onDone()
   }
   const cancel = () => {
     store.cancel(generation)
+    imagePaste.discardPastedImages()
     onDone()
   }
   return (

@@ -1,14 +1,18 @@
-import type { GitStatus } from '../../contract/git'
-import { useGitStore } from '../../git/state/git-store'
+import { useEffect } from 'react'
+import type { ChangedLines, GitStatus } from '../../contract/git'
+import { fetchStatus, watchStatus } from '../../git/state/git-state'
+import { type GitDirectoryState, useGitStore } from '../../git/state/git-store'
+import { useProjectRepository } from '../../git/state/repository-place'
 import { useDirectoryBranch } from '../../git/state/use-branches'
 import { useI18n } from '../../i18n/i18n-provider'
+import { relativePath } from '../../lib/paths'
 import { isInChatDirectory } from '../../sessions/directories/chat-directories'
 import { projectDisplayLabel } from '../../sessions/lists/list-labels'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
-import { contextPanelDirectoryKey } from '../../shell/context-panel/context-panel'
-import { useRailFacts } from '../../shell/context-panel/rail-facts-store'
+import { DiffCountsText } from '../tools/diffs/diff-counts'
+import type { DiffCounts } from '../tools/diffs/tool-changes'
 import { WorkStatusRow, WorkStatusSection, WorkStatusText } from './panel-parts'
 import { ProjectActionRows } from './project-action-rows'
 import { type SectionProps, useSurfaceOpener } from './section-props'
@@ -19,10 +23,12 @@ export function ProjectSection({ directory }: Pick<SectionProps, 'directory'>) {
   const isChat = isInChatDirectory(directory)
   const projects = useProjectsStore((state) => state.projects)
   const worktrees = useSessionUiStore((state) => state.availableWorktreesByProject)
-  const branch = useDirectoryBranch(isChat ? null : directory)
-  const status = useGitStore((state) => state.directories.get(directory)?.status)
-  const changedFiles = useRailFacts((state) => state.changedFiles[contextPanelDirectoryKey(directory)] ?? 0)
+  const { repository, hasNone } = useProjectRepository(directory, true)
+  const branch = useDirectoryBranch(hasNone ? null : repository)
+  const { status, changedLines } = useChanges(hasNone ? null : repository)
+  const changedFiles = status?.files.length ?? 0
   const openGit = useSurfaceOpener('git')
+  const openChanges = useSurfaceOpener('diff', 'working')
   const project = findProjectForDirectory(projects, worktrees, directory)?.project
   if (isChat || (!project && !branch)) return null
 
@@ -49,17 +55,50 @@ export function ProjectSection({ directory }: Pick<SectionProps, 'directory'>) {
           actionLabel={`${branch}. ${actionLabel}`}
         />
       )}
+      {repository !== directory && (
+        <WorkStatusRow
+          icon="folder"
+          isMuted
+          label={relativePath(repository, directory)}
+          onClick={openGit}
+          actionLabel={`${relativePath(repository, directory)}. ${actionLabel}`}
+        />
+      )}
       {changedFiles > 0 && (
         <WorkStatusRow
           icon="file-edit"
           label={t(countKey, { count: changedFiles })}
-          onClick={openGit}
-          actionLabel={`${t(countKey, { count: changedFiles })}. ${actionLabel}`}
+          value={changedLines && <DiffCountsText {...sumLines(changedLines)} />}
+          onClick={openChanges}
+          actionLabel={`${t(countKey, { count: changedFiles })}. ${t('chat.workStatus.action.openChanges')}`}
         />
       )}
       {project && <ProjectActionRows />}
     </WorkStatusSection>
   )
+}
+
+const unknown: GitDirectoryState = {}
+
+/** The changed files with their lines, as the git panel has them while it is open. */
+function useChanges(repository: string | null): GitDirectoryState {
+  useEffect(() => {
+    if (!repository) return
+    const read = () => void fetchStatus(repository)
+    const forget = watchStatus(repository, { showsLines: true })
+    read()
+    window.addEventListener('focus', read)
+    return () => {
+      forget()
+      window.removeEventListener('focus', read)
+    }
+  }, [repository])
+  return useGitStore((state) => (repository ? state.directories.get(repository) : undefined)) ?? unknown
+}
+
+function sumLines({ staged, working }: ChangedLines): DiffCounts {
+  const files = [...Object.values(staged), ...Object.values(working)]
+  return files.reduce((sum, { insertions, deletions }) => ({ added: sum.added + insertions, removed: sum.removed + deletions }), { added: 0, removed: 0 })
 }
 
 /** How many commits the branch and its counterpart on the remote have that the other one lacks. */

@@ -1,4 +1,5 @@
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
+import type { DiffScope } from '../../shell/context-panel/context-panel-tabs'
 import { useContextSurfaceViews } from '../../shell/context-panel/context-surface-views'
 import type { ContextSurfaceMode } from '../../shell/context-panel/context-surfaces'
 import { useUIStore } from '../../shell/ui-store'
@@ -9,13 +10,15 @@ export type SectionProps = {
   directory: string
 }
 
-/** Shows a panel beside the chat. Undefined where there is none. */
-export function useSurfaceOpener(mode: ContextSurfaceMode): (() => void) | undefined {
+/** Shows a panel beside the chat, with the changes of one kind if it is about those. Undefined where there is none. */
+export function useSurfaceOpener(mode: ContextSurfaceMode, diffScope?: DiffScope): (() => void) | undefined {
   const isOffered = useContextSurfaceViews(({ surfaces }) => surfaces[mode] !== undefined)
   const isMobile = useUIStore((state) => state.isMobile)
   if (!isOffered || isMobile) return undefined
   return () => {
     const directory = getChatDirectory()
-    if (directory) useUIStore.getState().showContextSurface(directory, mode)
+    const { showContextSurface, openContextPanelTab } = useUIStore.getState()
+    if (directory && diffScope) openContextPanelTab(directory, { mode, diffScope })
+    else if (directory) showContextSurface(directory, mode)
   }
 }

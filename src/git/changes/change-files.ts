@@ -3,20 +3,18 @@ import { firstChangedLine } from '../../chat/tools/diffs/patch-text'
 import type { ChangedFile } from '../../contract/git'
 import type { RevertScope } from '../../contract/git-changes'
 import { translateNow } from '../../i18n/translate-now'
-import { resolvePath } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { readRepository } from '../../sessions/worktrees/read-repository'
 import { useUIStore } from '../../shell/ui-store'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { getGitDiff } from '../api/changes-api'
 import { askBesideSessions } from '../ask-beside-sessions'
+import { nameFile, readRepositoryPlace } from '../state/repository-place'
 import { inBulk } from './changes-rows'
 import { moveIndexPaths } from './index-queue'
 
-/** Where a changed file lies. Git names it from the top of the checkout, and `directory` may be a part of that. */
+/** Where a changed file lies, as the project has it. */
 export async function findChangedFile(directory: string, path: string): Promise<string> {
-  const found = await readRepository(directory).catch(() => null)
-  return resolvePath(found?.repository?.worktreeRoot ?? directory, path)
+  return nameFile(await readRepositoryPlace(directory), path).place
 }
 
 /** Opens a file in the panel of a chat's folder, at its first conflict or else its first change. */

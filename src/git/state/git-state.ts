@@ -175,7 +175,7 @@ export function watchStatus(path: string, watcher: Watcher): () => void {
   return () => void watchers.set(directory, (watchers.get(directory) ?? []).filter((other) => other !== watcher))
 }
 
-/** Whether the git panel of the folder is on screen. */
+/** Whether a view is on screen that reads the folder's status with its lines. */
 export function isRepositoryShown(path: string): boolean {
   return watchers.get(normalizePath(path))?.some(({ showsLines }) => showsLines) ?? false
 }

@@ -47,14 +47,19 @@ export function RepositoryDiscovery({ directory: path, visible, children }: Repo
   if (repositories.length === 0) return <RepositoryDiscoveryEmptyState directory={directory} />
   return (
     <div className="flex h-full min-h-0 flex-col">
-      <RepositorySelect {...{ directory, repositories, shown }} />
+      <RepositorySelect directory={directory} />
       <div className="min-h-0 flex-1">{children(shown)}</div>
     </div>
   )
 }
 
-function RepositorySelect({ directory, repositories, shown }: { directory: string; repositories: readonly string[]; shown: string }) {
+/** Which of the repositories in a folder its views are about. Draws nothing where the folder has its own. */
+export function RepositorySelect({ directory: path }: { directory: string }) {
   const { t } = useI18n()
+  const directory = normalizePath(path)
+  const repositories = useNestedRepositoriesStore(({ found }) => found.get(directory))
+  const shown = useShownRepository(directory)
+  if (!repositories || shown === directory) return null
   const nameOf = (repository: string) => relativePath(repository, directory)
   return (
     <PanelToolbar>

@@ -28,6 +28,7 @@ export const walkthrough = {
   'walkthrough.empty.count': '{count} changed parts in {files} files',
   'walkthrough.loading': 'Loading changes…',
   'walkthrough.failed': 'There is no tour yet',
+  'walkthrough.loadFailed': 'The walkthrough could not be loaded.',
   'walkthrough.noFolder': 'Open a session or a project to have its changes explained.',
   'walkthrough.noRepository': 'A tour leads through changes that git knows. Open a session of a project that has a repository.',
 

@@ -5,16 +5,17 @@ import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { resolvePath } from '../../lib/paths'
 import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import { openCommentsKey, useOpenCommentsStore } from '../../sessions/drafts/open-comments-store'
+import { isSentUnchanged } from '../../sessions/drafts/save-open-comments'
 import { useShownCommentStore } from '../../sessions/drafts/shown-comment-store'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { isOpen } from './comment-places'
-import { commentActions, isSentUnchanged, useCommentTarget } from './inline-comment-controller'
+import { commentActions, useCommentTarget } from './inline-comment-controller'
 import { PlacedComment } from './placed-comment'
 
 type CommentsElsewhereProps = {
   /** Those whose comments stand at their lines. Null while nobody knows them. */
-  files: readonly { label: string; place: string }[] | null | undefined
+  files: readonly { place: string }[] | null | undefined
 }
 
 const nothing: readonly never[] = []
@@ -29,10 +30,10 @@ export function CommentsElsewhere({ files }: CommentsElsewhereProps) {
   const shownId = useShownCommentStore((state) => state.id)
   const comments = useMemo(() => {
     if (!files) return []
-    const listed = new Set(files.flatMap(({ label, place }) => [label, place]))
+    const listed = new Set(files.map(({ place }) => place))
     // The files of a repository inside this one are shown with it.
     const isListed = (path: string): boolean => listed.has(path) || (path.includes('/') && isListed(path.slice(0, path.lastIndexOf('/'))))
-    const isElsewhere = ({ fileLabel }: { fileLabel: string }) => !isListed(fileLabel) && !isListed(resolvePath(target.directory, fileLabel))
+    const isElsewhere = ({ fileLabel }: { fileLabel: string }) => !isListed(resolvePath(target.directory, fileLabel))
     const open = written.filter((comment) => !isSentUnchanged(comment, saved))
     return [...saved.filter((draft) => draft.text.trim() && !open.some(({ id }) => id === draft.id)), ...open].filter(isElsewhere)
   }, [files, saved, written, target])

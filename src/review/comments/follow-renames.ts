@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react'
+import { nameFile, type RepositoryPlace } from '../../git/state/repository-place'
 import { resolvePath } from '../../lib/paths'
 import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import { moveOpenComment, openCommentsKey, useOpenCommentsStore } from '../../sessions/drafts/open-comments-store'
@@ -7,20 +8,20 @@ import { labelCommentedFile } from './comment-places'
 import { useCommentTarget } from './inline-comment-controller'
 
 /**
- * Comments go along with a file that gets another name. `changes`: all that git tells of, with paths from `root`. `shown`: what the
- * reader sees, which may be an older change.
+ * Comments go along with a file that gets another name. `changes`: all that git tells of. `shown`: what the reader sees, which may
+ * be an older change.
  */
 export function useCommentsFollowRenames(
   changes: Record<RepositoryScope, ReviewFile[]> | null,
   shown: readonly ReviewFile[] | null | undefined,
-  root: string | null,
+  repository: RepositoryPlace | null,
   folder: string,
 ): void {
   const target = useCommentTarget()
   /** The former name by the new one. */
   const seen = useRef(new Map<string, string>())
   useEffect(() => {
-    if (!changes || !shown || !root) return
+    if (!changes || !shown || !repository) return
     const files = [...changes.staged, ...changes.working]
     const listed = new Set([...files, ...shown].map(({ place }) => place))
     const renames = new Map<string, string>()
@@ -36,7 +37,7 @@ export function useCommentsFollowRenames(
     }
     for (const file of files) {
       const { from, index, working_dir: working } = file.change ?? {}
-      const former = from && resolvePath(root, from)
+      const former = from && nameFile(repository, from).place
       // A copy leaves its original where it is, and another file may have taken the name since.
       if (!former || (index !== 'R' && working !== 'R') || listed.has(former)) continue
       renames.set(file.place, former)
@@ -48,5 +49,5 @@ export function useCommentsFollowRenames(
       if (file && !listed.has(place)) follow(place, file)
     }
     seen.current = renames
-  }, [changes, shown, root, folder, target])
+  }, [changes, shown, repository, folder, target])
 }

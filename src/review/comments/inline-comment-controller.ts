@@ -10,6 +10,7 @@ import {
   closeOpenComment, getOpenCommentText, moveOpenComment, type OpenComment, openCommentsKey, openNewComment, openSavedComment,
   useOpenCommentsStore,
 } from '../../sessions/drafts/open-comments-store'
+import { isSentUnchanged, saveOpenComment } from '../../sessions/drafts/save-open-comments'
 import { useUIStore } from '../../shell/ui-store'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
 import { toast } from '../../ui/toast'
@@ -69,13 +70,8 @@ export function useInlineCommentController(target: ContextDraftTarget, { source,
   }, [saved, written, source, actions])
 }
 
-/** It was opened to be changed, and went out before a word of it was. */
-export function isSentUnchanged({ id, savedText }: OpenComment, saved: readonly InlineCommentDraft[]): boolean {
-  return savedText !== undefined && savedText === getOpenCommentText(id) && !saved.some((draft) => draft.id === id)
-}
-
 export function commentActions(target: ContextDraftTarget, commented: Commented) {
-  const { addDraft, updateDraft, removeDraft, restoreDrafts, getDrafts } = useContextDraftsStore.getState()
+  const { updateDraft, removeDraft, restoreDrafts } = useContextDraftsStore.getState()
   const goBack = (id: string) => {
     waysBack.get(id)?.()
     waysBack.delete(id)
@@ -99,11 +95,8 @@ export function commentActions(target: ContextDraftTarget, commented: Commented)
     saveComment(comment: OpenComment, written: string) {
       const text = written.trim()
       if (!text) return
-      const { id, savedText, ...place } = comment
-      closeOpenComment(target, id)
-      // It may have gone out while it was being changed. What was written then waits for the next message.
-      if (getDrafts(target).some((draft) => draft.id === id)) updateDraft(target, id, { text })
-      else addDraft(target, { ...place, text })
+      const { id, savedText } = comment
+      saveOpenComment(target, comment, text)
       if (waysBack.has(id)) goBack(id)
       // A phone's keyboard would cover what is being read.
       else if (savedText === undefined && !useUIStore.getState().isMobile) requestAnimationFrame(focusNextStep)

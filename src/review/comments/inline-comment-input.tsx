@@ -90,7 +90,7 @@ export function InlineCommentInput({ comment, onSave, onCancel }: InlineCommentI
         placeholder={placeholder}
         aria-label={t('inlineComment.input.label', { lines: range })}
         maxLines={8}
-        className="relative px-3 pt-2 pb-1"
+        className="relative px-3 pt-2 pb-1 [&_.cm-placeholder]:whitespace-normal!"
         onChange={(next) => writeOpenComment(id, next)}
         onSubmit={save}
         onCancel={onCancel}

@@ -1,6 +1,7 @@
 import { useState } from 'react'
-import { formatCommitTime } from '../../git/history/commit-time'
+import { formatMessageTime } from '../../chat/messages/message-time'
 import { useI18n } from '../../i18n/i18n-provider'
+import { useUIStore } from '../../shell/ui-store'
 import { fuzzyFilter } from '../../ui/fuzzy'
 import { Icon } from '../../ui/icons/icon'
 import { FailureLine } from '../../ui/load-failure'
@@ -12,6 +13,7 @@ import type { CommitComparison } from './use-commit-comparison'
 /** Which of the last commits is shown. */
 export function CommitPicker({ commits, selectedHash, isLoading, error, refresh, select }: CommitComparison) {
   const { t } = useI18n()
+  const timeFormat = useUIStore((state) => state.timeFormatPreference)
   const [query, setQuery] = useState('')
   const selected = commits.find(({ hash }) => hash === selectedHash)
   const found = fuzzyFilter(commits, query, ({ message, author_name, hash }) => [message, author_name, hash])
@@ -48,7 +50,7 @@ export function CommitPicker({ commits, selectedHash, isLoading, error, refresh,
                   <span className="flex min-w-0 flex-1 flex-col">
                     <bdi className="truncate">{message}</bdi>
                     <span className="truncate text-meta text-muted-foreground">
-                      <bdi>{author}</bdi> · {formatCommitTime(Date.parse(date))} · <span className="font-mono">{hash.slice(0, 8)}</span>
+                      <bdi>{author}</bdi> · {formatMessageTime(Date.parse(date), timeFormat)} · <span className="font-mono">{hash.slice(0, 8)}</span>
                     </span>
                   </span>
                   {hash === selectedHash && <Icon name="check" className="shrink-0" />}

@@ -1,7 +1,10 @@
 import { useState, type ReactNode } from 'react'
+import { useDeviceInfo } from '../../runtime/platform'
+import { useSurfaceFrame } from '../../shell/context-panel/context-surface-views'
 import { Button } from '../../ui/button'
 import type { IconName } from '../../ui/icons/icon-sprite'
 import { Icon } from '../../ui/icons/icon'
+import { MobileOverlay } from '../../ui/dialogs/mobile-overlay'
 import { Command, CommandInput, CommandList } from '../../ui/popups/command'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popups/popover'
 
@@ -23,24 +26,51 @@ export function ComparisonPicker({ icon, label, description, searchLabel, query,
   const [isOpen, setOpen] = useState(false)
   const open = (next: boolean) => {
     if (next) onOpen?.()
-    else setQuery('')
+    setQuery('')
     setOpen(next)
+  }
+  // Another panel may come to the front by itself, or by a notice.
+  const { isInteractive } = useSurfaceFrame()
+  if (isOpen && !isInteractive) setOpen(false)
+  const { isMobile } = useDeviceInfo()
+  const trigger = (
+    <Button
+      variant="ghost"
+      size="sm"
+      aria-label={description}
+      title={description}
+      className="min-w-0 shrink gap-1 px-2 text-foreground"
+      onClick={isMobile ? () => open(true) : undefined}
+    >
+      <Icon name={icon} className="text-muted-foreground" />
+      <bdi className="truncate">{label}</bdi>
+      <Icon name="arrow-down-s" className="text-muted-foreground" />
+    </Button>
+  )
+  const list = (
+    <Command
+      // A sheet takes a press with the mouse for the start of a swipe, and the item would never hear of the click.
+      data-base-ui-swipe-ignore
+      shouldFilter={false}
+      className={isMobile ? 'h-auto max-h-[60dvh] bg-transparent' : 'max-h-[min(28rem,var(--available-height))] rounded-none bg-transparent'}
+    >
+      {/* On a phone the keys would cover the list. */}
+      <CommandInput value={query} onValueChange={setQuery} placeholder={searchLabel} autoFocus={!isMobile} />
+      <CommandList>{isOpen && children(() => open(false))}</CommandList>
+    </Command>
+  )
+  if (isMobile) {
+    return (
+      <>
+        {trigger}
+        <MobileOverlay open={isOpen} title={description} onClose={() => open(false)}>{isOpen && list}</MobileOverlay>
+      </>
+    )
   }
   return (
     <Popover open={isOpen} onOpenChange={open}>
-      <PopoverTrigger asChild>
-        <Button variant="ghost" size="sm" aria-label={description} title={description} className="min-w-0 shrink gap-1 px-2 text-foreground">
-          <Icon name={icon} className="text-muted-foreground" />
-          <bdi className="truncate">{label}</bdi>
-          <Icon name="arrow-down-s" className="text-muted-foreground" />
-        </Button>
-      </PopoverTrigger>
-      <PopoverContent align="start" className="w-96 max-w-[calc(100vw-2rem)] overflow-hidden p-0" aria-label={description}>
-        <Command shouldFilter={false} className="max-h-[min(28rem,var(--available-height))] rounded-none bg-transparent">
-          <CommandInput value={query} onValueChange={setQuery} placeholder={searchLabel} autoFocus />
-          <CommandList>{isOpen && children(() => open(false))}</CommandList>
-        </Command>
-      </PopoverContent>
+      <PopoverTrigger asChild>{trigger}</PopoverTrigger>
+      <PopoverContent align="start" className="w-96 max-w-[calc(100vw-2rem)] overflow-hidden p-0" aria-label={description}>{list}</PopoverContent>
     </Popover>
   )
 }

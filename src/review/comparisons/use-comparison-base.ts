@@ -43,7 +43,9 @@ export function useComparisonBase(path: string, branch: string | null, isWanted:
   const chosen = override && all.some((name) => asRef(name) === override) ? override : null
   if (chosen) return { ref: chosen, refs: [chosen], isChosen: true, isResolved: true }
   const began = origin?.branch === branch ? origin?.base?.replace(/^refs\/(heads\/)?/, '') : undefined
-  const known = [began, began && `remotes/${began}`].find((name) => name && name !== branch && all.includes(name))
+  // A colleague's branch begins as its copy on the remote, which has all the same commits.
+  const isOwn = (name: string) => name.replace(/^remotes\/[^/]+\//, '') === branch
+  const known = [began, began && `remotes/${began}`].find((name) => name && !isOwn(name) && all.includes(name))
   const isResolved = (branches !== undefined || failure !== undefined) && origin?.branch === branch
   const name = known ?? (isResolved ? usual.ref : '')
   if (!name) return { ref: null, refs: [], isChosen: false, isResolved }

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import type { CommitFile } from '../../contract/git-history'
 import { getCommitDetails } from '../../git/history/history-api'
+import type { RepositoryPlace } from '../../git/state/repository-place'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { explainFailure } from '../../sessions/describe-failure'
 import { keepIfSame } from '../../sync/same-content'
@@ -22,10 +23,8 @@ export type ComparisonFiles = {
   reload: () => void
 }
 
-type Folders = { root: string | null; directory: string }
-
 /** The files of a comparison, read again when `version` changes. */
-export function useComparisonFiles({ root, directory }: Folders, wanted: WantedComparison | null, version: unknown): ComparisonFiles {
+export function useComparisonFiles(directory: string, repository: RepositoryPlace | null, wanted: WantedComparison | null, version: unknown): ComparisonFiles {
   const [answer, setAnswer] = useState<Answer | null>(null)
   const newest = useRef<object | null>(null)
   const key = JSON.stringify(wanted)
@@ -59,6 +58,6 @@ export function useComparisonFiles({ root, directory }: Folders, wanted: WantedC
 
   const known = answer?.key === key ? answer : null
   const listed = known?.files
-  const files = useMemo(() => (listed && root ? listComparedFiles(listed, { root, directory }) : null), [listed, root, directory])
+  const files = useMemo(() => (listed && repository ? listComparedFiles(listed, repository) : null), [listed, repository])
   return { files, point: known?.point ?? null, failure: known?.failure, reload }
 }

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import type { RepositoryPlace } from '../../git/state/repository-place'
 import { useI18n } from '../../i18n/i18n-provider'
 import { LoadFailure } from '../../ui/load-failure'
 import { Placeholder } from '../../ui/placeholder'
@@ -14,8 +15,8 @@ import { useComparisonFiles, type WantedComparison } from './use-comparison-file
 type Options = {
   scope: Comparison['kind'] | null
   folder: string
-  /** The top of the repository, once it is known. */
-  root: string | null
+  /** Null until it is read. */
+  repository: RepositoryPlace | null
   /** Null: none is checked out. */
   branch: string | null
   /** Another one whenever files, index or commits may have changed. */
@@ -34,14 +35,14 @@ export type ShownComparison = {
 }
 
 /** The checked out branch against another one, or one of its commits. */
-export function useComparison({ scope, folder, root, branch, version }: Options): ShownComparison | null {
+export function useComparison({ scope, folder, repository, branch, version }: Options): ShownComparison | null {
   const { t } = useI18n()
   const base = useComparisonBase(folder, branch, scope === 'branch')
   const commit = useCommitComparison(folder, branch, scope === 'commit')
   let wanted: WantedComparison | null = null
   if (scope === 'branch' && base.ref && (base.isChosen || base.isResolved)) wanted = { bases: base.refs }
   if (scope === 'commit' && commit.selectedHash) wanted = { commit: commit.selectedHash }
-  const { files, point, failure, reload } = useComparisonFiles({ root, directory: folder }, wanted, version)
+  const { files, point, failure, reload } = useComparisonFiles(folder, repository, wanted, version)
   if (!scope) return null
 
   if (scope === 'branch') {

@@ -14,6 +14,7 @@ import { diffTheme, getDiffWorkers } from './diff-workers'
 import './diff.css'
 import rowRules from './diff-rows.css?inline'
 import { FileDiffRenderer } from './file-diff-renderer'
+import { frameHunk } from './framed-hunk'
 import { getHunkAnchors, type ParsedFileDiff, type WholeFiles } from './patch-file-diff'
 import { useCommentableLines, useMarkedLines } from './use-commentable-lines'
 
@@ -50,6 +51,12 @@ export function DiffFileViewer({ fileDiff, isSplit, wrapsLines, reachesEnd = fal
   const canExpand = loadWholeFiles !== undefined
   const hasActions = renderHunkActions !== undefined
   const anchors = useMemo(() => (hasActions ? getHunkAnchors(fileDiff) : []), [fileDiff, hasActions])
+
+  const framed = useRef<number | null>(null)
+  const frameLines = (index: number | null) => {
+    framed.current = index
+    frameHunk(container, index === null ? null : (fileDiff.hunks[index] ?? null))
+  }
 
   const notes = comments?.notes ?? noNotes
   const noteLines = notes.map(({ side, lineNumber }) => `${side} ${lineNumber}`).join()
@@ -90,12 +97,14 @@ export function DiffFileViewer({ fileDiff, isSplit, wrapsLines, reachesEnd = fal
         keepPlaces(element, hasEvenRows)
         improveAccess(element)
         commenting.takeDrawnLines()
+        if (framed.current !== null) frameHunk(element, fileDiff.hunks[framed.current] ?? null)
         const isOther = renderer.current?.showsOtherDiff() ?? true
         // The scroll area may still be moved in this step.
         queueMicrotask(() => steadyScroll.noteDrawing(isOther))
       },
       loadDiffFiles: canExpand ? async ({ name }) => {
-        const { before, after } = await loader.current!().catch(reportMissingLines)
+        container.ariaBusy = 'true'
+        const { before, after } = await loader.current!().catch(reportMissingLines).finally(() => (container.ariaBusy = null))
         return { oldFile: { name, contents: before }, newFile: { name, contents: after } }
       } : undefined,
     }
@@ -118,7 +127,17 @@ export function DiffFileViewer({ fileDiff, isSplit, wrapsLines, reachesEnd = fal
       {/* Together they stay in the order of the lines. */}
       {renderHunkActions && createPortal(
         anchors.map(({ key, index, side, lineNumber }) => (
-          <div key={key} slot={`annotation-${side}-${lineNumber}`} className="mv-diff-hunk-actions">{renderHunkActions(index)}</div>
+          <div
+            key={key}
+            slot={`annotation-${side}-${lineNumber}`}
+            className="mv-diff-hunk-actions"
+            onPointerEnter={() => frameLines(index)}
+            onPointerLeave={() => frameLines(null)}
+            onFocus={() => frameLines(index)}
+            onBlur={() => frameLines(null)}
+          >
+            {renderHunkActions(index)}
+          </div>
         )),
         container,
       )}

@@ -40,6 +40,12 @@ export class FileDiffRenderer extends VirtualizedFileDiff<undefined> {
     return isOther
   }
 
+  /** Of two columns the component colours both, whichever of them a comment is about. */
+  showSelectedSide(side: Side | undefined): void {
+    if (side) this.fileContainer?.setAttribute('data-commented-side', side)
+    else this.fileContainer?.removeAttribute('data-commented-side')
+  }
+
   /** Before another version of the file is drawn: what somebody has unfolded stays so. */
   keepUnfolded(next: ParsedFileDiff): void {
     const { fileDiff: shown } = this

@@ -67,6 +67,7 @@ function takeTap(event: TouchEvent): void {
 function markLines(drawn: FileDiffRenderer | null, selected: DiffComments['selected']): void {
   const isDrawn = selected && drawn?.getLineIndex(selected.start, selected.side) && drawn.getLineIndex(selected.end, selected.side)
   drawn?.setSelectedLines(isDrawn ? selected : null, { notify: false })
+  drawn?.showSelectedSide(isDrawn ? selected.side : undefined)
 }
 
 /** Marks the lines that somebody writes about, and goes to those of a comment that somebody looks for. */

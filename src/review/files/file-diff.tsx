@@ -16,7 +16,7 @@ import { type DiffSource, readFileDiff } from './diff-source'
 import { HunkActionBar } from './hunk-action-bar'
 import { PictureDiff } from './picture-diff'
 import type { FileChange } from './review-files'
-import { describeSubmodule } from './submodule-notes'
+import { describeSubmodule, isSubmodulePatch } from './submodule-notes'
 import { useFilePatch } from './use-file-patch'
 import { useHunkActions } from './use-hunk-actions'
 
@@ -27,6 +27,10 @@ const mostLetters = 200_000
 type FileDiffProps = {
   file: FileChange
   isSplit: boolean
+  /** The reader has asked for it, however long it is. */
+  isWanted?: boolean
+  /** For who remembers that longer than the diff is open. */
+  onWant?: () => void
 }
 
 type RepositoryFileDiffProps = FileDiffProps & {
@@ -35,18 +39,20 @@ type RepositoryFileDiffProps = FileDiffProps & {
   /** False far from the screen: what is there stays, and is not read again. */
   isSeen: boolean
   canChange: boolean
-  /** The reader has asked for it, however long it is. */
-  isWanted?: boolean
 }
 
 /** A file's change as git tells it. It follows whoever writes in the file. */
-export function RepositoryFileDiff({ directory, file, source, isSeen, canChange, isSplit, isWanted: isSought = false }: RepositoryFileDiffProps) {
+export function RepositoryFileDiff({ directory, file, source, isSeen, canChange, isSplit, isWanted: isSought = false, onWant }: RepositoryFileDiffProps) {
   const { t } = useI18n()
   const frame = useRef<HTMLDivElement>(null)
   const { path, change, lines } = file
   const count = lines ? lines.insertions + lines.deletions : 0
   const [isAsked, setAsked] = useState(false)
   const isWanted = isAsked || isSought
+  const want = () => {
+    setAsked(true)
+    onWant?.()
+  }
   // Once it was read it stays open, however much is written meanwhile.
   const [wasRead, setRead] = useState(false)
   const isOpen = isWanted || wasRead || count <= mostChangedLines
@@ -68,7 +74,7 @@ export function RepositoryFileDiff({ directory, file, source, isSeen, canChange,
   const hasTwoHalves = patch?.includes('\ndiff --git ') === true
   const canAct = canChange && !isCut && !change?.nested && change?.index !== 'U' && !hasTwoHalves
   if (answer && !wasRead) setRead(true)
-  if (!isOpen) return <LargeDiff count={count} onShow={() => setAsked(true)} />
+  if (!isOpen) return <LargeDiff count={count} onShow={want} />
   return (
     <div ref={frame}>
       {failure && (
@@ -85,6 +91,7 @@ export function RepositoryFileDiff({ directory, file, source, isSeen, canChange,
             patch={patch}
             isSplit={isSplit}
             isWanted={isWanted}
+            onWant={onWant}
             reachesEnd={reachesEnd}
             wholeFiles={whole}
             loadWholeFiles={() => readWhole(patch)}
@@ -98,8 +105,6 @@ export function RepositoryFileDiff({ directory, file, source, isSeen, canChange,
 
 type PatchDiffProps = FileDiffProps & {
   patch: string
-  /** The reader has asked for it, however long it is. */
-  isWanted?: boolean
   reachesEnd?: boolean
   /** Known already, because somebody reads unchanged lines. */
   wholeFiles?: WholeFiles
@@ -108,7 +113,7 @@ type PatchDiffProps = FileDiffProps & {
 }
 
 /** A patch, with what it says beside its lines. */
-export function PatchDiff({ file, patch, isSplit, isWanted = false, reachesEnd, wholeFiles, loadWholeFiles, renderHunkActions }: PatchDiffProps) {
+export function PatchDiff({ file, patch, isSplit, isWanted = false, onWant, reachesEnd, wholeFiles, loadWholeFiles, renderHunkActions }: PatchDiffProps) {
   const { t } = useI18n()
   const hidesWhitespace = useUIStore((state) => state.diffHideWhitespace)
   const wrapsLines = useWrapsLines()
@@ -128,10 +133,15 @@ export function PatchDiff({ file, patch, isSplit, isWanted = false, reachesEnd, 
   const isLarge = !isShown && !isWanted && (count > mostChangedLines || isLong)
   // A file that grows while it is read stays open.
   if (whole && !isLarge && !isShown) setShown(true)
-  if (isLarge) return <LargeDiff count={count} onShow={() => setShown(true)} />
+  const show = () => {
+    setShown(true)
+    onWant?.()
+  }
+  if (isLarge) return <LargeDiff count={count} onShow={show} />
 
-  const submodule = /^index \S+ 160000$|^(new|deleted) file mode 160000$/m.test(readPatchHead(patch)) ? describeSubmodule(patch) : null
-  if (submodule) return submodule.map(({ key, parameters }) => <Note key={key}>{t(key, parameters)}</Note>)
+  if (file.change?.nested === 'submodule' || isSubmodulePatch(readPatchHead(patch), patch)) {
+    return describeSubmodule(patch).map(({ key, parameters }) => <Note key={key}>{t(key, parameters)}</Note>)
+  }
 
   const left = diff && countChangedLines(diff)
   const hidden = counts && left ? Math.max(counts.added - left.added, counts.removed - left.removed) : 0

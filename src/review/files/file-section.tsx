@@ -1,5 +1,6 @@
 import { memo, useEffect, useRef, useState } from 'react'
 import { DiffCountsText } from '../../chat/tools/diffs/diff-counts'
+import { DiffLayoutToggle } from '../../chat/tools/diffs/diff-layout'
 import { firstChangedLine } from '../../chat/tools/diffs/patch-text'
 import { moveIndexPaths } from '../../git/changes/index-queue'
 import { StatusLetter } from '../../git/changes/status-letter'
@@ -30,7 +31,10 @@ export type SectionPlace = {
   scope: RepositoryScope | null
   compared: ComparedPoint | null
   canChange: boolean
+  /** Where the file has no choice of its own. */
   isSplit: boolean
+  /** There is room for two columns. */
+  canSplit: boolean
   isVisible: boolean
 }
 
@@ -46,9 +50,12 @@ type FileSectionProps = SectionPlace & {
 /** A changed file: its name sticks at the top for as long as its lines are on screen. */
 export const FileSection = memo(function FileSection(props: FileSectionProps) {
   const { file, directory, panelDirectory, scope, compared, isOpen, onToggle, isVisible } = props
-  const { path, label, isDeleted } = file
+  const { path, label, place, isDeleted } = file
+  const ownLayout = useUIStore(({ diffFileLayouts }) => diffFileLayouts[place])
+  const isSplit = props.canSplit && (ownLayout ? ownLayout === 'side-by-side' : props.isSplit)
   const [section, isNear] = useIsNear(isOpen)
   const [isMade, setMade] = useState(false)
+  const [isWanted, setWanted] = useState(false)
   if (isOpen && isNear && !isMade) setMade(true)
   const height = isOpen ? estimateHeight(file) : 0
   const title = (
@@ -71,11 +78,17 @@ export const FileSection = memo(function FileSection(props: FileSectionProps) {
         {onToggle
           ? <button type="button" aria-expanded={isOpen} className={`${titleClass} rounded-md hover:bg-hover`} onClick={() => onToggle(path, !isOpen)}>{title}</button>
           : <span className={titleClass}>{title}</span>}
+        {isOpen && props.canSplit && (
+          <DiffLayoutToggle
+            mode={isSplit ? 'side-by-side' : 'unified'}
+            onModeChange={(mode) => useUIStore.getState().setDiffFileLayout(place, mode === 'unified' ? 'inline' : mode)}
+          />
+        )}
         <FileTools {...{ file, directory, panelDirectory, scope, compared }} />
       </h2>
       {isOpen && (isMade ? (
         <CommentedFile file={file} folder={directory} isOnDisk={scope === 'working' || (compared !== null && 'since' in compared)}>
-          <SectionBody {...props} isNear={isNear && isVisible} />
+          <SectionBody {...props} isSplit={isSplit} isNear={isNear && isVisible} isAsked={isWanted} onWant={() => setWanted(true)} />
         </CommentedFile>
       ) : <div style={{ height }} />)}
     </section>
@@ -136,13 +149,15 @@ async function openAtChange({ file, directory, panelDirectory, scope, compared }
   else openContextFile(panelDirectory, place)
 }
 
-function SectionBody({ isSought, file, directory, scope, compared, canChange, isSplit, isNear, isVisible }: FileSectionProps & { isNear: boolean }) {
+type SectionBodyProps = FileSectionProps & { isNear: boolean; isAsked: boolean; onWant: () => void }
+
+function SectionBody({ isSought, isAsked, onWant, file, directory, scope, compared, canChange, isSplit, isNear, isVisible }: SectionBodyProps) {
   const { drafts, open } = useCommentedFile()!.controller
   // What was written about a long change isn't closed away with it.
-  const isWanted = isSought || drafts.length + open.length > 0
-  if (file.patch !== undefined) return <PatchDiff file={file} patch={file.patch} isSplit={isSplit} isWanted={isWanted} />
+  const isWanted = isAsked || isSought || drafts.length + open.length > 0
+  if (file.patch !== undefined) return <PatchDiff file={file} patch={file.patch} {...{ isSplit, isWanted, onWant }} />
   if (file.change?.nested === 'repository') return <NestedRepositoryChanges directory={file.place} isSplit={isSplit} isVisible={isVisible && isNear} />
-  return <RepositoryFileDiff {...{ directory, file, canChange, isSplit }} source={compared ?? scope ?? 'working'} isSeen={isNear} isWanted={isWanted} />
+  return <RepositoryFileDiff {...{ directory, file, canChange, isSplit, isWanted, onWant }} source={compared ?? scope ?? 'working'} isSeen={isNear} />
 }
 
 /** Of hundreds of names beside each other only a few are still near when all files are opened. */

@@ -9,15 +9,16 @@ import { compareNames } from '../../lib/compare-names'
 import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
 import { addProject } from '../../sessions/projects/open-projects'
 import { Button } from '../../ui/button'
+import { FileIcon } from '../../ui/icons/file-icon'
 import { Icon } from '../../ui/icons/icon'
 import { FailureLine } from '../../ui/load-failure'
 import { Spinner } from '../../ui/spinner'
+import { FileNameAndFolder } from '../../ui/text/file-name-and-folder'
 import { toast } from '../../ui/toast'
 import { CommentedFile } from '../comments/commented-file'
 import { RepositoryFileDiff } from './file-diff'
 import { listRepositoryFiles, type ReviewFile } from './review-files'
 import { StatusLetter } from '../../git/changes/status-letter'
-import { revealHiddenCharacters } from '../../lib/hidden-characters'
 
 type NestedRepositoryChangesProps = { directory: string; isSplit: boolean; isVisible: boolean }
 
@@ -55,16 +56,18 @@ export function NestedRepositoryChanges({ directory, isSplit, isVisible }: Neste
             >
               <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="shrink-0" />
               <StatusLetter status={file.status} />
-              <bdi className="min-w-0 flex-1 truncate" title={file.path}>{revealHiddenCharacters(file.path)}</bdi>
+              <FileIcon filePath={file.path} className="size-4 shrink-0" />
+              <span className="flex min-w-0 flex-1" title={file.path}><FileNameAndFolder path={file.path} /></span>
               {file.lines && <DiffCountsText added={file.lines.insertions} removed={file.lines.deletions} />}
             </button>
-            {isOpen && (
+            {isOpen && file.change?.nested === 'repository' && <NestedRepositoryChanges directory={file.place} isSplit={isSplit} isVisible={isVisible} />}
+            {isOpen && file.change?.nested !== 'repository' && (
               <CommentedFile file={file} folder={directory} isOnDisk={!isOnlyStaged(file)}>
                 <RepositoryFileDiff
                   directory={directory}
                   file={file}
                   source={isOnlyStaged(file) ? 'staged' : 'working'}
-                  isSeen={isVisible && !file.change?.nested}
+                  isSeen={isVisible}
                   canChange={false}
                   isSplit={isSplit}
                 />
@@ -82,9 +85,9 @@ type Lines = Parameters<typeof listRepositoryFiles>[1]
 
 /** Each file once, with what isn't staged yet where there is both. */
 function listBothSides(directory: string, status: Status, lines: Lines): ReviewFile[] {
-  const folders = { root: directory, directory }
-  const working = listRepositoryFiles(status, lines, 'working', folders)
-  const staged = listRepositoryFiles(status, lines, 'staged', folders).filter(isOnlyStaged)
+  const repository = { directory, root: directory, pathInRoot: '' }
+  const working = listRepositoryFiles(status, lines, 'working', repository)
+  const staged = listRepositoryFiles(status, lines, 'staged', repository).filter(isOnlyStaged)
   return [...working, ...staged].sort((one, other) => compareNames(one.path, other.path))
 }
 

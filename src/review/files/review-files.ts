@@ -3,6 +3,7 @@ import type { ChangedFile, ChangedLines, GitStatus } from '../../contract/git'
 import type { CommitFile } from '../../contract/git-history'
 import { isStaged } from '../../git/changes/changes-rows'
 import { describeFileStatus, type FileStatus } from '../../git/changes/file-status'
+import { nameFile, type RepositoryPlace } from '../../git/state/repository-place'
 import { compareNames } from '../../lib/compare-names'
 import { isPathWithin, relativePath, resolvePath } from '../../lib/paths'
 
@@ -28,36 +29,24 @@ export type FileChange = Omit<ReviewFile, 'label' | 'place'>
 
 export type RepositoryScope = 'working' | 'staged'
 
-type Folders = {
-  /** The top of the repository. */
-  root: string
-  /** Where the chat works. */
-  directory: string
-}
-
-export function listRepositoryFiles({ files }: GitStatus, changedLines: ChangedLines | undefined, scope: RepositoryScope, folders: Folders): ReviewFile[] {
+export function listRepositoryFiles({ files }: GitStatus, changedLines: ChangedLines | undefined, scope: RepositoryScope, repository: RepositoryPlace): ReviewFile[] {
   const isListed = scope === 'staged' ? isStaged : ({ working_dir: letter }: ChangedFile) => letter !== ' '
-  return listFiles(files.filter(isListed), (path) => changedLines?.[scope][path], scope === 'staged', folders)
+  return listFiles(files.filter(isListed), (path) => changedLines?.[scope][path], scope === 'staged', repository)
 }
 
 /** Of a commit, or of all that a branch has over another one. */
-export function listComparedFiles(files: readonly CommitFile[], folders: Folders): ReviewFile[] {
+export function listComparedFiles(files: readonly CommitFile[], repository: RepositoryPlace): ReviewFile[] {
   const changes = files.map(({ path, from, change }): ChangedFile => ({ path, from, index: ' ', working_dir: change }))
   const lines = new Map(files.map((file) => [file.path, file]))
-  return listFiles(changes, (path) => lines.get(path), false, folders)
+  return listFiles(changes, (path) => lines.get(path), false, repository)
 }
 
-function listFiles(changes: readonly ChangedFile[], linesOf: (path: string) => ReviewFile['lines'], isInIndex: boolean, folders: Folders): ReviewFile[] {
-  // In a folder of the repository, its files and those above may have the same names.
-  const isBelowRoot = isPathWithin(folders.directory, folders.root) && relativePath(folders.directory, folders.root) !== '.'
-  const wayUp = isBelowRoot ? relativePath(folders.directory, folders.root).replaceAll(/[^/]+/g, '..') + '/' : ''
+function listFiles(changes: readonly ChangedFile[], linesOf: (path: string) => ReviewFile['lines'], isInIndex: boolean, repository: RepositoryPlace): ReviewFile[] {
   return sortByLabel(changes.map((change): ReviewFile => {
     const { path } = change
-    const place = resolvePath(folders.root, path)
     return {
       path,
-      label: isPathWithin(place, folders.directory) ? relativePath(place, folders.directory) : wayUp + path,
-      place,
+      ...nameFile(repository, path),
       status: describeFileStatus(change, isInIndex),
       lines: linesOf(path),
       isDeleted: (isInIndex ? change.index : change.working_dir) === 'D',
@@ -91,6 +80,5 @@ function sortByLabel(files: ReviewFile[]): ReviewFile[] {
 /** `path` may be relative to the folder of the chat. */
 export function findReviewFile(files: readonly ReviewFile[] | null | undefined, path: string, directory: string): ReviewFile | undefined {
   const wanted = resolvePath(directory, path)
-  // Git names places without the links that may lead to them.
-  return files?.find(({ place }) => place === wanted) ?? files?.find(({ label }) => label === path)
+  return files?.find(({ place }) => place === wanted)
 }

@@ -1,14 +1,20 @@
 export type SubmoduleNote = {
-  key: `diffView.submodule.${'added' | 'removed' | 'commitChanged' | 'commitUnchanged' | 'trackedChanges'}`
+  key: `diffView.submodule.${'added' | 'removed' | 'commitChanged' | 'commitUnchanged' | 'trackedChanges' | 'untrackedFiles'}`
   parameters?: Record<string, string>
 }
 
-/** Git writes the commits of a submodule as if they were lines of a file. Null: it is none. */
-export function describeSubmodule(patch: string): SubmoduleNote[] | null {
+/** Git says the kind of what changed only where its commit did. */
+export function isSubmodulePatch(head: string, patch: string): boolean {
+  if (/^index /m.test(head)) return /^(?:index \S+|(?:new|deleted) file mode) 160000$/m.test(head)
+  return /^\+Subproject commit [0-9a-f]+-dirty$/m.test(patch)
+}
+
+/** Git writes the commits of a submodule as if they were lines of a file, and nothing of new files in it. */
+export function describeSubmodule(patch: string): SubmoduleNote[] {
   const find = (sign: string) => new RegExp(`^\\${sign}Subproject commit ([0-9a-f]+)(-dirty)?$`, 'm').exec(patch) ?? []
   const [, from] = find('-')
   const [, to, isChanged] = find('+')
-  if (!from && !to) return null
+  if (!from && !to) return [{ key: 'diffView.submodule.untrackedFiles' }]
   const short = (commit: string) => commit.slice(0, 7)
   const notes: SubmoduleNote[] = []
   if (!to) notes.push({ key: 'diffView.submodule.removed', parameters: { commit: short(from!) } })

@@ -1,6 +1,8 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import type { GitDiff } from '../../contract/git-changes'
+import { translateNow } from '../../i18n/translate-now'
 import { isPathWithin } from '../../lib/paths'
+import { pause } from '../../lib/pause'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { onGitMutation } from '../../git/api/change-repository'
 import { explainFailure } from '../../sessions/describe-failure'
@@ -12,6 +14,8 @@ import { inOwnFrame, inTurn } from './in-turn'
 
 /** Editors and terminals change files too, and tell nobody. */
 const lookingAgain = 5_000
+/** Where git doesn't answer, the other files must not wait for this one. */
+const longestReading = 15_000
 /** A repository that takes long to read is read less often. */
 const restFactor = 10
 
@@ -54,12 +58,13 @@ export function useFilePatch(
   const readNow = useCallback(async () => {
     const own = (newest.current = {})
     const runtime = captureRuntime()
-    const next = await inTurn(async (): Promise<FilePatch> => {
+    const readFile = async (): Promise<FilePatch> => {
       const patch = await readFileDiff(directory, source, { path, from })
       if (patch.diff === shown.current?.diff) return { ...patch, whole: shown.current.whole }
       // The file may have changed again by now. Then those lines are folded.
       return { ...patch, whole: await wholeReader.current(patch)?.catch(() => undefined) }
-    }).catch((error: unknown): FilePatch => ({ failure: explainFailure(error) }))
+    }
+    const next = await inTurn(() => Promise.race([readFile(), giveUp()])).catch((error: unknown): FilePatch => ({ failure: explainFailure(error) }))
     if (next.diff !== shown.current?.diff) await inOwnFrame()
     if (newest.current !== own || !runtime.isCurrent() || (held.current() && !isAsked.current)) return
     isAsked.current = false
@@ -111,4 +116,9 @@ export function useFilePatch(
     }
   }, [read])
   return { answer, reload }
+}
+
+async function giveUp(): Promise<never> {
+  await pause(longestReading)
+  throw new Error(translateNow('diffView.state.noAnswer'))
 }

@@ -38,7 +38,7 @@ export function useHunkActions({ directory, file, patch, reload, frame }: Option
     const hasTwin = hunks.some((other, place) => place !== index && linesOfHunk(other) === linesOfHunk(hunk))
     const runtime = captureRuntime()
     const goOn = rememberFocus(frame.current, '[data-hunk-actions]')
-    if (action === 'revert' && !(await askBeforeRevert(file, head))) return
+    if (action === 'revert' && !(await askBeforeRevert(file, head, hunk))) return
     if (!runtime.isCurrent()) return
     const press = { hunk, hasTwin, action }
     setUnderWay((others) => [...others, press])
@@ -56,14 +56,24 @@ export function useHunkActions({ directory, file, patch, reload, frame }: Option
 }
 
 /** A deleted file only comes back. All else is lost. */
-async function askBeforeRevert({ path }: FileChange, head: string): Promise<boolean> {
+async function askBeforeRevert({ path }: FileChange, head: string, hunk: string): Promise<boolean> {
   // The list of files may not know yet that it is there again.
   if (/^\+\+\+ \/dev\/null/m.test(head)) return true
   const isNew = /^--- \/dev\/null/m.test(head)
+  const { count, places } = countChanges(hunk)
+  // The buttons stand at the last of them.
+  const loss = places > 1 ? 'diffView.hunk.discardManyDescription' : 'diffView.hunk.discardDescription'
   return confirmQuestion.ask({
     title: translateNow(isNew ? 'diffView.hunk.deleteDialogTitle' : 'diffView.hunk.discardDialogTitle'),
-    message: translateNow(isNew ? 'diffView.hunk.deleteDescription' : 'diffView.hunk.discardDescription', { path }),
+    message: translateNow(isNew ? 'diffView.hunk.deleteDescription' : loss, { path, count, places }),
     action: translateNow(isNew ? 'diffView.hunk.delete' : 'diffView.hunk.discard'),
     destructive: true,
   })
+}
+
+/** Git joins changes with a few unchanged lines between them. A line in the place of another one counts once. */
+function countChanges(hunk: string): { count: number; places: number } {
+  const runs = hunk.split(/^[ @].*\n?/m).filter((run) => /^[+-]/m.test(run))
+  const countOf = (run: string, sign: string) => run.split('\n').filter((line) => line.startsWith(sign)).length
+  return { count: runs.reduce((sum, run) => sum + Math.max(countOf(run, '+'), countOf(run, '-')), 0), places: runs.length }
 }

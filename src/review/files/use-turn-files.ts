@@ -1,7 +1,9 @@
 import type { FileDiffInfo } from '@opencode-ai/client'
 import { useEffect, useMemo, useState } from 'react'
+import { getMagicPromptDefaultTemplate, renderMagicPrompt } from '../../config/magic-prompts'
 import { isPathWithin } from '../../lib/paths'
 import { opencodeClient } from '../../runtime/opencode/client'
+import type { MessageWithParts } from '../../runtime/opencode/records'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { explainFailure } from '../../sessions/describe-failure'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
@@ -21,13 +23,14 @@ export type TurnFiles = {
   reload: () => void
 }
 
-/** What the agent changed since the last message that it has answered, in the chat on screen. What was taken back doesn't count. */
+/**
+ * What the agent changed since the last message that it has answered, in the chat on screen. What was taken back doesn't count, nor
+ * does what it wrote for a reviewer, for which it changes nothing.
+ */
 export function useTurnFiles(directory: string, isVisible: boolean): TurnFiles {
   const sessionId = useSessionUiStore((state) => state.currentSessionId)
   const messages = useSessionMessageList(sessionId, directory, { enabled: isVisible, suspendPartUpdates: true })
-  const end = messages.findLastIndex(({ info }) => info.role === 'assistant')
-  const to = messages[end]?.info.id
-  const from = messages.slice(0, Math.max(0, end)).findLast(({ info }) => info.role === 'user')?.info.id
+  const { from, to } = findLastTurn(messages, useHandoffRequest())
   const turn = sessionId && from ? `${sessionId} ${from}` : null
   const [answer, setAnswer] = useState<Answer | null>(null)
   const [attempt, setAttempt] = useState(0)
@@ -62,4 +65,23 @@ export function useTurnFiles(directory: string, isVisible: boolean): TurnFiles {
   const known = answer?.turn === turn ? answer : null
   const files = useMemo(() => (known ? listTurnFiles(known.diffs, directory) : turn ? null : []), [known, turn, directory])
   return { files, hasTurn: turn !== null, failure: known?.failure, reload: () => setAttempt((count) => count + 1) }
+}
+
+type Turn = { from?: string; to?: string }
+
+function findLastTurn(messages: readonly MessageWithParts[], handoffRequest: string): Turn {
+  const end = messages.findLastIndex(({ info }) => info.role === 'assistant')
+  const begin = messages.slice(0, Math.max(0, end)).findLastIndex(({ info }) => info.role === 'user')
+  const isHandoff = messages[begin]?.parts.some((part) => part.type === 'text' && part.text.trim() === handoffRequest)
+  if (isHandoff) return findLastTurn(messages.slice(0, begin), handoffRequest)
+  return { from: messages[begin]?.info.id, to: messages[end]?.info.id }
+}
+
+const handoffPrompt = 'session.reviewHandoff.visible'
+
+/** Its words, which the user may have changed. */
+function useHandoffRequest(): string {
+  const [text, setText] = useState(() => getMagicPromptDefaultTemplate(handoffPrompt))
+  useEffect(() => void renderMagicPrompt(handoffPrompt).then(setText), [])
+  return text.trim()
 }

@@ -24,6 +24,6 @@ test('a tour shows the hunks that are there, tells of those that are gone, and l
 
 test('a file above the folder of the chat is named from that folder, as one below it may have the same name', () => {
   const file = { path: 'src/a.ts', patch: '', added: 1, deleted: 0, isCut: false }
-  const names = ['/project', '/project/web'].map((directory) => toReviewFile(file, { root: '/project', directory }).label)
+  const names = ['', 'web'].map((pathInRoot) => toReviewFile(file, { root: '/project', directory: `/project/${pathInRoot}`, pathInRoot }).label)
   expect(names).toEqual(['src/a.ts', '../src/a.ts'])
 })

@@ -1,4 +1,5 @@
 import type { WalkthroughChapter, WalkthroughHunk, WalkthroughResult, WalkthroughStop } from '../../contract/walkthroughs'
+import type { RepositoryPlace } from '../../git/state/repository-place'
 import { listComparedFiles, type ReviewFile } from '../files/review-files'
 
 export type TourStop = {
@@ -57,8 +58,8 @@ function joinHunks(chosen: readonly WalkthroughHunk[], all: readonly Walkthrough
 }
 
 /** As the other lists of changes have it: comments name it in the same way. */
-export function toReviewFile({ path, from, patch, added, deleted }: TourFile, folders: Parameters<typeof listComparedFiles>[1]): ReviewFile {
+export function toReviewFile({ path, from, patch, added, deleted }: TourFile, repository: RepositoryPlace): ReviewFile {
   const change = from ? 'R' : /^new file mode/m.test(patch) ? 'A' : /^deleted file mode/m.test(patch) ? 'D' : 'M'
-  const [file] = listComparedFiles([{ path, from, change, insertions: added, deletions: deleted, isBinary: false }], folders)
+  const [file] = listComparedFiles([{ path, from, change, insertions: added, deletions: deleted, isBinary: false }], repository)
   return { ...file!, patch }
 }

@@ -1,10 +1,14 @@
 import { ModelSelector } from '../../chat/pickers/models/model-selector'
+import { getModelMetadata } from '../../config/config-reads'
 import { useCallableModelProviders } from '../../config/models/callable-providers'
 import { useI18n } from '../../i18n/i18n-provider'
 import { parseModelReference } from '../../runtime/opencode/model-reference'
 import { flushPendingSettingsSave } from '../../runtime/settings/saving'
 import { useStoredSetting } from '../../settings/preferences/use-stored-setting'
 import { Button } from '../../ui/button'
+
+/** Of most models nobody says that they can't. */
+const canAnswerInForm = (providerId: string, modelId: string) => getModelMetadata(providerId, modelId)?.structured_output !== false
 
 /** Which model writes tours. Without a choice it is the one for small tasks. */
 export function TourModelField({ failed, onChosen }: { failed?: { providerID: string; modelID: string }; onChosen?: () => void }) {
@@ -24,6 +28,7 @@ export function TourModelField({ failed, onChosen }: { failed?: { providerID: st
         providerId={providerId}
         modelId={modelId}
         providerIds={providerIds ?? []}
+        isOffered={canAnswerInForm}
         onChange={(provider, model) => choose(`${provider}/${model}`)}
       />
       {!failed && (stored

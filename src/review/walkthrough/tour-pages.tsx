@@ -1,4 +1,5 @@
 import { type RefObject, useRef, useState } from 'react'
+import type { RepositoryPlace } from '../../git/state/repository-place'
 import { useReviewChoicesStore } from '../review-choices-store'
 import { DiffScrollerProvider, useDiffScroller } from '../diff/diff-scroller'
 import { findFirst } from '../diff/find-first'
@@ -14,14 +15,14 @@ const leastForContents = 720
 const leastForBothSides = 1_000
 /** A stop counts as being read from here on, as a part of the height. */
 const readingLine = 0.3
+/** In milliseconds. Until then it may still be the jump that scrolls: below a short stop the next one lies at the reading line. */
+const jumpTime = 250
 
 export type TourPlace = {
   /** Of the panel. */
   directory: string
   /** Whose changes are explained. */
-  folder: string
-  /** Git names paths from there. */
-  root: string
+  repository: RepositoryPlace
   isVisible: boolean
 }
 
@@ -47,7 +48,9 @@ function Pages({ scroller, tour, ...place }: TourPagesProps & { scroller: RefObj
     setVisited((ids) => (ids.has(id) ? ids : new Set(ids).add(id)))
   }
 
+  const lastJump = useRef(-Infinity)
   const follow = () => {
+    if (performance.now() - lastJump.current < jumpTime) return
     const id = scroller.current && findReadStop(scroller.current)
     if (id && id !== activeId) activate(id)
   }
@@ -56,6 +59,7 @@ function Pages({ scroller, tour, ...place }: TourPagesProps & { scroller: RefObj
     const area = scroller.current
     const section = area?.querySelector(`[data-stop-id="${CSS.escape(id)}"]`)
     if (!area || !section) return
+    lastJump.current = performance.now()
     steadyScroll.leave(() => {
       area.scrollTop += section.getBoundingClientRect().top - area.getBoundingClientRect().top
     })

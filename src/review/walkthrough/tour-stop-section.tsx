@@ -38,12 +38,12 @@ export const TourStopSection = memo(function TourStopSection({ stop: { stop, pos
   )
 }, isSameContent)
 
-function Files({ files, directory, folder, root, isVisible, isSplit }: SectionProps & { files: readonly TourFile[] }) {
+function Files({ files, directory, repository, isVisible, isSplit }: SectionProps & { files: readonly TourFile[] }) {
   const { t } = useI18n()
-  const shown = useMemo(() => files.map((file) => ({ file: toReviewFile(file, { root, directory: folder }), isCut: file.isCut })), [files, root, folder])
+  const shown = useMemo(() => files.map((file) => ({ file: toReviewFile(file, repository), isCut: file.isCut })), [files, repository])
   return shown.map(({ file, isCut }) => (
     <Fragment key={file.path}>
-      <FileSection file={file} isOpen directory={folder} panelDirectory={directory} scope={null} compared={null} canChange={false} isSplit={isSplit} isVisible={isVisible} />
+      <FileSection file={file} isOpen directory={repository.directory} panelDirectory={directory} scope={null} compared={null} canChange={false} isSplit={isSplit} canSplit={isSplit} isVisible={isVisible} />
       {isCut && <p className="border-b px-3 py-1.5 text-meta text-muted-foreground">{t('diffView.state.cut')}</p>}
     </Fragment>
   ))

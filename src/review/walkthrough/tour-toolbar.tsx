@@ -9,6 +9,7 @@ import { DropdownMenu, DropdownMenuContent, DropdownMenuRadioGroup, DropdownMenu
 import { PanelToolbar } from '../../ui/panel-toolbar'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popups/popover'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
+import { formatBranchRefLabel } from '../comparisons/comparison'
 import { TourModelField } from './tour-model-field'
 import { useWalkthroughChoicesStore } from './walkthrough-choices-store'
 import { cancelTour, type WalkthroughEntry } from './walkthrough-store'
@@ -68,8 +69,11 @@ export function TourToolbar({ folder, source, entry: { status, result }, hasTour
 function describeSource(source: WalkthroughSource, t: Translate): string {
   if (source.kind === 'working-tree') return t(`walkthrough.target.${source.scope}`)
   if (source.kind === 'commit') return t('walkthrough.target.commit', { hash: source.hash.slice(0, 8) })
-  return t('walkthrough.target.branch', { base: source.baseRef, head: source.headRef })
+  return t('walkthrough.target.branch', { base: describeBase(source.baseRef), head: formatBranchRefLabel(source.headRef) })
 }
+
+/** The commit where the branch began, or another branch. */
+const describeBase = (ref: string) => (/^[0-9a-f]{40,}$/.test(ref) ? ref.slice(0, 8) : formatBranchRefLabel(ref))
 
 function Field({ label, children }: { label: string; children: React.ReactNode }) {
   return (

@@ -3,6 +3,7 @@ import {
   type GenerateWalkthroughInput, walkthroughCancelled, walkthroughFailure, type WalkthroughFailure, walkthroughProgress, type WalkthroughResult,
   walkthroughResult, type WalkthroughSource, type WalkthroughStage,
 } from '../../contract/walkthroughs'
+import { translateNow } from '../../i18n/translate-now'
 import { runtimeFetch, type RuntimeFetchOptions } from '../../runtime/request'
 
 /** What the server says to a call that it refuses, in its own words. Other failures never reached it. */
@@ -17,12 +18,15 @@ export class WalkthroughError extends Error {
 async function call<Schema extends z.ZodType>(path: string, schema: Schema, options: RuntimeFetchOptions & { body?: string }): Promise<z.output<Schema>> {
   const headers = options.body === undefined ? undefined : { 'content-type': 'application/json' }
   const response = await runtimeFetch(`/api/walkthrough${path}`, { ...options, headers })
+  const isJson = response.headers.get('content-type')?.includes('json') === true
+  const error = translateNow('walkthrough.loadFailed')
+  // An older server answers with its page.
+  if (!isJson && (response.ok || response.status === 404)) throw new WalkthroughError({ error, code: 'server-unsupported' })
   const answer: unknown = await response.json().catch(() => null)
   if (response.ok && answer !== null) return schema.parse(answer)
   const failure = walkthroughFailure.safeParse(answer).data
-  // An older server answers with its page.
-  const isUnknown = answer === null && (response.ok || response.status === 404)
-  throw new WalkthroughError(failure ?? { error: `HTTP ${response.status}`, ...(isUnknown && { code: 'server-unsupported' }) })
+  // The connection may have broken in the middle of an answer.
+  throw failure ? new WalkthroughError(failure) : new Error(error)
 }
 
 export function loadWalkthrough(directory: string, source: WalkthroughSource, signal: AbortSignal): Promise<WalkthroughResult> {

@@ -5,13 +5,13 @@ import { IconButton } from '../../ui/icon-button'
 import type { ToolbarPlace } from '../toolbar-buttons'
 import { showWalkthroughOf } from './walkthrough-choices-store'
 
-export function WalkthroughButton({ directory, folder, source }: ToolbarPlace) {
+export function WalkthroughButton({ directory, folder, repository, source }: ToolbarPlace) {
   const { t } = useI18n()
   // As for its button at the edge of the window.
   const isOffered = !useUIStore((state) => state.isMobile) && !isVSCodeWebView()
   if (!isOffered || !folder || !source) return null
   const open = () => {
-    showWalkthroughOf(folder, source)
+    showWalkthroughOf(repository, source)
     useUIStore.getState().openContextPanelTab(directory, { mode: 'walkthrough', targetDirectory: folder === directory ? null : folder })
   }
   return <IconButton icon="route" label={t('walkthrough.action.open')} onClick={open} />

@@ -1,11 +1,12 @@
 import { useEffect, useMemo } from 'react'
 import type { WalkthroughSource } from '../../contract/walkthroughs'
 import { onGitMutation } from '../../git/api/change-repository'
+import { useProjectRepository, useRepositoryPlace } from '../../git/state/repository-place'
+import { RepositorySelect } from '../../git/view/repository-discovery'
 import { useRepository } from '../../git/view/use-repository'
 import { useI18n } from '../../i18n/i18n-provider'
 import { isPathWithin } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
-import { useChatsRoot } from '../../sessions/chat-scope'
 import type { SurfacePlace } from '../../shell/context-panel/context-surface-views'
 import { followStream } from '../../sync/events/event-followers'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
@@ -26,21 +27,31 @@ import { generateTour, loadTour, loadTourAfterOutage, useWalkthrough } from './w
 export function WalkthroughView({ directory, tab, visible }: SurfacePlace) {
   const { t } = useI18n()
   const folder = tab.targetDirectory ?? directory
-  // A chat outside all projects has a folder of its own, without a history.
-  const isOfChat = isPathWithin(folder, useChatsRoot())
-  const { isGitRepo, statusError } = useRepository(folder, visible && !isOfChat)
+  const { repository, hasNone } = useProjectRepository(folder, visible)
   if (!folder) return <Placeholder icon="folder" title={t('contextPanel.noProject')}>{t('walkthrough.noFolder')}</Placeholder>
-  if (isOfChat || isGitRepo === false) {
+  if (hasNone) {
     return <Placeholder icon="git-branch" title={t('gitView.empty.notGitRepository')}>{t('walkthrough.noRepository')}</Placeholder>
   }
-  if (!isGitRepo && !statusError) return <Placeholder isBusy>{t('gitView.loading.checkingRepository')}</Placeholder>
-  return <Walkthrough key={`${getRuntimeKey()} ${folder}`} folder={folder} directory={directory} isVisible={visible} />
+  return (
+    <div className="flex h-full min-h-0 flex-col">
+      <RepositorySelect directory={folder} />
+      <Walkthrough key={`${getRuntimeKey()} ${repository}`} folder={repository} directory={directory} isVisible={visible} />
+    </div>
+  )
 }
 
 type WalkthroughProps = { folder: string; directory: string; isVisible: boolean }
 
 function Walkthrough({ folder, directory, isVisible }: WalkthroughProps) {
   const { t } = useI18n()
+  const { isGitRepo, statusError } = useRepository(folder, isVisible)
+  if (isGitRepo || statusError) return <Tour {...{ folder, directory, isVisible }} />
+  return <Placeholder isBusy>{t('gitView.loading.checkingRepository')}</Placeholder>
+}
+
+function Tour({ folder, directory, isVisible }: WalkthroughProps) {
+  const { t } = useI18n()
+  const repository = useRepositoryPlace(folder, true)
   const source = useWalkthroughSource(folder)
   const entry = useWalkthrough(folder, source)
   const { status, stage, result, error } = entry
@@ -55,9 +66,9 @@ function Walkthrough({ folder, directory, isVisible }: WalkthroughProps) {
   const shown = result && result.hunks.length > 0 ? tour : null
   const obstacle = error ?? (result?.readiness.ready === false ? result.readiness : null)
   const draw = () => {
-    if (result && shown) return <TourPages tour={shown} {...{ directory, folder, isVisible }} root={result.root} />
+    if (shown && repository) return <TourPages tour={shown} {...{ directory, repository, isVisible }} />
     if (step !== null || obstacle) return null
-    if (!result) return <Placeholder isBusy>{t('walkthrough.loading')}</Placeholder>
+    if (!result || shown) return <Placeholder isBusy>{t('walkthrough.loading')}</Placeholder>
     const count = t('walkthrough.empty.count', { count: result.hunks.length, files: new Set(result.hunks.map(({ path }) => path)).size })
     return (
       <Placeholder icon="route" title={t('walkthrough.empty.title')} action={<Button onClick={() => generate()}>{t('walkthrough.action.generate')}</Button>}>
@@ -68,7 +79,7 @@ function Walkthrough({ folder, directory, isVisible }: WalkthroughProps) {
   }
   const pages = draw()
   return (
-    <div className="flex h-full min-h-0 flex-col">
+    <div className="flex min-h-0 flex-1 flex-col">
       <TourToolbar {...{ folder, source, entry }} hasTour={shown !== null} onSourceChange={(chosen) => showWalkthroughOf(folder, chosen)} onGenerate={() => generate(true)} />
       {step !== null && <StageList step={step} isAlone={!shown} />}
       {step === null && obstacle && (
@@ -81,25 +92,42 @@ function Walkthrough({ folder, directory, isVisible }: WalkthroughProps) {
 
 /** In milliseconds: the agent changes files one after the other. */
 const settlingTime = 1_000
+/** Editors and terminals change files too, and tell nobody. */
+const lookingAgain = 5_000
+/** Where that takes long it is done less often. */
+const restFactor = 10
+const longestRest = 60_000
 
 /** Reads the tour when it is seen, and again when files have changed. */
 function useUpToDateTour(folder: string, source: WalkthroughSource, isVisible: boolean): void {
   useEffect(() => {
     if (!isVisible) return
     let timer: ReturnType<typeof setTimeout> | undefined
+    let pause: ReturnType<typeof setTimeout> | undefined
+    let isOver = false
+    const readAgain = () => loadTour(folder, source, { isUnasked: true })
     const look = (changed: string) => {
       if (!isPathWithin(changed, folder) && !isPathWithin(folder, changed)) return
       clearTimeout(timer)
-      timer = setTimeout(() => void loadTour(folder, source, { isUnasked: true }), settlingTime)
+      timer = setTimeout(() => void readAgain(), settlingTime)
     }
-    void loadTour(folder, source)
+    const goOn = async (reading: Promise<void> | null) => {
+      const begin = performance.now()
+      await reading
+      const rest = Math.min(longestRest, Math.max(lookingAgain, (performance.now() - begin) * restFactor))
+      // A commit stays what it is.
+      if (!isOver && source.kind !== 'commit') pause = setTimeout(() => void goOn(document.hidden ? null : readAgain()), rest)
+    }
+    void goOn(loadTour(folder, source))
     const stops = [
       onGitRefreshHint((hint) => look(hint.directory)),
       onGitMutation(look),
       followStream(({ type }) => type === 'connected' && void loadTourAfterOutage(folder, source)),
     ]
     return () => {
+      isOver = true
       clearTimeout(timer)
+      clearTimeout(pause)
       for (const stop of stops) stop()
     }
   }, [folder, source, isVisible])

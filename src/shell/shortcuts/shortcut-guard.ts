@@ -3,10 +3,9 @@ import { closeMenus } from '../../ui/popups/open-menu-tracking'
 import { type UIState, useUIStore } from '../ui-store'
 import type { ShortcutActionId } from './actions'
 
-const openLayers =
-  '[data-open]:is([role="dialog"]:not([data-slot="popover-content"]), [data-slot="dropdown-menu-content"], [data-slot="select-content"])'
+const openLayers = '[data-open]:is([role="dialog"], [data-slot="dropdown-menu-content"], [data-slot="select-content"])'
 
-/** Whether a dialog, menu or palette is open. What is pressed then is not for the chat behind it. */
+/** Whether a dialog, menu, popover or palette is open. What is pressed then is not for the chat behind it. */
 export function isShortcutGuardActive(): boolean {
   return document.querySelector(openLayers) !== null
 }

@@ -2,12 +2,13 @@ import type { Popover as BasePopover } from '@base-ui/react/popover'
 import { useState } from 'react'
 import { renderOrChildren } from '../as-child'
 import { mergeClassNames, type WithClassName } from '../class-names'
-import { usePopupActions, usePopupOpenState } from './popup-open-state'
+import { useOpenPopoverTracking } from './open-menu-tracking'
+import { usePopupOpenState } from './popup-open-state'
 import { PopupContent, PopupRoot, PopupTrigger } from './popup-parts'
 
 export function Popover({ open, defaultOpen, onOpenChange, ...props }: Omit<BasePopover.Root.Props, 'actionsRef'>) {
   const state = usePopupOpenState({ open, defaultOpen, onOpenChange })
-  const actionsRef = usePopupActions(state.isOpen)
+  const actionsRef = useOpenPopoverTracking(state.isOpen)
   return <PopupRoot kind="Popover" props={{ open, defaultOpen, onOpenChange: state.onOpenChange, actionsRef, ...props }} />
 }
 

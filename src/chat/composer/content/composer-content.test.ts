@@ -49,6 +49,24 @@ test('a message that comes back joins what was typed since, and never as a part 
   expect((await page.reload()).shown()).toMatchObject({ text: 'ls\n\nsee @a.ts', inputMode: 'normal', mentions: new Set(['a.ts']) })
 })
 
+test('what stands in open comment fields goes along with a message, but not with a shell command', async () => {
+  const page = await openPage()
+  const { contextTarget: target } = place
+  const { openNewComment, openSavedComment, writeOpenComment } = await import('../../../sessions/drafts/open-comments-store')
+  const { useContextDraftsStore } = await import('../../../sessions/drafts/context-drafts-store')
+  const comment = { source: 'diff' as const, fileLabel: 'a.ts', language: '', startLine: 1, endLine: 1, code: 'a' }
+  useContextDraftsStore.getState().addDraft(target, { ...comment, text: 'old wording' })
+  const [saved] = useContextDraftsStore.getState().getDrafts(target)
+  openSavedComment(target, saved!)
+  writeOpenComment(saved!.id, 'new wording')
+  openNewComment(target, { ...comment, startLine: 2, endLine: 2 }, 'half-written')
+  page.changeComposerText(identity, { text: 'ls', inputMode: 'shell' })
+  expect(page.takeContent(place).drafts).toEqual([])
+  page.type('look')
+  expect(page.takeContent(place).drafts.map(({ text }) => text)).toEqual(['new wording', 'half-written'])
+  expect(page.takeContent(place).drafts).toEqual([])
+})
+
 test('what is written after a shell command is for the agent, and a command that failed comes back as one', async () => {
   const page = await openPage()
   page.changeComposerText(identity, { text: 'npm test', inputMode: 'shell' })

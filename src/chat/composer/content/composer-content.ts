@@ -6,6 +6,7 @@ import { useComposerInputStore } from '../../../sessions/drafts/composer-input-s
 import { contextDraftsKey, type ContextDraftTarget, useContextDraftsStore } from '../../../sessions/drafts/context-drafts-store'
 import { moveOpenComments } from '../../../sessions/drafts/open-comments-store'
 import { inReadingOrder } from '../../../sessions/drafts/reading-order'
+import { saveOpenComments } from '../../../sessions/drafts/save-open-comments'
 import { openNewSessionDraft } from '../../../sessions/drafts/session-draft'
 import { notify } from '../../../sessions/notify'
 import type { QueuedMessage } from '../../../sessions/queue/message-queue-store'
@@ -79,6 +80,7 @@ export function clearText(identity: DraftIdentity): void {
  * this message. `presetText` goes out in place of the text, which stays.
  */
 export function takeContent(place: ContentPlace, presetText?: string): ComposerContent {
+  if (getComposerText(place.identity).inputMode !== 'shell') saveOpenComments(place.contextTarget)
   const content = readContent(place)
   if (presetText === undefined) clearText(place.identity)
   const input = useComposerInputStore.getState()

@@ -21,12 +21,14 @@ type ModelSelectorProps = {
   directory?: string | null
   /** Only their models are offered; left out: those of all. */
   providerIds?: readonly string[]
+  /** False for models that are not offered. Must not change. */
+  isOffered?: (providerId: string, modelId: string) => boolean
   className?: string
   'aria-label'?: string
 }
 
 /** A model for a form. What the composer uses stays as it is. */
-export function ModelSelector({ providerId, modelId, onChange, directory, providerIds, className, 'aria-label': name }: ModelSelectorProps) {
+export function ModelSelector({ providerId, modelId, onChange, directory, providerIds, isOffered, className, 'aria-label': name }: ModelSelectorProps) {
   const { t } = useI18n()
   const isMobile = useUIStore((state) => state.isMobile)
   const providers = useConfigStore((state) => selectProvidersForDirectory(state, directory))
@@ -58,9 +60,11 @@ export function ModelSelector({ providerId, modelId, onChange, directory, provid
       <Icon name="arrow-down-s" className="ms-auto text-muted-foreground" />
     </button>
   )
+  const ofProviders = providerIds ? providers.filter(({ id }) => providerIds.includes(id)) : providers
+  const offered = isOffered ? ofProviders.map((provider) => ({ ...provider, models: provider.models.filter(({ id }) => isOffered(provider.id, id)) })) : ofProviders
   const list = (
     <ModelList
-      providers={providerIds ? providers.filter(({ id }) => providerIds.includes(id)) : providers}
+      providers={offered}
       selectedModel={model}
       onSelect={(entry) => {
         onChange(entry.providerId, entry.modelId)

@@ -1,14 +1,16 @@
 import { useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { useReviewChoicesStore } from '../../../review/review-choices-store'
 import { SmallIconButton } from '../small-icon-button'
 
 export type DiffLayout = 'side-by-side' | 'unified'
 
-/** Unified until the reader chooses, and again for the next thing that is shown. */
+/** As the reader has chosen for the changes, until another choice is made here; and again for the next thing that is shown. */
 export function useDiffLayout(resetKey: unknown): [DiffLayout, (layout: DiffLayout) => void] {
-  const [choice, setChoice] = useState<{ resetKey: unknown; layout: DiffLayout }>({ resetKey, layout: 'unified' })
-  if (choice.resetKey !== resetKey) setChoice({ resetKey, layout: 'unified' })
-  return [choice.layout, (layout) => setChoice({ resetKey, layout })]
+  const usual = useReviewChoicesStore(({ layout }): DiffLayout => (layout === 'side-by-side' ? layout : 'unified'))
+  const [choice, setChoice] = useState<{ resetKey: unknown; layout: DiffLayout | null }>({ resetKey, layout: null })
+  if (choice.resetKey !== resetKey) setChoice({ resetKey, layout: null })
+  return [choice.layout ?? usual, (layout) => setChoice({ resetKey, layout })]
 }
 
 type DiffLayoutToggleProps = { mode: DiffLayout; onModeChange(mode: DiffLayout): void }

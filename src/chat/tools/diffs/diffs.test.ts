@@ -17,7 +17,7 @@ describe('lines that look like headers', () => {
   it('begin no other file', () => expect(buildToolDiffSections(tricky, '', 'p', String)).toHaveLength(1))
 })
 
-it.each([['@@ -10,2 +10,1 @@\n a\n-b', 10], ['@@ -1 +0,0 @@\n-a', 1], ['no hunk', undefined]])('opens %j at line %s', (patch, line) => {
+it.each([['@@ -10,3 +10,2 @@\n a\n-b\n c\n@@ -20 +19 @@\n+d', 11], ['@@ -1 +0,0 @@\n-a', 1], ['no hunk', undefined]])('opens %j at line %s', (patch, line) => {
   expect(firstChangedLine(patch)).toBe(line)
 })
 

@@ -26,11 +26,12 @@ export function normalizeHunkHeaders(patch: string): string {
   return lines.map(recount).join('\n')
 }
 
-/** Where to open a file that the patch has changed: at the first added line, else where the first hunk begins. */
+/** Where to open a file that the patch has changed: at its first change, or where lines were removed at what follows them. */
 export function firstChangedLine(patch: string | undefined): number | undefined {
-  const hunks = parseUnifiedDiffHunks(patch ?? '')
-  const line = hunks.flatMap(({ lines }) => lines).find(({ type }) => type === 'added')?.lineNumber ?? hunks[0]?.newStart
-  return line === undefined ? undefined : Math.max(1, line)
+  const [hunk] = parseUnifiedDiffHunks(patch ?? '')
+  if (!hunk) return undefined
+  const unchanged = hunk.lines.findIndex(({ type }) => type !== 'context')
+  return Math.max(1, hunk.newStart + Math.max(0, unchanged))
 }
 
 export function buildToolDiffSections(

@@ -45,6 +45,7 @@ export const workStatus = {
   'chat.workStatus.attention.bisect': 'A bisect is not finished',
   'chat.workStatus.action.openContext': 'Show what is in the context',
   'chat.workStatus.action.openGit': 'Open the git panel',
+  'chat.workStatus.action.openChanges': 'Show the changes',
   'chat.workStatus.action.showTerminal': 'Show the terminal of {name}',
   'chat.workStatus.action.openSubagent': 'Open {name}',
 

@@ -1,0 +1,37 @@
+import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
+import { type ContextDraftTarget, useContextDraftsStore } from './context-drafts-store'
+import { closeOpenComment, getOpenCommentText, type OpenComment, openCommentsKey, useOpenCommentsStore } from './open-comments-store'
+
+// Comments leave their fields for the composer, where they wait for the next message.
+
+type Save = (target: ContextDraftTarget) => void
+
+const otherFields = new Set<Save>()
+
+/** For a field whose text is kept elsewhere. Answers how to take it out again. */
+export function registerCommentField(save: Save): () => void {
+  otherFields.add(save)
+  return () => void otherFields.delete(save)
+}
+
+/** It may have gone out while it was being changed. What was written then waits for the next message. */
+export function saveOpenComment(target: ContextDraftTarget, { id, savedText: _former, ...place }: OpenComment, text: string): void {
+  const { getDrafts, updateDraft, addDraft } = useContextDraftsStore.getState()
+  closeOpenComment(target, id)
+  if (getDrafts(target).some((draft) => draft.id === id)) updateDraft(target, id, { text })
+  else addDraft(target, { ...place, text })
+}
+
+/** Before a message leaves: whoever sends it means what stands in the open fields, too. */
+export function saveOpenComments(target: ContextDraftTarget): void {
+  for (const save of [...otherFields]) save(target)
+  for (const comment of useOpenCommentsStore.getState().comments[openCommentsKey(target)] ?? []) {
+    const text = getOpenCommentText(comment.id).trim()
+    if (text && !isSentUnchanged(comment, useContextDraftsStore.getState().getDrafts(target))) saveOpenComment(target, comment, text)
+  }
+}
+
+/** It was opened to be changed, and went out before a word of it was. */
+export function isSentUnchanged({ id, savedText }: OpenComment, saved: readonly InlineCommentDraft[]): boolean {
+  return savedText !== undefined && savedText === getOpenCommentText(id) && !saved.some((draft) => draft.id === id)
+}
