@@ -57,7 +57,7 @@ test('the archive finds, restores and opens sessions, and deletes only what it n
   await confirm.click()
   await expect(page.getByText('3 sessions could not be deleted')).toBeVisible()
   await page.unrouteAll()
-  await view.getByRole('button', { name: 'Delete the archived sessions of ~/harbor' }).click()
+  // The question stays for another try.
   await expect(dialog.getByRole('listitem')).toHaveCount(3)
 
   // Another window takes one back while the question stands.

@@ -73,6 +73,28 @@ test('files are made, renamed and deleted with the keyboard, and never replace a
   await expect(nameField(page)).toHaveValue('')
 })
 
+test('what is written in a folder while the user is asked is not deleted with it', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/409 \(Conflict\)/)
+  const { project } = workspace
+  await openTree(page)
+  await page.getByRole('button', { name: 'New file' }).press('Enter')
+  await nameField(page).fill('docs/ideas/first.md')
+  await nameField(page).press('Enter')
+  await expect(page.getByRole('tab', { name: 'first.md' })).toBeVisible()
+
+  const asked = page.waitForResponse('**/api/fs/state**')
+  await row(page, 'docs').click()
+  await page.getByRole('tree').press('Delete')
+  await asked
+  await writeFile(join(project, 'docs/ideas/second.md'), 'Written meanwhile')
+  const confirm = page.getByRole('dialog').getByRole('button', { name: 'Delete' })
+  await confirm.click()
+  await expect(page.getByRole('alert')).toContainText('Something has changed meanwhile')
+  expect(existsSync(join(project, 'docs/ideas/second.md'))).toBe(true)
+  await confirm.click()
+  await expect.poll(() => existsSync(join(project, 'docs'))).toBe(false)
+})
+
 test('dropped files are uploaded, and a dragged one is moved, each after a question when something is at stake', async ({ page, workspace, expectedErrors }) => {
   expectedErrors.push(/409 \(Conflict\)/)
   const { project } = workspace

@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test'
-import { chmod, rm, writeFile } from 'node:fs/promises'
+import { chmod, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
 import { findBarriers } from './barriers'
@@ -26,7 +26,7 @@ async function commitFile(project: string, name: string, text: string, subject: 
 
 test('files are looked at, staged, committed and discarded, and git says the same', async ({ page, workspace, expectedErrors }) => {
   // Git was never told who commits here.
-  expectedErrors.push(/\/api\/git\/commit/)
+  expectedErrors.push(/\/api\/git\/(commit|revert)/)
   const { project } = workspace
   await commitFile(project, 'a.txt', 'one\ntwo\n', 'A')
   await writeFile(join(project, 'a.txt'), 'one\n2\n')
@@ -64,8 +64,16 @@ test('files are looked at, staged, committed and discarded, and git says the sam
   await expect(page.getByRole('list', { name: /commits/i }).getByText('Say it in numbers')).toBeVisible()
 
   await changes(page).getByRole('button', { name: 'README.md', exact: true }).hover()
+  const asked = page.waitForResponse('**/api/git/changes-state**')
   await changes(page).getByRole('button', { name: 'Discard changes to README.md' }).click()
-  await page.getByRole('button', { name: 'Discard', exact: true }).click()
+  const question = page.getByRole('dialog', { name: 'Discard' })
+  await asked
+  // An agent, for example.
+  await writeFile(join(project, 'README.md'), '# Written meanwhile\n')
+  await question.getByRole('button', { name: 'Discard', exact: true }).click()
+  await expect(question).toContainText('Something has changed meanwhile')
+  expect(await readFile(join(project, 'README.md'), 'utf8')).toBe('# Written meanwhile\n')
+  await question.getByRole('button', { name: 'Discard', exact: true }).click()
   await expect(page.getByRole('heading', { name: 'No changes' })).toBeVisible()
   await expect.poll(() => gitStatus(project)).toBe('')
 })

@@ -116,8 +116,11 @@ test('projects are dragged, edited, emptied and closed, until the list says how 
   await expect(row(page, /2\.\d$/)).toHaveCount(2)
 
   await choose('Sundial', 'Close project')
+  await page.getByRole('button', { name: 'Open again' }).click()
+  await expect(row(page, 'Sundial').locator('img')).toBeVisible()
+  await choose('Sundial', 'Close project')
   await choose('project-1', 'Close project')
-  await expect(list(page).getByRole('button', { name: 'Add your first project' })).toBeVisible()
+  await expect(list(page).getByText('Add the folder of a project.')).toBeVisible()
 })
 
 test('worktrees are groups, and a list that failed loads again', async ({ page, workspace, expectedErrors }) => {

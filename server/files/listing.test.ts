@@ -53,7 +53,7 @@ describe('folders', () => {
     const { entries, unusableNames } = await list({ path: `${room.project}/repo`, respectGitignore: 'true' })
     expect(entries.map((entry: { name: string }) => entry.name)).toEqual([':(top)', '.gitignore', 'kept.log', 'tracked.log'])
     expect(unusableNames).toBeUndefined()
-    expect((await list({ path: `${room.project}/repo` })).entries).toHaveLength(8)
+    expect((await list({ path: `${room.project}/repo` })).entries).toHaveLength(7)
   })
 
   it('tells why a folder cannot be listed', async () => {

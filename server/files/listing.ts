@@ -59,7 +59,8 @@ export function enterListingCalls(http: Hono, workspace: Workspace): void {
 // ---- one folder
 
 async function listFolder(folder: string): Promise<DirectoryEntryRecord[]> {
-  const found = (await readdir(folder, { withFileTypes: true })).filter(({ name }) => !isDraft(name))
+  // Nobody has business in git's own data, and it holds what is kept nowhere else.
+  const found = (await readdir(folder, { withFileTypes: true })).filter(({ name }) => name !== '.git' && !isDraft(name))
   const entries = await Promise.all(found.map((entry) => describeEntry(folder, entry)))
   return entries.filter((entry) => entry !== null).sort((a, b) => compareNames(a.name, b.name))
 }
@@ -94,9 +95,8 @@ async function describeEntry(folder: string, entry: Dirent): Promise<DirectoryEn
 }
 
 async function withoutIgnored(folder: string, entries: DirectoryEntryRecord[]): Promise<DirectoryEntryRecord[]> {
-  const names = entries.map((entry) => entry.name).filter((name) => name !== '.git')
-  const ignored = await findIgnored(folder, names).catch(() => new Set<string>())
-  return entries.filter((entry) => entry.name !== '.git' && !ignored.has(entry.name))
+  const ignored = await findIgnored(folder, entries.map(({ name }) => name)).catch(() => new Set<string>())
+  return entries.filter(({ name }) => !ignored.has(name))
 }
 
 /** Names that are few enough for git to look each of them up. */

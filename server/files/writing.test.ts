@@ -243,6 +243,22 @@ describe('delete', () => {
     expect((await room.post('/api/fs/rename', { oldPath: at('apps'), newPath: at('programs') })).status).toBe(403)
   })
 
+  it('keeps what was written while the user was asked', async () => {
+    room.put({ 'project/asked/deep/x': 'old' })
+    const ask = async () => (await (await room.get('/api/fs/state', { path: at('asked') })).json()).state
+    const removeAsked = async (state: string) => outcome(await room.post('/api/fs/delete', { path: at('asked'), state }))
+    const state = await ask()
+    room.put({ 'project/asked/deep/x': 'new text' })
+    expect([await removeAsked(state), text('asked/deep/x')]).toEqual([[409, 'changed'], 'new text'])
+    expect(await removeAsked(await ask())).toEqual([200, true])
+  })
+
+  it('neither deletes nor moves the history of a repository', async () => {
+    room.put({ 'project/kept/.git/HEAD': '' })
+    expect((await remove(at('kept/.git')))[0]).toBe(403)
+    expect((await room.post('/api/fs/rename', { oldPath: at('kept/.git'), newPath: at('kept/other') })).status).toBe(403)
+  })
+
   it('deletes whole folders, and of a link only the link', async () => {
     room.put({ 'project/old/deep/x': '', 'outside/stays.txt': '' })
     symlinkSync(room.outside, at('old/link'))

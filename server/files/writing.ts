@@ -1,16 +1,18 @@
 import type { Hono } from 'hono'
 import { lstat, mkdir, rename, rm, stat, type FileHandle } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { dirname, parse } from 'node:path'
+import { basename, dirname, parse } from 'node:path'
 import {
-  directoryCreateRequestSchema, type FileChangeAnswer, fileLimits, filePathRequestSchema, fileRenameRequestSchema, type FileVersion,
+  directoryCreateRequestSchema, type FileChangeAnswer, fileDeleteRequestSchema, fileLimits, fileRenameRequestSchema, type FileVersion,
   fileVersionSchema, fileWriteRequestSchema,
 } from '../../src/contract/files'
 import { answerJson } from '../http/answer-json'
+import { refuseIfChanged } from '../http/asked-state'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Services } from '../services'
 import { findToChange } from './access'
+import { readEntryState } from './entry-state'
 import { errorCode, fileCall, refusal } from './file-failures'
 import { isBelow, isSameOrBelow, readPath, resolveEntry, resolveLinks, writePath } from './paths'
 import { isOtherSpelling, moveToFreeName, putFile, versionOf } from './replace-file'
@@ -97,16 +99,28 @@ export function enterWritingCalls(http: Hono, { settings, workspace }: Pick<Serv
   http.post(
     '/api/fs/delete',
     fileCall(async (context) => {
-      const { path } = await readBody(context.req.raw, filePathRequestSchema)
+      const { path, state } = await readBody(context.req.raw, fileDeleteRequestSchema)
       await refuseKeptFolder(readPath(path), 'deleted')
-      await rm(await findEntry(readPath(path)), { recursive: true })
+      const place = await findEntry(readPath(path))
+      await refuseIfChanged(state, () => readEntryState(place))
+      await rm(place, { recursive: true })
       return answerJson({ success: true })
     }),
   )
 
-  /** Whole projects, and what holds them, don't go with a click in a file tree. Their sessions would have no folder any more. */
+  http.get(
+    '/api/fs/state',
+    fileCall(async (context) => answerJson({ state: await readEntryState(await findEntry(readPath(context.req.query('path')))) })),
+  )
+
+  /**
+   * Whole projects, and what holds them, don't go with a click in a file tree: their sessions would have no folder any more. Nor do
+   * the commits, branches and stashes of a repository.
+   */
   async function refuseKeptFolder(path: string, change: string): Promise<void> {
     const folder = await resolveEntry(path).catch(() => path)
+    // Some disks don't tell letter case apart.
+    if (basename(folder).toLowerCase() === '.git') throw new HttpFailure(403, `Git keeps the history here. It cannot be ${change} here.`)
     const kept = [parse(path).root, homedir(), workspace.chatsRoot, legacyChatsRoot(), ...(await listProjectFolders(settings))]
     const places = await Promise.all(kept.map((place) => resolveLinks(place).catch(() => place)))
     if (places.some((place) => isSameOrBelow(place, folder)) || (await isAmong(folder, places.flatMap(withParents)))) {

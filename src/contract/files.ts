@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { askedStateSchema } from './asked-state'
 
 // The calls below /api/fs, GET /api/find/file and POST /api/morvalen/directory.
 
@@ -124,6 +125,8 @@ export function readFileTag(tag: string | null): FileVersion | undefined {
 }
 
 export const filePathRequestSchema = z.object({ path: z.string() })
+/** GET /state answers the `state` of a file, or of a folder with all that is in it. Another one by now refuses with the reason "changed". */
+export const fileDeleteRequestSchema = filePathRequestSchema.extend({ state: askedStateSchema })
 export const fileWriteRequestSchema = z.object({
   path: z.string(),
   content: z.string(),

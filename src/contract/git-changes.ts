@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { askedStateSchema } from './asked-state'
 
 // The calls below /api/git that change files, index, commits and branches of one checkout. Paths are relative to its top. All
 // of them fail with git's own words in `error`; `code` is there where the window has something better to offer than these.
@@ -44,16 +45,24 @@ export const stageRequestSchema = z.object({ paths: pathsSchema })
  * POST /choose-side resolves a conflict with the whole file of one side, or without the file if that side has none. Lines that were
  * changed in it since the conflict came up refuse it with the code "uncommitted-changes", unless `overwrite` is set.
  */
-export const chooseSideRequestSchema = z.object({ path: z.string().min(1), side: z.enum(['current', 'incoming']), overwrite: z.boolean().optional() })
+export const chooseSideRequestSchema = z.object({
+  path: z.string().min(1), side: z.enum(['current', 'incoming']), overwrite: z.boolean().optional(), state: askedStateSchema,
+})
 export type ChooseSideRequest = z.output<typeof chooseSideRequestSchema>
+
+/** POST /changes-state: the state of these changes; without `paths`, of all that a hard reset or an abort would cost. */
+export const changesStateRequestSchema = z.object({ paths: pathsSchema.optional() })
+export const changesStateSchema = z.object({ state: z.string() })
 
 /** POST /revert */
 export const revertRequestSchema = z.object({
   paths: pathsSchema,
   /** "all": as in the last commit. "working": as in the index. "staged": only the index goes back. */
   scope: z.enum(['all', 'working', 'staged']),
+  state: askedStateSchema,
 })
-export type RevertScope = z.output<typeof revertRequestSchema>['scope']
+export type RevertRequest = z.output<typeof revertRequestSchema>
+export type RevertScope = RevertRequest['scope']
 
 /** POST /commit */
 export const commitRequestSchema = z.object({

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { askedStateSchema } from './asked-state'
 
 // The calls below /api/git that look back in the history, and those that bring lines of it together. Failures are as in
 // `git-changes.ts`.
@@ -94,7 +95,7 @@ export const mergeResultSchema = z.object({
 export type MergeResult = z.output<typeof mergeResultSchema>
 
 /** POST /operation/continue answers a `MergeResult`, POST /operation/abort nothing. Another one in progress refuses it: "changed". */
-export const operationRequestSchema = z.object({ operation: gitOperationSchema.or(z.literal('bisect')) })
+export const operationRequestSchema = z.object({ operation: gitOperationSchema.or(z.literal('bisect')), state: askedStateSchema })
 
 /** POST /reset moves the branch. "soft" keeps index and files, "mixed" the files; "hard" drops all changes. */
 export const resetRequestSchema = z.object({
@@ -102,6 +103,7 @@ export const resetRequestSchema = z.object({
   mode: z.enum(['soft', 'mixed', 'hard']),
   /** As `current` above. */
   branch: z.string(),
+  state: askedStateSchema,
 })
 export type ResetRequest = z.output<typeof resetRequestSchema>
 

@@ -160,23 +160,24 @@ export function remoteDisplayUrl(url: string): string {
 
 const shortForm = /^(?:[A-Za-z0-9._][A-Za-z0-9._-]*@)?[A-Za-z0-9](?:[A-Za-z0-9.-]*[A-Za-z0-9])?:(?!-)([^\s:\\?#]+)$/
 
-/** An https or ssh address without credentials, or `user@host:path`. Git would run programs for some other forms. */
+/** An address of the web or of ssh without credentials, or `user@host:path`. Git would run programs for some other forms. */
 export function isValidGitRemoteUrl(text: string): boolean {
   if (!text.includes('://')) return hasPlainSegments(shortForm.exec(text)?.[1] ?? '')
   try {
     const { protocol, username, password, hostname, pathname } = new URL(text)
     const path = decodeURIComponent(pathname)
-    if (!['https:', 'ssh:'].includes(protocol) || password || !hostname || hostname.startsWith('-')) return false
+    if (!['https:', 'http:', 'ssh:'].includes(protocol) || password || !hostname || hostname.startsWith('-')) return false
     // For the web, a token may stand in its place.
     if (username && !(protocol === 'ssh:' && /^[A-Za-z0-9_][\w.-]*$/.test(username))) return false
     // The parser drops some of these without a word, and git would not.
     // oxlint-disable-next-line no-control-regex
-    return !/[?#]/.test(text) && !/[\x00-\x20\x7f\\]/.test(text + path) && hasPlainSegments(path.slice(1))
+    return !/[?#]/.test(text) && !/[\x00-\x20\x7f\\]/.test(text + path) && hasPlainSegments(path)
   } catch {
     return false
   }
 }
 
 function hasPlainSegments(path: string): boolean {
-  return path.split('/').every((segment) => !['', '.', '..'].includes(segment))
+  // It may begin at the root of the server, and end as that of a folder.
+  return path.replace(/^\/|\/$/g, '').split('/').every((segment) => !['', '.', '..'].includes(segment))
 }

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { askedStateSchema } from './asked-state'
 
 // The calls below /api/git.
 
@@ -227,13 +228,10 @@ export const worktreeStateSchema = z.object({
 export type WorktreeState = z.output<typeof worktreeStateSchema>
 
 /**
- * DELETE /worktrees. `directory` is the worktree; the query names the project. `state` is the one from before the user was told
- * what would be lost: when it is another one by now, nothing is removed, and the code is "CHANGED". Only who has just made the
- * worktree may leave it out.
+ * DELETE /worktrees. `directory` is the worktree; the query names the project. Only who has just made the worktree may leave the
+ * `state` out.
  */
-export const removeWorktreeRequestSchema = z.object({
-  directory: z.string(), deleteLocalBranch: z.boolean(), state: z.string().nullable().optional(),
-})
+export const removeWorktreeRequestSchema = z.object({ directory: z.string(), deleteLocalBranch: z.boolean(), state: askedStateSchema })
 export type RemoveWorktreeRequest = z.output<typeof removeWorktreeRequestSchema>
 
 export const gitSuccessSchema = z.object({ success: z.boolean() })

@@ -16,7 +16,9 @@ export async function listPaletteSettings(): Promise<readonly PaletteCommand[]> 
     keywords: () => page.keywords.join(' '),
     run: () => open(page),
   })
-  const rows = items.filter(({ isOffered }) => isOffered?.() ?? true).map(({ id, page, titleKey, descriptionKey, keywords }): PaletteCommand => ({
+  // A shortcut bears the name of its command, which the palette has as well.
+  const offered = items.filter(({ page, isOffered }) => page.slug !== 'shortcuts' && (isOffered?.() ?? true))
+  const rows = offered.map(({ id, page, titleKey, descriptionKey, keywords }): PaletteCommand => ({
     id: `settings:${page.slug}:${id}`,
     title: (t) => t(titleKey),
     icon: page.icon,

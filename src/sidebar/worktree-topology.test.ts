@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { useProjectsStore } from '../sessions/projects/projects-store'
 import { useSessionUiStore } from '../sessions/session-ui-store'
+import { recordWorktreeBootstrapStatus } from '../sessions/worktrees/worktree-bootstrap'
 import { discoverProjectWorktrees } from '../sessions/worktrees/worktree-discovery'
 import type { WorktreeRecord } from '../sessions/worktrees/worktree-records'
 import { worktree } from './model/test-sidebar'
@@ -50,7 +51,8 @@ test.each([
   expect(published()).toEqual(['fresh ready'])
 })
 
-test('a worktree that is being set up stays so through a refresh', async () => {
+test('a worktree that this window is setting up stays so through a refresh', async () => {
+  recordWorktreeBootstrapStatus(fresh.path, { status: 'pending', setup: 'none', lifecycleVersion: 1 })
   useSessionUiStore.getState().setAvailableWorktrees(new Map([['/a', [{ ...fresh, worktreeStatus: 'pending' }]]]))
   await refreshProjectWorktrees(project, null)
   expect(published()).toEqual(['fresh pending'])

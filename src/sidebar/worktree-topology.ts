@@ -7,6 +7,7 @@ import { awaitStartTurn } from '../runtime/start-order'
 import { findProjectForDirectory } from '../sessions/projects/find-project'
 import { useProjectsStore } from '../sessions/projects/projects-store'
 import { useSessionUiStore, type SessionUiState } from '../sessions/session-ui-store'
+import { getWorktreeBootstrapState } from '../sessions/worktrees/worktree-bootstrap'
 import { discoverProjectWorktrees } from '../sessions/worktrees/worktree-discovery'
 import {
   groupWorktreesByProject, mergeWorktreeStatuses, replaceProjectWorktrees, sameWorktreeLists, type WorktreeMetadata,
@@ -93,7 +94,8 @@ export async function refreshProjectWorktrees(project: Project, currentWorktree:
   if (newestRefreshes.get(path) !== runtime) return listed
   revision += 1
   const merged = replaceProjectWorktrees(readPublished(), path, listed, currentWorktree?.projectDirectory)
-  publish(mergeWorktreeStatuses(groupWorktreesByProject(projects, merged), readPublished()))
+  const isWatched = (worktree: string) => getWorktreeBootstrapState(worktree) !== undefined
+  publish(mergeWorktreeStatuses(groupWorktreesByProject(projects, merged), readPublished(), isWatched))
   return listed
 }
 

@@ -1,3 +1,4 @@
+import { pause } from '../lib/pause'
 import { afterPaint } from './after-paint'
 import { isTextEntryTarget } from './text-entry'
 
@@ -18,6 +19,11 @@ const listeners = new Set<() => void>()
 
 export function isTyping(): boolean {
   return performance.now() - lastKeyAt < longestPause
+}
+
+/** For what opens by itself: it would take the rest of the sentence. */
+export async function untilTypingPauses(): Promise<void> {
+  while (isTyping()) await pause(lastKeyAt + longestPause - performance.now())
 }
 
 /** Tells when it is time to move: just after a key was painted, when the next one is farthest away. Answers how to stop. */

@@ -114,6 +114,25 @@ test('reverting what is not staged keeps what is', async () => {
   expect([text('a.txt'), porcelain()]).toEqual(['staged', ['M  a.txt']])
 })
 
+test('what is written while the user is asked is not lost', async () => {
+  room.put({ 'project/a.txt': 'mine\n' })
+  const ask = async (paths?: string[]) => (await post<{ state: string }>('changes-state', { paths })).body.state
+  const changes: [path: string, body: object, paths?: string[]][] = [
+    ['revert', { paths: ['a.txt'], scope: 'working' }, ['a.txt']],
+    ['revert', { paths: ['a.txt'], scope: 'all' }, ['a.txt']],
+    ['reset', { hash: 'HEAD', mode: 'hard', branch: 'main' }],
+  ]
+  for (const [path, body, paths] of changes) {
+    const state = await ask(paths)
+    const later = `written before the ${path}: ${JSON.stringify(body)}\n`
+    room.put({ 'project/a.txt': later })
+    const refused = await post(path, { ...body, state })
+    expect([refused.status, refused.body.code, text('a.txt')]).toEqual([409, 'CHANGED', later])
+    expect((await post(path, { ...body, state: await ask(paths) })).status).toBe(200)
+    expect(text('a.txt')).toBe('one\ntwo\nthree\nfour\n')
+  }
+})
+
 test('a commit holds what the user saw staged, and nothing else', async () => {
   room.put({ 'project/a.txt': 'staged\n', 'project/b.txt': 'b\n' })
   await post('stage', { paths: ['a.txt'] })

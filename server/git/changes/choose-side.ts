@@ -1,14 +1,16 @@
 import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ChooseSideRequest } from '../../../src/contract/git-changes'
+import { refuseIfChanged } from '../../http/asked-state'
 import { HttpFailure } from '../../http/failure'
 import type { Checkout } from '../checkout'
 import { runChange } from '../run/change-checkout'
 import { askGit, tryAskGit } from '../run/run-git'
+import { stateOfChanges } from './changes-state'
 import { findChanges, joinPaths } from './stage'
 
 /** Resolves a conflict with the whole file as one side has it. The only way for files that hold no text, and for deleted ones. */
-export async function chooseSide(checkout: Checkout, { path, side, overwrite }: ChooseSideRequest, signal?: AbortSignal): Promise<void> {
+export async function chooseSide(checkout: Checkout, { path, side, overwrite, state }: ChooseSideRequest, signal?: AbortSignal): Promise<void> {
   const { root } = checkout
   const [file] = await findChanges(checkout, [path])
   if (file?.index !== 'U') throw new HttpFailure(409, `"${path}" is not in conflict any more.`, { code: 'changed' })
@@ -18,6 +20,7 @@ export async function chooseSide(checkout: Checkout, { path, side, overwrite }: 
   if (!overwrite && !file.nested && (await isEdited(root, path))) {
     throw new HttpFailure(409, `"${path}" was changed since the conflict came up.`, { code: 'uncommitted-changes' })
   }
+  await refuseIfChanged(state, () => stateOfChanges(root, [file]))
   // Git keeps both as stages of the index: 2 is what was checked out, 3 what comes to it.
   const stages = await askGit(root, ['ls-files', '--unmerged', '-z', '--', path])
   const stage = side === 'current' ? 2 : 3

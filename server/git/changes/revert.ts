@@ -1,16 +1,18 @@
 import { lstat, realpath, rmdir, unlink } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { ChangedFile } from '../../../src/contract/git'
-import type { RevertScope } from '../../../src/contract/git-changes'
+import type { RevertRequest } from '../../../src/contract/git-changes'
+import { refuseIfChanged } from '../../http/asked-state'
 import { HttpFailure } from '../../http/failure'
 import type { Checkout } from '../checkout'
 import { runChange } from '../run/change-checkout'
 import { refuseOverwriting } from '../run/overwriting'
+import { stateOfChanges } from './changes-state'
 import { findChanges, joinPaths, unstageFiles } from './stage'
 import { findUnfinishedWork } from './status'
 
 /** Takes changes back. What git has no copy of is lost: callers have asked. */
-export async function revertFiles(checkout: Checkout, paths: readonly string[], scope: RevertScope, signal?: AbortSignal): Promise<void> {
+export async function revertFiles(checkout: Checkout, { paths, scope, state }: RevertRequest, signal?: AbortSignal): Promise<void> {
   const files = await findChanges(checkout, paths)
   refuseLosses(checkout, files)
   const formerPaths = files.flatMap(({ index, from }) => (index === 'R' && from ? { path: from } : []))
@@ -22,6 +24,7 @@ export async function revertFiles(checkout: Checkout, paths: readonly string[], 
   if (scope !== 'staged') await refuseFolders(checkout.root, known)
   const deleted = files.flatMap(({ index, path }) => (index === 'D' ? path : []))
   if (scope === 'all' && deleted.length > 0) await refuseOverwriting(checkout.root, { tree: 'HEAD', changes: deleted })
+  await refuseIfChanged(state, () => stateOfChanges(checkout.root, files))
   if (scope !== 'working') {
     await unstageFiles(checkout, files.filter(({ index }) => index !== '?').map(({ path }) => path), signal)
   }

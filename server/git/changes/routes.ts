@@ -1,21 +1,25 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Hono } from 'hono'
-import { chooseSideRequestSchema, commitRequestSchema, revertRequestSchema, stageRequestSchema } from '../../../src/contract/git-changes'
+import {
+  changesStateRequestSchema, chooseSideRequestSchema, commitRequestSchema, revertRequestSchema, stageRequestSchema,
+} from '../../../src/contract/git-changes'
 import { applyHunkRequestSchema } from '../../../src/contract/git-hunks'
 import { writePath } from '../../files/paths'
 import { answerJson } from '../../http/answer-json'
+import { readBody } from '../../http/body'
 import { HttpFailure } from '../../http/failure'
 import { changeCalls, readCount, type CheckoutFinders } from '../git-calls'
 import { readLog } from '../history/log'
 import { bringBackAtEnd } from '../history/waiting-stash'
 import { changeCheckout, runChange, stopChange } from '../run/change-checkout'
+import { readCheckoutState, stateOfChanges } from './changes-state'
 import { chooseSide } from './choose-side'
 import { commit } from './commit'
 import { readDiff, readWholeDiff } from './diffs'
 import { applyHunk } from './hunks'
 import { revertFiles } from './revert'
-import { stageFiles, unstageFiles } from './stage'
+import { findChanges, stageFiles, unstageFiles } from './stage'
 
 export function enterChangeCalls(http: Hono, finders: CheckoutFinders): void {
   const { checkoutOf, ownCheckoutOf } = finders
@@ -38,10 +42,16 @@ export function enterChangeCalls(http: Hono, finders: CheckoutFinders): void {
     return answerJson(await readLog(await checkoutOf(context), { maxCount: readCount(maxCount, 100, 200_000), from, to }))
   })
 
+  http.post('/api/git/changes-state', async (context) => {
+    const { paths } = await readBody(context.req.raw, changesStateRequestSchema)
+    const checkout = await checkoutOf(context)
+    return answerJson({ state: await (paths ? stateOfChanges(checkout.root, await findChanges(checkout, paths)) : readCheckoutState(checkout)) })
+  })
+
   enterChange('stage', stageRequestSchema, (checkout, { paths }, signal) => stageFiles(checkout, paths, signal))
   enterChange('unstage', stageRequestSchema, (checkout, { paths }, signal) => unstageFiles(checkout, paths, signal))
   enterChange('choose-side', chooseSideRequestSchema, chooseSide)
-  enterChange('revert', revertRequestSchema, (checkout, { paths, scope }, signal) => revertFiles(checkout, paths, scope, signal))
+  enterChange('revert', revertRequestSchema, revertFiles)
   // It may end a merge.
   enterChange('commit', commitRequestSchema, (checkout, request, signal) => bringBackAtEnd(checkout, () => commit(checkout, request, signal)))
   enterChange('apply-hunk', applyHunkRequestSchema, applyHunk)

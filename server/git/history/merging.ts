@@ -1,7 +1,10 @@
 import { join } from 'node:path'
+import type { AskedState } from '../../../src/contract/asked-state'
 import type { ConflictDetails, GitOperation, MergeResult, ResetRequest } from '../../../src/contract/git-history'
+import { refuseIfChanged } from '../../http/asked-state'
 import { HttpFailure } from '../../http/failure'
 import { readRegularFile } from '../../storage/regular-file'
+import { readCheckoutState } from '../changes/changes-state'
 import { findUnfinishedWork } from '../changes/status'
 import type { Checkout } from '../checkout'
 import { findCommit, isEndOfClone, readCurrentBranch } from '../repository'
@@ -89,13 +92,14 @@ export function continueOperation(checkout: Checkout, operation: GitOperation, s
   return follow(checkout, operation, args, signal)
 }
 
-export async function abortOperation(checkout: Checkout, operation: GitOperation | 'bisect'): Promise<void> {
+export async function abortOperation(checkout: Checkout, operation: GitOperation | 'bisect', state?: AskedState): Promise<void> {
   requireOperation(checkout, operation)
   const { root, ownData } = checkout
   const start = operation === 'rebase' ? 'rebase-merge/orig-head' : operation === 'bisect' ? 'BISECT_START' : null
   const former = start && (await readRegularFile(join(ownData, start)).then(String, () => null))
   // What was tracked there may be ignored here, and have been made anew since.
   await refuseOverwriting(root, { tree: former?.trim() ?? 'HEAD' })
+  await refuseIfChanged(state, () => readCheckoutState(checkout))
   await runChange(root, operation === 'bisect' ? ['bisect', 'reset'] : [operation, '--abort'])
 }
 
@@ -111,12 +115,13 @@ export async function requireBranch({ root }: Checkout, branch: string | undefin
   throw new HttpFailure(409, 'Another branch is checked out by now.', { code: 'changed' })
 }
 
-export async function reset(checkout: Checkout, { hash, mode, branch }: ResetRequest, signal: AbortSignal): Promise<void> {
+export async function reset(checkout: Checkout, { hash, mode, branch, state }: ResetRequest, signal: AbortSignal): Promise<void> {
   const { root } = checkout
   requireNoUnfinishedWork(checkout)
   await requireBranch(checkout, branch)
   const tree = await requireCommit(root, hash)
   if (mode === 'hard') await refuseOverwriting(root, { tree })
+  await refuseIfChanged(state, () => readCheckoutState(checkout))
   await runChange(root, ['reset', `--${mode}`, tree], { signal })
 }
 

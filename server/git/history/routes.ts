@@ -84,8 +84,8 @@ export function enterHistoryCalls(http: Hono, finders: CheckoutFinders, services
     })
   }
   enterChange('reset', resetRequestSchema, reset)
-  enterChange('operation/abort', operationRequestSchema, (checkout, { operation }) => bringBackAtEnd(checkout, async () => {
-    await abortOperation(checkout, operation)
+  enterChange('operation/abort', operationRequestSchema, (checkout, { operation, state }) => bringBackAtEnd(checkout, async () => {
+    await abortOperation(checkout, operation, state)
     return { success: true }
   }))
   enterChange('operation/continue', operationRequestSchema, (checkout, { operation }, signal) => {

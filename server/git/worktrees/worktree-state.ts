@@ -1,27 +1,19 @@
-import { createHash } from 'node:crypto'
-import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { stateOfChanges } from '../changes/changes-state'
 import { readIgnoredFiles, readStatus } from '../changes/status'
 import { findCheckout } from '../checkout'
 import { readCurrentBranch } from '../repository'
 import { submodulePaths } from '../run/file-programs'
 import { tryAskGit } from '../run/run-git'
 
-/**
- * Stands for all that the removal of a worktree would cost: who was told what that is hands it back, and learns when it has
- * changed since. Null: it can't be read.
- */
+/** Of all that the removal of a worktree would cost. Null: it can't be read. */
 export async function readWorktreeState(path: string): Promise<string | null> {
   const checkout = await findCheckout(path).catch(() => null)
   // A folder that has lost its link to the repository would answer for the checkout around it.
   if (checkout?.root !== path) return null
   // All worktrees share the stashes, which outlive them.
   const [{ stashCount: _stashCount, ...status }, ignored] = await Promise.all([readStatus(checkout), readIgnoredFiles(checkout)])
-  const times = await Promise.all(status.files.map(async (file) => {
-    const stats = await lstat(join(path, file.path)).catch(() => null)
-    return stats && [stats.mtimeMs, stats.size]
-  }))
-  return createHash('sha256').update(JSON.stringify([status, ignored, times])).digest('base64url')
+  return stateOfChanges(path, status.files, status, ignored)
 }
 
 /** The commits that would be gone with the branch of this checkout. Null: they can't be counted. */

@@ -1,9 +1,11 @@
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
+import type { AskedState } from '../../../src/contract/asked-state'
 import type { CreatedWorktree, CreateWorktreeRequest, WorktreeBootstrap, WorktreeEntry } from '../../../src/contract/git'
 import type { ValidateWorktreeRequest, WorktreeProblem } from '../../../src/contract/git-worktrees'
 import { isSameOrBelow, resolveLinks, writePath } from '../../files/paths'
+import { refuseIfChanged } from '../../http/asked-state'
 import { HttpFailure } from '../../http/failure'
 import { sessionPath } from '../../opencode/ask-opencode'
 import { tryShell } from '../../processes/run-program'
@@ -134,8 +136,8 @@ export class Worktrees {
     await this.book.change(path, isFine ? { setup: 'done' } : { status: 'failed', setup: 'failed', error: describeMessages(messages) })
   }
 
-  /** With its uncommitted changes. `shownState`: what the user knew when they agreed; undefined for one that nobody has worked in. */
-  remove(checkout: Checkout, path: string, deleteLocalBranch: boolean, shownState?: string | null): Promise<void> {
+  /** With its uncommitted changes. `state` is missing for one that nobody has worked in. */
+  remove(checkout: Checkout, path: string, deleteLocalBranch: boolean, state?: AskedState): Promise<void> {
     return changeRepository(checkout, async () => {
       const [main, ...others] = await listWorktrees(checkout.root)
       if (path === main!.path) throw new HttpFailure(400, 'The main checkout of a repository cannot be removed.')
@@ -148,9 +150,7 @@ export class Worktrees {
       setup?.stop.abort()
       await Promise.all([setup?.ended, this.#interruptSessions(path), this.services.terminals.closeBelow(path)])
       // Only now that nothing writes in it any more.
-      if (shownState !== undefined && shownState !== (await readWorktreeState(path))) {
-        throw new HttpFailure(409, 'Something in this worktree has changed meanwhile, so it was not removed.', { code: 'CHANGED' })
-      }
+      await refuseIfChanged(state, () => readWorktreeState(path))
       await runGit(main!.path, ['worktree', 'remove', '--force', '--', path])
       this.announce(main!.path, path)
       await this.book.forget(path)

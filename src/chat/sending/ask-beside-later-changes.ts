@@ -5,6 +5,7 @@ import { pathBaseName, resolvePath } from '../../lib/paths'
 import type { MessageRecord } from '../../runtime/opencode/records'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { untilTypingPauses } from '../../ui/typing'
 import { readChangeTimes } from './change-times'
 import { findFilesOfOthers } from './find-files-of-others'
 import type { RevertedFiles } from './reverted-files'
@@ -58,6 +59,8 @@ export async function askBesideLaterChanges({ directory, messages = [], reverted
     const files = nameFiles(later)
     const isLost = later.some((path) => revertedPaths.includes(path))
     const isGuess = isUnknown && later.length === 1
+    await untilTypingPauses()
+    runtime.assertCurrent()
     const isMeant = await confirmQuestion.ask({
       title: translateNow(isGuess ? 'chat.revert.changed.guessTitle' : 'chat.revert.changed.title'),
       message: translateNow(isGuess ? 'chat.revert.changed.guess' : isLost ? 'chat.revert.changed.lost' : 'chat.revert.changed.message', { files }),
@@ -68,7 +71,10 @@ export async function askBesideLaterChanges({ directory, messages = [], reverted
   }
   const ofOthers = (await findFilesOfOthers(directory, messages)).filter((path) => !later.includes(path))
   runtime.assertCurrent()
-  return ofOthers.length === 0 || confirmQuestion.ask({
+  if (ofOthers.length === 0) return true
+  await untilTypingPauses()
+  runtime.assertCurrent()
+  return confirmQuestion.ask({
     title: translateNow('chat.revert.changed.othersTitle'),
     message: translateNow('chat.revert.changed.others', { files: nameFiles(ofOthers) }),
     action: translateNow('chat.revert.changed.takeBack'),

@@ -2,6 +2,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { formatTokenCount } from '../../lib/token-count'
 import type { MessageRecord } from '../../runtime/opencode/records'
 import { readTasks } from '../../runtime/opencode/tool-calls/tool-call-summary'
+import { useTurnStart } from '../../sync/activity/turn-activity-store'
 import type { ChildStoreState } from '../../sync/directories/child-store'
 import { isSameContent } from '../../sync/same-content'
 import { useSessionMessagesSelector } from '../../sync/sync-hooks'
@@ -28,12 +29,10 @@ export function SessionSection(props: SectionProps) {
   )
 }
 
-const findTurnStart = (messages: readonly MessageRecord[]) => messages.findLast(({ role }) => role === 'user')?.time.created
-
-function ActivityRow({ sessionId, directory }: SectionProps) {
+function ActivityRow({ sessionId }: SectionProps) {
   const { t } = useI18n()
   const working = useStatusRowState()
-  const startedAt = useSessionMessagesSelector(sessionId, directory, findTurnStart)
+  const startedAt = useTurnStart(sessionId)
   const state = findRunState(useSessionFamily(sessionId), useActivity())
   const { icon, tone } = runLooks[working ? 'working' : state]
   return (

@@ -107,7 +107,7 @@ export function createCachedFilesApi(files: FilesApi): FilesApi {
     ...(files.readFile && { readFile }),
     ...(writeFile && { writeFile: (path, content, options) => change([path], () => writeFile(path, content, options)) }),
     ...(uploadFile && { uploadFile: (path, bytes, options) => change([path], () => uploadFile(path, bytes, options)) }),
-    ...(remove && { delete: (path) => change([path], () => remove(path)) }),
+    ...(remove && { delete: (path, options) => change([path], () => remove(path, options)) }),
     ...(rename && { rename: (from, to) => change([from, to], () => rename(from, to)) }),
   }
 }

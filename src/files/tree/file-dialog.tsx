@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, type FormEvent } from 'react'
+import { useCallback, useEffect, useRef, useState, type FormEvent } from 'react'
 import { findNestedRepositories } from '../../git/state/nested-repositories'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { FilesApi } from '../../runtime/files/files-api'
@@ -40,12 +40,20 @@ export function FileDialog({ request, isOpen, files, scope, onClose, findFocus }
   const isDeleting = kind === 'delete'
   /** Its editor takes the focus. */
   const isFileMade = useRef(false)
+  const askedState = useRef<Promise<string | null | undefined>>(undefined)
+  /** Whatever is written from then on is not lost unasked. */
+  const readState = useCallback(() => {
+    askedState.current = files.readState?.(node.path).catch(() => null)
+  }, [files, node.path])
+  useEffect(() => {
+    if (isDeleting) readState()
+  }, [isDeleting, readState])
 
-  const run = () => {
+  const run = async () => {
     const typed = name.trim()
     if (kind === 'createFile') return createFile(files, scope, node.path, typed)
     if (kind === 'createFolder') return createFolder(files, scope, node.path, typed)
-    return isDeleting ? deleteNode(files, scope, node) : renameNode(files, scope, node, typed)
+    return isDeleting ? deleteNode(files, scope, node, await askedState.current) : renameNode(files, scope, node, typed)
   }
   const submit = async (event: FormEvent) => {
     event.preventDefault()
@@ -56,6 +64,7 @@ export function FileDialog({ request, isOpen, files, scope, onClose, findFocus }
     setComplaint(failure)
     isFileMade.current = failure === null && kind === 'createFile'
     if (failure === null) onClose()
+    else if (isDeleting) readState()
     else inputRef.current?.select()
   }
 

@@ -6,6 +6,7 @@ import { describeFailure } from '../../sessions/describe-failure'
 import { askForFocus, settleFocus } from '../../shell/awaited-focus'
 import { isFileTab } from '../../shell/context-panel/context-panel-tabs'
 import { useUIStore } from '../../shell/ui-store'
+import { isChangedMeanwhile } from '../../ui/dialogs/ask-before-loss'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
 import { dropFileDraftsWithin } from '../content/drafts-store'
@@ -31,8 +32,13 @@ function checkName(name: string): string | null {
   return /[/\\]/.test(name) || name === '.' || name === '..' ? translateNow('sidebarFilesTree.toast.nameHasSlash') : null
 }
 
-function describeConflict({ root }: TreeScope, folder: string, name: string): string {
-  return translateNow('sidebarFilesTree.toast.nameTaken', { name, folder: nameFolder(root, folder) })
+/** What is made may lie in folders that are made with it. */
+function checkNewPath(path: string): string | null {
+  return path.split('/').some((name) => !name || checkName(name)) ? translateNow('sidebarFilesTree.toast.pathUnusable') : null
+}
+
+function describeConflict({ root }: TreeScope, path: string): string {
+  return translateNow('sidebarFilesTree.toast.nameTaken', { name: pathBaseName(path), folder: nameFolder(root, parentDirectory(path) ?? root) })
 }
 
 /** The tree may not have this file any more. Answers what is to be done about it. */
@@ -45,18 +51,23 @@ export function describeOrExcuse(error: unknown): string {
   return describeFailure(error) ?? translateNow('sidebarFilesTree.toast.operationFailed')
 }
 
+/** A host may also answer that it didn't work. */
+function requireSuccess({ success }: { success: boolean }): void {
+  if (!success) throw new Error(translateNow('sidebarFilesTree.toast.operationFailed'))
+}
+
 export async function createFile(files: FilesApi, scope: TreeScope, folder: string, name: string): Promise<string | null> {
   const path = joinPath(folder, name)
-  const complaint = checkName(name)
+  const complaint = checkNewPath(name)
   if (complaint) return complaint
   askForFocus('open-file')
   try {
     // An upload takes the name and makes the file in one step, so nothing is ever emptied by it.
-    await files.uploadFile!(path, new Uint8Array())
+    requireSuccess(await files.uploadFile!(path, new Uint8Array()))
   } catch (error) {
     settleFocus('open-file')
     const isTaken = isFileSystemError(error) && error.reason === 'already-exists'
-    return isTaken ? describeConflict(scope, folder, name) : describeOrExcuse(error)
+    return isTaken ? describeConflict(scope, path) : describeOrExcuse(error)
   }
   await showChanges(scope, folder)
   openFileToUse(scope.root, path)
@@ -64,13 +75,13 @@ export async function createFile(files: FilesApi, scope: TreeScope, folder: stri
 }
 
 export async function createFolder(files: FilesApi, scope: TreeScope, folder: string, name: string): Promise<string | null> {
-  const complaint = checkName(name)
+  const path = joinPath(folder, name)
+  const complaint = checkNewPath(name)
   if (complaint) return complaint
   try {
-    const { entries } = await files.listDirectory(folder)
     // Making a folder that is there already counts as a success.
-    if (entries.some((entry) => entry.name === name)) return describeConflict(scope, folder, name)
-    await files.createDirectory(joinPath(folder, name))
+    if (await exists(files, path)) return describeConflict(scope, path)
+    requireSuccess(await files.createDirectory(path))
   } catch (error) {
     return describeOrExcuse(error)
   }
@@ -79,24 +90,35 @@ export async function createFolder(files: FilesApi, scope: TreeScope, folder: st
   return null
 }
 
+async function exists(files: FilesApi, path: string): Promise<boolean> {
+  try {
+    const { entries } = await files.listDirectory(parentDirectory(path) ?? path)
+    return entries.some(({ name }) => name === pathBaseName(path))
+  } catch (error) {
+    if (isFileSystemError(error) && error.reason === 'not-found') return false
+    throw error
+  }
+}
+
 export async function renameNode(files: FilesApi, scope: TreeScope, { path }: TreeNode, name: string): Promise<string | null> {
   const folder = parentDirectory(path) ?? scope.root
   const complaint = checkName(name)
   if (complaint || name === pathBaseName(path)) return complaint
   const outcome = await moveWorkspacePath(files, path, joinPath(folder, name))
   if (outcome.status === 'unsaved') return showUnsaved(scope, outcome.path)
-  if (outcome.status === 'conflict') return describeConflict(scope, folder, name)
+  if (outcome.status === 'conflict') return describeConflict(scope, joinPath(folder, name))
   if (outcome.status === 'failed') return outcome.reason ?? translateNow('sidebarFilesTree.toast.operationFailed')
   await showChanges(scope, folder)
   return null
 }
 
-export async function deleteNode(files: FilesApi, scope: TreeScope, { path }: TreeNode): Promise<string | null> {
+/** `state`: what the user was asked about. */
+export async function deleteNode(files: FilesApi, scope: TreeScope, { path }: TreeNode, state?: string | null): Promise<string | null> {
   const runtime = captureRuntime()
   // A large folder takes its time. Until their tabs close, its open files neither miss their place on the disk nor save to it.
   const removal = beginWorkspacePathMove(path)
   try {
-    await files.delete!(path).catch((error: unknown) => {
+    await files.delete!(path, { state }).then(requireSuccess, (error: unknown) => {
       // Somebody else was quicker.
       if (!isFileSystemError(error) || error.reason !== 'not-found') throw error
     })
@@ -106,7 +128,7 @@ export async function deleteNode(files: FilesApi, scope: TreeScope, { path }: Tr
     dropFileDraftsWithin(path)
     closeTabsWithin(path)
   } catch (error) {
-    return describeOrExcuse(error)
+    return isChangedMeanwhile(error) ? translateNow('dialog.common.hasChanged') : describeOrExcuse(error)
   } finally {
     removal.abort()
   }
@@ -146,7 +168,7 @@ export async function moveNode(files: FilesApi, scope: TreeScope, { path, name }
     const description =
       outcome.status === 'failed' ? outcome.reason
       : outcome.status === 'unsaved' ? showUnsaved(scope, outcome.path)
-      : describeConflict(scope, folder, name)
+      : describeConflict(scope, joinPath(folder, name))
     toast.error(translateNow('sidebarFilesTree.toast.moveFailed', { name }), { description })
   }
   await showChanges(scope, from, folder)

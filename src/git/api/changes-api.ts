@@ -1,6 +1,7 @@
 import { changedLinesSchema, gitSuccessSchema, type ChangedLines } from '../../contract/git'
 import {
-  createdCommitSchema, gitDiffSchema, type ChooseSideRequest, type CommitRequest, type CreatedCommit, type GitDiff, type RevertScope,
+  changesStateSchema, createdCommitSchema, gitDiffSchema, type ChooseSideRequest, type CommitRequest, type CreatedCommit, type GitDiff,
+  type RevertRequest,
 } from '../../contract/git-changes'
 import { callServer } from '../../runtime/call-server'
 import { changeRepository } from './change-repository'
@@ -46,9 +47,15 @@ export async function chooseConflictSide(directory: string, body: ChooseSideRequ
   await changeRepository('choose-side', gitSuccessSchema, { directory, body, failure: 'Failed to resolve the conflict' })
 }
 
+/** For the question whether these changes may go; without `paths`, whether all may. */
+export async function getChangesState(directory: string, paths?: readonly string[]): Promise<string> {
+  const call = { method: 'POST', directory, body: { paths }, failure: 'Failed to get git status' } as const
+  return (await callServer('/api/git/changes-state', changesStateSchema, call)).state
+}
+
 /** Throws work away: callers ask first. */
-export async function revertGitChanges(directory: string, paths: readonly string[], scope: RevertScope): Promise<void> {
-  await changeRepository('revert', gitSuccessSchema, { directory, body: { paths, scope }, failure: 'Failed to revert git changes' })
+export async function revertGitChanges(directory: string, body: RevertRequest): Promise<void> {
+  await changeRepository('revert', gitSuccessSchema, { directory, body, failure: 'Failed to revert git changes' })
 }
 
 export function createGitCommit(directory: string, body: CommitRequest): Promise<CreatedCommit> {

@@ -5,15 +5,15 @@ import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { Button } from '../../ui/button'
 import { Checkbox } from '../../ui/checkbox'
-import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { askBeforeLoss } from '../../ui/dialogs/ask-before-loss'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
 import { Input } from '../../ui/input'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
-import { createGitCommit, revertGitChanges } from '../api/changes-api'
-import { describeLoss } from '../changes/change-files'
+import { createGitCommit, getChangesState, revertGitChanges } from '../api/changes-api'
+import { describeLoss, readChangedFiles } from '../changes/change-files'
 import { generateCommitMessage } from '../changes/generate-message'
 import { placeOf } from '../network/transfer-texts'
 import { useGitStore } from '../state/git-store'
@@ -38,10 +38,10 @@ function ChangesInTheWay({ directory, blocked, status }: { directory: string; bl
   const [message, setMessage] = useState('')
   const typed = useRef('')
   const [running, setRunning] = useState<'generate' | 'commit' | 'revert' | null>(null)
-  // A repository inside this one has its own commits.
-  const files = status.files.filter(({ nested }) => nested !== 'repository')
+  const files = status.files.filter(isOwnFile)
+  const isInTheWay = ({ path }: ChangedFile) => blocked.inTheWay?.includes(path)
   // The others come along to the other branch.
-  const inTheWay = files.filter(({ path }) => blocked.inTheWay?.includes(path))
+  const inTheWay = files.filter(isInTheWay)
   const close = () => changeBranchSwitch(directory, null)
   const type = (text: string) => {
     typed.current = text
@@ -75,18 +75,27 @@ function ChangesInTheWay({ directory, blocked, status }: { directory: string; bl
     close()
     return false
   }
-  const revert = async () => {
-    // New files are rarely in the way, and gone for good. If they are, git refuses once more, and they alone are left to ask about.
-    const known = files.filter(({ index, working_dir }) => index !== '?' && index !== 'A' && working_dir !== 'A')
-    const reverted = [inTheWay, known, files].find(({ length }) => length > 0) ?? []
-    const isMeant = await confirmQuestion.ask({
-      title: t(reverted.length === 1 ? 'gitView.changes.revertFileDialogTitle' : 'gitView.changes.revertAllDialogTitle'),
-      message: describeLoss(reverted, 'all'),
-      action: t('gitView.dirtySwitch.revertAndSwitch'),
-      destructive: true,
+  const revert = () => {
+    let paths: string[] = []
+    const describe = async (hasChanged: boolean) => {
+      const changed = hasChanged ? (await readChangedFiles(directory)).filter(isOwnFile) : files
+      // New files are rarely in the way, and gone for good. If they are, git refuses once more, and they alone are left to ask about.
+      const known = changed.filter(({ index, working_dir }) => index !== '?' && index !== 'A' && working_dir !== 'A')
+      const reverted = [changed.filter(isInTheWay), known, changed].find(({ length }) => length > 0)
+      if (!reverted) return null
+      paths = reverted.map(({ path }) => path)
+      return {
+        title: t(reverted.length === 1 ? 'gitView.changes.revertFileDialogTitle' : 'gitView.changes.revertAllDialogTitle'),
+        message: describeLoss(reverted, 'all'),
+        action: t('gitView.dirtySwitch.revertAndSwitch'),
+        destructive: true,
+      }
+    }
+    return askBeforeLoss({
+      describe,
+      readState: () => getChangesState(directory, paths),
+      act: (state) => revertGitChanges(directory, { paths, scope: 'all', state }),
     })
-    if (isMeant) await revertGitChanges(directory, reverted.map(({ path }) => path), 'all')
-    return isMeant
   }
   const isBusy = running !== null
   return (
@@ -135,6 +144,9 @@ function ChangesInTheWay({ directory, blocked, status }: { directory: string; bl
     </Dialog>
   )
 }
+
+/** A repository inside this one has its own commits. */
+const isOwnFile = ({ nested }: ChangedFile) => nested !== 'repository'
 
 /** All of them are committed, also those that git didn't know yet. */
 function FileList({ files, inTheWay }: Record<'files' | 'inTheWay', readonly ChangedFile[]>) {

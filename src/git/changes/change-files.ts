@@ -3,14 +3,19 @@ import { firstChangedLine } from '../../chat/tools/diffs/patch-text'
 import type { ChangedFile } from '../../contract/git'
 import type { RevertScope } from '../../contract/git-changes'
 import { translateNow } from '../../i18n/translate-now'
+import { normalizePath } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { useUIStore } from '../../shell/ui-store'
+import { askBeforeLoss } from '../../ui/dialogs/ask-before-loss'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
-import { getGitDiff } from '../api/changes-api'
+import { toast } from '../../ui/toast'
+import { getChangesState, getGitDiff, revertGitChanges } from '../api/changes-api'
 import { askBesideSessions } from '../ask-beside-sessions'
 import { nameFile, readRepositoryPlace } from '../state/repository-place'
+import { showMovedFiles, untilRefreshed } from '../state/git-state'
+import { useGitStore } from '../state/git-store'
 import { inBulk } from './changes-rows'
-import { moveIndexPaths } from './index-queue'
+import { moveIndexPaths, settleIndexMoves } from './index-queue'
 
 /** Where a changed file lies, as the project has it. */
 export async function findChangedFile(directory: string, path: string): Promise<string> {
@@ -50,22 +55,38 @@ export async function markResolved(
 
 /** Takes back what isn't staged, once the user knows what is lost. `folder` names where they are, when it is a folder's. */
 export async function revertFiles(directory: string, files: readonly ChangedFile[], folder?: string): Promise<void> {
-  const runtime = captureRuntime()
-  const paths = new Set(inBulk(files))
-  const reverted = files.filter(({ path, nested }) => paths.has(path) && !nested)
-  const [file] = reverted
-  if (!file) return
-  const isSingle = reverted.length === 1
-  const question = {
-    title: folder
+  const chosen = new Set(inBulk(files.filter(({ nested }) => !nested)))
+  if (chosen.size === 0) return
+  const paths = [...chosen]
+  const describe = async (hasChanged: boolean) => {
+    const known = hasChanged ? await readChangedFiles(directory) : files
+    const reverted = known.filter(({ path, working_dir: working }) => chosen.has(path) && working !== ' ')
+    if (reverted.length === 0) return null
+    const title = folder
       ? translateNow('gitView.changes.revertDirectoryDialogTitle', { path: folder })
-      : translateNow(isSingle ? 'gitView.changes.revertFileDialogTitle' : 'gitView.changes.revertAllDialogTitle'),
-    message: describeLoss(reverted),
-    action: translateNow('gitView.changes.revertFileConfirm'),
-    destructive: true,
+      : translateNow(reverted.length === 1 ? 'gitView.changes.revertFileDialogTitle' : 'gitView.changes.revertAllDialogTitle')
+    return { title, message: describeLoss(reverted), action: translateNow('gitView.changes.revertFileConfirm'), destructive: true }
   }
-  const isMeant = await (isSingle ? confirmQuestion.ask(question) : askBesideSessions(directory, question))
-  if (isMeant && runtime.isCurrent()) moveIndexPaths(directory, reverted.map(({ path }) => path), 'revert')
+  const readState = async () => {
+    // What was staged a moment ago counts as it will be.
+    await settleIndexMoves(directory)
+    return getChangesState(directory, paths)
+  }
+  const act = (state: string) => {
+    const end = showMovedFiles(directory, paths, 'revert')
+    return revertGitChanges(directory, { paths, scope: 'working', state }).finally(end)
+  }
+  try {
+    await askBeforeLoss({ describe, readState, act, ask: (question) => askBesideSessions(directory, question) })
+  } catch (error) {
+    toast.failure(translateNow('gitView.changes.revertFailed'), error)
+  }
+}
+
+/** As the last change has left them. */
+export async function readChangedFiles(directory: string): Promise<readonly ChangedFile[]> {
+  await untilRefreshed(directory)
+  return useGitStore.getState().directories.get(normalizePath(directory))?.status?.files ?? []
 }
 
 /** What reverting these files costs. Of new ones git has no copy. */

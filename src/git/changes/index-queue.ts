@@ -4,19 +4,19 @@ import { normalizePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { untilPainted } from '../../ui/after-paint'
 import { toast } from '../../ui/toast'
-import { revertGitChanges, stageGitPaths, unstageGitPaths } from '../api/changes-api'
+import { stageGitPaths, unstageGitPaths } from '../api/changes-api'
 import { showMovedFiles } from '../state/git-state'
-import type { MoveDirection } from './moved-files'
 
 // Clicks show at once; git follows one batch after the other, in the order of the clicks. What is clicked while it is at work
 // joins the batch that waits.
 
-type Batch = { direction: MoveDirection; paths: Set<string>; ends: (() => void)[] }
+type Direction = 'stage' | 'unstage'
+type Batch = { direction: Direction; paths: Set<string>; ends: (() => void)[] }
 type Queue = { waiting: Batch[]; run: Promise<void> | null }
 
 const queues = new Map<string, Queue>()
 
-export function moveIndexPaths(directory: string, paths: readonly string[], direction: MoveDirection): void {
+export function moveIndexPaths(directory: string, paths: readonly string[], direction: Direction): void {
   if (paths.length === 0) return
   const key = queueKey(directory)
   const queue = queues.get(key) ?? { waiting: [], run: null }
@@ -39,10 +39,9 @@ function queueKey(directory: string): string {
 
 type Work = { run(directory: string, paths: string[]): Promise<void>; failure: TranslationKey }
 
-const works: Record<MoveDirection, Work> = {
+const works: Record<Direction, Work> = {
   stage: { run: stageGitPaths, failure: 'gitView.changes.stageFailed' },
   unstage: { run: unstageGitPaths, failure: 'gitView.changes.unstageFailed' },
-  revert: { run: (directory, paths) => revertGitChanges(directory, paths, 'working'), failure: 'gitView.changes.revertFailed' },
 }
 
 async function work(directory: string, { waiting }: Queue): Promise<void> {

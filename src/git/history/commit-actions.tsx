@@ -2,6 +2,7 @@ import { useLayoutEffect, useRef, useState } from 'react'
 import type { HistoryCommit, MergeResult } from '../../contract/git-history'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../../ui/button'
+import { askBeforeLoss } from '../../ui/dialogs/ask-before-loss'
 import type { ConfirmDialogOptions } from '../../ui/dialogs/confirm-dialog'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { isImeComposing } from '../../ui/ime-composing'
@@ -10,6 +11,7 @@ import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigge
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { createBranch } from '../api/branches-api'
+import { getChangesState } from '../api/changes-api'
 import { askBesideSessions } from '../ask-beside-sessions'
 import { normalizeBranchName } from '../branches/branch-name'
 import { switchBranch } from '../branches/switch-branch'
@@ -65,8 +67,13 @@ export function CommitActions({ directory, commit: { hash, subject } }: { direct
       await runOperation(directory, name, (stash) => begin(directory, hash, { stash, current }), question)
     } else if (action === 'checkout') {
       if (await confirmQuestion.ask(question)) await switchBranch(directory, hash, { isCommit: true })
-    } else if (await askBesideSessions(directory, question)) {
-      await resetTo(directory, { hash, mode: modes[action as keyof typeof modes], branch: current }).catch(tell)
+    } else {
+      const reset = (state?: string) => resetTo(directory, { hash, mode: modes[action as keyof typeof modes], branch: current, state })
+      const ask = (asked: ConfirmDialogOptions) => askBesideSessions(directory, asked)
+      const done = question.destructive
+        ? askBeforeLoss({ describe: () => question, readState: () => getChangesState(directory), act: reset, ask })
+        : ask(question).then((isMeant) => (isMeant ? reset() : undefined))
+      await done.catch(tell)
     }
   }
   const tell = (error: Error) => void toast.failure(t('gitView.branch.updateFailed'), error)

@@ -2,6 +2,8 @@ import type { GitStatus } from '../../contract/git'
 import type { ConflictDetails } from '../../contract/git-history'
 import { translateNow } from '../../i18n/translate-now'
 import { isSameContent } from '../../sync/same-content'
+import { askBeforeLoss } from '../../ui/dialogs/ask-before-loss'
+import { getChangesState } from '../api/changes-api'
 import { askBesideSessions } from '../ask-beside-sessions'
 import { useGitStore } from '../state/git-store'
 import { describeOperation } from './describe-operation'
@@ -12,7 +14,10 @@ import { abortOperation, getConflictDetails } from './merging-api'
  * them. While they still are so, nothing can be lost.
  */
 export async function askAndAbort(directory: string, operation: NonNullable<GitStatus['attentionReason']>, begun?: ConflictDetails): Promise<void> {
-  const isUntouched = begun !== undefined && isWhole(begun) && isSameContent(begun, await getConflictDetails(directory))
+  if (begun && isWhole(begun) && isSameContent(begun, await getConflictDetails(directory))) {
+    if (await askBesideSessions(directory)) await abortOperation(directory, operation)
+    return
+  }
   const status = useGitStore.getState().directories.get(directory)?.status
   const question = {
     title: translateNow(`gitView.operation.abortTitle.${operation}`),
@@ -20,7 +25,12 @@ export async function askAndAbort(directory: string, operation: NonNullable<GitS
     action: translateNow('gitView.operation.abort'),
     destructive: true,
   }
-  if (await askBesideSessions(directory, isUntouched ? undefined : question)) await abortOperation(directory, operation)
+  await askBeforeLoss({
+    describe: () => question,
+    readState: () => getChangesState(directory),
+    act: (state) => abortOperation(directory, operation, state),
+    ask: (asked) => askBesideSessions(directory, asked),
+  })
 }
 
 /** Of many or long files the details hold only the beginning. */

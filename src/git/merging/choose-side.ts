@@ -2,10 +2,9 @@ import type { ChangedFile, ConflictSide, GitStatus } from '../../contract/git'
 import { translateNow } from '../../i18n/translate-now'
 import { normalizePath } from '../../lib/paths'
 import { ServerCallError } from '../../runtime/call-server'
-import { captureRuntime } from '../../runtime/runtime-guard'
-import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { askBeforeLoss } from '../../ui/dialogs/ask-before-loss'
 import { toast } from '../../ui/toast'
-import { chooseConflictSide } from '../api/changes-api'
+import { chooseConflictSide, getChangesState } from '../api/changes-api'
 import { useGitStore } from '../state/git-store'
 
 /** As the user knows them. In a rebase their own commits are what comes in. */
@@ -30,17 +29,20 @@ export function useSideName(directory: string, side: ConflictSide | undefined): 
 
 /** Resolves a conflict with the whole file of one side. Who has begun to resolve it by hand is asked first. */
 export async function chooseSide(directory: string, { path }: Pick<ChangedFile, 'path'>, side: ConflictSide): Promise<void> {
-  const runtime = captureRuntime()
   try {
     await chooseConflictSide(directory, { path, side }).catch(async (error) => {
       if (!(error instanceof ServerCallError) || error.code !== 'uncommitted-changes') throw error
-      const isMeant = await confirmQuestion.ask({
+      const question = {
         title: translateNow('gitView.side.editedTitle'),
         message: translateNow('gitView.side.editedMessage', { path }),
         action: translateNow('gitView.side.editedConfirm'),
         destructive: true,
+      }
+      await askBeforeLoss({
+        describe: () => question,
+        readState: () => getChangesState(directory, [path]),
+        act: (state) => chooseConflictSide(directory, { path, side, overwrite: true, state }),
       })
-      if (isMeant && runtime.isCurrent()) await chooseConflictSide(directory, { path, side, overwrite: true })
     })
   } catch (error) {
     toast.failure(translateNow('gitView.side.failed'), error)

@@ -28,8 +28,8 @@ export const cherryPick = (directory: string, hash: string, options: Options) =>
 export const revertCommit = (directory: string, hash: string, options: Options) => begin('revert-commit', directory, { hash, ...options })
 export const continueOperation = (directory: string, operation: GitOperation) => begin('operation/continue', directory, { operation })
 
-export async function abortOperation(directory: string, operation: GitOperation | 'bisect'): Promise<void> {
-  await changeRepository('operation/abort', gitSuccessSchema, { directory, body: { operation }, failure: 'Failed to abort' })
+export async function abortOperation(directory: string, operation: GitOperation | 'bisect', state?: string): Promise<void> {
+  await changeRepository('operation/abort', gitSuccessSchema, { directory, body: { operation, state }, failure: 'Failed to abort' })
   await untilRefreshed(directory)
 }
 

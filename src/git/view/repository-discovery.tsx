@@ -15,6 +15,8 @@ import {
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { changeRepository } from '../api/change-repository'
+import { commitAs } from '../identities/commit-as'
+import { useProjectIdentity } from '../identities/project-identity'
 import { untilRefreshed } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
 import { chooseNestedRepository, findNestedRepositories, useNestedRepositoriesStore, useShownRepository } from '../state/nested-repositories'
@@ -102,10 +104,12 @@ function RepositoryDiscoveryEmptyState({ directory }: { directory: string }) {
 function InitializeGitButton({ directory }: { directory: string }) {
   const { t } = useI18n()
   const [isBusy, setBusy] = useState(false)
+  const { identity } = useProjectIdentity([])
   const initialize = async () => {
     setBusy(true)
     try {
       await changeRepository('init', gitSuccessSchema, { directory, failure: 'Failed to create the repository' })
+      if (identity) await commitAs(identity, [directory])
       // It has looked at the folder before, and goes by that until it is told.
       await opencodeClient.initializeGit(directory).catch(() => null)
       await untilRefreshed(directory)

@@ -2,7 +2,6 @@ import { forgetDirectoryConfig } from '../../config/config-store'
 import type { GitStatus, IgnoredFiles } from '../../contract/git'
 import { dropFileDraftsWithin, listUnsavedFiles, storedFileDrafts } from '../../files/content/drafts-store'
 import { normalizePath } from '../../lib/paths'
-import { ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { forgetWorktreeBootstrap } from '../../sessions/worktrees/worktree-bootstrap'
@@ -60,11 +59,6 @@ type WorktreeRemoval = {
   deleteLocalBranch?: boolean
   /** What the user was told of, or null when nothing could be read. Missing for a worktree that was only just made. */
   state?: string | null
-}
-
-/** Something was written in the worktree since the user was told what would be lost. */
-export function isChangedMeanwhile(error: unknown): boolean {
-  return error instanceof ServerCallError && error.code === 'CHANGED'
 }
 
 /** With all its uncommitted changes: callers ask first. Its sessions stay. A failure leaves everything as it was. */

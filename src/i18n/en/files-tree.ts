@@ -68,6 +68,7 @@ export const filesTree = {
 
   'sidebarFilesTree.toast.pathCopied': 'Path copied',
   'sidebarFilesTree.toast.nameHasSlash': 'A name cannot contain “/” or “\\”.',
+  'sidebarFilesTree.toast.pathUnusable': 'No part of the path can be empty, “.” or “..”, or contain “\\”.',
   'sidebarFilesTree.toast.nameTaken': 'There is already something called “{name}” in {folder}.',
   'sidebarFilesTree.toast.nameHasUnsavedText': 'There is unsaved text for “{name}”, which would be lost. Save or discard it first.',
   'sidebarFilesTree.toast.operationFailed': 'That did not work',

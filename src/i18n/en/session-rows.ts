@@ -85,6 +85,7 @@ export const sessionRows = {
     'It keeps its messages and works in the project’s folder from now on. Files it made stay where they are.',
 
   'sessions.sidebar.folders.moveToFolder': 'Move to folder',
+  'sessions.sidebar.folders.severalGroups': 'Each worktree has folders of its own',
   'sessions.sidebar.folders.none': 'No folders yet',
   'sessions.sidebar.folders.newFolderEllipsis': 'New folder…',
   'sessions.sidebar.folders.newFolderName': 'New folder',
@@ -136,7 +137,6 @@ export const sessionRows = {
   'sessions.sidebar.dialogs.subSessions.many': '{count} subagent sessions go with them.',
   'sessions.sidebar.dialogs.atWork.one': 'A session is at work. It will be stopped.',
   'sessions.sidebar.dialogs.atWork.many': '{count} sessions are at work. They will be stopped.',
-  'sessions.sidebar.dialogs.hasChanged': 'Something has changed meanwhile, so nothing was done yet. Look again.',
   'sessions.sidebar.dialogs.sessionList.more': 'and {count} more',
   'sessions.sidebar.dialogs.worktreeDelete.descriptionNoLinked': 'The worktree’s folder will be deleted with all files in it.',
   'sessions.sidebar.dialogs.worktreeDelete.descriptionOneLinked':

@@ -78,7 +78,10 @@ export type FilesApi = {
   uploadFile?(
     path: string, bytes: Blob | Uint8Array<ArrayBuffer>, options?: FileWriteOptions & { overwrite?: boolean },
   ): Promise<FileWriteResult>
-  delete?(path: string): Promise<FileDeleteResult>
+  /** Of a file or a folder with all that is in it, for the question whether to delete it. */
+  readState?(path: string): Promise<string | null>
+  /** `state`: what the user was asked about. When it is another one by now, nothing is deleted, and the call fails with "changed". */
+  delete?(path: string, options?: { state?: string | null }): Promise<FileDeleteResult>
   rename?(oldPath: string, newPath: string): Promise<FileWriteResult>
   revealPath?(path: string): Promise<FileDeleteResult>
   downloadFile?(path: string, options?: FileAccessOptions): Promise<void>
@@ -220,8 +223,15 @@ export function createFilesApi({ getDirectory, saveInPhoneShell }: FilesApiOptio
 
     uploadFile,
 
-    async delete(path) {
-      const answer = await post('/api/fs/delete', { path: normalizePath(path) }, 'Failed to delete file')
+    async readState(path) {
+      const response = await request('/api/fs/state', { query: { path: normalizePath(path) } })
+      if (!response.ok) throw await readFailure(response, 'Failed to read file')
+      const { state } = await readRecord(response)
+      return typeof state === 'string' ? state : null
+    },
+
+    async delete(path, { state } = {}) {
+      const answer = await post('/api/fs/delete', { path: normalizePath(path), state }, 'Failed to delete file')
       return { success: answer.success === true }
     },
 

@@ -6,6 +6,7 @@ import { resolveSessionDirectory } from '../lists/session-records'
 import { useSessionUiStore } from '../session-ui-store'
 import { resolveProjectDirectory } from '../worktrees/worktree-server'
 import { findProjectForDirectory } from './find-project'
+import { discoverProjectIcon } from './project-icons'
 import { createProject, type ProjectRecord } from './project-records'
 import { areProjectsOfEditor, useProjectsStore } from './projects-store'
 
@@ -25,5 +26,6 @@ export function reopenProject(path: string): ProjectRecord {
   const { projects, editProjects } = useProjectsStore.getState()
   const project = createProject(path, projects)
   editProjects((list) => (list.some(({ id }) => id === project.id) ? list : [...list, project]))
+  void discoverProjectIcon(project.id)
   return project
 }

@@ -1,4 +1,4 @@
-import { normalizePath, pathBaseName } from '../../lib/paths'
+import { normalizePath } from '../../lib/paths'
 import { getRuntimeApis } from '../../runtime/apis'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { logDebug } from '../debug-log'
@@ -99,15 +99,6 @@ export function setActiveProject(projectId: string): void {
 
 // ---- closing
 
-type ClosedProject = { path: string; label: string }
-const closingListeners = new Set<(project: ClosedProject) => void>()
-
-/** For rooms that run something for a project: it must not go on unseen. */
-export function onProjectClosed(listener: (project: ClosedProject) => void): () => void {
-  closingListeners.add(listener)
-  return () => void closingListeners.delete(listener)
-}
-
 /** Takes a project off the list. Its folder stays as it is. */
 export function removeProject(projectId: string): void {
   const { projects, activeProjectId, manualProjectOrder, editProjects } = useProjectsStore.getState()
@@ -123,9 +114,6 @@ export function removeProject(projectId: string): void {
   if (availableWorktreesByProject.has(removed.path)) {
     setAvailableWorktrees(new Map([...availableWorktreesByProject].filter(([path]) => path !== removed.path)))
   }
-  const label = removed.label?.trim() || pathBaseName(removed.path)
-  for (const listener of closingListeners) listener({ path: removed.path, label })
-
   const active = useProjectsStore.getState().getActiveProject()
   if (active) useDirectoryStore.getState().setDirectory(active.path)
   else void useDirectoryStore.getState().goToNoProjectDirectory()

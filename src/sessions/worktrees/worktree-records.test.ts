@@ -35,8 +35,10 @@ test('a worktree that this window knows to be unfinished stays so until it is to
   const pending = { worktreeStatus: 'pending', worktreeSource: 'created-for-session' } as const
   const previous = new Map([['/main', [worktree('/w1', '/main', pending), worktree('/w2')]]])
   const fresh = new Map([['/main', [worktree('/w1'), worktree('/w2')]]])
-  expect(mergeWorktreeStatuses(fresh, previous).get('/main')?.[0]).toMatchObject(pending)
-  expect(mergeWorktreeStatuses(fresh, fresh)).toBe(fresh)
+  expect(mergeWorktreeStatuses(fresh, previous, () => true).get('/main')?.[0]).toMatchObject(pending)
+  expect(mergeWorktreeStatuses(fresh, fresh, () => true)).toBe(fresh)
+  // Another window made it, and nobody would ever tell this one.
+  expect(mergeWorktreeStatuses(fresh, previous, () => false)).toBe(fresh)
   expect([previous, new Map(fresh), new Map()].map((other) => sameWorktreeLists(fresh, other))).toEqual([false, true, false])
 })
 

@@ -101,13 +101,15 @@ export function replaceProjectWorktrees(
   return replaced
 }
 
-/** Only this window knows these states early or at all: a listing that says "ready" has not seen them yet. */
+/** A window that watches a worktree being made knows these states early: a listing that says "ready" has not seen them yet. */
 const carriedStatuses: readonly WorktreeStatus[] = ['pending', 'invalid']
 
-export function mergeWorktreeStatuses(fresh: WorktreesByProject, previous: WorktreesByProject): WorktreesByProject {
+export function mergeWorktreeStatuses(
+  fresh: WorktreesByProject, previous: WorktreesByProject, isWatched: (path: string) => boolean,
+): WorktreesByProject {
   const carried = new Map<string, WorktreeRecord>()
   for (const worktree of [...previous.values()].flat()) {
-    if (carriedStatuses.includes(worktree.worktreeStatus)) carried.set(normalizePath(worktree.path), worktree)
+    if (carriedStatuses.includes(worktree.worktreeStatus) && isWatched(worktree.path)) carried.set(normalizePath(worktree.path), worktree)
   }
   if (carried.size === 0) return fresh
   let isChanged = false

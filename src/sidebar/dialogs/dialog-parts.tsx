@@ -14,7 +14,7 @@ export function Option({ label, ...checkbox }: { label: string; checked: boolean
   )
 }
 
-/** Counts at once, whatever is answered then. */
+/** About archiving, which can be taken back. Counts at once, whatever is answered then. */
 export function NeverAskOption() {
   const { t } = useI18n()
   const asks = useUIStore((state) => state.showDeletionDialog)

@@ -67,7 +67,7 @@ function RemovalQuestion({ question, isOpen }: QuestionProps<RemovalKind>) {
     <Answers
       action={t(`sessions.sidebar.bulkActions.${mode}`)}
       isDestructive={mode === 'delete'}
-      option={question.kind !== 'folder' && <NeverAskOption />}
+      option={mode === 'archive' && <NeverAskOption />}
       onConfirm={confirmRemoval}
       onCancel={dismissQuestion}
     />

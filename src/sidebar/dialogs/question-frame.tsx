@@ -42,7 +42,7 @@ export function QuestionFrame({ question, isOpen, title, description, answers, c
   const { t } = useI18n()
   const { isMobile, isTablet, hasTouchOnlyPointer } = useDeviceInfo()
   const [findFocus] = useState(() => rememberFocus(question.findFocus))
-  const change = question.hasChanged && <p role="alert" className="text-warning">{t('sessions.sidebar.dialogs.hasChanged')}</p>
+  const change = question.hasChanged && <p role="alert" className="text-warning">{t('dialog.common.hasChanged')}</p>
   if (isMobile || isTablet || hasTouchOnlyPointer) {
     return (
       <MobileOverlay open={isOpen} title={title} footer={answers} onClose={dismissQuestion}>

@@ -8,7 +8,7 @@ import { confirmRemoval, requestBulkRemoval, requestSessionRemoval } from './ses
 
 const server = vi.hoisted(() => ({
   archiveSessions: vi.fn(async (ids: string[]) => ({ archivedIds: ids.filter((id) => id !== 'other'), failedIds: ['other'] })),
-  deleteSessions: vi.fn(async (ids: string[]) => ({ deletedIds: ids, failedIds: [] })),
+  deleteSessions: vi.fn(async (ids: string[]) => ({ deletedIds: ids, failedIds: [] as string[] })),
 }))
 vi.mock('../../sessions/operations/session-lifecycle', () => server)
 const abortSessionRun = vi.hoisted(() => vi.fn())
@@ -67,6 +67,25 @@ test('a run that would be stopped is asked about, also with questions turned off
   confirmRemoval()
   expect(abortSessionRun.mock.calls).toEqual([['root'], ['child']])
   expect(server.archiveSessions).toHaveBeenCalledOnce()
+})
+
+test('with questions turned off, what would be gone for good is still asked about', () => {
+  useUIStore.setState({ showDeletionDialog: false })
+  requestSessionRemoval('delete', root)
+  expect(question()).toMatchObject({ kind: 'session', mode: 'delete' })
+  requestBulkRemoval('delete', ['root'])
+  expect([question()?.kind, server.deleteSessions.mock.calls.length]).toEqual(['bulk', 0])
+})
+
+test('when nothing of a selection could be deleted, it stays selected and the question open', async () => {
+  server.deleteSessions.mockResolvedValueOnce({ deletedIds: [], failedIds: ['other'] })
+  useSidebarSelectionStore.setState({ enabled: true, selectedIds: new Set(['other']) })
+  requestBulkRemoval('delete', ['other'])
+  confirmRemoval()
+  // As the lists do with sessions that are on their way out.
+  useSidebarSelectionStore.getState().removeMany(['other'])
+  await vi.waitFor(() => expect(question()).toMatchObject({ kind: 'bulk', sessionIds: ['other'] }))
+  expect([...useSidebarSelectionStore.getState().selectedIds]).toEqual(['other'])
 })
 
 test('without questions a selection goes at once, and what failed stays selected', async () => {

@@ -1,5 +1,6 @@
 import { translateNow as t } from '../../i18n/translate-now'
 import type { SessionRecord } from '../../runtime/opencode/records'
+import { captureRuntime } from '../../runtime/runtime-guard'
 import { useSessionFoldersStore } from '../../sessions/folders/session-folders-store'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { isArchived } from '../../sessions/lists/session-lists'
@@ -11,13 +12,15 @@ import { foldTree } from '../model/session-node'
 import { listDescendants } from '../rows/descendants'
 import type { FindFocus } from '../rows/row-focus'
 import { listSessionsToRemove, removeSelection } from '../rows/selection/bulk-operations'
-import { deleteOrArchiveSessionTree } from '../session-tree-removal'
+import { deleteOrArchiveSessionTree, type RemovalResult } from '../session-tree-removal'
 import { askQuestion, dismissQuestion, useSessionQuestion, type RemovalLoss, type RemovalMode, type SessionQuestion } from './question-store'
 
 // What the user is asked before sessions or folders go, and before an export with sub-sessions.
 
-/** A run that would be stopped is asked about even by those who want no questions: the archive gives back sessions, not work. */
-const wantsQuestion = ({ runIds }: RemovalLoss) => useUIStore.getState().showDeletionDialog || runIds.length > 0
+/** Also by those who want no questions, where something would be lost: the archive gives back sessions, not work. */
+function wantsQuestion(mode: RemovalMode, { runIds }: RemovalLoss): boolean {
+  return mode === 'delete' || runIds.length > 0 || useUIStore.getState().showDeletionDialog
+}
 
 function describeTree(mode: RemovalMode, session: SessionRecord) {
   const descendantIds = listDescendants([session.id], { includeArchived: mode === 'delete' }).map(({ id }) => id)
@@ -29,7 +32,7 @@ type RemovalOptions = { skipConfirm?: boolean; findFocus?: FindFocus }
 
 export function requestSessionRemoval(mode: RemovalMode, session: SessionRecord, { skipConfirm, findFocus }: RemovalOptions = {}): void {
   const tree = describeTree(mode, session)
-  if (!skipConfirm && wantsQuestion(tree)) askQuestion({ kind: 'session', mode, session, ...tree, findFocus })
+  if (!skipConfirm && wantsQuestion(mode, tree)) askQuestion({ kind: 'session', mode, session, ...tree, findFocus })
   else void deleteOrArchiveSessionTree(mode, session, tree.descendantIds, t)
 }
 
@@ -48,7 +51,7 @@ export function requestBulkRemoval(mode: RemovalMode, selectedIds: readonly stri
   const { entityById } = useGlobalSessions.getState()
   const removal = describeChosen(mode, selectedIds.flatMap((id) => entityById.get(id) ?? []))
   if (removal.sessionIds.length === 0) return
-  if (wantsQuestion(removal)) askQuestion({ kind: 'bulk', mode, ...removal, findFocus })
+  if (wantsQuestion(mode, removal)) askQuestion({ kind: 'bulk', mode, ...removal, findFocus })
   else void removeSelection(mode, removal.sessionIds)
 }
 
@@ -62,8 +65,7 @@ export type FolderDeletion = { scopeKey: string; folderId: string; folderName: s
 
 export function requestFolderDeletion(folder: FolderDeletion, findFocus?: FindFocus): void {
   const subFolderIds = listSubFolders(folder.scopeKey, folder.folderId) ?? []
-  if (useUIStore.getState().showDeletionDialog) askQuestion({ kind: 'folder', ...folder, subFolderIds, findFocus })
-  else useSessionFoldersStore.getState().deleteFolder(folder.scopeKey, folder.folderId)
+  askQuestion({ kind: 'folder', ...folder, subFolderIds, findFocus })
 }
 
 const holdsAll = (named: readonly string[], ids: readonly string[]) => ids.every((id) => named.includes(id))
@@ -75,17 +77,25 @@ export function confirmRemoval(): void {
   if (question?.kind === 'session') {
     const tree = describeTree(question.mode, question.session)
     if (!isCovered(question, tree)) return askAgain({ ...question, ...tree })
-    void deleteOrArchiveSessionTree(question.mode, question.session, tree.descendantIds, t)
+    void askAgainIfNothingWent(question, deleteOrArchiveSessionTree(question.mode, question.session, tree.descendantIds, t))
   } else if (question?.kind === 'bulk') {
     const removal = describeChosen(question.mode, question.chosen)
     if (!isCovered(question, removal)) return askAgain({ ...question, ...removal })
-    if (removal.sessionIds.length > 0) void removeSelection(question.mode, removal.sessionIds)
+    if (removal.sessionIds.length > 0) void askAgainIfNothingWent(question, removeSelection(question.mode, removal.sessionIds))
   } else if (question?.kind === 'folder') {
     const subFolderIds = listSubFolders(question.scopeKey, question.folderId)
     if (subFolderIds && !holdsAll(question.subFolderIds, subFolderIds)) return askAgain({ ...question, subFolderIds })
     useSessionFoldersStore.getState().deleteFolder(question.scopeKey, question.folderId)
   }
   dismissQuestion()
+}
+
+/** For another try. A toast tells why. */
+async function askAgainIfNothingWent(question: SessionQuestion & { mode: RemovalMode }, removing: Promise<RemovalResult>): Promise<void> {
+  const runtime = captureRuntime()
+  const { succeededIds } = await removing
+  const isLast = useSessionQuestion.getState().question === null && runtime.isCurrent()
+  if (question.mode === 'delete' && succeededIds.length === 0 && isLast) askQuestion(question)
 }
 
 function isCovered(named: RemovalLoss, now: RemovalLoss): boolean {

@@ -1,8 +1,6 @@
 import { leavePickFolder } from '../../git/merging/leave-pick-folder'
 import { findProjectForPath } from '../../git/worktrees/draft-worktree'
-import {
-  getWorktreeStatus, isChangedMeanwhile, isWorktreeSafeToRemove, removeWorktree, type WorktreeGitStatus,
-} from '../../git/worktrees/remove-worktree'
+import { getWorktreeStatus, isWorktreeSafeToRemove, removeWorktree, type WorktreeGitStatus } from '../../git/worktrees/remove-worktree'
 import { worktreeDisplayName } from '../../git/worktrees/worktree-names'
 import { translateNow as t } from '../../i18n/translate-now'
 import { isPathWithin, normalizePath } from '../../lib/paths'
@@ -16,6 +14,7 @@ import { archiveSessions } from '../../sessions/operations/session-lifecycle'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import type { WorktreeMetadata } from '../../sessions/worktrees/worktree-records'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
+import { isChangedMeanwhile } from '../../ui/dialogs/ask-before-loss'
 import { toast } from '../../ui/toast'
 import { listDescendants } from '../rows/descendants'
 import { reportBatch } from '../session-tree-removal'

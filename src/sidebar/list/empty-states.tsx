@@ -5,12 +5,9 @@ import { useLayoutViews } from '../../shell/layout-views'
 import { syncDesktopSettings } from '../../shell/preferences/settings-sync'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
-import { Icon } from '../../ui/icons/icon'
 import { LoadFailure } from '../../ui/load-failure'
 import { Placeholder } from '../../ui/placeholder'
 import type { EmptyRow } from '../model/sidebar-row'
-import { openAddProjectDialog } from '../projects/add-project-request'
-import { useSidebarOptions } from '../sidebar-options'
 import { resetSessionSearch, useSidebarViewStore } from '../sidebar-view-store'
 import { textIndent } from './small-rows'
 
@@ -24,7 +21,6 @@ export function EmptyState({ row: { emptyKind, depth } }: { row: EmptyRow }) {
 
 function NoProjects() {
   const { t } = useI18n()
-  const { hideDirectoryControls } = useSidebarOptions()
   const isKnown = useProjectsStore((state) => state.hasServerSnapshot) || areProjectsOfEditor
   const hasFailed = useProjectsStore((state) => state.serverSnapshotFailed)
   if (!isKnown && hasFailed) {
@@ -32,16 +28,7 @@ function NoProjects() {
   }
   if (!isKnown) return <Placeholder isBusy>{t('sessions.sidebar.empty.loadingProjects')}</Placeholder>
   return (
-    <Placeholder
-      icon="folder"
-      title={t('sessions.sidebar.empty.noSessions.title')}
-      action={!hideDirectoryControls && (
-        <Button variant="outline" size="sm" onClick={() => openAddProjectDialog()}>
-          <Icon name="folder-add" />
-          {t('sessions.sidebar.empty.noSessions.addProject')}
-        </Button>
-      )}
-    >
+    <Placeholder icon="folder" title={t('sessions.sidebar.empty.noSessions.title')}>
       {t('sessions.sidebar.empty.noSessions.description')}
     </Placeholder>
   )

@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { isArchived } from '../../sessions/lists/session-lists'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { usePendingRequestsStore } from '../../sync/requests/pending-requests-store'
 
@@ -30,7 +31,9 @@ export function useIsAwaited(where: 'here' | 'elsewhere'): boolean {
   const currentId = useSessionUiStore((state) => state.currentSessionId)
   return useGlobalSessions(({ entityById }) => [...waiting.keys()].some((id) => {
     const isHere = currentId !== null && joinWithAncestors([id], entityById).split(' ').includes(currentId)
-    return entityById.has(id) && isHere === (where === 'here')
+    const session = entityById.get(id)
+    // One in the archive has no row that would tell what it is.
+    return session !== undefined && isHere === (where === 'here') && (isHere || !isArchived(session))
   }))
 }
 

@@ -76,7 +76,8 @@ function buildEntry(project: SidebarProject, inputs: Inputs, structure: SidebarS
     { ...tables, scopeDirectoryOf: (sessionId) => (scopes ??= listScopes()).get(sessionId) },
   )
   const kept = groups.map((group) => held?.section.groups.find((before) => hasSameFields(before, group)) ?? group)
-  const section = { project, groups: getOrderedGroups(kept, tables.groupOrderByProject.get(project.id)), roots }
+  const ownOrder = tables.worktreeSortOrder === 'manual' ? tables.groupOrderByProject.get(project.id) : undefined
+  const section = { project, groups: getOrderedGroups(kept, ownOrder), roots }
   const nodes = new Map<string, SessionNode>()
   for (const group of groups) for (const node of listInPreorder(group.sessions)) nodes.set(node.session.id, node)
   return { ...inputs, section, nodes }

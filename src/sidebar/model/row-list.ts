@@ -102,7 +102,7 @@ export class RowList {
       })
       const range = hasChildren ? forest?.subtreeRangeByNode.get(node) : undefined
       const descendantRange = range && ([offset + range[0] + 1, offset + range[1]] as const)
-      this.selectionEntries.push({ id, rowKey, scopeKey: selectionScopeKey, archived, descendantRange })
+      this.selectionEntries.push({ id, rowKey, scopeKey: selectionScopeKey, groupDirectory, archived, descendantRange })
       if (!expanded) continue
       const inherited = normalizeCandidatePath(directory) ?? groupDirectory
       for (const child of node.children.toReversed()) waiting.push({ node: child, depth: depth + 1, groupDirectory: inherited })

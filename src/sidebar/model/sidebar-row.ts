@@ -119,6 +119,8 @@ export type SelectionEntry = {
   id: string
   rowKey: string
   scopeKey: string | null
+  /** Whose folders it can lie in. */
+  groupDirectory: string | null
   archived: boolean
   /** Where its descendants are in `selectionDescendantIds`. */
   descendantRange?: readonly [start: number, end: number]

@@ -11,6 +11,7 @@ import { findChatInput } from '../../sessions/chat-scope'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useDirectoryShowHidden } from '../../shell/file-listing-switches'
+import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { isFingerAtWork } from '../../ui/finger-at-work'
@@ -52,7 +53,9 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
   const isListed = listing.entries.some(({ name, isDirectory }) => isDirectory && name === typed.name)
   const isNew = listing.status === 'missing' || (listing.status === 'ready' && typed.name !== '' && !isListed)
   const addsTicked = !isClone && ticked.size > 0
-  const canConfirm = !isBusy && (addsTicked || (target !== '' && (isClone || (listing.status !== 'failed' && !isNew))))
+  // The agent may do everything in a project, and Enter would be enough.
+  const isHome = target === home && !projectPaths.has(home)
+  const canConfirm = !isBusy && (addsTicked || (target !== '' && (isClone || (listing.status !== 'failed' && !isNew && !isHome))))
 
   async function finish(adding: Promise<boolean>): Promise<boolean> {
     setAdding(true)
@@ -60,6 +63,12 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
     if (isAdded) setOpen(false)
     else setAdding(false)
     return isAdded
+  }
+
+  /** What is a project already keeps who commits there. */
+  async function addAs(paths: readonly string[], adding: Promise<boolean>): Promise<void> {
+    const added = paths.filter((path) => !projectPaths.has(path))
+    if ((await finish(adding)) && identity) void commitAs(identity, added)
   }
 
   async function cloneAndAdd(): Promise<void> {
@@ -70,7 +79,10 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
     }
     const status = await clone.start({ remoteUrl: url, destinationPath: target, identityId: identity?.id })
     if (!status || status === 'cancelled') return
-    if ((await finish(addFolder(target))) && status === 'setup-required') toast.warning(t('directoryExplorerDialog.clone.setupRequired'))
+    if (!(await finish(addFolder(target))) || status !== 'setup-required') return
+    toast.warning(t('directoryExplorerDialog.clone.setupRequired'))
+    // What is missing can be fetched there.
+    useUIStore.getState().showContextSurface(target, 'git')
   }
 
   async function pickInSystemDialog(): Promise<void> {
@@ -82,10 +94,8 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
     event.preventDefault()
     if (!canConfirm) return
     if (isClone) void cloneAndAdd()
-    else {
-      const paths = addsTicked ? [...ticked] : [target]
-      void finish(addsTicked ? addFolders(paths) : addFolder(target)).then((isAdded) => isAdded && identity && void commitAs(identity, paths))
-    }
+    else if (addsTicked) void addAs([...ticked], addFolders([...ticked]))
+    else void addAs([target], addFolder(target))
   }
 
   const confirmLabel = isClone
@@ -158,7 +168,7 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
             ticks={isClone ? undefined : {
               paths: ticked,
               onToggle: (path) => setTicked(toggleSetMember(ticked, path)),
-              onQuickAdd: (path) => void finish(addFolder(path)),
+              onQuickAdd: (path) => void addAs([path], addFolder(path)),
             }}
             disabled={isBusy}
           >

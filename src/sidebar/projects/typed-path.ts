@@ -31,7 +31,7 @@ export function listFolderEntries({ folder, name }: TypedPath, listed: readonly 
   const rank = (entry: DirectoryEntry) => (entry.name === name ? 0 : entry.name.toLowerCase().startsWith(wanted) ? 1 : 2)
   const isHidden = (entry: DirectoryEntry) => entry.name.startsWith('.')
   const folders = listed
-    .filter((entry) => entry.isDirectory && entry.name !== '.git' && entry.name.toLowerCase().includes(wanted))
+    .filter((entry) => entry.isDirectory && entry.name.toLowerCase().includes(wanted))
     .filter((entry) => showHidden || name.startsWith('.') || !isHidden(entry))
     .sort((one, other) => rank(one) - rank(other) || Number(isHidden(one)) - Number(isHidden(other)))
     .map((entry): FolderEntry => ({ type: 'directory', name: entry.name, path: normalizePath(entry.path) }))

@@ -29,6 +29,7 @@ export function RowMarks({ row, state, id }: RowProps & { id: string }) {
   return (
     <span id={id} className="mv-row-marks ms-auto flex shrink-0 items-center gap-1 text-micro text-faint-foreground tabular-nums">
       {state.showsPin && <Mark icon="pushpin" label={t('sessions.sidebar.session.status.pinned')} />}
+      {state.runsAction && <Mark icon="pulse" label={t('sessions.sidebar.projectAction.active')} className="text-info" />}
       {state.looksDone && <Mark icon="check" label={t('sessions.sidebar.session.work.doneSuggested')} className="text-success" />}
       {state.mark === 'failed' && <span className="text-error">{t('sessions.sidebar.session.status.failed')}</span>}
       {state.mark === 'unread' && row.node.session.outcome === 'interrupted' && <span>{t('sessions.sidebar.session.status.stopped')}</span>}

@@ -12,12 +12,15 @@ import { isSessionSuggestedDone } from '../../sessions/metadata/session-work'
 import { useSidebarSelectionStore } from '../../sessions/lists/sidebar-selection-store'
 import { useTitleJobsStore } from '../../sessions/operations/title-jobs'
 import { useSessionDisplayModeStore } from '../../shell/session-display-mode-store'
+import { getOpenMainSurface } from '../../shell/ui-state/ui-main-surfaces'
 import { useUIStore } from '../../shell/ui-store'
 import { usePendingRequestsStore } from '../../sync/requests/pending-requests-store'
 import { useSessionNotificationStore } from '../../sync/activity/session-notification-store'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { useRemembered } from '../../sync/store-slice'
 import { useTurnActivityStore } from '../../sync/activity/turn-activity-store'
+import { listActionFolders } from '../../terminal/actions/action-folders'
+import { useTerminalStore } from '../../terminal/sessions/terminal-store'
 import { hasSameFields } from '../model/same-fields'
 import { isNestingContext, type SessionRow } from '../model/sidebar-row'
 import { useSidebarViewStore, type MenuPlace } from '../sidebar-view-store'
@@ -51,11 +54,14 @@ const searchQuery = follow(useSidebarViewStore, (state) => state.searchQuery)
 const editingRowKey = follow(useSidebarViewStore, (state) => state.editingRowKey)
 const menuRowKey = follow(useSidebarViewStore, (state) => state.openSidebarMenuKey)
 const menuPlace = follow(useSidebarViewStore, (state) => state.menuPlace)
+const actionFolders = follow(useTerminalStore, listActionFolders)
 const projects = follow(useProjectsStore, (state) => state.projects)
 const gitDirectories = follow(useGitStore, (state) => state.directories)
 const worktreeDiscoveries = follow(useSessionUiStore, (state) => state.worktreeDiscoveryByProject)
 const showsPinnedSection = follow(useSessionDisplayModeStore, (state) => state.showPinnedSection)
 const notifiesOnSubtasks = follow(useUIStore, (state) => state.notifyOnSubtasks)
+/** No page lies over it. */
+const isChatShown = follow(useUIStore, (state) => getOpenMainSurface(state) === null)
 const tracksWork = follow(useUIStore, (state) => state.sessionWorkEnabled)
 
 /** `read` may only read the slices above. */
@@ -97,7 +103,7 @@ function readStatus(session: SessionRecord, withDescendants: boolean): SessionSt
     if (!unseenCounts()[id] || isCurrent || (parentID && !notifiesOnSubtasks())) return null
     return unseenFailures()[id] ? 'failed' : 'unread'
   }
-  return { mark: findMark(), isCurrent, isWorking, hasPermission, hasForm }
+  return { mark: findMark(), isCurrent: isCurrent && isChatShown(), isWorking, hasPermission, hasForm }
 }
 
 /** The sessions whose requests show at this one. Its side conversation has no row of its own. */
@@ -121,6 +127,8 @@ export type RowState = SessionStatus & {
   menuPlace: MenuPlace | null
   showsPin: boolean
   looksDone: boolean
+  /** In its folder, while its project's header is elsewhere. */
+  runsAction: boolean
   /** It is known how long its last turn took. */
   isTimed: boolean
   project: ProjectRecord | undefined
@@ -139,8 +147,9 @@ export function useRowState(row: SessionRow): RowState {
   return useFollowed(() => {
     const { key, renderContext, node: { session, worktree } } = row
     const status = readStatus(session, !(row.expanded && isNestingContext(renderContext)))
+    const isInZone = renderContext === 'mixed-compact' || renderContext === 'timeline-mixed'
     // There the header above says it.
-    const isAmongPinned = (renderContext === 'mixed-compact' || renderContext === 'timeline-mixed') && showsPinnedSection()
+    const isAmongPinned = isInZone && showsPinnedSection()
     const project = projects().find(({ id }) => id === row.projectId)
     return {
       ...status,
@@ -151,6 +160,7 @@ export function useRowState(row: SessionRow): RowState {
       menuPlace: menuRowKey() === key ? menuPlace() : null,
       showsPin: row.pinned && !isAmongPinned && status.mark !== 'moving' && status.mark !== 'renaming',
       looksDone: !status.isWorking && isSessionSuggestedDone(session) && tracksWork() && isTrackable(row),
+      runsAction: isInZone && actionFolders() !== '' && actionFolders().split('\n').includes(normalizePath(session.directory)),
       isTimed: turnDurations().has(session.id),
       project,
       // Worktrees are looked for again whenever one changes.

@@ -15,7 +15,7 @@ export function StatusGlyph({ mark, className }: { mark: SessionStatus['mark']; 
 }
 
 /** The browser's own tooltip does for these: there are hundreds of them in a list. */
-export function Mark({ icon, label, className }: { icon: 'pushpin' | 'check'; label: string; className?: string }) {
+export function Mark({ icon, label, className }: { icon: 'pushpin' | 'check' | 'pulse'; label: string; className?: string }) {
   return (
     <span title={label} className={className}>
       <Icon name={icon} aria-label={label} className="size-3.5" />

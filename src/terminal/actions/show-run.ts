@@ -4,10 +4,10 @@ import { contextPanelDirectoryKey, isSurfaceShown } from '../../shell/context-pa
 import { registerLiveTerminalTest } from '../../shell/context-panel/context-panel-rooms'
 import { useUIStore } from '../../shell/ui-store'
 import { getFolderTerminals, setActiveTab } from '../sessions/terminal-store'
-import { isActionLive } from './use-project-actions'
+import { runsAction } from './action-folders'
 
 // The panel goes on showing another folder's terminals for as long as an action runs there.
-registerLiveTerminalTest((directory) => getFolderTerminals(directory).tabs.some(({ actionId, status }) => actionId !== null && isActionLive(status)))
+registerLiveTerminalTest((directory) => runsAction(getFolderTerminals(directory)))
 
 /** Beside the chat of this folder; that is the current one unless another is named. */
 export function showRun(directory: string, tabId: string, chat = getChatDirectory() ?? directory): void {

@@ -21,7 +21,12 @@ export function Dialog({ open, defaultOpen, onOpenChange, ...props }: DialogProp
   // Without `open` it has a trigger of its own, which is only drawn with the library.
   const BaseDialog = useLateModule(latePopups, open !== false)?.Dialog
   if (!BaseDialog) return null
-  return <BaseDialog.Root open={open} defaultOpen={defaultOpen} onOpenChange={state.onOpenChange} actionsRef={actionsRef} {...props} />
+  const followOpenChange: typeof state.onOpenChange = (isOpen, details) => {
+    // The first half of a double click has opened it.
+    if (details.reason === 'outside-press' && 'detail' in details.event && details.event.detail > 1) details.cancel()
+    else state.onOpenChange(isOpen, details)
+  }
+  return <BaseDialog.Root open={open} defaultOpen={defaultOpen} onOpenChange={followOpenChange} actionsRef={actionsRef} {...props} />
 }
 
 export function DialogTrigger({ asChild, children, ...props }: BaseDialog.Trigger.Props & { asChild?: boolean }) {

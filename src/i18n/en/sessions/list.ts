@@ -34,6 +34,7 @@ export const sessionList = {
   'sessions.sidebar.activity.newChat': 'New chat',
 
   'sessions.sidebar.project.selectAria': 'Change the project, now {project}',
+  'sessions.sidebar.projectAction.active': 'An action runs here',
   'sessions.sidebar.project.folderMissing': 'The folder of this project is missing',
   'sessions.sidebar.project.actions.newSession': 'New session',
   'sessions.sidebar.project.actions.newDraftSession': 'New session in this project',
@@ -47,6 +48,11 @@ export const sessionList = {
   'sessions.sidebar.project.actions.moveDown': 'Move down',
   'sessions.sidebar.project.actions.archiveAll': 'Archive all sessions',
   'sessions.sidebar.project.actions.closeProject': 'Close project',
+  'sessions.sidebar.project.closed.title': '{project} is closed',
+  'sessions.sidebar.project.closed.sessionSingle': 'A session is still at work there.',
+  'sessions.sidebar.project.closed.sessionPlural': '{count} sessions are still at work there.',
+  'sessions.sidebar.project.closed.commands': 'Still running in terminals: {commands}.',
+  'sessions.sidebar.project.closed.openAgain': 'Open again',
   'sessions.sidebar.project.archiveAll.nothing': 'Nothing to archive. Sessions that are pinned, open work or running stay.',
   'sessions.sidebar.project.archiveAll.title': 'Archive the sessions of {project}?',
   'sessions.sidebar.project.archiveAll.descriptionSingle':

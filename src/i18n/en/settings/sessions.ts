@@ -24,5 +24,5 @@ export const sessions = {
   'settings.morvalen.defaults.field.showChats': 'Chats without a project',
   'settings.morvalen.sessionWork.field.enabled': 'Mark sessions as open work',
   'settings.morvalen.sessionWork.info': 'Marked sessions stay together at the top until you mark them as done.',
-  'settings.morvalen.defaults.field.showDeletionDialog': 'Ask before sessions are archived or deleted',
+  'settings.morvalen.defaults.field.showDeletionDialog': 'Ask before sessions are archived',
 } as const

@@ -1,10 +1,13 @@
 import { createContext, memo, useContext, useLayoutEffect, useRef, type ComponentProps, type RefObject } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { formatPathForDisplay } from '../../../lib/paths'
+import { formatPathForDisplay, normalizePath } from '../../../lib/paths'
 import { countStreamMetric } from '../../../lib/stream-metrics'
 import { useDirectoryStore } from '../../../sessions/directories/directory-store'
 import { projectDisplayLabel } from '../../../sessions/lists/list-labels'
 import { ProjectIcon } from '../../../sessions/projects/project-icon'
+import { useSessionUiStore } from '../../../sessions/session-ui-store'
+import { listActionFolders } from '../../../terminal/actions/action-folders'
+import { useTerminalStore } from '../../../terminal/sessions/terminal-store'
 import { Icon } from '../../../ui/icons/icon'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../../ui/popups/tooltip'
 import type { SessionNode } from '../../model/session-node'
@@ -13,6 +16,7 @@ import type { ProjectRow } from '../../model/sidebar-row'
 import { toggleProject } from '../../project-view-store'
 import { placeOfContextMenu } from '../../rows/menus/action-menu'
 import { useRowFocus } from '../../rows/row-focus'
+import { Mark } from '../../rows/session-status'
 import { useSidebarOptions } from '../../sidebar-options'
 import { setMenuPlace, useSidebarViewStore } from '../../sidebar-view-store'
 import { useProjectFolderMissing } from '../missing-folders'
@@ -80,11 +84,21 @@ const ProjectHeader = memo(function ProjectHeader({ rowKey, project, rootsRef, c
   )
 })
 
+/** In the project's folder or in one of its worktrees. */
+function useRunsAction(root: string): boolean {
+  const folders = useTerminalStore(listActionFolders)
+  const worktrees = useSessionUiStore((state) => state.availableWorktreesByProject.get(root))
+  if (!folders) return false
+  const own = new Set([root, ...(worktrees ?? []).map(({ path }) => normalizePath(path))])
+  return folders.split('\n').some((folder) => own.has(folder))
+}
+
 type ProjectButtonProps = ComponentProps<'button'> & { label: string; isMissing: boolean; isPicker: boolean }
 
 function ProjectButton({ label, isMissing, isPicker, onClick, ...props }: ProjectButtonProps) {
   const { t } = useI18n()
   const { section: { project, roots }, collapsed, forceExpanded } = useContext(RowContext)!
+  const runsAction = useRunsAction(project.normalizedPath)
   const canToggle = !isPicker && !forceExpanded
   return (
     <HeaderButton
@@ -99,6 +113,7 @@ function ProjectButton({ label, isMissing, isPicker, onClick, ...props }: Projec
       }}
     >
       <bdi className="truncate">{label}</bdi>
+      {runsAction && <Mark icon="pulse" label={t('sessions.sidebar.projectAction.active')} className="text-info" />}
       {isMissing && <Icon name="alert" aria-label={t('sessions.sidebar.project.folderMissing')} className="size-3.5 text-warning" />}
       {collapsed && <HiddenActivity nodes={roots} />}
       {isPicker && <Icon name="arrow-down-s" className="size-3.5 text-muted-foreground" />}

@@ -1,12 +1,12 @@
 import { useI18n } from '../../../i18n/i18n-provider'
 import { getRuntimeApis } from '../../../runtime/apis'
-import { removeProject } from '../../../sessions/projects/open-projects'
 import { useLayoutViews } from '../../../shell/layout-views'
 import { formatShortcutBinding } from '../../../shell/shortcuts/labels'
 import { useUIStore } from '../../../shell/ui-store'
 import { Icon, type IconName } from '../../../ui/icons/icon'
 import { DropdownMenuItem, DropdownMenuSeparator } from '../../../ui/popups/dropdown-menu'
 import type { SidebarProject } from '../../model/sidebar-group'
+import { closeProject } from '../../projects/close-project'
 import { moveProject, readManualProjectOrder } from '../../sidebar-projects'
 import { setEditingProjectId } from '../../sidebar-view-store'
 import { openDraft, openDraftInNewWorktree, revealProjectFolder } from '../sidebar-actions'
@@ -58,7 +58,7 @@ export function ProjectMenuItems({ project, isRepo, onArchiveAll }: { project: S
       {below && <Item icon="arrow-down" action="moveDown" keys="alt+arrowdown" onSelect={() => moveProject(id, below)} />}
       <DropdownMenuSeparator />
       <Item icon="archive" action="archiveAll" onSelect={onArchiveAll} />
-      <Item icon="close" action="closeProject" isDestructive onSelect={() => removeProject(id)} />
+      <Item icon="close" action="closeProject" isDestructive onSelect={() => closeProject(id)} />
     </>
   )
 }

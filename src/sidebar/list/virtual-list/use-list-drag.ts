@@ -47,13 +47,15 @@ const findRow = ({ rows, rowIndexByKey }: SidebarRowModel, key: string | null): 
   return rows[rowIndexByKey.get(key ?? '') ?? -1]
 }
 
-/** A session goes into the folders of its own project, a header to the place of another one of its kind. */
+/** A session goes into the folders of its own group, a header to the place of another one of its kind. */
 function listTargetKeys(model: SidebarRowModel, draggedKey: string | null): string[] {
   const row = findRow(model, draggedKey)
   if (!row) return []
   if (row.kind !== 'session') return listPeers(model.rows, row).map(({ key }) => key)
   if (row.archived) return []
-  return model.folderDropTargets.flatMap(({ enabled, ownerKey, rowKey }) => (enabled && ownerKey === row.ownerKey ? rowKey : []))
+  return model.folderDropTargets.flatMap(({ enabled, ownerKey, scopeKey, rowKey }) => {
+    return enabled && ownerKey === row.ownerKey && scopeKey === row.groupDirectory ? rowKey : []
+  })
 }
 
 /** The folder under the pointer, or the header that is nearest to it. */

@@ -4,22 +4,29 @@ import { Icon } from '../../../ui/icons/icon'
 import { DropdownMenuItem, DropdownMenuSeparator } from '../../../ui/popups/dropdown-menu'
 import { fileSessions, fileSessionsInNewFolder, listFolders, unfileSessions } from '../moving/folder-moves'
 
-type FolderMenuItemsProps = { sessionIds: readonly string[]; scopeKeys: readonly string[] }
+type FolderMenuItemsProps = {
+  sessionIds: readonly string[]
+  /** That of the group in which they all show. Folders of another one would not hold them. */
+  scopeKey: string
+  /** All of the project. */
+  scopeKeys: readonly string[]
+}
 
 /** The folders that sessions can go into. Choosing the one that holds them all takes them out. */
-export function FolderMenuItems({ sessionIds, scopeKeys }: FolderMenuItemsProps) {
+export function FolderMenuItems({ sessionIds, scopeKey, scopeKeys }: FolderMenuItemsProps) {
   const { t } = useI18n()
-  const entries = listFolders(useSessionFoldersStore((state) => state.foldersMap), scopeKeys)
-  const isAnyFiled = entries.some(({ folder }) => sessionIds.some((id) => folder.sessionIds.includes(id)))
+  const foldersMap = useSessionFoldersStore((state) => state.foldersMap)
+  const entries = listFolders(foldersMap, [scopeKey])
+  const isAnyFiled = listFolders(foldersMap, scopeKeys).some(({ folder }) => sessionIds.some((id) => folder.sessionIds.includes(id)))
   const unfile = () => unfileSessions(sessionIds, scopeKeys)
   return (
     <>
       {entries.length === 0 && <DropdownMenuItem disabled>{t('sessions.sidebar.folders.none')}</DropdownMenuItem>}
-      {entries.map(({ scopeKey, folder }) => {
+      {entries.map(({ folder }) => {
         const holdsAll = sessionIds.every((id) => folder.sessionIds.includes(id))
         return (
           <DropdownMenuItem
-            key={`${scopeKey}:${folder.id}`}
+            key={folder.id}
             aria-current={holdsAll || undefined}
             onSelect={holdsAll ? unfile : () => fileSessions(sessionIds, { scopeKey, folderId: folder.id }, scopeKeys)}
           >
@@ -30,7 +37,7 @@ export function FolderMenuItems({ sessionIds, scopeKeys }: FolderMenuItemsProps)
         )
       })}
       <DropdownMenuSeparator />
-      <DropdownMenuItem onSelect={() => fileSessionsInNewFolder(sessionIds, scopeKeys)}>
+      <DropdownMenuItem onSelect={() => fileSessionsInNewFolder(sessionIds, scopeKey, scopeKeys)}>
         <Icon name="add" />
         {t('sessions.sidebar.folders.newFolderEllipsis')}
       </DropdownMenuItem>

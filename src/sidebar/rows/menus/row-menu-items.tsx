@@ -49,7 +49,9 @@ export function RowMenuItems({ row, findFocus, onRename }: RowMenuItemsProps) {
       {directory && canMove && (
         <WorktreeSubmenu session={session} directory={directory} projectId={row.projectId} worktree={row.node.worktree} />
       )}
-      {row.ownerKey && !row.archived && row.renderContext === 'project' && <FolderSubmenu sessionId={session.id} ownerKey={row.ownerKey} />}
+      {row.ownerKey && row.groupDirectory && !row.archived && row.renderContext === 'project' && (
+        <FolderSubmenu sessionId={session.id} ownerKey={row.ownerKey} scopeKey={row.groupDirectory} />
+      )}
       {directory && canOpenInSidePanel() && (
         <MenuAction
           icon="chat-4"
@@ -64,7 +66,7 @@ export function RowMenuItems({ row, findFocus, onRename }: RowMenuItemsProps) {
   )
 }
 
-function FolderSubmenu({ sessionId, ownerKey }: { sessionId: string; ownerKey: string }) {
+function FolderSubmenu({ sessionId, ownerKey, scopeKey }: { sessionId: string; ownerKey: string; scopeKey: string }) {
   const { t } = useI18n()
   return (
     <DropdownMenuSub>
@@ -73,7 +75,7 @@ function FolderSubmenu({ sessionId, ownerKey }: { sessionId: string; ownerKey: s
         {t('sessions.sidebar.folders.moveToFolder')}
       </DropdownMenuSubTrigger>
       <DropdownMenuSubContent className="min-w-45">
-        <FolderMenuItems sessionIds={[sessionId]} scopeKeys={getFolderScopesForProject(ownerKey).map(({ scopeKey }) => scopeKey)} />
+        <FolderMenuItems sessionIds={[sessionId]} scopeKey={scopeKey} scopeKeys={getFolderScopesForProject(ownerKey).map((scope) => scope.scopeKey)} />
       </DropdownMenuSubContent>
     </DropdownMenuSub>
   )

@@ -2,7 +2,8 @@ import { translateNow } from '../../../i18n/translate-now'
 import { useSessionFoldersStore, type SessionFolder, type SessionFoldersState } from '../../../sessions/folders/session-folders-store'
 import { startFolderRename } from '../../sidebar-view-store'
 
-// A project has folders in several scopes, one for its root and one for each worktree. A session lies in one folder of them all.
+// A project has folders in several scopes, one for its root and one for each worktree. A session lies in a folder of its own group's
+// scope, and only in one.
 
 export type FolderEntry = { scopeKey: string; folder: SessionFolder }
 
@@ -21,10 +22,8 @@ export function fileSessions(
   useSessionFoldersStore.getState().addSessionsToFolder(target.scopeKey, target.folderId, sessionIds)
 }
 
-/** The folder is made in the first scope, and its row asks for a name. */
-export function fileSessionsInNewFolder(sessionIds: readonly string[], scopeKeys: readonly string[]): void {
-  const [scopeKey] = scopeKeys
-  if (!scopeKey) return
+/** Its row asks for a name. */
+export function fileSessionsInNewFolder(sessionIds: readonly string[], scopeKey: string, scopeKeys: readonly string[]): void {
   const folder = useSessionFoldersStore.getState().createFolder(scopeKey, translateNow('sessions.sidebar.folders.newFolderName'))
   startFolderRename(scopeKey, folder)
   fileSessions(sessionIds, { scopeKey, folderId: folder.id }, scopeKeys)

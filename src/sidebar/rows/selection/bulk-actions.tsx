@@ -1,4 +1,4 @@
-import { useContext, useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
+import { useContext, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { useGlobalSessions } from '../../../sessions/lists/global-sessions'
 import { useSidebarSelectionStore } from '../../../sessions/lists/sidebar-selection-store'
@@ -6,7 +6,7 @@ import { matchesShortcut } from '../../../shell/shortcuts/matching'
 import { isShortcutGuardActive } from '../../../shell/shortcuts/shortcut-guard'
 import { IconButton } from '../../../ui/icon-button'
 import { isImeComposing } from '../../../ui/ime-composing'
-import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../../ui/popups/dropdown-menu'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../../ui/popups/dropdown-menu'
 import { isTextEntryTarget } from '../../../ui/text-entry'
 import { requestBulkRemoval } from '../../dialogs/session-questions'
 import { getFolderScopesForProject } from '../../folder-scopes'
@@ -83,10 +83,21 @@ function FolderMenu({ sessionIds, ownerKey }: { sessionIds: readonly string[]; o
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end" className="min-w-45" finalFocus={() => useSidebarViewStore.getState().folderRename === null}>
         {/* Sub-sessions show below their parent, wherever that is. */}
-        <FolderMenuItems sessionIds={withoutSubSessions(sessionIds)} scopeKeys={getFolderScopesForProject(ownerKey).map(({ scopeKey }) => scopeKey)} />
+        <FolderItems sessionIds={withoutSubSessions(sessionIds)} ownerKey={ownerKey} />
       </DropdownMenuContent>
     </DropdownMenu>
   )
+}
+
+function FolderItems({ sessionIds, ownerKey }: { sessionIds: readonly string[]; ownerKey: string }) {
+  const { t } = useI18n()
+  const source = useContext(SelectionSourceContext)
+  const [scopes] = useState(() => {
+    return new Set(source.current.entries.flatMap(({ id, groupDirectory }) => (sessionIds.includes(id) && groupDirectory) || []))
+  })
+  const [scopeKey] = scopes
+  if (!scopeKey || scopes.size > 1) return <DropdownMenuItem disabled>{t('sessions.sidebar.folders.severalGroups')}</DropdownMenuItem>
+  return <FolderMenuItems {...{ sessionIds, scopeKey }} scopeKeys={getFolderScopesForProject(ownerKey).map((scope) => scope.scopeKey)} />
 }
 
 function useSelectionKeys(removeSelection: () => void): void {

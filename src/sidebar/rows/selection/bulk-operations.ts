@@ -6,7 +6,7 @@ import { archiveSessions, deleteSessions, restoreSessions } from '../../../sessi
 import { stopRuns } from '../../../sessions/operations/stop-runs'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import type { RemovalMode } from '../../dialogs/question-store'
-import { offerArchiveUndo, reportBatch } from '../../session-tree-removal'
+import { offerArchiveUndo, reportBatch, type RemovalResult } from '../../session-tree-removal'
 import { listDescendants, withoutSubSessions } from '../descendants'
 
 // What succeeded leaves the selection; what failed stays selected, for another try.
@@ -19,8 +19,13 @@ export function listSessionsToRemove(mode: RemovalMode, sessionIds: readonly str
   return [...ids, ...listDescendants(ids, { includeArchived: mode === 'delete' }).map(({ id }) => id)]
 }
 
-export async function removeSelection(mode: RemovalMode, sessionIds: readonly string[]): Promise<void> {
+export async function removeSelection(mode: RemovalMode, sessionIds: readonly string[]): Promise<RemovalResult> {
   const { selectedIds, scopeKey, removeMany, addRange } = useSidebarSelectionStore.getState()
+  /** They leave the lists before the server has answered, and the selection with them. */
+  const selectAgain = (failedIds: readonly string[]) => {
+    const refusedIds = failedIds.filter((id) => selectedIds.has(id))
+    if (refusedIds.length > 0 && useSidebarSelectionStore.getState().enabled) addRange(refusedIds, scopeKey)
+  }
   stopRuns(sessionIds)
   if (mode === 'delete') {
     // Afterwards nobody knows whose sub-sessions they were.
@@ -28,15 +33,17 @@ export async function removeSelection(mode: RemovalMode, sessionIds: readonly st
     // Sub-sessions first: the server would take them along, and then not find them.
     const { deletedIds, failedIds } = await deleteSessions(sessionIds.toReversed())
     reportBatch('delete', deletedIds.filter((id) => seenIds.has(id)), failedIds, t)
-    return removeMany(deletedIds)
+    removeMany(deletedIds)
+    selectAgain(failedIds)
+    return { succeededIds: deletedIds, failedIds }
   }
   const { currentSessionId } = useSessionUiStore.getState()
   // They count as archived before the server has answered, and for a selection of archived ones the same key deletes.
   removeMany(sessionIds)
   const { archivedIds, failedIds } = await archiveSessions(sessionIds)
   reportBatch('archive', archivedIds, failedIds, t, offerArchiveUndo(archivedIds, currentSessionId, t))
-  const refusedIds = failedIds.filter((id) => selectedIds.has(id))
-  if (refusedIds.length > 0 && useSidebarSelectionStore.getState().enabled) addRange(refusedIds, scopeKey)
+  selectAgain(failedIds)
+  return { succeededIds: archivedIds, failedIds }
 }
 
 export async function restoreSelection(sessionIds: readonly string[]): Promise<void> {

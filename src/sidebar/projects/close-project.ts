@@ -1,0 +1,61 @@
+import { translateNow as t } from '../../i18n/translate-now'
+import { isPathWithin, normalizePath } from '../../lib/paths'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { listKnownSessions } from '../../sessions/lists/session-queries'
+import { resolveSessionDirectory } from '../../sessions/lists/session-records'
+import { removeProject, setActiveProject } from '../../sessions/projects/open-projects'
+import { projectName } from '../../sessions/projects/project-records'
+import { useProjectsStore } from '../../sessions/projects/projects-store'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { useSessionStatusStore } from '../../sync/activity/session-status-store'
+import { listTerminalCommands } from '../../terminal/sessions/terminal-calls'
+import { toast } from '../../ui/toast'
+
+const undoTime = 8_000
+
+/** Takes a project off the list. What runs in its folders goes on unseen, so the user hears of it and has a way back. */
+export async function closeProject(projectId: string): Promise<void> {
+  const runtime = captureRuntime()
+  const { projects, manualProjectOrder, activeProjectId } = useProjectsStore.getState()
+  const project = projects.find(({ id }) => id === projectId)
+  if (!project) return
+  const folders = listFolders(normalizePath(project.path))
+  const sessionCount = countSessionsAtWork(folders)
+  const listing = Promise.all(folders.map((below) => listTerminalCommands({ below }).catch(() => [])))
+  removeProject(projectId)
+
+  const openAgain = () => {
+    if (!runtime.isCurrent()) return
+    const now = useProjectsStore.getState()
+    if (now.projects.some(({ id }) => id === projectId)) return
+    const place = manualProjectOrder.indexOf(projectId)
+    now.editProjects((list) => list.toSpliced(projects.indexOf(project), 0, project), {
+      manualProjectOrder: place < 0 ? now.manualProjectOrder : now.manualProjectOrder.toSpliced(place, 0, projectId),
+    })
+    if (activeProjectId === projectId) setActiveProject(projectId)
+  }
+  const commands = (await listing).flat()
+  if (!runtime.isCurrent()) return
+  const texts = 'sessions.sidebar.project.closed'
+  const description = [
+    sessionCount > 0 && t(`${texts}.${sessionCount === 1 ? 'sessionSingle' : 'sessionPlural'}`, { count: sessionCount }),
+    commands.length > 0 && t(`${texts}.commands`, { commands: commands.join(', ') }),
+  ].filter(Boolean).join(' ')
+  toast.success(t(`${texts}.title`, { project: projectName(project) }), {
+    description, duration: undoTime, action: { label: t(`${texts}.openAgain`), onClick: openAgain },
+  })
+}
+
+/** The project's own, and those of its worktrees that lie elsewhere. */
+function listFolders(root: string): string[] {
+  const worktrees = useSessionUiStore.getState().availableWorktreesByProject.get(root) ?? []
+  return [root, ...worktrees.map(({ path }) => normalizePath(path)).filter((path) => !isPathWithin(path, root))]
+}
+
+function countSessionsAtWork(folders: readonly string[]): number {
+  const { activeSessionIds } = useSessionStatusStore.getState()
+  const isInside = (directory: string | null) => folders.some((folder) => isPathWithin(directory, folder))
+  return listKnownSessions().filter((session) => {
+    return activeSessionIds.has(session.id) && !session.parentID && isInside(resolveSessionDirectory(session))
+  }).length
+}
