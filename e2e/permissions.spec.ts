@@ -210,6 +210,7 @@ test('a request of another session is noticed, and a mode answers for its own se
   const [here, there] = [await agent.createSession({ title: 'Here' }), await agent.createSession({ title: 'Away' })]
   await openWindow(page, here)
   await page.getByRole('button', { name: 'Permissions: ask first' }).click()
+  await page.getByRole('menuitemradio', { name: 'Allow all' }).click()
   await expect(page.getByRole('button', { name: 'Permissions: allow everything' })).toBeVisible()
   await agent.show(here, 'permission')
   await agent.idle(here)

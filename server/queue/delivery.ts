@@ -3,8 +3,8 @@ import { createMessageId } from '../../src/lib/message-id'
 import { readOpenCodeData } from '../opencode/ask-opencode'
 import { sessionPath } from '../opencode/ask-opencode'
 import type { OpenCodeEvent, Services } from '../services'
-import { type QueueBook, type StoredItem, withoutItems } from './queue-book'
-import { hasArrived, readIfKnown, sendItem } from './send-item'
+import { type QueueBook, type StoredItem, type StoredQueue, withoutItems } from './queue-book'
+import { hasArrived, MissingAgentError, readIfKnown, sendItem } from './send-item'
 
 /** Who stops a run gets a moment to take back what waits, too. */
 const pauseAfterAbort = 2_000
@@ -15,6 +15,8 @@ const longestRetry = 60_000
 
 /** While messages are taken back, the next one would delete them for good: the queue waits until they are restored or replaced. */
 const revertEnds = ['session.revert.cleared', 'session.revert.committed']
+/** An interruption may be that of the archiving or the stop that let the queue rest. */
+const restEnds = ['session.execution.started', 'session.execution.succeeded', 'session.execution.failed']
 const runEnds = ['session.execution.succeeded', 'session.execution.failed', 'session.execution.interrupted']
 
 type Pause = { timer: ReturnType<typeof setTimeout>; endsWithRun: boolean }
@@ -32,7 +34,7 @@ export class Delivery {
   ) {
     services.openCode.onEvent((event) => this.#hear(event))
     services.openCode.onGap(() => this.#considerAll())
-    services.sessions.onRestored((sessionId) => this.considerSoon(sessionId))
+    services.sessions.onRestored((sessionId) => void this.#setResting(sessionId, true))
     // The item that is being delivered may be the one whose run has just ended.
     services.notifier.keepQuietWhile((id) => !book.held.has(id) && book.queueOf(id).items.some((item) => item.id !== book.sending.get(id)))
     this.#considerAll()
@@ -40,6 +42,7 @@ export class Delivery {
 
   #hear({ type, data }: OpenCodeEvent): void {
     const sessionId = String(data.sessionID)
+    if (restEnds.includes(type)) void this.#setResting(sessionId, false)
     if (runEnds.includes(type)) {
       if (this.#pauses.get(sessionId)?.endsWithRun) this.#endPause(sessionId)
       if (data.reason === 'user') this.pause(sessionId, pauseAfterAbort)
@@ -47,7 +50,19 @@ export class Delivery {
       this.#considerAll()
     } else if (revertEnds.includes(type)) this.considerSoon(sessionId)
     else if (type === 'server.connected') this.#considerAll()
+    else if (type === 'session.moved') void this.#setResting(sessionId, true)
     else if (type === 'session.deleted') void this.#forget(sessionId).then(() => this.#considerAll())
+  }
+
+  /**
+   * What was written for an answer that was cut off by the archive, or for another folder, must not run unasked: it waits until the
+   * user has let the session work again.
+   */
+  async #setResting(sessionId: string, isResting: boolean): Promise<void> {
+    if (this.book.queueOf(sessionId).items.length === 0) return
+    const update = (queue: StoredQueue) => ((queue.isResting ?? false) === isResting ? queue : { ...queue, isResting })
+    await this.book.change(sessionId, update, { isFact: true })
+    if (!isResting) this.consider(sessionId)
   }
 
   #considerAll(): void {
@@ -91,8 +106,9 @@ export class Delivery {
   #isDue(sessionId: string): boolean {
     // Nobody sees what an archived session does.
     const isArchived = this.services.sessions.archivedAt(sessionId) !== null
-    const isWaiting = isArchived || this.#pauses.has(sessionId) || this.book.held.has(sessionId)
-    return !isWaiting && this.book.queueOf(sessionId).items.length > 0 && this.services.openCode.state().ready
+    const { items, isResting } = this.book.queueOf(sessionId)
+    const isWaiting = isArchived || isResting || this.#pauses.has(sessionId) || this.book.held.has(sessionId)
+    return !isWaiting && items.length > 0 && this.services.openCode.state().ready
   }
 
   #tryLater(sessionId: string, error: unknown): void {
@@ -115,9 +131,11 @@ export class Delivery {
       // Before the prompt: a short run is over before its answer is read.
       this.pause(sessionId, longestWaitForRun, true)
       await sendItem(services, sessionId, session.location.directory, item, item.messageIds).catch(async (error: unknown) => {
+        if (error instanceof MissingAgentError) book.withoutAgent.add(item.id)
         // Only the answer may be lost.
         if (!(await hasArrived(services.openCode, sessionId, item.messageIds!.at(-1)!).catch(() => false))) throw error
       })
+      book.withoutAgent.delete(item.id)
       await this.#remove(sessionId, item)
       this.#failures.delete(sessionId)
     } finally {

@@ -12,8 +12,13 @@ const storedItem = queueItem.extend({
 })
 export type StoredItem = z.output<typeof storedItem>
 
-const storedQueue = z.object({ directory: z.string(), items: z.array(storedItem) })
-type StoredQueue = z.output<typeof storedQueue>
+const storedQueue = z.object({
+  directory: z.string(),
+  items: z.array(storedItem),
+  /** It goes on after the next turn of its session. */
+  isResting: z.boolean().optional(),
+})
+export type StoredQueue = z.output<typeof storedQueue>
 
 const storedBook = z.object({
   revision: z.number(),
@@ -37,6 +42,8 @@ export class QueueBook {
   /** By session: the item that is being delivered. */
   readonly sending = new Map<string, string>()
   readonly held = new Set<string>()
+  /** Items whose agent is no longer there. */
+  readonly withoutAgent = new Set<string>()
   #queues: ReadonlyMap<string, StoredQueue>
   #revision: number
   readonly #inTurn = oneAtATime()
@@ -68,9 +75,10 @@ export class QueueBook {
     return { revision: this.#revision, sessions: sessions.filter(({ directory }) => scopeOf(directory) === scope) }
   }
 
-  #view(sessionId: string, { directory, items } = this.queueOf(sessionId)): ServerQueueSession {
+  #view(sessionId: string, { directory, items, isResting } = this.queueOf(sessionId)): ServerQueueSession {
     const sendingId = items.find(({ id }) => id === this.sending.get(sessionId))?.id ?? null
-    return { sessionId, directory, items: items.map(withoutMessageIds), sendingId, held: this.held.has(sessionId) }
+    const waitsFor = isResting ? 'turn' : this.withoutAgent.has(items[0]?.id ?? '') ? 'agent' : undefined
+    return { sessionId, directory, items: items.map(withoutMessageIds), sendingId, held: this.held.has(sessionId), waitsFor }
   }
 
   /** Tells the windows how the session's queue stands now. */

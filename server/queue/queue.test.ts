@@ -251,7 +251,7 @@ test('while messages are taken back the queue waits until they are restored', as
   await eventually(async () => expect(await prompts()).toEqual(['first', 'follow-up']))
 })
 
-test('what waits in an archived session goes out when it is restored', async () => {
+test('what waits in an archived session goes on only after the next turn of the restored one', async () => {
   const finish = await keepBusy()
   const server = await openServer()
   await server.add('follow-up')
@@ -259,12 +259,28 @@ test('what waits in an archived session goes out when it is restored', async () 
   await finish()
   await client.session.wait({ sessionID })
   // Whatever ends anywhere lets the server look again.
-  const other = await client.session.create({ location: { directory: folder }, model: { providerID: 'demonstration', id: 'instant' } })
-  await client.session.prompt({ sessionID: other.id, text: 'elsewhere' })
-  await client.session.wait({ sessionID: other.id })
+  const endElsewhere = async () => {
+    const other = await client.session.create({ location: { directory: folder }, model: { providerID: 'demonstration', id: 'instant' } })
+    await client.session.prompt({ sessionID: other.id, text: 'elsewhere' })
+    await client.session.wait({ sessionID: other.id })
+  }
+  await endElsewhere()
   expect([await server.texts(), await prompts()]).toEqual([['follow-up'], []])
   server.restore()
-  await eventually(async () => expect(await prompts()).toEqual(['follow-up']))
+  await eventually(async () => expect(server.published.at(-1)!.session.waitsFor).toBe('turn'))
+  await server.close()
+  const next = await openServer()
+  await endElsewhere()
+  expect([await next.texts(), await prompts()]).toEqual([['follow-up'], []])
+  await client.session.prompt({ sessionID, text: 'go on' })
+  await eventually(async () => expect(await prompts()).toEqual(['go on', 'follow-up']))
+})
+
+test('a message never goes to another agent than the one it is for', async () => {
+  const server = await openServer()
+  await server.add('for one that is gone', { sendConfig: { ...sendConfig, agent: 'careful' } })
+  await eventually(async () => expect(server.published.at(-1)!.session).toMatchObject({ sendingId: null, waitsFor: 'agent' }))
+  expect(await prompts()).toEqual([])
 })
 
 test('a command that waited is carried out as one', async () => {

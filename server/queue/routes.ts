@@ -57,7 +57,7 @@ export const queueRoom: Room = ({ http }, services) => {
       const isWaiting = ({ id }: StoredItem) => id !== book.sending.get(sessionId)
       const [oldest] = queue.items.filter(isWaiting).toSorted((one, other) => one.createdAt - other.createdAt)
       const items = queue.items.filter((held) => queue.items.length < longestQueue || held !== oldest)
-      return { directory, items: items.toSpliced(position, 0, { ...item, id: `queued-${randomUUID()}`, createdAt: Date.now() }) }
+      return { ...queue, directory, items: items.toSpliced(position, 0, { ...item, id: `queued-${randomUUID()}`, createdAt: Date.now() }) }
     }, { requestId: item.requestId })
     delivery.considerSoon(sessionId)
     return answerJson(change)

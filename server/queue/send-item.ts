@@ -1,4 +1,4 @@
-import type { CommandInfo, SessionInboxInfo } from '@opencode-ai/client'
+import type { AgentInfo, CommandInfo, SessionInboxInfo } from '@opencode-ai/client'
 import { isAutoModel } from '../../src/contract/auto-model'
 import { splitSlashInput } from '../../src/lib/slash-input'
 import { askOpenCode, readOpenCodeData, sessionPath } from '../opencode/ask-opencode'
@@ -9,6 +9,9 @@ import type { StoredItem } from './queue-book'
 const answerTime = 10_000
 /** Attachments may be large. */
 const promptTime = 60_000
+
+/** In place of an agent that was renamed or deleted OpenCode may take another, which is perhaps allowed more. */
+export class MissingAgentError extends Error {}
 
 /** Sends a queued message the way a window would. OpenCode takes a message id only once, so this may be repeated. */
 export async function sendItem(
@@ -23,6 +26,7 @@ export async function sendItem(
     const question = { method: 'POST', directory, body, signal: AbortSignal.timeout(promptTime) }
     return askOpenCode(services.openCode, `${sessionPath(sessionId)}/${call}`, question)
   }
+  await assertAgentExists(services.openCode, directory, agent)
   const command = await readCommand(services.openCode, directory, text)
   await syncSessionKnowledge(services, sessionId).catch(() => {})
   const isRouted = isAutoModel(providerID, modelID)
@@ -40,6 +44,12 @@ export async function sendItem(
   }
   if (command) await post('command', { ...message, command: command.name, arguments: command.argument })
   else await post('prompt', { ...message, text, ...(agentMention && { agents: [{ name: agentMention }] }) })
+}
+
+async function assertAgentExists(openCode: OpenCodeLink, directory: string, agent: string | undefined): Promise<void> {
+  if (!agent) return
+  const agents = await readOpenCodeData<AgentInfo[]>(openCode, '/api/agent', directory)
+  if (!agents.some(({ id }) => id === agent)) throw new MissingAgentError(`The agent “${agent}” is no longer there.`)
 }
 
 /** OpenCode's own list decides, as it does for what a window sends. */

@@ -5,7 +5,7 @@ import { opencodeClient } from '../runtime/opencode/client'
 import { useProjectsStore } from '../sessions/projects/projects-store'
 import { openTestServer, type TestServer, useServer } from '../sync/test-window'
 import { setAgent } from './choices/choose-agent'
-import { cycleCurrentVariant, setModel } from './choices/choose-model'
+import { setCurrentVariant, setModel } from './choices/choose-model'
 import { getCurrentModel, getVisibleAgents } from './config-reads'
 import { useConfigStore } from './config-store'
 import { installConfigListeners } from './loading/config-listeners'
@@ -44,7 +44,7 @@ it('starts, and keeps what the user chose', async () => {
 
   setAgent('build')
   setModel('thorough')
-  expect(cycleCurrentVariant()).toBe('low')
+  setCurrentVariant('low')
   invalidateAgentCache()
   await Promise.all([loadAgents({ fresh: true }), reloadProvidersEverywhere('test')])
   expect(state()).toMatchObject({ currentAgentName: 'build', currentModelId: 'thorough', currentVariant: 'low' })

@@ -161,7 +161,7 @@ const projectRepositorySchema = z.object({
     /** As the folder's own path names it: where that leads over a link, this one does, too. */
     worktreeRoot: z.string(),
     /** The folder as git names it, from there. Empty for the root itself. */
-    pathInWorktree: z.string(),
+    pathInWorktree: z.string().default(''),
   }).optional(),
   /** Nothing could be read of the folder. */
   error: z.string().optional(),

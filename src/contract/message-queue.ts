@@ -66,6 +66,11 @@ export const serverQueueSession = z.object({
   /** The item that is being delivered. */
   sendingId: z.string().nullable(),
   held: z.boolean(),
+  /**
+   * Why nothing goes out by itself. "turn": the session came back from the archive or went to another folder, and its queue goes
+   * on only after its next turn. "agent": the agent that the first message is for is no longer there.
+   */
+  waitsFor: z.enum(['turn', 'agent']).optional(),
 })
 export type ServerQueueSession = z.output<typeof serverQueueSession>
 

@@ -23,24 +23,34 @@ type BtwPanelStore = {
   clearPanelState(parentSessionId: string): void
 }
 
-/** The sessions about which a question is being written. After a reload the composer shows it again. */
-const storageKey = 'mv.sessions.sideQuestions'
+// After a reload whoever wrote on the side goes on there: the same words in the composer would go to the session itself.
 
-function readBegunQuestions(): Record<string, BtwPanelState> {
-  const ids = (readText(storageKey, 'sessionStorage') ?? '').split(' ').filter(Boolean)
-  return Object.fromEntries(ids.map((id) => [id, { pending: true, collapsed: false }]))
+/** The sessions about which a first question is being written. */
+const begunKey = 'mv.sessions.sideQuestions'
+/** Those whose side conversation is unfolded. */
+const unfoldedKey = 'mv.sessions.sideConversations'
+
+function readOpenPanels(): Record<string, BtwPanelState> {
+  const read = (key: string, state: BtwPanelState) => {
+    return (readText(key, 'sessionStorage') ?? '').split(' ').filter(Boolean).map((id) => [id, state] as const)
+  }
+  return Object.fromEntries([...read(unfoldedKey, { collapsed: false }), ...read(begunKey, { pending: true, collapsed: false })])
 }
 
 export const useBtwPanelStore = create<BtwPanelStore>()((set) => ({
-  byParent: readBegunQuestions(),
+  byParent: readOpenPanels(),
   setPanelState: (id, patch) => set(({ byParent }) => ({ byParent: { ...byParent, [id]: { ...byParent[id], ...patch } } })),
   clearPanelState: (id) => set(({ byParent: { [id]: _cleared, ...byParent } }) => ({ byParent })),
 }))
 
 useBtwPanelStore.subscribe(({ byParent }) => {
   // One that is on its way is in the outbox.
-  const begun = Object.keys(byParent).filter((id) => byParent[id]?.pending && !byParent[id].creating && !byParent[id].pendingSend)
-  writeText(storageKey, begun.join(' '), 'sessionStorage')
+  const panels = Object.entries(byParent)
+  const write = (key: string, isMeant: (state: BtwPanelState) => unknown) => {
+    writeText(key, panels.flatMap(([id, state]) => (isMeant(state) ? id : [])).join(' '), 'sessionStorage')
+  }
+  write(begunKey, ({ pending, creating, pendingSend }) => pending && !creating && !pendingSend)
+  write(unfoldedKey, ({ collapsed, pending }) => collapsed === false && !pending)
 })
 
 /** Stands for the side session in whatever is written before there is one. */

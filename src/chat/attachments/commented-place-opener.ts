@@ -1,4 +1,4 @@
-import { resolvePath } from '../../lib/paths'
+import { isPathWithin, resolvePath } from '../../lib/paths'
 import type { ContextDraftTarget } from '../../sessions/drafts/context-drafts-store'
 import { useShownCommentStore } from '../../sessions/drafts/shown-comment-store'
 import { useUIStore } from '../../shell/ui-store'
@@ -9,9 +9,11 @@ export function commentedPlaceOpener({ directory }: ContextDraftTarget, draft: I
   const { source, fileLabel, startLine, id, text } = draft
   const { openContextDiff, openContextFile, openContextFileAtLine } = useUIStore.getState()
   const path = resolvePath(directory, fileLabel)
+  const openLine = () => openContextFileAtLine(directory, path, startLine)
   const ways: Partial<Record<InlineCommentDraft['source'], () => void>> = {
-    diff: () => openContextDiff(directory, path),
-    file: () => openContextFileAtLine(directory, path, startLine),
+    // The changes are those of the chat's folder.
+    diff: isPathWithin(path, directory) ? () => openContextDiff(directory, path) : openLine,
+    file: openLine,
     'file-quote': () => openContextFile(directory, path),
   }
   const open = ways[source]

@@ -1,4 +1,6 @@
 import type { Translate, TranslationKey } from '../../i18n/translate'
+import { isAbsolutePath } from '../../lib/paths'
+import { isOnFile } from '../../sessions/drafts/commented-files'
 import { inReadingOrder } from '../../sessions/drafts/reading-order'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
 import type { IconName } from '../../ui/icons/icon'
@@ -13,10 +15,15 @@ type GroupRule = {
   sources: InlineCommentDraft['source'][]
   label: TranslationKey
   gitlabLabel?: TranslationKey
+  /** Of files outside the chat's folder. */
+  isElsewhere?: boolean
 }
 
+const reviewRule = { icon: 'chat-1', sources: ['diff', 'file', 'plan', 'file-quote'] } satisfies Partial<GroupRule>
+
 const rules: GroupRule[] = [
-  { key: 'review', icon: 'chat-1', sources: ['diff', 'file', 'plan', 'file-quote'], label: 'chat.chatInput.reviewComments' },
+  { ...reviewRule, key: 'review', label: 'chat.chatInput.reviewComments' },
+  { ...reviewRule, key: 'review-elsewhere', label: 'chat.chatInput.reviewCommentsElsewhere', isElsewhere: true },
   {
     key: 'pr-comment',
     icon: 'git-pull-request',
@@ -42,12 +49,15 @@ export function groupContextDrafts(all: readonly InlineCommentDraft[], t: Transl
     .map((draft): DraftGroup => {
       return { key: `terminal-${draft.id}`, icon: 'terminal', label: contextDraftTitle(draft, t), drafts: [draft], isCounted: false }
     })
-  const groups = rules.map(({ key, icon, sources, label, gitlabLabel = label }): DraftGroup => {
-    const drafts = inReadingOrder(all.filter(({ source }) => sources.includes(source)))
+  const groups = rules.map(({ key, icon, sources, label, gitlabLabel = label, isElsewhere = false }): DraftGroup => {
+    const isMeant = (draft: InlineCommentDraft) => sources.includes(draft.source) && isOnFileElsewhere(draft) === isElsewhere
+    const drafts = inReadingOrder(all.filter(isMeant))
     return { key, icon, label: t(drafts.every(({ provider }) => provider === 'gitlab') ? gitlabLabel : label), drafts, isCounted: true }
   })
   return [...terminals, ...groups.filter(({ drafts }) => drafts.length > 0)]
 }
+
+const isOnFileElsewhere = (draft: InlineCommentDraft) => isOnFile(draft) && isAbsolutePath(draft.fileLabel)
 
 /** The same that it will have in the sent message. */
 export function contextDraftTitle(draft: InlineCommentDraft, t: Translate): string {

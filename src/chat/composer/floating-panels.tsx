@@ -1,5 +1,6 @@
 import { useGivesWay } from '../requests/gives-way'
-import { RequestDock, useHasRequests } from '../requests/request-dock'
+import { RequestDock } from '../requests/request-dock'
+import { useHasRequests } from '../requests/waiting-requests'
 import { BtwPanel } from '../side/btw-panel'
 import type { BtwPanelView } from '../side/use-btw-panel'
 import type { ComposerTarget } from './composer-types'

@@ -14,6 +14,7 @@ import { LateEditor } from '../editor/late-editor'
 import { useAutocomplete } from '../editor/suggestions/use-autocomplete'
 import { useLanguageContext } from '../editor/use-language-context'
 import { useAgentOnTab } from '../pickers/agents/pick-agent'
+import { useHasRequests } from '../requests/waiting-requests'
 import type { Composer, ComposerTarget } from './composer-types'
 import {
   changeComposerText, confirmMention, getComposerText, restoreComposerText, subscribeComposerTexts, useComposerText,
@@ -44,14 +45,14 @@ export const PromptField = memo(function PromptField({ composer }: { composer: C
   const languageContext = useLanguageContext({ inputMode, confirmedMentions: mentions, directory })
   const containerRef = useRef<HTMLDivElement>(null)
   const suggestions = useAutocomplete({
-    editorRef, containerRef, followsCaret: isExpanded, enabled: !isShell, commands: !isSide,
+    editorRef, containerRef, followsCaret: isExpanded, enabled: !isShell, isSide,
     onMentionConfirmed: (path) => confirmMention(identity, path),
     onRunCommand: () => void submitComposer(composer),
   })
   const [detector] = useState(() => new InlineDoublePasteDetector())
   const offer = usePasteOffer(composer)
   const tabHintId = useId()
-  const hasTabHint = useAgentOnTab() && target.inputKey === null && !isSide && !isMobile
+  const hasTabHint = useAgentOnTab() && !isSide && !isMobile
   const scope = draftKey(identity)
   const shownScope = useRef(scope)
   useLayoutEffect(() => {
@@ -138,12 +139,14 @@ function useTextFromElsewhere({ editor, target: { identity } }: Composer): void 
   }, [editor, identity])
 }
 
-function usePlaceholder({ sessionId, side }: ComposerTarget, isShell: boolean, isMobile: boolean): TranslationKey {
+function usePlaceholder({ sessionId, side, directory }: ComposerTarget, isShell: boolean, isMobile: boolean): TranslationKey {
   const isWorking = useSessionBusy(sessionId)
+  const isAsked = useHasRequests(sessionId, directory)
   const followUp = useMessageQueueStore((state) => state.followUpBehavior)
   if (isShell) return 'chat.chatInput.placeholder.shell'
   if (side?.isActive) return 'chat.chatInput.placeholder.side'
   if (!sessionId) return isMobile ? 'chat.chatInput.placeholder.draftShort' : 'chat.chatInput.placeholder.draft'
+  if (isAsked) return 'chat.chatInput.placeholder.asked'
   return isWorking ? `chat.chatInput.placeholder.${followUp}` : 'chat.chatInput.placeholder.session'
 }
 

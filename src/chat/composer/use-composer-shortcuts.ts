@@ -1,9 +1,4 @@
 import { useEffect, useRef } from 'react'
-import { cycleCurrentVariant, setModel, setProvider } from '../../config/choices/choose-model'
-import { getCurrentModelVariants, getVisibleAgents } from '../../config/config-reads'
-import { useConfigStore } from '../../config/config-store'
-import { cycleAgentName } from '../../config/choices/cycle-agent-name'
-import { useSelectionStore } from '../../config/choices/selection-store'
 import { abortSessionRun } from '../../sessions/sending/abort-session-run'
 import { findChatInput, focusChatInput } from '../../sessions/chat-scope'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
@@ -12,8 +7,8 @@ import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
 import { showChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
 import { getSessionStatusType } from '../../sync/sync-reads'
-import { isPreviousAgentKey, pickWindowAgent } from '../pickers/agents/pick-agent'
-import { rememberSessionModel } from '../pickers/models/apply-model-choice'
+import { isPreviousAgentKey } from '../pickers/agents/pick-agent'
+import { findShownChoice } from '../pickers/shown-choices'
 
 /** What shortcuts do for the message that is being written. Called by the composer of the main chat while it is there. */
 export function useComposerShortcuts(): void {
@@ -24,12 +19,12 @@ export function useComposerShortcuts(): void {
     abort_run: stopRun,
     open_model_selector: toggleModelSelector,
     cycle_agent(event) {
-      if (!isInMainComposer(event) || isLeaving(event) || leadsToPanel(event)) return false
-      return cycleAgent(isPreviousAgentKey(event) ? -1 : 1)
+      if (!isInAgentComposer(event) || isLeaving(event) || leadsToPanel(event)) return false
+      return findShownChoice(event)?.cycleAgent(isPreviousAgentKey(event) ? -1 : 1) ?? false
     },
-    cycle_thinking_variant: cycleVariant,
-    cycle_favorite_model_forward: () => stepFavoriteModel(1),
-    cycle_favorite_model_backward: () => stepFavoriteModel(-1),
+    cycle_thinking_variant: (event) => findShownChoice(event)?.cycleVariant() ?? false,
+    cycle_favorite_model_forward: (event) => findShownChoice(event)?.stepFavorite(1) ?? false,
+    cycle_favorite_model_backward: (event) => findShownChoice(event)?.stepFavorite(-1) ?? false,
   })
 }
 
@@ -39,8 +34,9 @@ function goToField(): void {
   requestAnimationFrame(focusChatInput)
 }
 
-function isInMainComposer({ target }: Event): boolean {
-  return target instanceof Element && target.closest('[data-chat-input="true"]') !== null && !target.closest('[data-chat-column="pinned"]')
+/** A side conversation keeps the agent that it began with. */
+function isInAgentComposer({ target }: Event): boolean {
+  return target instanceof Element && target.closest('[data-chat-input="true"]') !== null && !target.closest('[data-btw-composer="true"]')
 }
 
 function stopRun(): boolean {
@@ -56,7 +52,7 @@ function toggleModelSelector(): void {
   setModelSelectorOpen(!isModelSelectorOpen)
 }
 
-// ---- agents
+// ---- the way out of the field
 
 /** Tab changes the agent, and would hold the keyboard in the editor for good: straight after Escape it moves the focus. */
 function useWayOut(): (event: KeyboardEvent) => boolean {
@@ -82,42 +78,4 @@ function leadsToPanel(event: KeyboardEvent | undefined): boolean {
   const { target, shiftKey } = event
   const panels = target.closest('[data-composer-bound]')?.querySelectorAll(reachable) ?? []
   return [...panels].some((panel) => Boolean(target.compareDocumentPosition(panel) & Node.DOCUMENT_POSITION_PRECEDING) === shiftKey)
-}
-
-function cycleAgent(direction: 1 | -1): boolean {
-  const { favoriteAgents } = useUIStore.getState()
-  const name = cycleAgentName(getVisibleAgents(), useConfigStore.getState().currentAgentName, direction, favoriteAgents)
-  if (!name) return false
-  pickWindowAgent(useSessionUiStore.getState().currentSessionId, name)
-  return true
-}
-
-// ---- models
-
-function cycleVariant(): boolean {
-  if (getCurrentModelVariants().length === 0) return false
-  const variant = cycleCurrentVariant()
-  const { currentAgentName: agent, currentProviderId: provider, currentModelId: model } = useConfigStore.getState()
-  const { currentSessionId: session } = useSessionUiStore.getState()
-  if (session && agent && provider && model) {
-    useSelectionStore.getState().saveAgentModelVariantForSession(session, agent, provider, model, variant)
-  }
-  return true
-}
-
-/** With a model that is no favourite, the first step forward goes to the first and the first step back to the second. */
-function stepFavoriteModel(direction: 1 | -1): boolean {
-  const { favoriteModels, addRecentModel, setLastSelectedModel } = useUIStore.getState()
-  const { currentProviderId, currentModelId, currentAgentName } = useConfigStore.getState()
-  const { length } = favoriteModels
-  const place = favoriteModels.findIndex(({ providerID, modelID }) => providerID === currentProviderId && modelID === currentModelId)
-  const next = favoriteModels[(place + direction + length) % length]
-  if (!next) return false
-  setProvider(next.providerID)
-  setModel(next.modelID)
-  addRecentModel(next.providerID, next.modelID)
-  setLastSelectedModel(next.providerID, next.modelID)
-  const { currentSessionId } = useSessionUiStore.getState()
-  if (currentSessionId) rememberSessionModel(currentSessionId, currentAgentName, { providerId: next.providerID, modelId: next.modelID })
-  return true
 }

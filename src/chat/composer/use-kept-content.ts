@@ -15,6 +15,9 @@ import { gatherFromFormerFolders } from './content/former-folders'
 import { loadStoredAttachments } from './content/stored-attachments'
 import { nowhere } from './use-composer-target'
 
+/** In milliseconds. Until then a closed window still counts as one that sees to its messages itself. */
+const timeToClose = 1_000
+
 const isDictatedInto = (target: ComposerTarget) => findDictation(useDictationStore.getState(), target) !== undefined
 
 /** It is the same message that is being written, only its address has changed. */
@@ -54,7 +57,19 @@ export function useKeptContent(target: ComposerTarget, isPinned: boolean): void 
   const isAnythingShown = directory !== nowhere
   const isConnected = useConfigStore((state) => state.isConnected)
   useEffect(() => {
-    if (!isPinned && isAnythingShown) void recoverMessages()
+    if (isPinned || !isAnythingShown) return undefined
+    void recoverMessages()
+    // Whoever closes a window comes to another one, and a message of the closed one may not have arrived.
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const recoverSoon = () => {
+      clearTimeout(timer)
+      timer = setTimeout(recoverMessages, timeToClose)
+    }
+    window.addEventListener('focus', recoverSoon)
+    return () => {
+      clearTimeout(timer)
+      window.removeEventListener('focus', recoverSoon)
+    }
   }, [isConnected, isPinned, isAnythingShown, runtimeKey])
   useEffect(() => {
     if (isConnected && sessionId) void reportLateArrivals({ runtimeKey, sessionId, directory })

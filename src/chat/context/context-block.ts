@@ -5,13 +5,16 @@ import { appendTerminalContext } from './terminal-context'
 /** Else the agent would look at whatever stands there now. */
 export const outdatedNote = ' in an earlier version of the file'
 
+/** Else the agent would change the file there, and not the one that it works on. */
+const otherCheckoutNote = ', which only another checkout of this repository has'
+
 /** The text that the agent reads. Linked issues and change requests bring their own, so theirs is empty. */
 export function contextPayloadBlock(payload: ContextPayload): string {
   switch (payload.kind) {
     case 'code-comment': {
-      const { fileLabel, startLine, endLine, source, side, code, language, text, isOutdated } = payload
+      const { fileLabel, startLine, endLine, source, side, code, language, text, isOutdated, isInOtherCheckout } = payload
       const sideNote = source === 'diff' && side ? ` (${side})` : ''
-      return `Comment on ${quoteFileName(fileLabel)} lines ${startLine}-${endLine}${sideNote}${isOutdated ? outdatedNote : ''}:\n${fenceCode(code, language)}\n\n${text}`
+      return `Comment on ${quoteFileName(fileLabel)} lines ${startLine}-${endLine}${sideNote}${isOutdated ? outdatedNote : ''}${isInOtherCheckout ? otherCheckoutNote : ''}:\n${fenceCode(code, language)}\n\n${text}`
     }
     case 'terminal':
       return appendTerminalContext('', [{ ...payload, text: payload.output }])

@@ -5,7 +5,7 @@ import type { ContextPayload, ExcerptPayload } from './context-payload'
 // A comment waits in the composer as a draft, goes out as a payload, and becomes a draft again when its prompt is taken back.
 
 type Draft = Omit<InlineCommentDraft, 'id'>
-type SentDraft = Draft & { isOutdated?: boolean }
+type SentDraft = Draft & { isOutdated?: boolean; isInOtherCheckout?: boolean }
 
 export function contextPayloadFromDraft(draft: SentDraft): ExcerptPayload {
   return definedOnly(convertDraft(draft))
@@ -28,7 +28,8 @@ function convertDraft(draft: SentDraft): ExcerptPayload {
       return { kind: 'chat-quote', quote: code, text, messageId: fileLabel || undefined, anchor: draft.anchor }
     default: {
       const side = source === 'diff' ? draft.side : undefined
-      return { kind: 'code-comment', source, fileLabel, startLine, endLine, language, code, text, side, isOutdated: draft.isOutdated }
+      const { isOutdated, isInOtherCheckout } = draft
+      return { kind: 'code-comment', source, fileLabel, startLine, endLine, language, code, text, side, isOutdated, isInOtherCheckout }
     }
   }
 }
@@ -42,7 +43,7 @@ export function contextDraftFromPayload(payload: ContextPayload): Draft | null {
 function convertPayload(payload: ContextPayload): (Pick<Draft, 'source' | 'fileLabel' | 'code'> & Partial<Draft>) | null {
   switch (payload.kind) {
     case 'code-comment': {
-      const { kind: _kind, isOutdated: _isOutdated, ...fields } = payload
+      const { kind: _kind, isOutdated: _isOutdated, isInOtherCheckout: _isInOtherCheckout, ...fields } = payload
       return fields
     }
     case 'terminal': {

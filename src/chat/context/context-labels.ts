@@ -1,5 +1,5 @@
 import type { Translate } from '../../i18n/translate'
-import { pathBaseName } from '../../lib/paths'
+import { isAbsolutePath, pathBaseName } from '../../lib/paths'
 import type { IconName } from '../../ui/icons/icon'
 import type { ContextPayload } from './context-payload'
 
@@ -24,11 +24,11 @@ export function contextPayloadLabel(payload: ContextPayload): string {
   }
 }
 
-/** Where an item comes from. Files go by their last name unless `nameFile` says otherwise. */
+/** Where an item comes from. Files of the chat's folder go by their last name unless `nameFile` says otherwise. */
 export function contextPartLabel(
   payload: ContextPayload,
   t: Translate,
-  nameFile = (label: string) => pathBaseName(label) || label,
+  nameFile = (label: string) => (isAbsolutePath(label) ? label : pathBaseName(label) || label),
 ): string {
   switch (payload.kind) {
     case 'code-comment':

@@ -25,6 +25,8 @@ const contextPayload = z.lazy(() => z.discriminatedUnion('kind', [
     side: text.optional(),
     /** When it was sent, the file didn't have these lines any more. */
     isOutdated: z.boolean().optional(),
+    /** The prompt went to another checkout of the same repository, which didn't have these lines. */
+    isInOtherCheckout: z.boolean().optional(),
   }),
   z.object({ kind: z.literal('terminal'), terminalId: text, terminalLabel: text, startLine: line, endLine: line, output: text }),
   z.object({ kind: z.literal('browser-annotation'), pageUrl: text, prompt: text, text }),

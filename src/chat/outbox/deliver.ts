@@ -25,11 +25,13 @@ import { skillInstructionText, wrapSystemNote } from '../sending/agent-notes'
 import { reportEarlierArrival } from '../sending/dispatch-input'
 import { hasArrived, hasArrivedEarlier, reconcileWithFailedSends, settleFailedSend } from '../sending/failed-sends'
 import { readWindowChoice } from '../sending/remember-choice'
-import { showActionFailure, showSendFailure, showUnattachedFile } from '../sending/send-failure'
+import { type ReturnPlace, showActionFailure, showSendFailure, showUnattachedFile, withPlace } from '../sending/send-failure'
 import { sendMessage } from '../sending/send-message'
+import { awaitProjectFolder } from '../sending/session-from-draft'
 import type { SendChoice } from '../sending/send-types'
 import { isTakingBack, whenNothingIsTakenBack } from '../sending/take-backs'
-import { type NewMessage, openLeftMessages, type OutboxEntry, type OutgoingMessage, putIntoOutbox } from './outbox'
+import { type NewMessage, openLeftMessages, type OutboxEntry, type OutgoingMessage, putIntoOutbox, readdress } from './outbox'
+import { findReturnPlace } from './return-place'
 
 /** Between two questions whether a message has arrived. */
 const confirmationPause = 1_000
@@ -69,32 +71,32 @@ async function deliver(entry: OutboxEntry): Promise<void> {
     // Else what becomes of the message is up to the next page.
     await whenPageStays()
     if (entry.isOver) return
-    const { attempt, road: failedRoad } = entry.message
+    const { attempt, road: failedRoad, target } = entry.message
     const isDoubtful = attempt !== undefined && (attempt.isQueued ? !isQueueRefusal(error) : isUnconfirmed(error))
     const returning = entry.giveBack(isDoubtful ? 'unconfirmed' : 'refused')
-    showFailure(error, failedRoad)
+    showFailure(error, failedRoad, findReturnPlace(target))
     await returning
   }
 }
 
-function showFailure(error: unknown, road: NewMessage['road']): void {
+function showFailure(error: unknown, road: NewMessage['road'], place: ReturnPlace | undefined): void {
   // Who waited behind a message that failed comes back with it, and that one has been told of.
   if (error instanceof LeftBehindError) return
   // A file that can't be converted tells so itself, once it is back in the composer.
   if (error instanceof UnattachedFileError) return error.cause ? showUnattachedFile(error) : undefined
   if (error instanceof NoModelError) return showMissingModel()
-  if (error instanceof ForgottenError) return void toast.warning(translateNow('chat.chatInput.toast.waitedTooLong'))
+  if (error instanceof ForgottenError) return void toast.warning(translateNow('chat.chatInput.toast.waitedTooLong'), withPlace(undefined, place))
   if (error instanceof QueueNotTakenError) {
     console.warn('[queue] failed to take queued messages for sending:', error.cause)
-    return showActionFailure('chat.queuedMessage.toast.takeFailed', error.cause)
+    return showActionFailure('chat.queuedMessage.toast.takeFailed', error.cause, place)
   }
   if (road === 'queue') {
     console.warn('[queue] failed to queue message:', error)
-    return showActionFailure('chat.queuedMessage.toast.queueFailed', error)
+    return showActionFailure('chat.queuedMessage.toast.queueFailed', error, place)
   }
-  if (road === 'side') return showActionFailure('chat.btw.toast.createFailed', error)
+  if (road === 'side') return showActionFailure('chat.btw.toast.createFailed', error, place)
   console.error('Message send failed:', error)
-  showSendFailure(error)
+  showSendFailure(error, place)
 }
 
 // ---- what a message waits for
@@ -202,7 +204,8 @@ async function send(entry: OutboxEntry, choice: SendChoice): Promise<void> {
     }
   }
 
-  const own = isFilled ? await prepareMessage(command ? { ...content, text: command.argument } : content, target) : null
+  const placed = await awaitFolder(entry.message)
+  const own = isFilled ? await prepareMessage(command ? { ...placed.content, text: command.argument } : placed.content, placed.target) : null
   let fingerprint: string | undefined
   const wanted = wantsQueued ? chooseQueued(queueTarget, { ...wantsQueued, isAccompanied: own !== null }) : []
   if (queueTarget && wanted.length > 0) {
@@ -228,11 +231,20 @@ async function send(entry: OutboxEntry, choice: SendChoice): Promise<void> {
   await sendMessage(prompt?.visible ?? text, providerID, modelID, agent, attachments, agentMention, parts, variant, content.inputMode, {
     ...(draft ? { draftSnapshot: draft } : { target: { runtimeKey, directory, sessionId: sessionId! } }),
     delivery,
+    isWindowChoice: target.inputKey === null && !target.side?.isActive,
     retry: { fingerprint, precedesRetry: !own || entry.before.length > 0 },
     skills: names.length > 0 ? { names, instructionFor: skillInstructionText } : undefined,
     historySubmissions: own ? [toHistorySubmission(content.text, content.attachments)] : [],
     onProgress: entry.noteProgress,
   })
+}
+
+/** The files that a message names are those of its new worktree, once that is there, and not of the checkout that it was written in. */
+async function awaitFolder(message: OutgoingMessage): Promise<Pick<OutgoingMessage, 'target' | 'content'>> {
+  const { draft, target } = message
+  const directory = draft && draft.target !== 'chat' ? await awaitProjectFolder(draft, target.runtimeKey) : null
+  if (!directory) return message
+  return readdress(message, { ...target, mentionDirectory: directory, contextTarget: { ...target.contextTarget, directory } })
 }
 
 // ---- into the queue, which goes out when the agent has ended its turn
@@ -296,7 +308,7 @@ export async function recoverMessages(): Promise<void> {
     const hasWords = hasContent(entry.message.content)
     if (road === 'side' && hasWords) entry.change(toSideCommand(entry.message))
     const returning = entry.giveBack('refused')
-    if (hasWords) toast.warning(translateNow('chat.chatInput.toast.unsentRecovered'))
+    if (hasWords) toast.warning(translateNow('chat.chatInput.toast.unsentRecovered'), withPlace(undefined, findReturnPlace(entry.message.target)))
     await returning
   }))
 }

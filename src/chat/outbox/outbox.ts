@@ -4,6 +4,7 @@ import { changeRecords, deleteRecords, readRecords } from '../../runtime/draft-d
 import { getRuntimeKey } from '../../runtime/endpoint'
 import type { AttachedFile } from '../../sessions/attachments/attached-file'
 import { readText, removeText, writeText } from '../../sessions/browser-storage'
+import { followFolder } from '../../sessions/drafts/commented-files'
 import { draftKey } from '../../sessions/drafts/composer-drafts'
 import { findLeftNotes, lockNote } from '../../sessions/page-notes'
 import { returnToQueue } from '../../sessions/queue/message-queue'
@@ -159,15 +160,16 @@ function enter(first: OutgoingMessage, before: readonly OutboxEntry[], lock: Pro
       const syntheticParts = [...content.syntheticParts, ...(draft?.syntheticParts ?? [])]
       change({
         ...(draft && directory !== null && {
-          draft: null, target: toSessionTarget(message.target, directory, sessionId), content: { ...content, syntheticParts },
+          draft: null, ...readdress({ ...message, content: { ...content, syntheticParts } }, toSessionTarget(message.target, directory, sessionId)),
         }),
         ...((attempt || isShown) && { state: 'shown' }),
         ...(attempt && { attempt }),
       })
       if (!draft || directory === null) return
       giveBackRest()
-      for (const { before: others, message: { target }, change: changeFollower } of entries.values()) {
-        if (others.includes(entry)) changeFollower({ draft: null, target: toSessionTarget(target, directory, sessionId) })
+      for (const { before: others, message: follower, change: changeFollower } of entries.values()) {
+        if (!others.includes(entry)) continue
+        changeFollower({ draft: null, ...readdress(follower, toSessionTarget(follower.target, directory, sessionId)) })
       }
     },
     release: () => leave('arrived'),
@@ -189,6 +191,14 @@ function enter(first: OutgoingMessage, before: readonly OutboxEntry[], lock: Pro
   return entry
 }
 
+/** Its comments stay with the files that they are about. */
+export function readdress({ target: former, content, rest }: OutgoingMessage, target: ComposerTarget): Pick<OutgoingMessage, 'target' | 'content' | 'rest'> {
+  const follow = (part: ComposerContent) => {
+    return { ...part, drafts: followFolder(part.drafts, former.contextTarget.directory, target.contextTarget.directory) }
+  }
+  return { target, content: follow(content), ...(rest && { rest: follow(rest) }) }
+}
+
 /** The composer of a session that was made for the message. */
 export function toSessionTarget(target: ComposerTarget, directory: string, sessionId: string): ComposerTarget {
   const { runtimeKey, inputKey } = target
@@ -199,7 +209,7 @@ export function toSessionTarget(target: ComposerTarget, directory: string, sessi
 /** A composer has got another address, with its new worktree for instance: what fails now comes back there. */
 export function redirectOutbox(from: ContentPlace, { identity, contextTarget, inputKey }: ContentPlace): void {
   for (const { message, change } of entries.values()) {
-    if (isFor(message, from)) change({ target: { ...message.target, identity, contextTarget, inputKey } })
+    if (isFor(message, from)) change(readdress(message, { ...message.target, identity, contextTarget, inputKey }))
   }
 }
 

@@ -1,4 +1,4 @@
-import { memo, useEffect, useState } from 'react'
+import { memo, useEffect, useRef, useState } from 'react'
 import type { SelectedModel } from '../../config/directory-config'
 import { useI18n } from '../../i18n/i18n-provider'
 import { isAutoModel } from '../../contract/auto-model'
@@ -18,6 +18,7 @@ import { AgentCycleButton, AgentDropdown } from './agents/agent-control'
 import { openProviderConnection, useNeedsProvider } from './models/missing-model'
 import { useModelChoice } from './models/use-model-choice'
 import { CatalogStatus, controlClasses, ModelIcon, modelLabel, modelPopoverClasses } from './picker-parts'
+import { useShownChoice } from './shown-choices'
 import { ThinkingControl, ThinkingSheet } from './thinking-control'
 import { useCatalogReadiness } from './use-catalog-readiness'
 import { useFocusReturn } from './use-focus-return'
@@ -46,6 +47,8 @@ export const ModelControls = memo(function ModelControls({ className, selection,
   const isMobile = useUIStore((state) => state.isMobile)
   const { isReady, isUnavailable } = useCatalogReadiness()
   const choice = useModelChoice(sessionId, selection)
+  const controlsRef = useRef<HTMLDivElement>(null)
+  useShownChoice(controlsRef, choice)
   useSessionChoiceSteps(selection ? null : sessionId, scope.directory)
   useEffect(() => {
     if (isReady) recordStartupTrace('ModelControls:ready')
@@ -91,7 +94,7 @@ export const ModelControls = memo(function ModelControls({ className, selection,
   )
 
   return (
-    <div data-slot="model-controls" className={mergeClassNames('flex min-w-0 items-center gap-0.5', className)}>
+    <div ref={controlsRef} data-slot="model-controls" className={mergeClassNames('flex min-w-0 items-center gap-0.5', className)}>
       {(!selection || agentSelectable) && (isMobile ? !isAuto && <AgentCycleButton choice={choice} /> : <AgentDropdown choice={choice} />)}
       {isMobile || needsProvider ? (
         trigger

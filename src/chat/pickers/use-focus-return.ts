@@ -9,7 +9,7 @@ export function useFocusReturn(isOpen: boolean): void {
   useLayoutEffect(() => {
     const focused = document.activeElement
     const isLeftBehind =
-      focused === document.body || focused?.closest('[data-slot="popover-content"], [role="menu"], [data-slot="model-controls"]')
+      focused === document.body || focused?.closest('[data-slot="popover-content"], [role="menu"], [data-chat-input-footer]')
     if (wasOpen.current && !isOpen && isLeftBehind && !isFingerAtWork()) focusInput()
     wasOpen.current = isOpen
   }, [isOpen, focusInput])

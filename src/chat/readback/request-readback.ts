@@ -8,6 +8,7 @@ import {
 import { useUIStore } from '../../shell/ui-store'
 import { buildVisibleMessageList } from '../../sync/messages/visible-message-list'
 import { partsToPlainText } from '../context/plain-text'
+import { foldSyntheticContextMessages } from '../transcript/turns/fold-context'
 import type { ReadbackResult } from './readback-store'
 
 const fieldLimit = 4_000
@@ -17,7 +18,7 @@ export function buildReadbackDigest(sessionId: string | null | undefined, direct
   const store = openChildStore(directory)
   if (!sessionId || !store) return ''
   const { list } = buildVisibleMessageList(store.getState(), sessionId, undefined)
-  const messages = list.flatMap(({ info: { role }, parts }): ReadbackMessage[] => {
+  const messages = foldSyntheticContextMessages(list).flatMap(({ info: { role }, parts }): ReadbackMessage[] => {
     if (role !== 'user' && role !== 'assistant') return []
     const text = partsToPlainText(parts, { user: role === 'user', fieldLimit }).trim()
     return text ? [{ role, text }] : []

@@ -1,13 +1,9 @@
 import { useRoutingStore } from '../../config/models/routing-store'
 import type { PermissionMode } from '../../contract/permissions'
 import { translateNow } from '../../i18n/translate-now'
+import { useUIStore } from '../../shell/ui-store'
 import { usePermissionStore } from '../../sync/requests/permission-store'
 import { toast } from '../../ui/toast'
-
-export function nextPermissionMode(mode: PermissionMode, safetyAvailable: boolean): PermissionMode {
-  if (mode === 'ask') return safetyAvailable ? 'safety' : 'auto'
-  return mode === 'safety' ? 'auto' : 'ask'
-}
 
 /** The mode to give a new session; null when it needs none of its own. */
 export function resolveNewSessionPermissionMode(
@@ -19,18 +15,17 @@ export function resolveNewSessionPermissionMode(
   return defaultMode === 'auto' || (defaultMode === 'safety' && available && classifier?.effective) ? defaultMode : null
 }
 
-type Place = {
-  sessionId: string | null | undefined
-  isDraftOpen: boolean
-  setDraftMode(mode: PermissionMode): void
+/** Nobody waits for it. `chosen`: by the user, for this session. */
+export function applyNewSessionPermissionMode(sessionId: string, chosen?: PermissionMode): void {
+  const mode = resolveNewSessionPermissionMode(chosen, useUIStore.getState().permissionDefaultMode)
+  if (!mode) return
+  usePermissionStore.getState().setSessionMode(sessionId, mode)
+    .catch((error: unknown) => console.warn('Failed to apply the permission mode to the new session:', error))
 }
 
-/** For the session or else for the draft. The user is told when that can't be done. */
-export async function setPermissionMode(mode: PermissionMode, { sessionId, isDraftOpen, setDraftMode }: Place): Promise<void> {
-  if (sessionId) {
-    await usePermissionStore.getState().setSessionMode(sessionId, mode).catch(() => {
-      toast.error(translateNow('chat.chatInput.toast.togglePermissionAutoAcceptFailed'))
-    })
-  } else if (isDraftOpen) setDraftMode(mode)
-  else toast.error(translateNow('chat.chatInput.toast.openSessionFirst'))
+/** The user is told when that can't be done. */
+export async function setSessionPermissionMode(sessionId: string, mode: PermissionMode): Promise<void> {
+  await usePermissionStore.getState().setSessionMode(sessionId, mode).catch(() => {
+    toast.error(translateNow('chat.chatInput.toast.togglePermissionAutoAcceptFailed'))
+  })
 }

@@ -1,26 +1,12 @@
 import { AnimatePresence } from 'motion/react'
-import { memo, useEffect, useMemo, useState } from 'react'
-import type { FormRequest } from '../../runtime/opencode/records'
-import { globalFormSessionId } from '../../sync/events/event-directory'
+import { memo, useEffect, useState } from 'react'
 import { hideAnnouncement } from '../../sync/requests/request-toasts'
-import { useSessionForms, useSessionPermissions } from '../../sync/sync-hooks'
+import { useSessionPermissions } from '../../sync/sync-hooks'
 import { FormDock } from './forms/form-dock'
 import { PermissionDock } from './permissions/permission-dock'
+import { useWaitingForms } from './waiting-requests'
 
 type Id = string | null | undefined
-
-/** Forms that belong to no session, a tool server's for instance, are asked in every chat, also in one that has not begun. */
-function useWaitingForms(sessionId: Id, directory: Id): readonly FormRequest[] {
-  const own = useSessionForms(sessionId, directory)
-  const common = useSessionForms(globalFormSessionId, directory)
-  return useMemo(() => (common.length > 0 ? [...own, ...common] : own), [own, common])
-}
-
-export function useHasRequests(sessionId: Id, directory: Id): boolean {
-  const permissions = useSessionPermissions(sessionId, directory)
-  const forms = useWaitingForms(sessionId, directory)
-  return Boolean(sessionId) && forms.length + permissions.length > 0
-}
 
 type RequestDockProps = {
   sessionId: Id

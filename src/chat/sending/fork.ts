@@ -6,6 +6,7 @@ import { forkSessionAfterMessage, forkSessionAtMessage } from '../../sessions/se
 import { listKnownSessions } from '../../sessions/lists/session-queries'
 import { readSessionMessages } from '../../sync/sync-reads'
 import '../context/prompt-returns'
+import { applyNewSessionPermissionMode } from '../requests/permission-modes'
 import { showActionFailure } from './send-failure'
 
 /** Opens a session that ends before this prompt, which waits in its composer. Answers whether it has; never rejects. */
@@ -42,6 +43,7 @@ async function tryFork(sessionId: string, makeFork: () => Promise<SessionRecord 
 }
 
 function showFork(attention: Attention, sourceId: string, fork: SessionRecord): void {
+  applyNewSessionPermissionMode(fork.id)
   const title = listKnownSessions().find(({ id }) => id === sourceId)?.title ?? ''
   openSessionFor(attention, fork, translateNow('chat.chatInput.toast.forked', { title }))
 }

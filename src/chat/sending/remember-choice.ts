@@ -8,13 +8,14 @@ export function readWindowChoice(): SendChoice | null {
   return providerID && modelID ? { providerID, modelID, agent, variant } : null
 }
 
-/** The session comes back to this model, agent and variant when it is opened again. */
-export function rememberSessionChoice(sessionId: string, { providerID, modelID, agent, variant }: SendChoice): void {
+/** The session comes back to this model, agent and variant when it is opened again. `isWindowChoice`: the main composer sent it. */
+export function rememberSessionChoice(sessionId: string, { providerID, modelID, agent, variant }: SendChoice, isWindowChoice = false): void {
   const selections = useSelectionStore.getState()
   selections.saveSessionModelSelection(sessionId, providerID, modelID)
   if (!agent) return
   const config = useConfigStore.getState()
-  const isCurrent = config.currentProviderId === providerID && config.currentModelId === modelID && config.currentAgentName === agent
+  const isCurrent = isWindowChoice
+    && config.currentProviderId === providerID && config.currentModelId === modelID && config.currentAgentName === agent
   selections.saveSessionAgentSelection(sessionId, agent)
   // A variant that the defaults gave is no choice of the user's.
   const chosen = isCurrent ? config.currentVariantSelection.override : variant

@@ -17,8 +17,8 @@ test.each([
 })
 
 test('an unknown failure keeps its own words, and a number inside an id is no status', () => {
-  expect(describeSendFailure(refused('There is no session ses_a413f', 404))).toEqual({
+  expect(describeSendFailure(refused('There is no message msg_a413f', 404))).toEqual({
     key: 'chat.chatInput.toast.messageSendFailed',
-    detail: 'There is no session ses_a413f',
+    detail: 'There is no message msg_a413f',
   })
 })

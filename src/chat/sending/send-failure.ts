@@ -1,8 +1,8 @@
 import type { TranslationKey } from '../../i18n/translate'
 import { translateNow } from '../../i18n/translate-now'
 import { isTransientNetworkError, OpenCodeApiError } from '../../runtime/opencode/errors'
-import { describeFailure } from '../../sessions/describe-failure'
-import { toast } from '../../ui/toast'
+import { describeFailure, describeMissingSession } from '../../sessions/describe-failure'
+import { toast, type ToastOptions } from '../../ui/toast'
 
 /** The first that fits decides. */
 const knownFailures: [RegExp, TranslationKey][] = [
@@ -23,7 +23,7 @@ function failureDetail(error: unknown): string {
 
 /** What happened to a send and what to do about it; `detail` where only the failure's own words can say why. */
 export function describeSendFailure(error: unknown): { key: TranslationKey; detail?: string } {
-  const detail = failureDetail(error)
+  const detail = describeMissingSession(error) ?? failureDetail(error)
   const status = error instanceof OpenCodeApiError && error.status ? ` ${error.status}` : ''
   const known = knownFailures.find(([pattern]) => pattern.test(`${detail}${status}`.toLowerCase()))
   if (known) return { key: known[1] }
@@ -31,9 +31,12 @@ export function describeSendFailure(error: unknown): { key: TranslationKey; deta
   return { key: 'chat.chatInput.toast.messageSendFailed', detail: detail || undefined }
 }
 
-export function showSendFailure(error: unknown): void {
+/** Where a message is back, when the window shows another chat by now. */
+export type ReturnPlace = { name: string; open(): void }
+
+export function showSendFailure(error: unknown, place?: ReturnPlace): void {
   const { key, detail } = describeSendFailure(error)
-  toast.error(translateNow(key), { description: detail })
+  toast.error(translateNow(key), withPlace(detail, place))
 }
 
 export function showUnattachedFile({ filename }: { filename: string }): void {
@@ -41,6 +44,12 @@ export function showUnattachedFile({ filename }: { filename: string }): void {
 }
 
 /** For what is no message: what failed, and below it why. */
-export function showActionFailure(key: TranslationKey, error: unknown): void {
-  toast.error(translateNow(key), { description: describeFailure(error) })
+export function showActionFailure(key: TranslationKey, error: unknown, place?: ReturnPlace): void {
+  toast.error(translateNow(key), withPlace(describeFailure(error), place))
+}
+
+export function withPlace(detail: string | undefined, place: ReturnPlace | undefined): ToastOptions {
+  if (!place) return { description: detail }
+  const action = { label: translateNow('common.open'), onClick: place.open }
+  return { description: [place.name, detail].filter(Boolean).join(' '), action }
 }

@@ -74,7 +74,7 @@ export async function sendMessage(
 function enterSession(sessionId: string, choice: SendChoice, options: SendOptions): DraftedSession {
   const agent = choice.agent ?? useSelectionStore.getState().getSessionAgentSelection(sessionId)
     ?? useConfigStore.getState().currentAgentName
-  rememberSessionChoice(sessionId, { ...choice, agent })
+  rememberSessionChoice(sessionId, { ...choice, agent }, options.isWindowChoice)
   const directory = normalizeCandidatePath(options.target?.directory ?? options.directory ?? getDirectoryForSession(sessionId))
   return { sessionId, directory, agent, syntheticParts: [] }
 }

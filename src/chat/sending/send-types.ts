@@ -26,6 +26,8 @@ export type SendOptions = {
   draftSnapshot?: NewSessionDraft
   /** "steer" delivers into the running turn. */
   delivery?: 'steer'
+  /** The choice is the window's own, and not one that a chat beside it has for itself. */
+  isWindowChoice?: boolean
   /** Recorded when the message goes out. */
   historySubmissions?: HistorySubmission[]
   skills?: SendSkills

@@ -16,6 +16,7 @@ import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { createSessionFromDraftPlace } from '../../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { waitForWorktreeBootstrap } from '../../sessions/worktrees/worktree-bootstrap'
+import { applyNewSessionPermissionMode } from '../requests/permission-modes'
 import { sendMessage } from './send-message'
 
 /** `variant` and `agent` are empty for the default. */
@@ -55,6 +56,7 @@ export async function createSessionFromAssistantMessage(answer: SourceAnswer, ch
     if (made && !isUnconfirmed(failure)) await removeWorktree(made.project, made.worktree, { deleteLocalBranch: true }).catch(() => {})
     throw failure
   }
+  applyNewSessionPermissionMode(session.id)
   if (made) setWorktreeMetadata(session.id, { ...made.worktree, kind: 'standard' })
 
   const text = `${choices.instructions.trim()}\n\n---\n\n${answer.text.trim()}`

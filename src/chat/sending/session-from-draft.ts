@@ -20,9 +20,7 @@ import {
 import { type NewSessionDraft, useSessionUiStore } from '../../sessions/session-ui-store'
 import { getWorktreeBootstrapState, waitForWorktreeBootstrap } from '../../sessions/worktrees/worktree-bootstrap'
 import { useSessionDisplayModeStore } from '../../shell/session-display-mode-store'
-import { useUIStore } from '../../shell/ui-store'
-import { usePermissionStore } from '../../sync/requests/permission-store'
-import { resolveNewSessionPermissionMode } from '../requests/permission-modes'
+import { applyNewSessionPermissionMode } from '../requests/permission-modes'
 import { resolveSendSelection } from './dispatch-input'
 import { rememberSessionChoice } from './remember-choice'
 import type { SendChoice } from './send-types'
@@ -66,11 +64,11 @@ export async function createSessionFromDraft(
   }
   const { currentAgentName, selectionSource } = useConfigStore.getState()
   const agent = given.agent ?? currentAgentName
-  rememberSessionChoice(session.id, { ...choice, agent })
+  rememberSessionChoice(session.id, { ...choice, agent }, true)
   if (agent && selectionSource === 'manual') {
     useSelectionStore.getState().saveAgentModelForSession(session.id, agent, choice.providerID, choice.modelID)
   }
-  applyPermissionMode(session.id, draft)
+  applyNewSessionPermissionMode(session.id, draft.permissionMode)
   return { sessionId: session.id, directory, agent, syntheticParts: draft.syntheticParts ?? [] }
 }
 
@@ -85,7 +83,8 @@ async function prepareChatFolder(draft: NewSessionDraft): Promise<string> {
   }
 }
 
-async function awaitProjectFolder(draft: NewSessionDraft, runtimeKey: string): Promise<string | null> {
+/** Null: the folder of the server decides. */
+export async function awaitProjectFolder(draft: NewSessionDraft, runtimeKey: string): Promise<string | null> {
   const { pendingWorktreeRequestId: requestId } = draft
   const directory = requestId ? await pendingWorktreeRequests.wait(requestId) : (draft.bootstrapPendingDirectory ?? draft.directoryOverride)
   assertRuntimeUnchanged(runtimeKey)
@@ -110,11 +109,4 @@ function showChatsSection(): void {
   setShowChatsSection(true)
   updateDesktopSettings({ sidebarShowChatsSection: true })
     .catch((error: unknown) => console.warn('Failed to save the shown Chats section:', error))
-}
-
-function applyPermissionMode(sessionId: string, draft: NewSessionDraft): void {
-  const mode = resolveNewSessionPermissionMode(draft.permissionMode, useUIStore.getState().permissionDefaultMode)
-  if (!mode) return
-  usePermissionStore.getState().setSessionMode(sessionId, mode)
-    .catch((error: unknown) => console.warn('Failed to apply the draft permission mode to the new session:', error))
 }

@@ -3,6 +3,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { AppSurfaceContext, PinnedChatScopeContext } from '../../sessions/chat-scope'
 import { useSessionIdle } from '../../sessions/metadata/session-assist'
 import { useMessageStreamStore } from '../../sync/messages/message-stream-store'
+import { useSyncContext } from '../../sync/sync-context'
 import { useSessionClickLoader, useSessionMessageList, useSessionRenderable } from '../../sync/sync-hooks'
 import { useViewedSession } from '../../sync/activity/use-viewed-session'
 import { mergeClassNames } from '../../ui/class-names'
@@ -12,7 +13,7 @@ import { Spinner } from '../../ui/spinner'
 import { ChatMessage } from '../messages/chat-message'
 import { usePanelFloats } from '../requests/floating-panel'
 import { RequestCards } from '../requests/request-cards'
-import { useHasRequests } from '../requests/request-dock'
+import { useHasRequests } from '../requests/waiting-requests'
 import { SessionErrorCard } from '../transcript/status/session-error-card'
 import type { BtwSessionRef } from './side-conversation'
 
@@ -84,6 +85,10 @@ export function BtwMessageBody({ sessionRef, boundaryMessageID }: { sessionRef: 
 }
 
 function useBtwSessionView(sessionId: string, directory: string, boundaryMessageID: string | null) {
+  const { messageLoader } = useSyncContext()
+  useLayoutEffect(() => {
+    return messageLoader.retainSessionHistory({ directory, sessionID: sessionId }, 'rendered')
+  }, [messageLoader, sessionId, directory])
   const load = useSessionClickLoader()
   const isRenderable = useSessionRenderable(sessionId, directory)
   useEffect(() => {

@@ -2,6 +2,8 @@ import { useEffect, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { pathBaseName } from '../../lib/paths'
 import { followMissingFolder } from '../../runtime/opencode/directory-availability'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { returnFromArchive } from '../../sessions/operations/return-from-archive'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { toast } from '../../ui/toast'
 import { StripButton, StripRow, useStripAction } from './strip-parts'
@@ -13,6 +15,13 @@ export function MissingFolderStrip({ sessionId, directory }: { sessionId: string
   const [isBusy, run] = useStripAction(() => toast.error(t('sessions.sidebar.session.restore.relocateFailed')))
   if (!isMissing) return null
   const moveToProject = async () => {
+    const session = useGlobalSessions.getState().entityById.get(sessionId)
+    if (session?.time.archived) {
+      // What comes back from the archive moves by itself.
+      const { failedIds } = await returnFromArchive(session)
+      if (failedIds.length > 0) throw new Error('The session stays in the archive')
+      return
+    }
     const { relocateRestoredSessionWithNotice } = await import('../../sessions/operations/relocate-restored-session')
     if ((await relocateRestoredSessionWithNotice(sessionId)) === 'kept') throw new Error('The session has no project to go to')
   }

@@ -2,6 +2,7 @@ import { type MouseEvent, type ReactNode, useEffect, useRef } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { popToInput, removeFromQueue, reorderQueue, returnToQueue } from '../../sessions/queue/message-queue'
 import { type QueuedMessage, type QueueTarget, useSessionQueue } from '../../sessions/queue/message-queue-store'
 import { useRevertMarker } from '../../sessions/sending/revert-marker'
@@ -20,7 +21,8 @@ type QueuedMessageStripProps = { target: QueueTarget; onEditMessage(message: Que
 
 export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: QueuedMessageStripProps) {
   const { t } = useI18n()
-  const { messages, sendingIds, held } = useSessionQueue(target)
+  const { messages, sendingIds, held, waitsFor } = useSessionQueue(target)
+  const isArchived = useGlobalSessions(({ entityById }) => entityById.get(target.sessionId)?.time.archived !== undefined)
   const isWorking = useSessionBusy(target.sessionId)
   const isReverted = useRevertMarker(target.sessionId, target.directory) !== undefined
   // These have not left the window yet: they wait for OpenCode, or follow a message that does.
@@ -63,8 +65,9 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
   if (rows.length === 0) return null
   const title = t('chat.queuedMessage.title')
   // After a stop, too, the next one goes out by itself.
-  const moment = isReverted ? 'reverted' : isWorking ? 'working' : rows[0]!.onTakeBack ? 'linedUp' : 'next'
-  const hint = !held && t(`chat.queuedMessage.hint.${moment}`)
+  const next = isWorking ? 'working' : rows[0]!.onTakeBack ? 'linedUp' : 'next'
+  const moment = isArchived ? 'archived' : isReverted ? 'reverted' : (waitsFor ?? next)
+  const hint = !held && t(`chat.queuedMessage.hint.${moment}`, { agent: messages[0]!.sendConfig.agent ?? '' })
   return (
     <div role="group" aria-label={title} className="@container">
       {rows.length === 1 ? <QueuedMessageRow lead={<Icon name="time" className="size-3.5" />} hint={hint} {...rows[0]!} /> : (

@@ -1,4 +1,5 @@
 import { AutoReviewStrip } from '../../review/agents/auto-review-strip'
+import { RequestedReviewDialog } from '../../review/agents/requested-review'
 import { BackgroundShellsStrip } from './background-shells-strip'
 import { MissingFolderStrip } from './missing-folder-strip'
 import { RevertedMessagesStrip } from './reverted-messages-strip'
@@ -10,6 +11,7 @@ export function SessionStrips({ isSettingUp, ...props }: StripProps & { isSettin
   return (
     <>
       {directory && !isSettingUp && <MissingFolderStrip sessionId={sessionId} directory={directory} />}
+      {directory && <RequestedReviewDialog sessionId={sessionId} directory={directory} />}
       <AutoReviewStrip {...props} />
       <BackgroundShellsStrip {...props} />
       <RevertedMessagesStrip {...props} />

@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import type { SnippetAnswer } from '../../contract/config'
 import { type Catalogue, type CatalogueLists, createCatalogue } from './catalogue-store'
-import { directoryOrDefault, resolveConfigDirectory } from '../default-directory'
+import { directoryOrDefault } from '../default-directory'
 import { requestConfig, requestConfigList } from '../config-requests'
 
 /** A text that "#name" stands for in a prompt; `aliases` are other names. */
@@ -40,7 +40,7 @@ export type SnippetsState = {
   updateSnippet(name: string, patch: SnippetPatch, place?: SnippetPlace): Promise<void>
   deleteSnippet(name: string, place?: SnippetPlace): Promise<void>
   /** Puts the snippets in the place of their names. */
-  expandText(text: string): Promise<string>
+  expandText(text: string, directory?: Directory): Promise<string>
 }
 
 export const useSnippetsStore = create<SnippetsState>()((set, get) => ({
@@ -77,14 +77,14 @@ export const useSnippetsStore = create<SnippetsState>()((set, get) => ({
     await catalogue.write(directory, { method: 'DELETE', path: snippetPath(name), query: { scope }, failure: 'Failed to delete snippet' })
   },
 
-  async expandText(text) {
+  async expandText(text, directory) {
     const references = [...text.matchAll(/#([\p{L}\p{N}_-]+)/gu)].map(([, name = '']) => name)
     if (references.length === 0) return text
-    const names = catalogue.select(get()).flatMap(({ name, aliases }) => [name, ...aliases])
+    const names = catalogue.select(get(), directory).flatMap(({ name, aliases }) => [name, ...aliases])
     // A reference may end before its word does, so this only tells which texts surely have none.
     const mayRefer = references.some((reference) => names.some((name) => reference.startsWith(name)))
-    if (catalogue.isFresh() && !mayRefer) return text
-    const request = { method: 'POST', directory: resolveConfigDirectory(), body: { text }, failure: 'Failed to expand snippets' }
+    if (catalogue.isFresh(directory) && !mayRefer) return text
+    const request = { method: 'POST', directory: directoryOrDefault(directory), body: { text }, failure: 'Failed to expand snippets' }
     const answer = await requestConfig('/api/config/snippets/expand', request)
     return (answer as { text?: string } | null)?.text ?? text
   },

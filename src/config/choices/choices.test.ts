@@ -7,7 +7,7 @@ import { activateDirectory } from '../loading/activate-directory'
 import { installConfigListeners } from '../loading/config-listeners'
 import { applyDefaultModelAgentSelection } from './apply-defaults'
 import { dropStaleAutoSelection, setAgent } from './choose-agent'
-import { cycleCurrentVariant, setCurrentVariantOverride, setModel, setProvider } from './choose-model'
+import { setCurrentVariant, setModel, setProvider } from './choose-model'
 import { changeDirectoryConfig, getDirectoryConfig, useConfigStore } from '../config-store'
 import { publishDirectoryConfig } from '../opencode-configs'
 import { invalidateProviderCache } from '../models/load-providers'
@@ -57,13 +57,6 @@ it('keeps the active folder and the top of the state alike', () => {
   expect([useConfigStore.getState().providers.length, getDirectoryConfig('/blog').providers.length]).toEqual([2, 0])
 })
 
-it('goes round the thinking variants', () => {
-  setModel('large')
-  expect([1, 2, 3, 4].map(cycleCurrentVariant)).toEqual(['low', 'high', undefined, 'low'])
-  setModel('small')
-  expect([cycleCurrentVariant(), useConfigStore.getState().currentVariant]).toEqual([undefined, undefined])
-})
-
 describe('setAgent', () => {
   it('brings the model of the agent, and its variant', () => {
     setAgent('plan')
@@ -101,7 +94,7 @@ describe('activateDirectory', () => {
   })
 
   it("takes the user's model along when asked to, else at least the variant", async () => {
-    setCurrentVariantOverride('high', undefined)
+    setCurrentVariant('high')
     await activateDirectory('/blog', { preserveManualModel: true })
     expect(useConfigStore.getState().currentVariantSelection).toEqual({ override: 'high', inherited: 'low' })
     setProvider('acme')

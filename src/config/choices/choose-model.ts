@@ -1,6 +1,5 @@
 import { autoModel } from '../../contract/auto-model'
 import { isAutoModelAvailable } from '../models/auto-routing'
-import { getCurrentModelVariants } from '../config-reads'
 import { changeDirectoryConfig, useConfigStore } from '../config-store'
 import type { DirectoryConfigEntry, VariantSelection } from '../directory-config'
 import { findProviderModel, modelThinkingVariants } from '../models/provider-records'
@@ -39,25 +38,9 @@ function withoutForeignVariants(entry: DirectoryConfigEntry, modelId: string): V
 
 // ---- thinking variants
 
-export function setCurrentVariantOverride(override: VariantSelection['override'], inherited: string | undefined): void {
-  changeActive({ currentVariantSelection: { override, inherited } })
-}
-
 /** Without a variant the model thinks as it does by itself. */
 export function setCurrentVariant(variant: string | undefined): void {
   changeActive(({ currentVariantSelection }) => ({
     currentVariantSelection: { ...currentVariantSelection, override: variant ?? null },
   }))
-}
-
-/** Default, first, second, ..., last, default. Answers the new variant; nothing for the default. */
-export function cycleCurrentVariant(): string | undefined {
-  const variants = getCurrentModelVariants()
-  if (variants.length === 0) return undefined
-  const { currentVariant, currentVariantSelection } = useConfigStore.getState()
-  const place = currentVariant === undefined ? -1 : variants.indexOf(currentVariant)
-  const isUnknown = currentVariant !== undefined && place < 0
-  const next = isUnknown ? undefined : variants[place + 1]
-  setCurrentVariantOverride(next ?? null, currentVariantSelection.inherited ?? currentVariant)
-  return next
 }

@@ -35,6 +35,8 @@ export const common = {
   'common.failure.noAnswer': 'The server does not answer.',
   'common.failure.server': 'The server answered with an error.',
   'common.failure.serverChanged': 'You switched to another server meanwhile.',
+  'common.failure.sessionGone': 'The session was deleted.',
+  'common.failure.namedSessionGone': 'The session “{title}” was deleted.',
   'common.failure.folderUnknown': 'The folder of the session is not known. Reload the page, then try again.',
   'common.loading': 'Loading',
   'common.tryAgain': 'Try again',

@@ -9,7 +9,12 @@ vi.mock('../../runtime/apis', () => ({
   getRuntimeApis: () => ({ files: { readFile: async (path: string) => ({ content: disk.get(path) ?? '' }) } }),
 }))
 vi.mock('../../git/api/repository-api', () => ({ getGitStatus: async () => ({ files: changed }) }))
-vi.mock('../../sessions/worktrees/read-repository', () => ({ readRepository: async () => ({ repository: { worktreeRoot: '/shop' } }) }))
+vi.mock('../../sessions/worktrees/read-repository', () => ({
+  readRepository: async (directory: string) => {
+    const worktreeRoot = `/${directory.split('/')[1]}`
+    return { repository: { worktreeRoot, projectDirectory: worktreeRoot === '/tree' ? '/shop' : worktreeRoot } }
+  },
+}))
 
 test.each([
   ['was moved', [' D a/list.ts', '?? b/list.ts'], 'b/list.ts'],
@@ -24,4 +29,16 @@ test.each([
   const draft = { source: 'file', fileLabel: 'a/list.ts', startLine: 1, endLine: 1, code: 'second' } as InlineCommentDraft
   const [updated] = await updateCommentedLines([draft], '/shop')
   expect(updated).toMatchObject(expected === 'a/list.ts' ? { fileLabel: expected, isOutdated: true } : { fileLabel: expected, startLine: 2 })
+})
+
+test.each([
+  ['of another checkout, which this one has too', '/shop/a/list.ts', 'third\nfirst\nsecond\n', { fileLabel: 'a/list.ts', startLine: 3 }],
+  ['that only another checkout has', '/shop/a/list.ts', 'else\n', { fileLabel: '/shop/a/list.ts', isInOtherCheckout: true }],
+  ['of another project', '/pier/a/list.ts', 'first\nsecond\n', { fileLabel: '/pier/a/list.ts', startLine: 2 }],
+])('a comment on lines %s', async (_name, fileLabel, own, expected) => {
+  disk.clear()
+  disk.set(fileLabel, 'first\nsecond\n')
+  disk.set('/tree/a/list.ts', own)
+  const draft = { source: 'diff', fileLabel, startLine: 2, endLine: 2, code: 'second' } as InlineCommentDraft
+  expect((await updateCommentedLines([draft], '/tree'))[0]).toMatchObject(expected)
 })

@@ -1,11 +1,12 @@
 import { getGitStatus } from '../../git/api/repository-api'
-import { isPathWithin, pathBaseName, relativePath, resolvePath } from '../../lib/paths'
+import { isPathWithin, parentDirectory, pathBaseName, relativePath, resolvePath } from '../../lib/paths'
 import { getRuntimeApis } from '../../runtime/apis'
+import { isOnFile } from '../../sessions/drafts/commented-files'
 import { readRepository } from '../../sessions/worktrees/read-repository'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
 import { findCommentedLines } from './commented-lines'
 
-type UpdatedComment = InlineCommentDraft & { isOutdated?: boolean }
+type UpdatedComment = InlineCommentDraft & { isOutdated?: boolean; isInOtherCheckout?: boolean }
 
 /** In milliseconds. A message doesn't wait longer for better numbers. */
 const longestWait = 1_000
@@ -14,7 +15,8 @@ const longestSearch = 5_000
 
 /**
  * The lines of comments on files as these are on the disk. They may have been changed or moved while no view showed them, and nobody
- * followed the lines. `isOutdated`: they are not there any more. Never rejects.
+ * followed the lines. `isOutdated`: they are not there any more. `isInOtherCheckout`: they never were in the one of `directory`.
+ * Never rejects.
  */
 export async function updateCommentedLines(drafts: readonly InlineCommentDraft[], directory: string): Promise<UpdatedComment[]> {
   const texts = new Map<string, Promise<readonly string[] | null>>()
@@ -23,7 +25,9 @@ export async function updateCommentedLines(drafts: readonly InlineCommentDraft[]
     return texts.get(path)!
   }
   const update = async (draft: InlineCommentDraft, isMoved = false): Promise<UpdatedComment> => {
-    if ((draft.source !== 'diff' && draft.source !== 'file') || draft.side === 'original') return draft
+    if (!isOnFile(draft)) return draft
+    if (!isPathWithin(resolvePath(directory, draft.fileLabel), directory)) return bringIntoCheckout(draft, directory)
+    if (draft.source === 'file-quote' || draft.side === 'original') return draft
     const lines = await readLines(resolvePath(directory, draft.fileLabel))
     if (!lines) return draft
     const found = findCommentedLines([{ start: 1, lines }], draft)
@@ -33,6 +37,20 @@ export async function updateCommentedLines(drafts: readonly InlineCommentDraft[]
     return fileLabel === null ? { ...draft, isOutdated: true } : update({ ...draft, fileLabel }, true)
   }
   return Promise.all(drafts.map((draft) => update(draft)))
+}
+
+/** Of a comment that was written in another checkout of the same repository, the file in this one; any other stays with its file. */
+async function bringIntoCheckout(draft: InlineCommentDraft, directory: string): Promise<UpdatedComment> {
+  const path = resolvePath(directory, draft.fileLabel)
+  const [own, other] = (await inTime(Promise.all([directory, parentDirectory(path) ?? path].map(readRepository))))
+    ?.map(({ repository }) => repository) ?? []
+  if (!own || own.projectDirectory !== other?.projectDirectory || own.worktreeRoot === other.worktreeRoot) return draft
+  const place = resolvePath(own.worktreeRoot, relativePath(path, other.worktreeRoot))
+  const [here, there] = await Promise.all([readLinesOnDisk(place, own.worktreeRoot), readLinesOnDisk(path, other.worktreeRoot)])
+  const isSame = here !== null && here.join('\n') === there?.join('\n')
+  const found = isSame ? { start: draft.startLine, end: draft.endLine } : here && findCommentedLines([{ start: 1, lines: here }], draft)
+  if (!found) return { ...draft, isInOtherCheckout: true }
+  return { ...draft, fileLabel: relativePath(place, directory), startLine: found.start, endLine: found.end }
 }
 
 /** Git only tells of renames that are staged. Before that, the one new file of the same name is taken for it. */

@@ -31,9 +31,6 @@ const extensions = (
   'proto pptx ps1 py r rb rs sass scala scss sh sol sql svelte svg swift tf toml ts tsx txt vue xml xlsx yaml yml zig zsh'
 ).split(' ')
 
-/** Joined by commas: what a file input accepts. */
-export const acceptedAttachmentTypes: readonly string[] = [...Object.keys(mimeTypes), ...extensions.map((extension) => `.${extension}`)]
-
 /** Without their dots, for pickers that know no types. */
 export const acceptedAttachmentExtensions: readonly string[] = [
   ...new Set([...extensions, ...Object.values(mimeTypes).flatMap((names) => names.split(' '))]),

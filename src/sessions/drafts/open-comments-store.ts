@@ -6,6 +6,7 @@ import { createWindowStorage, joinEntries } from '../../shell/window-storage'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
 import { registerSessionForgetting } from '../../sync/forget-session'
 import { keepKeysAhead } from '../../ui/keys-ahead'
+import { followFolder } from './commented-files'
 import { contextDraftsKey, type ContextDraftTarget } from './context-drafts-store'
 
 /** A comment that is being written. It stays until it is saved or given up, whatever happens to the view that it was begun in. */
@@ -107,7 +108,7 @@ export function moveOpenComments(from: ContextDraftTarget, to: ContextDraftTarge
   const moved = getState().comments[former]
   if (!moved || former === next) return
   changeList(former, () => [])
-  changeList(next, (list) => [...moved, ...list])
+  changeList(next, (list) => [...followFolder(moved, from.directory, to.directory), ...list])
 }
 
 registerSessionForgetting('open-comments', ({ runtimeKey, directory, sessionId }) => {

@@ -1,4 +1,4 @@
-import type { QueueChange, QueueSnapshot } from '../../contract/message-queue'
+import type { QueueChange, QueueSnapshot, ServerQueueSession } from '../../contract/message-queue'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { fetchQueueSnapshot, fromServerQueueItem } from './message-queue-api'
@@ -7,7 +7,7 @@ import { type QueuedMessage, type QueueTarget, useMessageQueueStore } from './me
 // What the store shows is the server's last word on a queue, with the messages in it that the server has not taken yet.
 // Answers, events and snapshots come in any order; their revisions tell which is the newest.
 
-type ToldQueue = { revision: number; messages: readonly QueuedMessage[]; sendingId: string | null; held: boolean }
+type ToldQueue = Pick<ServerQueueSession, 'sendingId' | 'held' | 'waitsFor'> & { revision: number; messages: readonly QueuedMessage[] }
 
 export type UnsentMessage = {
   target: QueueTarget
@@ -33,7 +33,8 @@ export function applyServerSession({ session, revision }: QueueChange, runtimeKe
   const known = told.get(session.sessionId)
   if (runtimeKey !== getRuntimeKey() || revision < Math.max(snapshotRevision, known?.revision ?? -1)) return
   const messages = session.items.map((item) => known?.messages.find(({ id }) => id === item.id) ?? fromServerQueueItem(item))
-  told.set(session.sessionId, { revision, messages, sendingId: session.sendingId, held: session.held })
+  const { sendingId, held, waitsFor } = session
+  told.set(session.sessionId, { revision, messages, sendingId, held, waitsFor })
   publish(session.sessionId)
 }
 
@@ -88,8 +89,8 @@ function publish(sessionId: string): void {
     messages.splice(position, 0, message)
     sendingIds.push(message.id)
   }
-  const held = queue?.held ?? false
+  const { held = false, waitsFor } = queue ?? {}
   useMessageQueueStore.setState(({ queues: { [sessionId]: _former, ...others } }) => ({
-    queues: messages.length > 0 || held ? { ...others, [sessionId]: { messages, sendingIds, held } } : others,
+    queues: messages.length > 0 || held ? { ...others, [sessionId]: { messages, sendingIds, held, waitsFor } } : others,
   }))
 }

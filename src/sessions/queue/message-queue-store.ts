@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import type { QueueContextEntry, QueueItem, SendConfig } from '../../contract/message-queue'
+import type { QueueContextEntry, QueueItem, SendConfig, ServerQueueSession } from '../../contract/message-queue'
 import type { SettingValue } from '../../contract/settings'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
@@ -27,6 +27,8 @@ export type SessionQueue = {
   /** The messages that are on their way, to the agent or still to the server: nothing can be done with them. */
   sendingIds: readonly string[]
   held: boolean
+  /** Why none of them goes out by itself. */
+  waitsFor?: ServerQueueSession['waitsFor']
 }
 
 type MessageQueueState = {

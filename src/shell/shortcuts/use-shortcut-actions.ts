@@ -12,7 +12,7 @@ export function useShortcutActions(handlers: ShortcutHandlers): void {
   })
   const ids = Object.keys(handlers).join(' ')
   useEffect(() => {
-    const releases = (ids.split(' ') as ShortcutActionId[]).map((id) => {
+    const releases = (ids.split(' ').filter(Boolean) as ShortcutActionId[]).map((id) => {
       return shortcutActionRegistry.register(id, (event) => latest.current[id]?.(event))
     })
     return () => releases.forEach((release) => release())

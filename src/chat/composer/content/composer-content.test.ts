@@ -39,6 +39,35 @@ test('what is being written survives looking at earlier prompts, sending one, an
   expect(page.shown().text).toBe('half a thought')
 })
 
+test('the files of an earlier prompt go with it, unless it is changed and sent again', async () => {
+  const page = await openPage()
+  const { useComposerInputStore } = await import('../../../sessions/drafts/composer-input-store')
+  const { promptHistorySessionKey, usePromptHistoryStore } = await import('../../../sessions/drafts/prompt-history-store')
+  const picture = { key: 'p', source: 'file-url' as const, reference: 'file:///p.png', filename: 'p.png', mimeType: 'image/png', size: 1 }
+  usePromptHistoryStore.getState().appendSubmissions(promptHistorySessionKey('local', '/work', 'a')!, [{ text: 'like this', attachments: [picture], submittedAt: 3 }])
+  const attached = () => page.readContent(place).attachments.map(({ filename }) => filename)
+  const failed = { ...page.readContent(place), text: 'failed meanwhile' }
+
+  page.stepThroughHistory(identity, -1)
+  expect(attached()).toEqual(['p.png'])
+  page.giveBackContent(place, failed)
+  expect([page.shown().text, attached()]).toEqual(['failed meanwhile', []])
+
+  page.stepThroughHistory(identity, -1)
+  page.type('unlike this')
+  page.giveBackContent(place, failed)
+  expect([page.shown().text, attached()]).toEqual(['failed meanwhile\n\nunlike this\n\nfailed meanwhile', ['p.png']])
+
+  page.clearText(identity)
+  useComposerInputStore.getState().clearAttachedFiles(identity)
+  page.stepThroughHistory(identity, -1)
+  const taken = page.takeContent(place)
+  expect(attached()).toEqual([])
+  page.giveBackContent(place, taken)
+  page.type('like this one')
+  expect([(await page.reload()).shown().text, attached()]).toEqual(['like this one', ['p.png']])
+})
+
 test('a message that comes back joins what was typed since, and never as a part of a shell command', async () => {
   const page = await openPage()
   page.changeComposerText(identity, { text: 'see @a.ts', mentions: new Set(['a.ts']) })
@@ -91,6 +120,27 @@ test('what was written for a session follows it into another folder', async () =
   await gatherFromFormerFolders(page.sessionContentPlace({ ...identity, directory: '/worktree', sessionId: 'b' }, null))
   await gatherFromFormerFolders(moved)
   expect([page.shown().text, page.getComposerText(moved.identity).text]).toEqual(['', 'half a thought'])
+})
+
+test('comments stay with their files when the draft goes to another project and back', async () => {
+  const page = await openPage()
+  const { useContextDraftsStore: store } = await import('../../../sessions/drafts/context-drafts-store')
+  const { openCommentsKey, openNewComment, useOpenCommentsStore } = await import('../../../sessions/drafts/open-comments-store')
+  const draftIn = (directory: string) => {
+    return { identity: { ...identity, directory, sessionId: null }, contextTarget: { directory, sessionKey: 'draft' }, inputKey: null }
+  }
+  const [shop, pier] = [draftIn('/shop'), draftIn('/pier')]
+  const comment = { fileLabel: 'src/list.ts', startLine: 1, endLine: 1, code: 'x', language: 'ts' }
+  for (const source of ['diff', 'file-quote', 'terminal'] as const) store.getState().addDraft(shop.contextTarget, { ...comment, source, text: '?' })
+  openNewComment(shop.contextTarget, { ...comment, source: 'file' })
+  const labelsIn = ({ contextTarget }: typeof shop) => {
+    const open = useOpenCommentsStore.getState().comments[openCommentsKey(contextTarget)] ?? []
+    return [...store.getState().getDrafts(contextTarget), ...open].map(({ fileLabel }) => fileLabel)
+  }
+  page.moveContent(shop, pier)
+  expect(labelsIn(pier)).toEqual(['/shop/src/list.ts', '/shop/src/list.ts', 'src/list.ts', '/shop/src/list.ts'])
+  page.moveContent(pier, shop)
+  expect(labelsIn(shop)).toEqual(Array(4).fill('src/list.ts'))
 })
 
 test('a message that fails after the window has left its server waits there, with its quotes', async () => {

@@ -3,6 +3,7 @@ import { pendingSideId } from '../../../sessions/btw-panel-store'
 import { chatsProjectId, getChatDirectoryRoot, isInChatDirectory } from '../../../sessions/directories/chat-directories'
 import { clearDraft, type DraftIdentity, registerDraftRescue } from '../../../sessions/drafts/composer-drafts'
 import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
+import { followFolder } from '../../../sessions/drafts/commented-files'
 import { contextDraftsKey, type ContextDraftTarget, useContextDraftsStore } from '../../../sessions/drafts/context-drafts-store'
 import { moveOpenComments } from '../../../sessions/drafts/open-comments-store'
 import { inReadingOrder } from '../../../sessions/drafts/reading-order'
@@ -19,6 +20,7 @@ import type { InputMode } from '../../sending/send-types'
 import {
   changeComposerText, getComposerText, moveComposerText, readWrittenText, restoreComposerText, saveComposerTexts, writtenText,
 } from './composer-texts'
+import { dropRecalledFiles, isRecalledFile, toOwnFile } from './recalled-files'
 import { restoreAttachments, selectAttachments } from './stored-attachments'
 
 /** Where the parts of one composer's next message are kept. */
@@ -81,7 +83,9 @@ export function clearText(identity: DraftIdentity): void {
  */
 export function takeContent(place: ContentPlace, presetText?: string): ComposerContent {
   if (getComposerText(place.identity).inputMode !== 'shell') saveOpenComments(place.contextTarget)
-  const content = readContent(place)
+  if (presetText !== undefined) dropRecalledFiles(place.identity)
+  const read = readContent(place)
+  const content = { ...read, attachments: read.attachments.map(toOwnFile) }
   if (presetText === undefined) clearText(place.identity)
   const input = useComposerInputStore.getState()
   if (content.attachments.length > 0) input.clearAttachedFiles(place.identity)
@@ -101,10 +105,11 @@ export function giveBackContent(origin: ContentPlace, content: ComposerContent):
     input.setPendingSyntheticParts([...content.syntheticParts, ...(input.getPendingSyntheticParts(inputKey) ?? [])], inputKey)
   }
   if (content.drafts.length === 0) return
+  const drafts = followFolder(content.drafts, origin.contextTarget.directory, contextTarget.directory)
   const key = contextDraftsKey(identity.runtimeKey, contextTarget.directory, contextTarget.sessionKey)
-  useContextDraftsStore.setState(({ drafts, touchedAt }) => {
-    const since = (drafts[key] ?? []).filter(({ id }) => !content.drafts.some((draft) => draft.id === id))
-    return { drafts: { ...drafts, [key]: [...content.drafts, ...since] }, touchedAt: { ...touchedAt, [key]: Date.now() } }
+  useContextDraftsStore.setState(({ drafts: held, touchedAt }) => {
+    const since = (held[key] ?? []).filter(({ id }) => !drafts.some((draft) => draft.id === id))
+    return { drafts: { ...held, [key]: [...drafts, ...since] }, touchedAt: { ...touchedAt, [key]: Date.now() } }
   })
 }
 
@@ -155,7 +160,7 @@ registerDraftRescue((identity) => {
 
 function isWrittenIn({ identity, contextTarget }: ContentPlace): boolean {
   return writtenText(readWrittenText(identity)).trim() !== ''
-    || selectAttachments(useComposerInputStore.getState(), identity).length > 0
+    || selectAttachments(useComposerInputStore.getState(), identity).some((file) => !isRecalledFile(file))
     || useContextDraftsStore.getState().getDrafts(contextTarget).length > 0
 }
 
@@ -166,9 +171,10 @@ export function moveContent(from: ContentPlace, to: ContentPlace): void {
 }
 
 function moveBesideText(from: ContentPlace, to: ContentPlace): void {
+  dropRecalledFiles(from.identity)
   useComposerInputStore.getState().moveAttachedFiles(from.identity, to.identity)
   const { consumeDrafts, restoreDrafts } = useContextDraftsStore.getState()
-  const drafts = consumeDrafts(from.contextTarget)
+  const drafts = followFolder(consumeDrafts(from.contextTarget), from.contextTarget.directory, to.contextTarget.directory)
   if (drafts.length > 0) restoreDrafts(to.contextTarget, drafts)
   moveOpenComments(from.contextTarget, to.contextTarget)
 }

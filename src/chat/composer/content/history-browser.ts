@@ -3,13 +3,13 @@ import type { FilePart } from '../../../runtime/opencode/records'
 import type { AttachedFile } from '../../../sessions/attachments/attached-file'
 import type { DraftIdentity } from '../../../sessions/drafts/composer-drafts'
 import { toRestoredAttachment, useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
-import type { HistoryAttachment } from '../../../sessions/drafts/prompt-history'
+import type { HistoryAttachment, HistorySubmission } from '../../../sessions/drafts/prompt-history'
 import { promptHistorySessionKey, usePromptHistoryStore } from '../../../sessions/drafts/prompt-history-store'
 import { findSentFiles } from '../../../sessions/drafts/sent-files'
+import { openChildStore } from '../../../sessions/lists/child-store-sessions'
+import { readTypedPrompt } from '../../../sessions/sending/typed-prompt'
 import { changeComposerText, getComposerText, writtenText } from './composer-texts'
-import { selectAttachments } from './stored-attachments'
-
-const recalledPrefix = 'history-'
+import { dropRecalledFiles, followRecalledFiles, toRecalledFile } from './recalled-files'
 
 /**
  * Shows the prompt before (-1) or after (1) the one that shows; behind the newest comes what was being written. Files that
@@ -17,35 +17,61 @@ const recalledPrefix = 'history-'
  */
 export function stepThroughHistory(identity: DraftIdentity, step: -1 | 1): string | null {
   const { runtimeKey, directory, sessionId } = identity
-  const entries = usePromptHistoryStore.getState().readEntries(runtimeKey, promptHistorySessionKey(runtimeKey, directory, sessionId))
+  const sessionKey = promptHistorySessionKey(runtimeKey, directory, sessionId)
+  const entries = withPromptsOfSession(usePromptHistoryStore.getState().readEntries(runtimeKey, sessionKey), sessionKey)
   const held = getComposerText(identity)
   const index = Math.min(held.recall?.index ?? entries.length, entries.length) + step
   if (index < 0 || (step > 0 && !held.recall)) return null
   const entry = entries[index]
   const setAside = writtenText(held)
   const text = entry?.text ?? setAside
-  changeComposerText(identity, { text, recall: entry ? { index, shown: text, setAside } : null })
+  const recall = entry ? { index, shown: text, setAside } : null
+  changeComposerText(identity, { text, recall })
 
   const input = useComposerInputStore.getState()
-  const attached = selectAttachments(input, identity)
-  const own = attached.filter(({ id }) => !id.startsWith(recalledPrefix))
-  const recalled = (entry?.attachments ?? []).flatMap((attachment) => historyAttachmentToFile(attachment) ?? [])
-  if (recalled.length > 0 || own.length < attached.length) input.setAttachedFiles([...own, ...recalled], identity)
+  dropRecalledFiles(identity)
+  const referred = (entry?.attachments ?? []).flatMap((attachment) => historyAttachmentToFile(attachment) ?? [])
+  input.restoreAttachedFiles(referred.map(toRecalledFile), identity)
+  followRecalledFiles(identity)
 
   const sent = findSentFiles((entry?.attachments ?? []).filter(({ source }) => source === 'sent'))
   const attach = (files: FilePart[]) => {
-    if (getComposerText(identity).recall?.shown !== text) return
+    if (!recall || getComposerText(identity).recall !== recall) return
     const restored = files.map(({ url, mime, filename = '' }) => toRestoredAttachment({ url, mimeType: mime, filename }))
-    input.restoreAttachedFiles(restored.map((file) => ({ ...file, id: recalledPrefix + file.id })), identity)
+    input.restoreAttachedFiles(restored.map(toRecalledFile), identity)
+    followRecalledFiles(identity)
   }
   if (Array.isArray(sent)) attach(sent)
   else void sent.then(attach)
   return text
 }
 
-function historyAttachmentToFile({ key, source, reference, filename, mimeType, size }: HistoryAttachment): AttachedFile | null {
+/** In milliseconds, from Enter until the session has the prompt. */
+const sendingTime = 5_000
+
+/** What was sent from another browser stands in the session alone. */
+function withPromptsOfSession(entries: readonly HistorySubmission[], sessionKey: string | null): readonly HistorySubmission[] {
+  if (!sessionKey) return entries
+  const [, directory, sessionId] = JSON.parse(sessionKey) as [string, string, string]
+  const { message = {}, part = {} } = openChildStore(directory)?.getState() ?? {}
+  const missing = (message[sessionId] ?? []).flatMap((record): HistorySubmission[] => {
+    if (record.role !== 'user') return []
+    const { text, files } = readTypedPrompt(record, part[record.id])
+    const { created } = record.time
+    // A snippet or a mention has other words in the session than those that were typed.
+    const isSame = (entry: HistorySubmission) => entry.text.trim() === text || Math.abs(entry.submittedAt - created) < sendingTime
+    if (!text || entries.some(isSame)) return []
+    const attachments = files.map(({ id: key, filename = '', mime: mimeType }) => {
+      return { key, source: 'sent' as const, reference: sessionKey, filename, mimeType, size: 0 }
+    })
+    return [{ text, attachments, submittedAt: created }]
+  })
+  return missing.length > 0 ? [...entries, ...missing].sort((one, other) => one.submittedAt - other.submittedAt) : entries
+}
+
+function historyAttachmentToFile({ source, reference, filename, mimeType, size }: HistoryAttachment): Omit<AttachedFile, 'id'> | null {
   if (!reference || source === 'sent') return null
-  const fields = { id: `${recalledPrefix}${key}`, file: new File([], filename, { type: mimeType }), filename, mimeType, size }
+  const fields = { file: new File([], filename, { type: mimeType }), filename, mimeType, size }
   if (source === 'file-url') return { ...fields, dataUrl: reference, source: 'local', serverPath: reference }
   return { ...fields, dataUrl: toFileUrl(reference), source: 'vscode', vscodePath: reference, vscodeSource: 'file' }
 }

@@ -5,6 +5,7 @@ import { type DraftIdentity, draftKey, identityOfDraftKey, subscribeDraftClears 
 import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import { useUIStore } from '../../../shell/ui-store'
 import { reportRefusedFiles } from '../../attachments/attach-files'
+import { isRecalledFile } from './recalled-files'
 
 // The attachments of a draft outlive the page as its text does, and every window shows the same ones.
 
@@ -67,8 +68,9 @@ export function restoreAttachments(files: AttachedFile[], identity: DraftIdentit
 
 function store(key: string, files: readonly AttachedFile[]): void {
   const known = storedIds.get(key) ?? new Set()
-  const ids = new Set(files.map(({ id }) => id))
-  const added = files.filter(({ id }) => !known.has(id))
+  const kept = files.filter((file) => !isRecalledFile(file))
+  const ids = new Set(kept.map(({ id }) => id))
+  const added = kept.filter(({ id }) => !known.has(id))
   const removedIds = [...known].filter((id) => !ids.has(id))
   if (added.length + removedIds.length === 0) return
   storedIds.set(key, ids)

@@ -1,6 +1,5 @@
 import { type Ref, useRef } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { acceptedAttachmentTypes } from '../../../sessions/attachments/attachment-types'
 import { Icon } from '../../../ui/icons/icon'
 import { attachPickedFiles } from '../../attachments/attach-files'
 import { FooterButton } from './footer-button'
@@ -26,7 +25,6 @@ export function FileInput({ ref }: { ref: Ref<HTMLInputElement> }) {
       type="file"
       multiple
       hidden
-      accept={acceptedAttachmentTypes.join(',')}
       onChange={({ currentTarget: input }) => {
         void attachPickedFiles([...(input.files ?? [])])
         // The same file can be chosen again.

@@ -16,9 +16,9 @@ export function PhoneOptions({ target }: { target: ComposerTarget }) {
   const [isOpen, setOpen] = useState(false)
   const filesRef = useRef<HTMLInputElement>(null)
   const permissionsId = useId()
-  const { mode, modes, choose } = usePermissionMode(target)
-  const hasReadback = useUIStore((state) => state.readbackEnabled)
   const open = () => setOpen(true)
+  const { mode, modes, choose, isAvailable } = usePermissionMode(target, open)
+  const hasReadback = useUIStore((state) => state.readbackEnabled)
   const close = () => setOpen(false)
 
   return (
@@ -52,7 +52,15 @@ export function PhoneOptions({ target }: { target: ComposerTarget }) {
         <h3 id={permissionsId} className="px-2 pt-3 pb-1.5 text-meta font-medium text-muted-foreground">{t('chat.chatInput.permissionMode.title')}</h3>
         <div role="group" aria-labelledby={permissionsId} className="flex flex-wrap gap-1.5 px-2">
           {modes.map((each) => (
-            <Button key={each} variant="chip" size="touch" className="gap-1.5 px-3" aria-pressed={each === mode} onClick={() => choose(each)}>
+            <Button
+              key={each}
+              variant="chip"
+              size="touch"
+              className="gap-1.5 px-3"
+              disabled={!isAvailable}
+              aria-pressed={each === mode}
+              onClick={() => choose(each)}
+            >
               <Icon {...iconOf(each)} />
               {t(`chat.chatInput.permissionMode.${each}Short`)}
             </Button>

@@ -7,7 +7,7 @@ import { useShortcutActions } from '../../../shell/shortcuts/use-shortcut-action
 import { useUIStore } from '../../../shell/ui-store'
 import { usePermissionStore } from '../../../sync/requests/permission-store'
 import type { IconName } from '../../../ui/icons/icon'
-import { nextPermissionMode, resolveNewSessionPermissionMode, setPermissionMode } from '../../requests/permission-modes'
+import { resolveNewSessionPermissionMode, setSessionPermissionMode } from '../../requests/permission-modes'
 import type { ComposerTarget } from '../composer-types'
 
 export const permissionModeIcons: Record<PermissionMode, { icon: IconName; color?: string }> = {
@@ -16,8 +16,11 @@ export const permissionModeIcons: Record<PermissionMode, { icon: IconName; color
   auto: { icon: 'shield-check', color: 'text-info' },
 }
 
-/** A session that is still to be made, of a draft or a side question, takes the mode along. */
-export function usePermissionMode(target: ComposerTarget) {
+/**
+ * A session that is still to be made, of a draft or a side question, takes the mode along. `openList`: also the shortcut only shows
+ * the modes. A mode takes effect at once, on the request that waits too, so nobody may pass through one on the way to another.
+ */
+export function usePermissionMode(target: ComposerTarget, openList: () => void) {
   const { side, draftId } = target
   const sessionId = side?.isActive ? side.sessionId : target.sessionId
   const sideParentId = side?.isActive && !side.sessionId ? target.sessionId : null
@@ -28,16 +31,14 @@ export function usePermissionMode(target: ComposerTarget) {
   const draftMode = useSessionUiStore((state) => state.newSessionDraft.permissionMode)
   const sideMode = useBtwPanelStore(({ byParent }) => byParent[sideParentId ?? '']?.pendingPermissionMode)
   const mode = sessionMode ?? resolveNewSessionPermissionMode(sideParentId ? sideMode : draftMode, defaultMode) ?? 'ask'
-  const isDraftOpen = draftId !== null || sideParentId !== null
+  const isAvailable = sessionId !== null || draftId !== null || sideParentId !== null
+  useShortcutActions(isPinned ? {} : { toggle_permission_auto_accept: () => isAvailable && openList() })
 
-  const setDraftMode = (next: PermissionMode) => {
-    if (sideParentId) useBtwPanelStore.getState().setPanelState(sideParentId, { pendingPermissionMode: next })
+  const choose = (next: PermissionMode) => {
+    if (sessionId) void setSessionPermissionMode(sessionId, next)
+    else if (sideParentId) useBtwPanelStore.getState().setPanelState(sideParentId, { pendingPermissionMode: next })
     else setDraftPermissionMode(next)
   }
-  const choose = (next: PermissionMode) => void setPermissionMode(next, { sessionId, isDraftOpen, setDraftMode })
-  const cycle = () => choose(nextPermissionMode(mode, safetyAvailable))
-  useShortcutActions({ toggle_permission_auto_accept: () => !isPinned && (sessionId !== null || isDraftOpen) && cycle() })
-
   const modes: PermissionMode[] = safetyAvailable || mode === 'safety' ? ['ask', 'safety', 'auto'] : ['ask', 'auto']
-  return { mode, modes, choose, cycle }
+  return { mode, modes, choose, isAvailable }
 }

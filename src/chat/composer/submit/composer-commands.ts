@@ -1,11 +1,12 @@
 import { useCommandsStore } from '../../../config/catalogues/commands-store'
 import { splitSlashInput } from '../../../lib/slash-input'
+import { useUIStore } from '../../../shell/ui-store'
 import type { InputMode } from '../../sending/send-types'
 import type { ComposerTarget } from '../composer-types'
 
 // The commands that the composer carries out itself. All others are OpenCode's.
 
-const actions = ['undo', 'redo', 'timeline', 'compact', 'fork'] as const
+const actions = ['undo', 'redo', 'timeline', 'compact', 'fork', 'handoff-review'] as const
 
 /** Each stands for a prompt that shows and instructions that don't. */
 const magicPrompts = {
@@ -34,6 +35,7 @@ export function parseComposerCommand(text: string, inputMode: InputMode, hasSess
     return hasSession || name !== 'summary' ? { kind: 'prompt', name: name as PromptCommand['name'], argument } : null
   }
   if (name === 'btw') return hasSession ? { kind: 'side-question', argument } : null
+  if (name === 'handoff-review' && useUIStore.getState().isMobile) return null
   const action = actions.find((known) => known === name)
   // "/undo the renaming" is a wish to the agent: the action would throw the words away.
   return action && (action === 'fork' || !argument) ? { kind: 'action', name: action, argument } : null

@@ -5,6 +5,7 @@ import { useSnippetsStore } from '../../../config/catalogues/snippets-store'
 import { splitSlashInput } from '../../../lib/slash-input'
 import { assertRuntimeUnchanged } from '../../../runtime/opencode/client-core'
 import type { AttachedFile } from '../../../sessions/attachments/attached-file'
+import { isOnFile } from '../../../sessions/drafts/commented-files'
 import { contextEntryFor } from '../../context/context-block'
 import { contextPayloadFromDraft } from '../../context/context-drafts'
 import { findPrefixMentions } from '../../editor/mentions'
@@ -34,8 +35,8 @@ export async function prepareMessage(content: ComposerContent, target: ComposerT
   const mentioned = mentions.map(({ attachment }) => attachment).filter(({ dataUrl }) => !given.some((file) => file.dataUrl === dataUrl))
 
   const [expanded, drafts, attachments] = await Promise.all([
-    expandSnippets(text),
-    withLinesOnDisk(content.drafts, target.contextTarget.directory).then((found) => Promise.all(found.map(async (draft) => ({ ...draft, text: await expandSnippets(draft.text) })))),
+    expandSnippets(text, directory),
+    withLinesOnDisk(content.drafts, target.contextTarget.directory).then((found) => Promise.all(found.map(async (draft) => ({ ...draft, text: await expandSnippets(draft.text, directory) })))),
     keepExisting([...given, ...mentioned], guessed).then((files) => convertMentionedDocuments(files, mentionDirectory)),
   ])
   assertRuntimeUnchanged(runtimeKey)
@@ -63,14 +64,14 @@ export function fingerprintOfPrepared({ text, attachments, context }: PreparedMe
 }
 
 async function withLinesOnDisk(drafts: ComposerContent['drafts'], directory: string) {
-  if (!drafts.some(({ source }) => source === 'diff' || source === 'file')) return drafts
+  if (!drafts.some(isOnFile)) return drafts
   const comments = await import('../../../review/comments/update-commented-lines').catch(() => null)
   return comments?.updateCommentedLines(drafts, directory) ?? drafts
 }
 
-async function expandSnippets(text: string): Promise<string> {
+async function expandSnippets(text: string, directory: string): Promise<string> {
   try {
-    return await useSnippetsStore.getState().expandText(text)
+    return await useSnippetsStore.getState().expandText(text, directory)
   } catch (error) {
     console.warn('[ChatInput] Failed to expand snippets, sending original text:', error)
     return text

@@ -3,6 +3,7 @@ import { translateNow } from '../../../i18n/translate-now'
 import { normalizePath } from '../../../lib/paths'
 import { opencodeClient } from '../../../runtime/opencode/client'
 import { awaitOpenCodeConnection } from '../../../sessions/sending/await-connection'
+import { requestReview } from '../../../review/agents/requested-review'
 import { toast } from '../../../ui/toast'
 import { postMessage } from '../../outbox/deliver'
 import { toSessionTarget } from '../../outbox/outbox'
@@ -13,7 +14,7 @@ import { clearText, noContent } from '../content/composer-content'
 import { getComposerText, restoreComposerText } from '../content/composer-texts'
 import type { ActionCommand } from './composer-commands'
 
-const failures: Record<Exclude<ActionCommand['name'], 'timeline'>, TranslationKey> = {
+const failures: Record<Exclude<ActionCommand['name'], 'timeline' | 'handoff-review'>, TranslationKey> = {
   undo: 'chat.chatInput.toast.undoFailed',
   redo: 'chat.chatInput.toast.redoFailed',
   compact: 'chat.chatInput.toast.compactFailed',
@@ -27,6 +28,7 @@ export async function runAction(composer: Composer, { name, argument }: ActionCo
   const { text, mentions } = getComposerText(identity)
   clearText(identity)
   if (name === 'timeline') return composer.openTimeline()
+  if (name === 'handoff-review') return requestReview(sessionId)
   try {
     if (name === 'undo') await handleSlashUndo(sessionId)
     else if (name === 'redo') await handleSlashRedo(sessionId)

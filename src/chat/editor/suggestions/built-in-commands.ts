@@ -7,6 +7,8 @@ export type BuiltInCommand = {
   worksInDraft?: true
   /** It takes no words: choosing it is enough. */
   runsAtOnce?: true
+  /** What it opens has no place on a phone. */
+  needsRoom?: true
   /** OpenCode's own; the others are Morvalen's. */
   isBuiltIn?: true
 }
@@ -20,6 +22,7 @@ export const builtInCommands: readonly BuiltInCommand[] = [
   { name: 'compact', descriptionKey: 'chat.commandAutocomplete.command.compactDescription', isBuiltIn: true, runsAtOnce: true },
   { name: 'btw', descriptionKey: 'chat.commandAutocomplete.command.btwDescription' },
   { name: 'fork', descriptionKey: 'chat.commandAutocomplete.command.forkDescription' },
+  { name: 'handoff-review', descriptionKey: 'chat.commandAutocomplete.command.handoffReviewDescription', runsAtOnce: true, needsRoom: true },
   { name: 'summary', descriptionKey: 'chat.commandAutocomplete.command.summaryDescription' },
   { name: 'workspace-review', descriptionKey: 'chat.commandAutocomplete.command.workspaceReviewDescription', worksInDraft: true },
   { name: 'plan-feature', descriptionKey: 'chat.commandAutocomplete.command.featurePlanDescription', worksInDraft: true },

@@ -12,13 +12,15 @@ import { SuggestionList, type SuggestionListProps } from './suggestion-list'
 
 export function CommandAutocomplete({
   searchQuery,
+  isSide,
   onCommandSelect,
   ...list
-}: SuggestionListProps & { onCommandSelect(command: CommandSuggestion, completes: boolean): void }) {
+}: SuggestionListProps & { isSide: boolean; onCommandSelect(command: CommandSuggestion, completes: boolean): void }) {
   const { t } = useI18n()
   const directory = useChatDirectory()
   const { sessionId } = useChatScope()
-  const chat = useSessionUiStore(({ newSessionDraft }) => (sessionId ? 'session' : newSessionDraft.open ? 'draft' : 'none'))
+  const isDraft = useSessionUiStore(({ newSessionDraft }) => newSessionDraft.open)
+  const chat = isSide ? 'side' : sessionId ? 'session' : isDraft ? 'draft' : 'none'
   const commands = useCommandsStore((state) => selectCommandsForDirectory(state, directory))
   useEffect(() => void useCommandsStore.getState().loadCommands(directory), [directory])
   const found = useMemo(() => filterSuggestions(listCommandSuggestions(commands, chat, t), searchQuery), [commands, chat, t, searchQuery])

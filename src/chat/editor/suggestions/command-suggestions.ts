@@ -1,6 +1,7 @@
 import { type CommandRecord, isBuiltInCommand } from '../../../config/catalogues/commands-store'
 import type { Translate } from '../../../i18n/translate'
 import { definedOnly } from '../../../runtime/opencode/defined-only'
+import { useUIStore } from '../../../shell/ui-store'
 import { fuzzyFilter } from '../../../ui/fuzzy'
 import type { IconName } from '../../../ui/icons/icon'
 import { builtInCommands } from './built-in-commands'
@@ -19,15 +20,19 @@ export type CommandSuggestion = {
 
 export function listCommandSuggestions(
   commands: readonly CommandRecord[],
-  chat: 'session' | 'draft' | 'none',
+  chat: 'session' | 'draft' | 'side' | 'none',
   t: Translate,
 ): CommandSuggestion[] {
-  const offered = builtInCommands.filter(({ worksInDraft }) => chat === 'session' || (chat === 'draft' && worksInDraft))
+  const offered = builtInCommands.filter(({ worksInDraft, needsRoom }) => {
+    return needsRoom ? chat === 'session' && !useUIStore.getState().isMobile : chat === 'session' || (chat === 'draft' && worksInDraft)
+  })
+  // On the side they would be about the session behind it.
+  const served = chat === 'side' ? commands.filter(({ name }) => !builtInCommands.some((builtIn) => builtIn.name === name)) : commands
   return mergeCommandLists(
     offered.map(({ name, descriptionKey, isBuiltIn = false }) => {
       return { id: `morvalen:${name}`, name, source: 'morvalen', description: t(descriptionKey), isBuiltIn, isMorvalen: !isBuiltIn }
     }),
-    commands.map(({ name, description, scope, agent }) => {
+    served.map(({ name, description, scope, agent }) => {
       return {
         id: `opencode:${name}`,
         name,

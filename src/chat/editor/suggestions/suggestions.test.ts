@@ -42,8 +42,9 @@ it.each([
 
 it('offers each command once, and those of a session only in one', () => {
   const served = [{ name: 'ship' }, { name: 'undo', description: 'Theirs', agent: 'plan' }, { name: 'ship' }]
-  const list = (chat: 'session' | 'draft' | 'none') => listCommandSuggestions(served, chat, () => 'Ours')
+  const list = (chat: 'session' | 'draft' | 'side' | 'none') => listCommandSuggestions(served, chat, () => 'Ours')
   expect(list('none').map(({ name }) => name)).toEqual(['ship', 'undo'])
+  expect(list('side').map(({ name }) => name)).toEqual(['ship'])
   expect(list('draft').filter(({ name }) => ['debug', 'compact'].includes(name))).toMatchObject([{ name: 'debug' }])
   expect(list('session').filter(({ name }) => name === 'undo')).toEqual([list('session')[1]])
   expect(list('session')[1]).toMatchObject({ name: 'undo', description: 'Ours', agent: 'plan' })

@@ -12,6 +12,8 @@ type SuggestionsProps = {
   ref: Ref<SuggestionListHandle>
   trigger: Trigger
   style: CSSProperties | undefined
+  /** The field belongs to a side conversation. */
+  isSide: boolean
   onComplete(completion: string): void
   onMentionFile(path: string): void
   /** What stands in the field is a whole command. */
@@ -20,13 +22,14 @@ type SuggestionsProps = {
 }
 
 /** The list that belongs to what is being typed. */
-export function Suggestions({ trigger, onComplete, onMentionFile, onRunCommand, ...props }: SuggestionsProps) {
+export function Suggestions({ trigger, isSide, onComplete, onMentionFile, onRunCommand, ...props }: SuggestionsProps) {
   const list = { ...props, searchQuery: trigger.query }
   switch (trigger.kind) {
     case 'command':
       return (
         <CommandAutocomplete
           {...list}
+          isSide={isSide}
           onCommandSelect={({ name }, completes) => {
             onComplete(`/${name}`)
             if (!completes && builtInCommands.some((command) => command.name === name && command.runsAtOnce)) onRunCommand()

@@ -13,7 +13,8 @@ type AutocompleteOptions = {
   /** For a tall editor: the list opens at the caret, not above the container. */
   followsCaret?: boolean
   enabled?: boolean
-  commands?: boolean
+  /** The field belongs to a side conversation. */
+  isSide?: boolean
   onMentionConfirmed(path: string): void
   /** A command was chosen that needs no more words. */
   onRunCommand(): void
@@ -25,14 +26,14 @@ export function useAutocomplete({
   containerRef,
   followsCaret = false,
   enabled = true,
-  commands = true,
+  isSide = false,
   onMentionConfirmed,
   onRunCommand,
 }: AutocompleteOptions) {
   const [typed, setTyped] = useState<Trigger | null>(null)
   const [placement, setPlacement] = useState<CSSProperties>()
   const listRef = useRef<SuggestionListHandle>(null)
-  const trigger = enabled && (commands || typed?.kind !== 'command') ? typed : null
+  const trigger = enabled ? typed : null
 
   const closeAutocomplete = useCallback(() => setTyped(null), [])
 
@@ -74,7 +75,7 @@ export function useAutocomplete({
   }
 
   const Suggestions = useLateModule(fullEditor)?.Suggestions
-  const list = { style: followsCaret ? placement : undefined, onComplete: complete, onMentionFile: mentionFile, onRunCommand, onClose: closeAutocomplete }
+  const list = { isSide, style: followsCaret ? placement : undefined, onComplete: complete, onMentionFile: mentionFile, onRunCommand, onClose: closeAutocomplete }
   return {
     open: trigger?.kind ?? null,
     overlay: trigger && Suggestions && <Suggestions ref={listRef} trigger={trigger} {...list} />,

@@ -12,6 +12,7 @@ import { useUIStore } from '../../../shell/ui-store'
 import { isPreviousAgentKey } from '../agents/pick-agent'
 import { ModelList } from './model-list'
 import type { LeadingRow } from './model-list-rows'
+import { openProviderConnection } from './missing-model'
 import { modelKey, type ModelListEntry, stepVariant } from './model-sections'
 import type { ModelChoice } from './use-model-choice'
 import { useAutoModelAvailable } from './use-model-sections'
@@ -35,7 +36,7 @@ export function ModelDropdown({ choice, isWindowChoice, onClose }: ModelDropdown
   if (hasSettings && isWindowChoice) {
     const onSelect = () => {
       onClose()
-      useUIStore.getState().requestSettingsJump('providers')
+      openProviderConnection()
     }
     leadingRows.push({ key: 'add-provider', icon: 'add', label: t('chat.modelControls.addNewProvider'), onSelect })
   }

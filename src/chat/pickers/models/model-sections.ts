@@ -18,8 +18,6 @@ export type ModelPreferences = {
   modelProviderOrder: readonly string[]
 }
 
-const mostRecentShown = 5
-
 export function modelKey({ providerId, modelId }: { providerId: string; modelId: string }): string {
   return `${providerId}/${modelId}`
 }
@@ -40,7 +38,7 @@ export function buildModelSections(providers: readonly ProviderRecord[], prefere
   const placeOf = ({ id }: ProviderRecord) => (order.includes(id) ? order.indexOf(id) : order.length)
   const sections: ModelSection[] = [
     { key: 'favorites', kind: 'favorites', entries: favorites },
-    { key: 'recent', kind: 'recent', entries: recent.slice(0, mostRecentShown) },
+    { key: 'recent', kind: 'recent', entries: recent },
     ...[...providers]
       .sort((one, other) => placeOf(one) - placeOf(other))
       .map((provider) => {

@@ -10,6 +10,7 @@ import { useUIStore } from '../../../shell/ui-store'
 import { pickWindowAgent } from '../agents/pick-agent'
 import type { ComposerSelection } from '../use-session-selection'
 import { applyModelChoice, rememberSessionModel } from './apply-model-choice'
+import { stepVariant } from './model-sections'
 
 export type ModelChoice = ReturnType<typeof useModelChoice>
 
@@ -59,10 +60,25 @@ export function useModelChoice(sessionId: string | null, selection: ComposerSele
     if (sessionId) useSelectionStore.getState().saveSessionAgentSelection(sessionId, name)
   }
 
-  function cycleAgent(direction: 1 | -1): void {
+  // Each of these answers whether there was something to step to.
+
+  function cycleAgent(direction: 1 | -1): boolean {
     const name = cycleAgentName(getVisibleAgents(), agent, direction, useUIStore.getState().favoriteAgents)
     if (name) pickAgent(name)
+    return Boolean(name)
   }
 
-  return { ...shown, providers, isShown, variantsOf, variantFor, pickModel, pickAgent, cycleAgent }
+  function cycleVariant(): boolean {
+    const variants = variantsOf(model)
+    return model !== null && variants.length > 0 && pickModel(model, stepVariant(variants, shown.variant, 1))
+  }
+
+  /** With a model that is no favourite, the first step forward goes to the first and the first step back to the second. */
+  function stepFavorite(direction: 1 | -1): boolean {
+    const favorites = useUIStore.getState().favoriteModels.map(({ providerID, modelID }) => ({ providerId: providerID, modelId: modelID }))
+    const next = favorites[(favorites.findIndex(isShown) + direction + favorites.length) % favorites.length]
+    return next !== undefined && pickModel(next, undefined, { isRecent: true })
+  }
+
+  return { ...shown, providers, isShown, variantsOf, variantFor, pickModel, pickAgent, cycleAgent, cycleVariant, stepFavorite }
 }

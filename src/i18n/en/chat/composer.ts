@@ -6,6 +6,7 @@ export const composer = {
   'chat.chatInput.placeholder.draftShort': 'Describe a task',
   'chat.chatInput.placeholder.session': 'Follow up',
   'chat.chatInput.placeholder.queue': 'Queue a follow-up while it works',
+  'chat.chatInput.placeholder.asked': 'Or tell it something else',
   'chat.chatInput.placeholder.steer': 'Steer while it works',
   'chat.chatInput.placeholder.side': 'Ask on the side',
   'chat.chatInput.placeholder.shell': 'Run a shell command. Esc goes back',
@@ -32,6 +33,8 @@ export const composer = {
   'chat.chatInput.permissionMode.auto': 'Permissions: allow everything',
   'chat.chatInput.permissionMode.autoShort': 'Allow all',
 
+  'chat.chatInput.toast.inSession': 'In “{title}”.',
+  'chat.chatInput.toast.inNewSession': 'In the new session that you were writing.',
   'chat.chatInput.toast.messageSendFailed': 'The message was not sent. It is back where it was, so you can try again.',
   'chat.chatInput.toast.attachmentsTooLarge': 'The message is too large to send. Remove an attachment or shorten it, then send it again.',
   'chat.chatInput.toast.diskFull': 'The message was not sent because the server’s disk is full. Free some space, then send it again.',

@@ -6,6 +6,7 @@ export const editor = {
   'chat.commandAutocomplete.badge.system': 'system',
 
   'chat.commandAutocomplete.command.initDescription': 'Write an AGENTS.md for this project',
+  'chat.commandAutocomplete.command.handoffReviewDescription': 'Have a second agent review this work',
   'chat.commandAutocomplete.command.undoDescription': 'Take back the last message',
   'chat.commandAutocomplete.command.redoDescription': 'Bring back what was undone',
   'chat.commandAutocomplete.command.timelineDescription': 'Jump to an earlier message',
@@ -59,6 +60,7 @@ export const editor = {
   'chat.chatInput.largeTextPaste.attach': 'Attach as file',
   'chat.chatInput.largeTextPaste.inline': 'Paste as text',
   'chat.chatInput.reviewComments': 'Review comments',
+  'chat.chatInput.reviewCommentsElsewhere': 'Comments on files elsewhere',
   'chat.chatInput.quotesAnnouncement': 'With your message: {quotes}',
   'chat.chatInput.prCommentContext': 'Pull request comments',
   'chat.chatInput.mrCommentContext': 'Merge request comments',

@@ -1,6 +1,5 @@
 export const strips = {
   'chat.worktreeSetup.running': 'Setting up the worktree',
-  'chat.chatInput.toast.openSessionFirst': 'Open a session first',
   'chat.chatInput.toast.togglePermissionAutoAcceptFailed': 'The permission mode could not be changed',
   'chat.missingFolder.text': 'The folder of this session, {folder}, is gone',
   'chat.missingFolder.move': 'Move to its project',
@@ -12,6 +11,9 @@ export const strips = {
   'chat.queuedMessage.hint.next': 'Sent in a moment',
   'chat.queuedMessage.hint.linedUp': 'Sent after the message before it',
   'chat.queuedMessage.hint.reverted': 'Waits until you restore the messages or send a new one',
+  'chat.queuedMessage.hint.archived': 'Waits until the session is restored',
+  'chat.queuedMessage.hint.turn': 'Waits until you send it or write something new',
+  'chat.queuedMessage.hint.agent': 'Waits: the agent “{agent}” is no longer there. Edit it to choose another one.',
   'chat.queuedMessage.empty': 'Empty message',
   'chat.queuedMessage.attachments': '{count} attached',
   'chat.queuedMessage.edit': 'Edit',

@@ -1,0 +1,20 @@
+import { type RefObject, useLayoutEffect } from 'react'
+import { findChatInput } from '../../sessions/chat-scope'
+import type { ModelChoice } from './models/use-model-choice'
+
+// Shortcuts change the agent, model and thinking that the controls of a composer show.
+
+const choices = new WeakMap<Element, ModelChoice>()
+
+export function useShownChoice(controls: RefObject<HTMLElement | null>, choice: ModelChoice): void {
+  useLayoutEffect(() => {
+    if (controls.current) choices.set(controls.current, choice)
+  })
+}
+
+/** Of the composer in which the key was pressed, else of the main one. */
+export function findShownChoice({ target }: Event): ModelChoice | undefined {
+  const findIn = (element: Element | undefined) => element?.closest('section')?.querySelector('[data-slot="model-controls"]')
+  const controls = (target instanceof Element && findIn(target)) || findIn(findChatInput())
+  return controls ? choices.get(controls) : undefined
+}
