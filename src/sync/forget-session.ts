@@ -25,11 +25,13 @@ const forgotten = new Set<string>()
 
 export const isForgottenSession = (sessionId: string) => forgotten.has(sessionId)
 
-const forgetters = new Map<ForgettingPlace, (session: DeletedSession) => void>()
+type Forget = (session: DeletedSession) => void
 
-/** Each store that keeps something for a session enters how it forgets it. */
-export function registerSessionForgetting(place: ForgettingPlace, forget: (session: DeletedSession) => void): void {
-  forgetters.set(place, forget)
+const forgetters = new Map<ForgettingPlace, Forget[]>()
+
+/** Each store that keeps something for a session enters how it forgets it. Several may share a place in the order. */
+export function registerSessionForgetting(place: ForgettingPlace, forget: Forget): void {
+  forgetters.set(place, [...(forgetters.get(place) ?? []), forget])
 }
 
 /** Harmless when repeated: the window that deletes a session hears of the deletion, too. */
@@ -38,10 +40,12 @@ export function forgetDeletedSession(session: DeletedSession): void {
   if (runtimeKey !== getRuntimeKey() || !directory || directory === 'global' || !sessionId) return
   forgotten.add(sessionId)
   for (const place of forgettingOrder) {
-    try {
-      forgetters.get(place)?.(session)
-    } catch (error) {
-      console.error(`Failed to forget the ${place} of a deleted session:`, error)
+    for (const forget of forgetters.get(place) ?? []) {
+      try {
+        forget(session)
+      } catch (error) {
+        console.error(`Failed to forget the ${place} of a deleted session:`, error)
+      }
     }
   }
 }

@@ -1,3 +1,4 @@
+import { settings } from '../contract/settings'
 import { useUIStore } from '../shell/ui-store'
 import { isTerminalElement } from '../ui/terminal-element'
 
@@ -25,11 +26,11 @@ export function handleZoomCommand(event: Event): void {
 function findZoomTarget(focused: Element | null) {
   const store = useUIStore.getState()
   if (isTerminalElement(focused)) {
-    return { size: store.terminalFontSize, setSize: store.setTerminalFontSize, step: 1, initial: 14 }
+    return { size: store.terminalFontSize, setSize: store.setTerminalFontSize, step: 1, initial: settings.terminalFontSize.initial }
   }
   // The composer is an editor, too, but grows with the interface.
   if (focused?.closest('.cm-editor, .mv-surface-code, .mv-file-preview') && !focused.closest('[data-chat-input="true"]')) {
-    return { size: store.editorFontSize, setSize: store.setEditorFontSize, step: 1, initial: 13 }
+    return { size: store.editorFontSize, setSize: store.setEditorFontSize, step: 1, initial: settings.editorFontSize.initial }
   }
-  return { size: store.fontSize, setSize: store.setFontSize, step: 10, initial: 100 }
+  return { size: store.fontSize, setSize: store.setFontSize, step: 10, initial: settings.fontSize.initial }
 }

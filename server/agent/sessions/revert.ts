@@ -1,7 +1,6 @@
 import type { SessionMessageInfo, SessionRevert } from '@opencode-ai/client'
-import { ApiError } from '../http/errors'
+import { ApiError, messageNotFound } from '../http/errors'
 import type { SnapshotStore } from '../snapshots/snapshot-store'
-import { messageNotFound } from './session-service'
 import type { StoredSession } from './stored-session'
 
 /**

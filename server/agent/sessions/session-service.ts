@@ -1,5 +1,5 @@
 import type { ModelRef, SessionForkBoundary, SessionInfo, SessionMessageInfo, SessionTransferData } from '@opencode-ai/client'
-import { ApiError } from '../http/errors'
+import { ApiError, messageNotFound } from '../http/errors'
 import { ascendingId, newSessionId } from '../ids'
 import type { Kernel, NewSession, SessionEventData, SessionEventType, Sessions } from '../kernel'
 import { type Locations, placeOf } from '../projects/locations'
@@ -174,10 +174,6 @@ export class SessionService implements Sessions {
 function existing(session: StoredSession | null, sessionID: string): StoredSession {
   if (session) return session
   throw new ApiError('SessionNotFoundError', `There is no session ${sessionID}`, { sessionID })
-}
-
-export function messageNotFound(sessionID: string, messageID: string): ApiError {
-  return new ApiError('MessageNotFoundError', `There is no message ${messageID} in this session`, { sessionID, messageID })
 }
 
 function checkedId(id: string): string {

@@ -1,4 +1,5 @@
 import { ClientError } from '@opencode-ai/client'
+import { openCodeErrorStatuses } from '../../contract/opencode-errors'
 import { isRecord } from '../../lib/is-record'
 
 type ErrorFacts = {
@@ -68,7 +69,8 @@ export function isTransientNetworkError(failure: unknown): boolean {
   if (failure instanceof NotSentError) return false
   if (isNetworkFailure(failure) || failure instanceof TypeError) return true
   if (isRecord(failure)) {
-    if ([408, 503, 504].includes(failure.status as number)) return true
+    // Somebody has answered. What they say of a timeout is about another connection.
+    if (typeof failure.status === 'number') return [408, 503, 504].includes(failure.status)
     if (failure.name === 'AbortError' || failure.name === 'TimeoutError') return true
   }
   const text = textOf(failure).toLowerCase()
@@ -86,33 +88,6 @@ export function isUnconfirmed(failure: unknown): boolean {
 
 // ---- conversion
 
-/** The status that OpenCode's API gives each kind of error: the error itself does not carry it. */
-const statusOfTag: Record<string, number> = {
-  InvalidRequestError: 400,
-  InvalidCursorError: 400,
-  FormInvalidAnswerError: 400,
-  UnauthorizedError: 401,
-  ForbiddenError: 403,
-  AgentNotFoundError: 404,
-  CommandNotFoundError: 404,
-  FormNotFoundError: 404,
-  McpServerNotFoundError: 404,
-  MessageNotFoundError: 404,
-  PermissionNotFoundError: 404,
-  ProviderNotFoundError: 404,
-  PtyNotFoundError: 404,
-  SessionNotFoundError: 404,
-  ShellNotFoundError: 404,
-  SkillNotFoundError: 404,
-  ConflictError: 409,
-  FormAlreadySettledError: 409,
-  SessionBusyError: 409,
-  InstructionEntryValueTooLargeError: 413,
-  CommandEvaluationError: 500,
-  UnknownError: 500,
-  ServiceUnavailableError: 503,
-}
-
 /** Names a failure of OpenCode's client after the operation; one that has a name keeps it. */
 export function toOpenCodeApiError(operation: string, failure: unknown): OpenCodeApiError {
   if (failure instanceof OpenCodeApiError) return failure
@@ -125,7 +100,7 @@ export function toOpenCodeApiError(operation: string, failure: unknown): OpenCod
   if (isRecord(failure) && typeof failure._tag === 'string') {
     const { _tag: tag, message, ref } = failure
     const detail = typeof message === 'string' && message ? message : tag
-    return new OpenCodeApiError(operation, detail, { status: statusOfTag[tag], tag, ref: optionalText(ref), cause: failure })
+    return new OpenCodeApiError(operation, detail, { status: (openCodeErrorStatuses as Record<string, number>)[tag], tag, ref: optionalText(ref), cause: failure })
   }
   return keepTransience(failure, new OpenCodeApiError(operation, textOf(failure), { cause: failure }))
 }

@@ -1,11 +1,9 @@
 import type { SettingsRecord } from '../../contract/settings'
-import { registerRuntimeApi } from '../apis'
 import { installSettingsLifecycle } from './lifecycle'
 import { loadSettings } from './loading'
 import { reportSaveState, type SettingsSaveReport } from './save-state'
 import { queueSettingsChanges } from './saving'
 import { captureSettingsContext } from './settings-context'
-import { createSettingsApi } from './settings-server'
 import type { SaveResult } from './unsaved-changes'
 
 // The settings record of the window's server, as the rest of the application uses it.
@@ -16,8 +14,6 @@ export {
   applyDesktopUiPreferences, autoSaveSettingKeys, collectAutoSaveSettings, isApplyingServerSettings, registerSettingBinding,
 } from './setting-bindings'
 export { hasFailedSettings } from './unsaved-changes'
-
-registerRuntimeApi('settings', createSettingsApi)
 
 /** For whoever needs a value without waiting for the stores. Null: there is no record to be had. */
 export async function loadDesktopSettings(): Promise<SettingsRecord | null> {

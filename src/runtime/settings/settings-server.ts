@@ -1,10 +1,10 @@
 import type { SettingsRecord } from '../../contract/settings'
-import { getRuntimeApis, type SettingsApi } from '../apis'
+import { getRuntimeApis } from '../apis'
 import { runtimeFetch } from '../request'
 import { settingsClientKind } from '../surface'
 import { sanitizeSettingsRecord } from './setting-bindings'
 
-// The record's way to the server and back: through the runtime API set, else by direct requests.
+// The record's way to the server and back: through the host of the page where that has one of its own, else by direct requests.
 
 /** What the server answered, as it stands there and as the application understands it. */
 export type ServerSettings = { stored: Record<string, unknown>; record: SettingsRecord }
@@ -28,18 +28,6 @@ function sendSettings(changes: SettingsRecord, { outlivesPage }: { outlivesPage:
     body,
     keepalive: outlivesPage && new TextEncoder().encode(body).length <= longestKeepaliveBody,
   })
-}
-
-/** The `settings` member of the runtime API set. */
-export function createSettingsApi(): SettingsApi {
-  const readAnswer = async (response: Response): Promise<Record<string, unknown>> => {
-    if (!response.ok) throw new Error(`The server answered ${response.status} to a settings request`)
-    return response.json()
-  }
-  return {
-    load: async () => ({ settings: await readAnswer(await requestSettings()) }),
-    save: async (changes) => readAnswer(await sendSettings(changes, { outlivesPage: false })),
-  }
 }
 
 /** Null: there is no record to be had, or the window has left its server meanwhile. */

@@ -1,6 +1,5 @@
 import { normalizeCandidatePath, pathBaseName } from '../../lib/paths'
 import { opencodeClient } from '../../runtime/opencode/client'
-import type { DirectoryAvailability } from '../../runtime/opencode/directory-availability'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { GlobalSyncState } from '../../sync/global-sync-state'
@@ -17,22 +16,6 @@ export type RelocationOutcome =
   /** What was moved before stays moved. */
   | { outcome: 'failed'; error: Error }
 
-export type RelocationDependencies = {
-  getSession(sessionId: string): SessionRecord | undefined
-  getActiveSessions(): readonly SessionRecord[]
-  getDirectoryAvailability(path: string): Promise<DirectoryAvailability>
-  resolveProjectRoot(session: SessionRecord): string | null
-  moveSession(session: SessionRecord, from: string, to: string): Promise<unknown>
-}
-
-const defaults: RelocationDependencies = {
-  getSession: (sessionId) => useGlobalSessions.getState().entityById.get(sessionId),
-  getActiveSessions: () => useGlobalSessions.getState().activeSessions,
-  getDirectoryAvailability: (path) => opencodeClient.getDirectoryAvailability(path),
-  resolveProjectRoot,
-  moveSession,
-}
-
 function resolveProjectRoot(session: SessionRecord): string | null {
   const projects = useProjectsStore.getState().projects.flatMap(({ id, path }) => {
     const normalizedPath = normalizeCandidatePath(path)
@@ -48,23 +31,20 @@ function resolveProjectRoot(session: SessionRecord): string | null {
  * A session may come back from the archive when its folder, such as a removed worktree, is gone: then it goes on in the
  * root of its project, with the sessions that worked for it there.
  */
-async function relocateRestoredSessionIfDirectoryMissing(
-  sessionId: string,
-  dependencies: RelocationDependencies = defaults,
-): Promise<RelocationOutcome> {
+async function relocateRestoredSessionIfDirectoryMissing(sessionId: string): Promise<RelocationOutcome> {
   const runtime = captureRuntime()
-  const session = dependencies.getSession(sessionId)
+  const session = useGlobalSessions.getState().entityById.get(sessionId)
   const directory = normalizeCandidatePath(session?.directory)
   if (!session || !directory) return { outcome: 'kept' }
-  if ((await dependencies.getDirectoryAvailability(directory)) !== 'missing' || !runtime.isCurrent()) return { outcome: 'kept' }
-  const projectRoot = normalizeCandidatePath(dependencies.resolveProjectRoot(session))
+  if ((await opencodeClient.getDirectoryAvailability(directory)) !== 'missing' || !runtime.isCurrent()) return { outcome: 'kept' }
+  const projectRoot = normalizeCandidatePath(resolveProjectRoot(session))
   if (!projectRoot || projectRoot === directory) return { outcome: 'kept' }
-  if ((await dependencies.getDirectoryAvailability(projectRoot)) !== 'available') return { outcome: 'kept' }
+  if ((await opencodeClient.getDirectoryAvailability(projectRoot)) !== 'available') return { outcome: 'kept' }
 
   try {
-    for (const moved of collectFamilyIn(directory, session, dependencies.getActiveSessions())) {
+    for (const moved of collectFamilyIn(directory, session, useGlobalSessions.getState().activeSessions)) {
       if (!runtime.isCurrent()) return { outcome: 'kept' }
-      await dependencies.moveSession(moved, directory, projectRoot)
+      await moveSession(moved, directory, projectRoot)
     }
     return { outcome: 'moved', projectRoot }
   } catch (error) {
