@@ -46,6 +46,27 @@ test('keys, input methods and pastes reach the program once', async ({ page, con
   await page.evaluate(() => navigator.clipboard.writeText('one\ntwo\x1b[201~\n'))
   await page.keyboard.press('Control+Shift+V')
   await expectSent('\x1b[200~one\rtwo[201~\r\x1b[201~')
+  // On a busy machine the browser's own paste comes when the clipboard is being read already, or was.
+  for (const comesFirst of [true, false]) {
+    await input.evaluate(async (field, comesFirst) => {
+      const paste = () => {
+        const clipboardData = new DataTransfer()
+        clipboardData.setData('text/plain', 'make')
+        field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+      }
+      const read = new Promise<void>((resolve) => {
+        navigator.clipboard.readText = async () => {
+          if (comesFirst) paste()
+          setTimeout(resolve)
+          return 'make'
+        }
+      })
+      field.dispatchEvent(new KeyboardEvent('keydown', { key: 'V', ctrlKey: true, shiftKey: true, bubbles: true, cancelable: true }))
+      await read
+      if (!comesFirst) paste()
+    }, comesFirst)
+    await expectSent('\x1b[200~make\x1b[201~')
+  }
   await page.keyboard.press('b')
   await expectSent('b')
   expect(complaints).toEqual([])

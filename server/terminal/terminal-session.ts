@@ -1,6 +1,7 @@
+import { constants } from 'node:os'
 import { setTimeout as wait } from 'node:timers/promises'
 import { spawn, type IPty } from '@lydell/node-pty'
-import type { TerminalInfo, TerminalMessage } from '../../src/contract/terminal'
+import { notEnded, type TerminalEnd, type TerminalInfo, type TerminalMessage } from '../../src/contract/terminal'
 import { OutputFlow, type Reader } from './output-flow'
 import { readToTheEnd } from './read-to-the-end'
 import { findFolderOf, isRunning, listSessionProcesses, signalProcess } from './session-processes'
@@ -17,6 +18,8 @@ const timeToDraw = 60
  */
 const wholeScreenScrolls = '\x1b7\x1b[r\x1b8'
 const emptyScrollback = '\x1b[3J'
+/** Ctrl+C */
+const interrupt = '\x03'
 const timeToEnd = 2_000
 /** For many programs a second signal means that they need not clear up any more. */
 const timeToInterrupt = 5_000
@@ -48,7 +51,9 @@ export class TerminalSession {
   /** Two windows would both answer a program: only the one counts in which somebody last typed. */
   #answering: Follower | null = null
   #questions = { text: '', askedAt: 0 }
-  #exit: { exitCode: number; signal: number | null } | null = null
+  #exit: TerminalEnd | null = null
+  /** Nothing was typed since somebody asked the program to end. */
+  #isStopped = false
   #sequence = 0
   readonly #flow: OutputFlow
   readonly #trace: ReturnType<typeof noteTerminal>
@@ -64,7 +69,7 @@ export class TerminalSession {
     this.ended = new Promise((resolve) => {
       this.#pty.onExit(({ exitCode, signal }) => {
         this.#flow.finish()
-        this.#exit = { exitCode, signal: signal || null }
+        this.#exit = { exitCode, signal: nameOfSignal(signal), isStopped: this.#isStopped }
         this.#publish({ t: 'exit', s: this.id, q: (this.#sequence += 1), ...this.#exit })
         resolve()
         if (this.#listProcesses().length === 0) void this.#strikeTrace()
@@ -76,7 +81,7 @@ export class TerminalSession {
     const { cwd, action: started } = this.start
     const action = started && { id: started.id, name: started.name, icon: started.icon }
     const status = this.#exit ? 'exited' : 'running'
-    return { id: this.id, cwd, status, exitCode: this.#exit?.exitCode ?? null, createdAt: this.createdAt, action }
+    return { id: this.id, cwd, status, ...(this.#exit ?? notEnded), createdAt: this.createdAt, action }
   }
 
   get isFollowed(): boolean {
@@ -104,9 +109,8 @@ export class TerminalSession {
     this.#flow.catchUp()
     const history = this.#history.toString()
     const { cols, rows } = this.#pty
-    const exit = this.#exit ?? { exitCode: null, signal: null }
-    const { status } = this.info
-    follower.tell({ t: 'snapshot', s: this.id, q: this.#sequence, history, cols, rows, status, ...exit })
+    const { status, exitCode, signal, isStopped } = this.info
+    follower.tell({ t: 'snapshot', s: this.id, q: this.#sequence, history, cols, rows, status, exitCode, signal, isStopped })
     this.#followers.add(follower)
     this.#answering ??= this.#findWindow()
     if (follower.isUnseen) return
@@ -153,6 +157,7 @@ export class TerminalSession {
       return
     }
     this.#answering = follower
+    this.#isStopped = input === interrupt
     this.resize(size.cols, size.rows)
     this.#pty.write(input)
   }
@@ -207,7 +212,8 @@ export class TerminalSession {
   /** For commands that may have something to save. */
   async stop(): Promise<void> {
     if (this.#exit) return
-    this.#pty.write('\u0003')
+    this.#isStopped = true
+    this.#pty.write(interrupt)
     if (await Promise.race([this.ended.then(() => true), wait(timeToInterrupt, false)])) return
     this.#signal('SIGTERM')
     await Promise.race([this.ended, wait(timeToFinish)])
@@ -232,6 +238,10 @@ export class TerminalSession {
     if (process.platform === 'win32') this.#pty.kill()
     else signalProcess(this.#pty.pid, signal)
   }
+}
+
+function nameOfSignal(number: number | undefined): string | null {
+  return Object.entries(constants.signals).find(([, value]) => value === number)?.[0] ?? null
 }
 
 function isFullScreen(history: string): boolean {

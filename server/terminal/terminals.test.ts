@@ -139,6 +139,17 @@ it('runs an action once, however many windows start it, and keeps how it ended',
   expect(look(one).read()).toContain('built')
 })
 
+it('knows a program that crashed from one that somebody has stopped', async () => {
+  const action = (id: string, command: string) => ({ ...request(), action: { id, name: id, command } })
+  const crashed = await terminals.create(action('crash', 'kill -SEGV $$'))
+  const [stopped, interrupted] = [await terminals.create(action('stop', 'sleep 300')), await terminals.create(action('interrupt', 'sleep 300'))]
+  const window = look(interrupted)
+  window.type('\u0003')
+  await Promise.all([crashed.ended, stopped.stop(), interrupted.ended])
+  expect(crashed.info).toMatchObject({ signal: 'SIGSEGV', isStopped: false })
+  expect([stopped.info.isStopped, interrupted.info.isStopped]).toEqual([true, true])
+})
+
 it('closes all that runs below a folder, whatever else ends meanwhile', async () => {
   const worktree = join(folder, 'worktree')
   mkdirSync(worktree)

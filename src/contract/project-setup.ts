@@ -12,8 +12,10 @@ const projectActionSchema = z.looseObject({
   icon: z.string().optional(),
   /** "parent": in the project's own folder, also when it is started from a worktree. */
   runIn: z.string().optional(),
-  /** Where to find what it starts, for a command that doesn't print its address. */
+  /** Where to find what it starts, for a command that doesn't print its address. "{branch}" and the like stand for the repository's. */
   openUrl: z.string().optional(),
+  /** False: an address that it prints is no page to open. */
+  autoOpenUrl: z.boolean().optional(),
 })
 
 const starterSchema = z.object({ type: z.enum(['command', 'skill']), name: z.string() })

@@ -3,12 +3,24 @@ import { z } from 'zod'
 // Terminals live on the server. They are made and ended by calls below /api/terminal; what is typed and printed goes over one
 // web socket for all terminals of a window.
 
+const end = {
+  exitCode: z.number().nullable(),
+  /** What ended it in place of a code of its own, such as "SIGSEGV". */
+  signal: z.string().nullable(),
+  /** Somebody wanted it to end, here or with Ctrl+C: whatever it says then is no failure. */
+  isStopped: z.boolean(),
+}
+const endSchema = z.object(end)
+/** How a terminal's program has ended. */
+export type TerminalEnd = z.output<typeof endSchema>
+export const notEnded: TerminalEnd = { exitCode: null, signal: null, isStopped: false }
+
 export const terminalSchema = z.object({
   id: z.string(),
   /** As it was named when the terminal was made. */
   cwd: z.string(),
   status: z.enum(['running', 'exited']),
-  exitCode: z.number().nullable(),
+  ...end,
   createdAt: z.number(),
   /** The project action whose command runs in it; null: a shell. */
   action: z.object({ id: z.string(), name: z.string(), icon: z.string().optional() }).nullable(),
@@ -35,7 +47,10 @@ export const createTerminalSchema = z.object({
 export type CreateTerminal = z.input<typeof createTerminalSchema>
 
 /** GET /api/terminal, with the query `cwd`; without it those of all folders: what runs, and how each action's last run ended. */
-export const terminalListSchema = z.object({ terminals: z.array(terminalSchema) })
+export const terminalListSchema = z.object({
+  /** Each one as in `terminalSchema`. One that can't be read must not hide the others. */
+  terminals: z.array(z.unknown()),
+})
 
 /** GET /api/terminal/shells: the installed ones. */
 export const shellListSchema = z.object({ shells: z.array(z.object({ id: z.string(), name: z.string() })) })
@@ -76,15 +91,13 @@ export const terminalRequestSchema = z.discriminatedUnion('t', [
 ])
 export type TerminalRequest = z.output<typeof terminalRequestSchema>
 
-const exit = { exitCode: z.number().nullable(), signal: z.number().nullable() }
-
 /** `q` counts what a terminal has told. A snapshot holds everything up to its own. */
 export const terminalMessageSchema = z.discriminatedUnion('t', [
   z.object({
-    t: z.literal('snapshot'), s: session, q: z.number(), history: z.string(), ...size, status: terminalSchema.shape.status, ...exit,
+    t: z.literal('snapshot'), s: session, q: z.number(), history: z.string(), ...size, status: terminalSchema.shape.status, ...end,
   }),
   z.object({ t: z.literal('output'), s: session, q: z.number(), d: z.string() }),
-  z.object({ t: z.literal('exit'), s: session, q: z.number(), ...exit }),
+  z.object({ t: z.literal('exit'), s: session, q: z.number(), ...end }),
   /** The server knows no such terminal (any more). */
   z.object({ t: z.literal('unknown'), s: session }),
   z.object({ t: z.literal('pong') }),

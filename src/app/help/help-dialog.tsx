@@ -1,13 +1,14 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import { isWebRuntime } from '../../runtime/platform'
 import { useInstalledAppMode } from '../../runtime/window-mode'
-import { getShortcutBinding, listUsableShortcutActions } from '../../shell/shortcuts/actions'
+import { getShortcutBinding, listUsableShortcutActions, type ShortcutActionId } from '../../shell/shortcuts/actions'
 import { KeyCap } from '../../shell/shortcuts/key-cap'
 import { formatShortcutBinding } from '../../shell/shortcuts/labels'
 import { useUIStore } from '../../shell/ui-store'
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { Icon } from '../../ui/icons/icon'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
+import { terminalActions } from '../keys/window-keys'
 import { listHelpSections, type HelpRow, type HelpSection } from './help-sections'
 
 /** All shortcuts that do something in this window now, with the keys the user chose for them. */
@@ -33,7 +34,7 @@ export function HelpDialog() {
             <Column sections={sections.filter(({ column }) => column === 'left')} />
             <div className="flex flex-col gap-6">
               <Column sections={sections.filter(({ column }) => column === 'right')} />
-              <Tips />
+              <Tips usable={usable} />
             </div>
           </div>
         </ScrollableOverlay>
@@ -79,14 +80,17 @@ function ShortcutRow({ icon, textKey, keys, isKeptByBrowser }: HelpRow) {
   )
 }
 
-function Tips() {
+function Tips({ usable }: { usable: ReadonlySet<string> }) {
   const { t } = useI18n()
-  const palette = useUIStore((state) => getShortcutBinding('open_command_palette', state.shortcutOverrides))
-  const shortcut = formatShortcutBinding(palette, t('settings.morvalen.keyboardShortcuts.unassigned'))
+  const overrides = useUIStore((state) => state.shortcutOverrides)
+  const keysOf = (action: ShortcutActionId, fallback?: string) => formatShortcutBinding(getShortcutBinding(action, overrides), fallback)
+  const shortcut = keysOf('open_command_palette', t('settings.morvalen.keyboardShortcuts.unassigned'))
+  const shortcuts = terminalActions.filter((action) => usable.has(action)).map((action) => keysOf(action)).filter(Boolean).join(', ')
   const tips = [
     t('helpDialog.proTips.commandPalette', { shortcut }),
     t('helpDialog.proTips.recentSessions'),
     t('helpDialog.proTips.leaderSequences'),
+    ...(shortcuts ? [t('helpDialog.proTips.terminal', { shortcuts })] : []),
   ]
   return (
     <section>

@@ -24,7 +24,7 @@ import { useWaitingChord } from './waiting-chord'
 const bindingOf = (id: string) => getShortcutBinding(id, useUIStore.getState().shortcutOverrides)
 
 /** The only shortcuts that a terminal does not get as typing. */
-const terminalActions: ShortcutActionId[] = [
+export const terminalActions: readonly ShortcutActionId[] = [
   'toggle_terminal', 'toggle_terminal_expanded', 'add_terminal_output', 'new_terminal', 'clear_terminal', 'previous_terminal',
   'next_terminal',
 ]

@@ -10,6 +10,7 @@ import { usePaletteCommands, type PaletteCommand } from '../../shell/palette-com
 import { shortcutActionRegistry } from '../../shell/shortcuts/action-registry'
 import type { ShortcutActionId } from '../../shell/shortcuts/actions'
 import { useUIStore } from '../../shell/ui-store'
+import { useActionCommands } from '../../terminal/actions/use-action-commands'
 import { toast } from '../../ui/toast'
 import { useWindowViews, type WindowViews } from '../keys/window-views'
 
@@ -167,6 +168,7 @@ export function useCommands(): readonly PaletteCommand[] {
   const { t } = useI18n()
   const views = useWindowViews()
   const entered = usePaletteCommands((state) => state.commands)
+  const actions = useActionCommands()
   return useMemo(() => {
     const own = windowCommands
       .filter(({ isOffered }) => isOffered?.(views) ?? true)
@@ -176,6 +178,6 @@ export function useCommands(): readonly PaletteCommand[] {
         run: () => run(t),
       }))
     const others = Object.values(entered).flat().filter(({ isOffered }) => isOffered?.() ?? true)
-    return [...own, ...others].sort((one, other) => placeOf(one) - placeOf(other))
-  }, [t, views, entered])
+    return [...own, ...actions, ...others].sort((one, other) => placeOf(one) - placeOf(other))
+  }, [t, views, entered, actions])
 }

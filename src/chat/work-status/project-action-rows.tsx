@@ -12,13 +12,13 @@ import { IconButton } from '../../ui/icon-button'
 import type { IconName } from '../../ui/icons/icon'
 import { WorkStatusRow } from './panel-parts'
 
-/** The project's commands that run, or the one that is started next, and the way to the others. */
+/** The project's commands that run, or the one that is started next, and the way to the others and to new ones. */
 export function ProjectActionRows() {
   const known = useCurrentActions()
   if (!known) return null
-  const { place, current, hasOthers } = known
+  const { place, current } = known
   return current.map((action, index) => {
-    return <ActionRow key={action.id} place={place} action={action} leadsToOthers={hasOthers && index === current.length - 1} />
+    return <ActionRow key={action.id} place={place} action={action} leadsToOthers={index === current.length - 1} />
   })
 }
 

@@ -13,6 +13,7 @@ export const terminalView = {
   'terminalView.connection.lost': 'The connection is lost. What you type now isn’t sent.',
   'terminalView.ended.shell': 'The shell has ended.',
   'terminalView.ended.shellWithCode': 'The shell has ended with code {code}.',
+  'terminalView.ended.shellBySignal': 'The shell was ended by {signal}.',
   'terminalView.ended.lost': 'The server was started anew, and this shell ended with it.',
   'terminalView.ended.restart': 'Start a new one',
   'terminalView.failed.start': 'The terminal could not be started.',

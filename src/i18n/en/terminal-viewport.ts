@@ -1,6 +1,7 @@
 export const terminalViewport = {
   'terminalView.viewport.textAria': 'Terminal output',
   'terminalView.viewport.inputAria': 'Terminal input',
+  'terminalView.viewport.inputHint': '{shortcut} leaves the terminal',
   'terminalView.viewport.scrollbarAria': 'Scroll the terminal',
   'terminalView.viewport.failed': 'The terminal could not be shown. Reload the window to try again.',
   'terminalView.find.placeholder': 'Find in the terminal',

@@ -1,7 +1,7 @@
 import { useState, type FormEvent } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import { parseUrl } from '../../lib/parse-url'
 import type { ProjectRecord } from '../../sessions/projects/project-records'
+import { addressValues, readNamedAddress } from '../../terminal/actions/named-address'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { growWithText } from '../../ui/grow-with-text'
@@ -54,7 +54,7 @@ function ActionRow({ entry, canShare, change }: ActionRowProps) {
   const [isAddressAsked, setAddressAsked] = useState(false)
   const systems = describePlatforms(action)
   const changeAddress = async (text: string) => {
-    const address = text && readAddress(text)
+    const address = text && readNamedAddress(text)
     if (address === null) {
       toast.error(t('settings.projects.actions.addressInvalid'))
       return false
@@ -80,6 +80,14 @@ function ActionRow({ entry, canShare, change }: ActionRowProps) {
               >
                 {t('settings.projects.actions.runInProject')}
               </DropdownMenuCheckboxItem>
+              {!openUrl && (
+                <DropdownMenuCheckboxItem
+                  checked={action.autoOpenUrl !== false}
+                  onCheckedChange={(isOn) => void change(editAction(entry, { autoOpenUrl: isOn ? undefined : false }))}
+                >
+                  {t('settings.projects.actions.offerAddress')}
+                </DropdownMenuCheckboxItem>
+              )}
               <DropdownMenuSeparator />
               {!openUrl && (
                 <DropdownMenuItem onSelect={() => setAddressAsked(true)}>
@@ -117,25 +125,24 @@ function ActionRow({ entry, canShare, change }: ActionRowProps) {
           onCommit={(text) => change(editAction(entry, { command: text }))}
         />
         {(openUrl || isAddressAsked) && (
-          <CommandField
-            value={openUrl}
-            canBeEmpty
-            autoFocus={isAddressAsked}
-            placeholder="http://localhost:3000"
-            aria-label={t('settings.projects.actions.addressAria', { name })}
-            className="flex-none text-muted-foreground"
-            onCommit={changeAddress}
-          />
+          <>
+            <CommandField
+              value={openUrl}
+              canBeEmpty
+              autoFocus={isAddressAsked}
+              placeholder="http://localhost:3000"
+              aria-label={t('settings.projects.actions.addressAria', { name })}
+              className="flex-none text-muted-foreground"
+              onCommit={changeAddress}
+            />
+            <span className="px-2.25 text-meta text-muted-foreground">
+              {t('settings.projects.actions.addressValues', { values: addressValues.map((value) => `{${value}}`).join(', ') })}
+            </span>
+          </>
         )}
       </span>
     </SetupEntryRow>
   )
-}
-
-/** People leave out how it begins. */
-function readAddress(text: string): string | null {
-  const address = text.includes('://') ? text : `http://${text}`
-  return /^https?:$/.test(parseUrl(address)?.protocol ?? '') ? address : null
 }
 
 function NewAction({ change }: Pick<ProjectSetupState, 'change'>) {

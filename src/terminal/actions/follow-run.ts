@@ -1,11 +1,14 @@
-import type { TerminalMessage } from '../../contract/terminal'
+import type { ProjectSetup } from '../../contract/project-setup'
+import type { TerminalEnd, TerminalMessage } from '../../contract/terminal'
 import type { Translate } from '../../i18n/translate'
+import { pause } from '../../lib/pause'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { askForFocus } from '../../shell/awaited-focus'
 import { openExternalLink } from '../../ui/external-link'
 import { toast } from '../../ui/toast'
 import { terminalSocket } from '../sessions/terminal-connection'
-import { changeTab, findTerminalTab, useTerminalStore } from '../sessions/terminal-store'
+import { changeTab, endOf, findTerminalTab, useTerminalStore } from '../sessions/terminal-store'
+import { findNamedAddress } from './named-address'
 import { probeUrlReachable } from './probe-url'
 import { hasRunFailed } from './run-failure'
 import { areNamedAddressesReachable, findServedPage } from './server-addresses'
@@ -15,101 +18,109 @@ type Run = {
   directory: string
   tabId: string
   terminalId: string
-  name: string
-  /** Of its server, where the project names it. Else it is looked for in the output. */
-  address?: string
+  action: Pick<ProjectSetup['projectActions'][number], 'name' | 'openUrl' | 'autoOpenUrl'>
   /** Started before this page, or in another window: whoever started it has been told how it goes. */
   isFound?: boolean
 }
 
 /** Addresses may come in two pieces. */
 const lookedAt = 4096
-/** A command that has printed so much without an address serves nothing. */
-const mostSearched = 512 * 1024
+/** In milliseconds. So long a server has to announce itself before another address, which the output only mentions, is taken for its own. */
+const timeToAnnounce = 2_000
 const probePause = 500
-const longestStart = 60_000
-
-const stoppedRuns = new Set<string>()
-
-/** Its end is no news. */
-export function noteStoppedRun(terminalId: string): void {
-  stoppedRuns.add(terminalId)
-}
+const longestPause = 5_000
 
 /** By terminal: how to stop. */
 const followed = new Map<string, () => void>()
 registerRuntimeReset('terminals', () => followed.clear())
 
 /** Reads along with a run: for the address it serves, and for a failure that nobody sees. */
-export function followRun(run: Run, t: Translate): void {
-  const { directory, tabId, terminalId, name, isFound = false } = run
-  if (isFound && followed.has(terminalId)) return
-  followed.get(terminalId)?.()
+export async function followRun(run: Run, t: Translate): Promise<void> {
+  const { directory, tabId, terminalId, isFound = false } = run
+  const { name, openUrl, autoOpenUrl } = run.action
   const isCurrent = () => findTerminalTab(directory, tabId)?.terminalId === terminalId
+  const named = openUrl ? await findNamedAddress(openUrl, directory) : null
+  if (!isCurrent() || (isFound && followed.has(terminalId))) return
+  if (openUrl && !named && !isFound) toast.error(t('projectActions.toast.addressUnreadable', { name, address: openUrl }))
+  followed.get(terminalId)?.()
   let tail = ''
-  let searched = 0
-  let isSearching = !run.address && areNamedAddressesReachable()
-  if (run.address) void offerOnceReachable(run, run.address, isCurrent, t)
-  // The list of terminals tells its end, too.
-  if (isFound && !isSearching) return
+  let offered: string | null = null
+  const offer = (address: string, delay = 0) => {
+    offered = address
+    void offerOnceReachable(run, address, { isWanted: () => isCurrent() && offered === address, delay }, t)
+  }
+  let isSearching = !named && autoOpenUrl !== false && areNamedAddressesReachable()
+  if (named) offer(named)
+  let leave = () => {}
+  const stop = () => {
+    followed.delete(terminalId)
+    leave()
+  }
+  followed.set(terminalId, stop)
 
   const search = (output: string) => {
     if (!isSearching) return
     const text = tail + output
     tail = text.slice(-lookedAt)
-    searched += output.length
-    const address = findServedPage(text)
-    isSearching = !address && searched < mostSearched
-    if (address) void offerOnceReachable(run, address, isCurrent, t)
+    const page = findServedPage(text)
+    isSearching = !page?.isCertain
+    if (page?.isCertain && page.address !== offered) offer(page.address)
+    else if (page && !offered) offer(page.address, timeToAnnounce)
   }
-  const end = (exitCode: number | null) => {
+  const end = (how: TerminalEnd) => {
     stop()
-    changeTab(directory, tabId, { status: 'exited', exitCode })
-    const isExpected = !hasRunFailed(exitCode) || stoppedRuns.has(terminalId)
-    if (isExpected || isFound || isRunSeen(directory, tabId)) return
+    changeTab(directory, tabId, { status: 'exited', ...endOf(how) })
+    if (!hasRunFailed(how) || isFound || isRunSeen(directory, tabId)) return
     const show = () => {
       showRun(directory, tabId)
       askForFocus('terminal')
     }
-    toast.error(t('projectActions.toast.failed', { name, code: exitCode }), { action: { label: t('projectActions.toast.show'), onClick: show } })
+    const { signal, exitCode: code } = how
+    const text = signal ? t('projectActions.toast.killed', { name, signal }) : t('projectActions.toast.failed', { name, code: code ?? '' })
+    toast.error(text, { action: { label: t('projectActions.toast.show'), onClick: show } })
   }
   const tell = (message: TerminalMessage) => {
     if (!isCurrent()) return stop()
     if (message.t === 'snapshot') search(message.history)
     if (message.t === 'output') search(message.d)
     if (message.t === 'unknown') return stop()
-    if (message.t === 'exit' || (message.t === 'snapshot' && message.status === 'exited')) return end(message.exitCode)
-    if (isSearching) return
-    // Nobody reads the rest, which may be much. The list of terminals tells the end.
+    if (message.t === 'exit' || (message.t === 'snapshot' && message.status === 'exited')) return end(message)
+    if (!isSearching) awaitEnd()
+  }
+  /** Nobody reads the rest of the output, which may be much. The list of terminals tells the end. */
+  const awaitEnd = () => {
+    const look = () => {
+      const tab = findTerminalTab(directory, tabId)
+      if (tab?.terminalId !== terminalId) stop()
+      else if (tab.status === 'exited') end(tab)
+    }
     leave()
-    if (!isFound) leave = useTerminalStore.subscribe(followTab)
+    leave = useTerminalStore.subscribe(look)
+    look()
   }
-  const followTab = () => {
-    const tab = findTerminalTab(directory, tabId)
-    if (tab?.terminalId !== terminalId) stop()
-    else if (tab.status === 'exited') end(tab.exitCode)
-  }
-  let leave = terminalSocket().follow(terminalId, { tell, isUnseen: true })
-  const stop = () => {
-    followed.delete(terminalId)
-    leave()
-  }
-  followed.set(terminalId, stop)
+  if (isSearching) leave = terminalSocket().follow(terminalId, { tell, isUnseen: true })
+  else awaitEnd()
 }
 
-/** Servers name their address before they answer there. */
-async function offerOnceReachable(run: Run, address: string, isCurrent: () => boolean, t: Translate): Promise<void> {
-  const { directory, tabId, name, isFound } = run
-  const isLive = () => isCurrent() && findTerminalTab(directory, tabId)?.status === 'running'
-  const end = Date.now() + longestStart
-  while (!(await probeUrlReachable(address))) {
-    if (!isLive() || Date.now() > end) return
-    await new Promise((resolve) => setTimeout(resolve, probePause))
+type Offer = {
+  /** False once another address is known, or another command runs there. */
+  isWanted: () => boolean
+  delay: number
+}
+
+/** Servers name their address before they answer there, and some take minutes to start. */
+async function offerOnceReachable(run: Run, address: string, { isWanted, delay }: Offer, t: Translate): Promise<void> {
+  const { directory, tabId, action, isFound } = run
+  const isLive = () => isWanted() && findTerminalTab(directory, tabId)?.status === 'running'
+  await pause(delay)
+  for (let next = probePause; !(await probeUrlReachable(address)); next = Math.min(longestPause, next * 1.1)) {
+    if (!isLive()) return
+    await pause(next)
   }
   if (!isLive()) return
   changeTab(directory, tabId, { address })
   if (isFound || isRunSeen(directory, tabId)) return
   // Browsers block pages that open long after a click.
   const open = { label: t('projectActions.open'), onClick: () => void openExternalLink(address) }
-  toast.success(t('projectActions.toast.serves', { name, address }), { action: open })
+  toast.success(t('projectActions.toast.serves', { name: action.name, address }), { action: open })
 }

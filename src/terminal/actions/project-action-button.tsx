@@ -14,11 +14,10 @@ import { isActionLive, type ProjectAction, useActionRun } from './use-project-ac
 export function ProjectActionButton() {
   const known = useCurrentActions()
   if (!known) return null
-  const { place, current, hasOthers } = known
-  return <ActionButton place={place} action={current[0]} hasOthers={hasOthers || current.length > 1} />
+  return <ActionButton place={known.place} action={known.current[0]} />
 }
 
-function ActionButton({ place, action, hasOthers }: { place: ActionPlace; action: ProjectAction; hasOthers: boolean }) {
+function ActionButton({ place, action }: { place: ActionPlace; action: ProjectAction }) {
   const { t } = useI18n()
   const { name, command } = action
   const isPhone = useUIStore((state) => state.isMobile)
@@ -40,7 +39,7 @@ function ActionButton({ place, action, hasOthers }: { place: ActionPlace; action
         <RunStateIcon run={run} />
       </Button>
       {/* On phones the others stand in the panel of the session's status. */}
-      {hasOthers && !isPhone && (
+      {!isPhone && (
         <IconButton
           icon="arrow-down-s"
           label={t('projectActions.button.all')}

@@ -1,3 +1,4 @@
+import { defaultFilter } from 'cmdk'
 import { type ReactNode, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useUIStore } from '../../shell/ui-store'
@@ -58,6 +59,7 @@ function Actions({ place, onClose }: { place: ActionPlace; onClose: () => void }
       className="h-auto min-h-0"
       value={chosen ?? (last && valueOf(last))}
       onValueChange={setChosen}
+      filter={(_id, text, names = []) => defaultFilter(names.join(' '), text)}
     >
       <CommandInput autoFocus value={search} onValueChange={setSearch} placeholder={t('projectActions.dialog.placeholder')} />
       <CommandList>

@@ -1,13 +1,14 @@
 import type { SharedConfig } from '../../contract/project-setup'
+import { notEnded } from '../../contract/terminal'
 import type { Translate } from '../../i18n/translate'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { readProjectSetup, reviewSharedProjectTrust } from '../../sessions/projects/project-setup'
 import { toast } from '../../ui/toast'
 import { createTerminal, endTerminal, newTerminalId, stopTerminal, usualSize } from '../sessions/terminal-calls'
-import { changeTab, createTab, findTerminalTab, getFolderTerminals } from '../sessions/terminal-store'
+import { changeTab, createTab, endOf, findTerminalTab, getFolderTerminals } from '../sessions/terminal-store'
 import { type ActionPlace, folderOfRuns } from './action-place'
-import { followRun, noteStoppedRun } from './follow-run'
+import { followRun } from './follow-run'
 import { noteLastAction } from './last-action'
 import { showRun } from './show-run'
 import { findRun, type ProjectAction } from './use-project-actions'
@@ -59,8 +60,9 @@ async function start(where: { directory: string; chat: string }, wanted: StoredA
   const runtime = captureRuntime()
   const id = newTerminalId()
   const { name, icon } = action
-  const fields = { label: name, icon, actionId: action.id, terminalId: id, status: 'starting', exitCode: null, address: undefined } as const
   const earlier = getFolderTerminals(directory).tabs.find((tab) => tab.actionId === action.id)
+  const label = earlier?.isNamed ? earlier.label : name
+  const fields = { label, icon, actionId: action.id, terminalId: id, status: 'starting', ...notEnded, address: undefined } as const
   if (earlier) changeTab(directory, earlier.id, fields)
   const tabId = earlier?.id ?? createTab(directory, fields).id
   showRun(directory, tabId, chat)
@@ -70,8 +72,8 @@ async function start(where: { directory: string; chat: string }, wanted: StoredA
     if (!runtime.isCurrent()) return
     const isClosed = !getFolderTerminals(directory).tabs.some((tab) => tab.id === tabId)
     if (isClosed) return void (terminal.id === id && (await endTerminal(id)))
-    changeTab(directory, tabId, { terminalId: terminal.id, status: terminal.status, exitCode: terminal.exitCode })
-    followRun({ directory, tabId, terminalId: terminal.id, name, address: wanted.openUrl }, t)
+    changeTab(directory, tabId, { terminalId: terminal.id, status: terminal.status, ...endOf(terminal) })
+    void followRun({ directory, tabId, terminalId: terminal.id, action: wanted }, t)
     if (stoppedStarts.has(id) && terminal.status === 'running') await stopRun(directory, tabId, t)
   } catch (error) {
     if (runtime.isCurrent()) changeTab(directory, tabId, { terminalId: null, status: 'failed', failure: error instanceof Error ? error.message : undefined })
@@ -96,7 +98,6 @@ async function stopRun(directory: string, tabId: string, t: Translate): Promise<
   const tab = findTerminalTab(directory, tabId)
   if (!tab?.terminalId) return
   changeTab(directory, tab.id, { status: 'stopping' })
-  noteStoppedRun(tab.terminalId)
   try {
     await stopTerminal(tab.terminalId)
   } catch (error) {

@@ -1,6 +1,5 @@
-/** What a command ends with that somebody has interrupted. */
-const interrupted = 130
+import type { TerminalEnd } from '../../contract/terminal'
 
-export function hasRunFailed(exitCode: number | null): exitCode is number {
-  return exitCode !== null && exitCode !== 0 && exitCode !== interrupted
+export function hasRunFailed({ exitCode, signal, isStopped }: TerminalEnd): boolean {
+  return !isStopped && (signal !== null || (exitCode !== null && exitCode !== 0))
 }

@@ -18,9 +18,10 @@ const servers: Record<string, [output: string, page: string | null]> = {
   ],
   'a line that goes on and on': [`Local: http://a/${'-'.repeat(100_000)}${')'.repeat(100_000)}`, null],
   'a link for help': ['Build failed. See\n  https://example.com:8080/errors/12\n', null],
-  'an address that is only mentioned': ['see http://localhost:9000/x', null],
+  'an address without a port': ['The site is ready at https://harbor.test, the mail at https://mail.harbor.test.', 'https://harbor.test/'],
+  'words that no other server uses': ['calls http://localhost:9000/x?y=1\n› Web is waiting on http://localhost:8081', 'http://localhost:8081/'],
 }
 
 test.each(Object.entries(servers))('reads what servers announce: %s', (_name, [output, page]) => {
-  expect(findServedPage(output)).toBe(page)
+  expect(findServedPage(output)?.address ?? null).toBe(page)
 })

@@ -44,16 +44,31 @@ export function areNamedAddressesReachable(): boolean {
   return server === null || isLoopbackHost(server.hostname)
 }
 
-/** Where a server said that it is reached: most likely the page to look at. */
-export function findServedPage(output: string): string | null {
+/** `isCertain`: a server of this machine has announced it. Anything else may still give way to such a one. */
+type ServedPage = { address: string; isCertain: boolean }
+
+/** Where a server said that it is reached, else an address of this machine that it only mentions: most likely the page to look at. */
+export function findServedPage(output: string): ServedPage | null {
   const text = plainText(output)
-  const port = Number(announcedPort.exec(text)?.[1])
-  const named = text.split('\n').flatMap((line) => findInLine(line) ?? [])
-  const urls = isPort(port) ? [...named, new URL(`http://127.0.0.1:${port}/`)] : named
   // A server behind another one is not the one to be opened.
   const proxied = new Set([...text.matchAll(proxiedPort)].map((match) => Number(match[1])))
-  const pages = urls.filter(({ port: own }) => own !== '' && !proxied.has(Number(own)))
-  return (pages.find(isLocal) ?? pages[0])?.href ?? null
+  const isInFront = ({ port }: URL) => !proxied.has(Number(port))
+  const port = Number(announcedPort.exec(text)?.[1])
+  const named = text.split('\n').flatMap((line) => findInLine(line) ?? [])
+  const announced = (isPort(port) ? [...named, new URL(`http://127.0.0.1:${port}/`)] : named).filter(isInFront)
+  const page = announced.find(isLocal) ?? announced[0] ?? findMentioned(text).find(isInFront)
+  return page ? { address: page.href, isCertain: announced.includes(page) && isLocal(page) } : null
+}
+
+/** The likeliest first: addresses with a query are mostly those of single calls. */
+function findMentioned(text: string): URL[] {
+  const pages = readAddresses(text).filter((url) => isLocal(url) && url.port !== '')
+  const isPlain = ({ search, hash }: URL) => search === '' && hash === ''
+  return [...pages.filter(isPlain), ...pages]
+}
+
+function readAddresses(text: string): URL[] {
+  return [...text.matchAll(urlsInText)].flatMap(([url]) => readAddress(url) ?? [])
 }
 
 function findInLine(line: string): URL | undefined {
@@ -61,5 +76,6 @@ function findInLine(line: string): URL | undefined {
   // Alone on a line stand links to help pages, too.
   if (alone && isLocal(alone)) return alone
   if (!announcement.test(line)) return undefined
-  return [...line.matchAll(urlsInText)].flatMap(([url]) => readAddress(url) ?? []).find(({ port }) => port !== '')
+  const urls = readAddresses(line)
+  return urls.find(({ port }) => port !== '') ?? urls[0]
 }

@@ -11,7 +11,6 @@ type CurrentActions = {
   place: ActionPlace
   /** Those that run, else the one that ran last, else the first. Never empty. */
   current: readonly [ProjectAction, ...ProjectAction[]]
-  hasOthers: boolean
 }
 
 /** The actions of the chat's project that matter now. Null where there are none. */
@@ -26,7 +25,7 @@ export function useCurrentActions(): CurrentActions | null {
   if (!place || !actions || actions === 'failed') return null
   const [first, ...others] = live
   const shown = first ?? actions.find(({ id }) => id === lastId) ?? actions[0]
-  return shown ? { place, current: [shown, ...others], hasOthers: actions.length > others.length + 1 } : null
+  return shown ? { place, current: [shown, ...others] } : null
 }
 
 /** They go on through a reload, and the way to what they serve has to come back with them. */
@@ -37,8 +36,7 @@ function useFoundRuns(place: ActionPlace | null, live: readonly ProjectAction[])
     for (const action of live) {
       const { id: tabId, terminalId, status } = findRun(place, action) ?? {}
       const directory = folderOfRuns(place, action)
-      const { name, openUrl: address } = action
-      if (tabId && terminalId && status === 'running') followRun({ directory, tabId, terminalId, name, address, isFound: true }, t)
+      if (tabId && terminalId && status === 'running') void followRun({ directory, tabId, terminalId, action, isFound: true }, t)
     }
   }, [place, live, t])
 }

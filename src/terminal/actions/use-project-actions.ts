@@ -2,8 +2,9 @@ import { useCallback, useEffect, useState } from 'react'
 import type { ProjectSetup } from '../../contract/project-setup'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { onProjectSetupWritten, readProjectSetup } from '../../sessions/projects/project-setup'
+import { followStream } from '../../sync/events/event-followers'
 import { loadFolderTerminals } from '../sessions/folder-terminals'
-import { getFolderTerminals, type TerminalTab, useTerminalStore } from '../sessions/terminal-store'
+import { changeTab, getFolderTerminals, type TerminalTab, useTerminalStore } from '../sessions/terminal-store'
 import { type ActionPlace, folderOfRuns } from './action-place'
 
 export type ProjectAction = ProjectSetup['projectActions'][number]
@@ -18,17 +19,26 @@ function recall(place: ActionPlace | null): Loaded['actions'] | null {
   return isSame && latest ? latest.actions : null
 }
 
-async function readActions(place: ActionPlace): Promise<Loaded> {
+async function readActions(place: ActionPlace): Promise<Loaded['actions']> {
   try {
     // With what runs of them, also in other windows.
     const [{ projectActions }] = await Promise.all([readProjectSetup(place.project), loadFolderTerminals(place.directory)])
     const elsewhere = new Set(projectActions.map((action) => folderOfRuns(place, action)))
     elsewhere.delete(place.directory)
     await Promise.all([...elsewhere].map(loadFolderTerminals))
-    return { place, actions: projectActions }
+    for (const action of projectActions) nameRun(place, action)
+    return projectActions
   } catch {
-    return { place, actions: 'failed' }
+    return 'failed'
   }
+}
+
+/** Its tab is called as the action is by now, unless somebody has named it. */
+function nameRun(place: ActionPlace, action: ProjectAction): void {
+  const tab = findRun(place, action)
+  const { name, icon } = action
+  const label = tab?.isNamed ? tab.label : name
+  if (tab && (tab.label !== label || tab.icon !== icon)) changeTab(folderOfRuns(place, action), tab.id, { label, icon })
 }
 
 /** The commands of a project that are started by name. Null: they are still being read. */
@@ -37,14 +47,20 @@ export function useProjectActions(place: ActionPlace | null): { actions: Project
   const reload = useCallback(() => {
     const runtimeKey = getRuntimeKey()
     if (!place) return
-    void readActions(place).then((read) => {
-      if (read.actions !== 'failed') latest = { ...read, runtimeKey }
-      setLoaded(read)
+    void readActions(place).then((actions) => {
+      if (actions !== 'failed') latest = { place, actions, runtimeKey }
+      // What was read before is better than nothing.
+      setLoaded({ place, actions: recall(place) ?? actions })
     })
   }, [place])
   useEffect(() => {
     reload()
-    return onProjectSetupWritten(reload)
+    const leaveSetup = onProjectSetupWritten(reload)
+    const leaveStream = followStream((change) => change.type === 'connected' && change.eventsMissed && reload())
+    return () => {
+      leaveSetup()
+      leaveStream()
+    }
   }, [reload])
   // Those of the last project would run in the wrong folder.
   return { actions: loaded && loaded.place === place ? loaded.actions : recall(place), reload }

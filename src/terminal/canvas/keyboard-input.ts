@@ -10,6 +10,8 @@ export type HeldModifiers = { ctrl?: boolean; alt?: boolean }
 
 /** Browsers paste at once. Some windows of our own know no key for it; there the clipboard is read after this time. */
 const nativePasteWait = 150
+/** A browser that was busy may still paste by itself when the clipboard was read long since. */
+const latestNativePaste = 1_000
 
 /** Takes keys, input methods, copying and pasting from the surface's text field. */
 export class KeyboardInput {
@@ -20,6 +22,10 @@ export class KeyboardInput {
   private isControlHeld = false
   private isAccentAwaited = false
   private pasteTimer: ReturnType<typeof setTimeout> | undefined
+  /** Counts pastes: what is still being read for one comes too late once there is another. */
+  private pastes = 0
+  /** When the clipboard was read in place of the browser's own paste. */
+  private readAt = -Infinity
 
   constructor(private readonly surface: Surface) {
     const { input, signal } = surface
@@ -193,11 +199,12 @@ export class KeyboardInput {
     this.unsentKeys.add(event.code)
     event.stopPropagation()
     clearTimeout(this.pasteTimer)
-    this.pasteTimer = setTimeout(() => {
+    this.readAt = -Infinity
+    this.pasteTimer = setTimeout(async () => {
       this.pasteTimer = undefined
       const isCurrent = () => this.pasteTimer === undefined && document.activeElement === this.surface.input
       const read = navigator.clipboard?.readText?.bind(navigator.clipboard)
-      if (read) void this.pasteFrom(read, isCurrent).catch(() => undefined)
+      if (read && (await this.pasteFrom(read, isCurrent).catch(() => false))) this.readAt = performance.now()
     }, nativePasteWait)
   }
 
@@ -205,12 +212,19 @@ export class KeyboardInput {
     clearTimeout(this.pasteTimer)
     event.preventDefault()
     event.stopPropagation()
-    this.sendPaste(event.clipboardData?.getData('text/plain') ?? '')
+    this.pastes += 1
+    const isRepeated = performance.now() - this.readAt < latestNativePaste
+    this.readAt = -Infinity
+    if (!isRepeated) this.sendPaste(event.clipboardData?.getData('text/plain') ?? '')
   }
 
-  async pasteFrom(read: () => Promise<string>, isCurrent: () => boolean): Promise<void> {
+  /** Answers whether it has pasted. */
+  async pasteFrom(read: () => Promise<string>, isCurrent: () => boolean): Promise<boolean> {
+    const paste = (this.pastes += 1)
     const text = await read()
-    if (!this.surface.signal.aborted && isCurrent()) this.sendPaste(text)
+    const isWanted = paste === this.pastes && !this.surface.signal.aborted && isCurrent()
+    if (isWanted) this.sendPaste(text)
+    return isWanted
   }
 
   private sendPaste(text: string): void {

@@ -3,9 +3,10 @@ import type { CellSpan, MouseInput } from '../core/terminal-records'
 import { surfacePadding } from './cell-metrics'
 import { ClickSequence } from './click-sequence'
 import { FileLinks } from './file-links'
+import type { FilePlace } from './file-places'
 import { findLink, type TerminalLink } from './link-finder'
 import { PointerSelection } from './pointer-selection'
-import { cellAt, type Surface } from './surface'
+import { cellUnder, type Surface } from './surface'
 
 /** The core's numbers for the buttons, by the browser's. */
 const buttons = [1, 3, 2, 8, 9]
@@ -23,7 +24,7 @@ const holdsLinkKey = (event: MouseEvent | KeyboardEvent) => (isApplePlatform() ?
  */
 export class PointerInput {
   readonly selection: PointerSelection
-  readonly files: FileLinks
+  private readonly files: FileLinks
   hoveredLink: { range: CellSpan; text?: string; isHidden?: boolean } | null = null
   private readonly clicks = new ClickSequence()
   private reported: { pointerId: number; button: number } | null = null
@@ -178,7 +179,13 @@ export class PointerInput {
 
   linkAt(clientX: number, clientY: number): TerminalLink | null {
     const { core, snapshot } = this.surface
-    return snapshot && findLink(core, snapshot, cellAt(this.surface, clientX, clientY))
+    const cell = cellUnder(this.surface, clientX, clientY)
+    return snapshot && cell && findLink(core, snapshot, cell)
+  }
+
+  async fileAt(clientX: number, clientY: number): Promise<FilePlace | null> {
+    const cell = cellUnder(this.surface, clientX, clientY)
+    return cell && this.files.find(cell)
   }
 
   private async openLink(event: PointerEvent): Promise<void> {
@@ -186,7 +193,7 @@ export class PointerInput {
     const { clientX, clientY } = event
     const link = this.linkAt(clientX, clientY)
     if (link) return options.onLinkActivate?.(link.text, event)
-    const file = await this.files.find(cellAt(this.surface, clientX, clientY))
+    const file = await this.fileAt(clientX, clientY)
     if (file && !signal.aborted) options.onFileActivate?.(file)
   }
 
@@ -207,7 +214,8 @@ export class PointerInput {
     const before = this.hoveredLink
     const { hover } = this
     this.hoveredLink = null
-    if (hover?.isLinkKeyHeld) this.hoveredLink = this.linkAt(hover.x, hover.y) ?? this.files.peek(cellAt(this.surface, hover.x, hover.y))
+    const cell = hover?.isLinkKeyHeld ? cellUnder(this.surface, hover.x, hover.y) : null
+    if (hover && cell) this.hoveredLink = this.linkAt(hover.x, hover.y) ?? this.files.peek(cell)
     canvas.style.cursor = this.hoveredLink ? 'pointer' : ''
     // Output may promise one address and lead to another.
     const title = this.hoveredLink?.isHidden ? (this.hoveredLink.text ?? '') : ''

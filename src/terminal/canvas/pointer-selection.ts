@@ -1,6 +1,6 @@
 import { isBefore } from '../core/cell-order'
 import type { CellPoint, CellSpan } from '../core/terminal-records'
-import { cellAt, type Surface } from './surface'
+import { cellAt, cellUnder, type Surface } from './surface'
 
 type Unit = 'cell' | 'word' | 'line' | 'block'
 
@@ -46,10 +46,16 @@ export class PointerSelection {
     return true
   }
 
+  /** False where there is none: blanks are no word. */
   selectWordAt(clientX: number, clientY: number): boolean {
+    const cell = cellUnder(this.surface, clientX, clientY)
     this.hasMoved = false
-    this.reached = cellAt(this.surface, clientX, clientY)
-    return this.selectUnit('word', this.reached)
+    if (cell && this.selectUnit('word', cell) && this.surface.core.selectionText().trim() !== '') {
+      this.reached = cell
+      return true
+    }
+    this.surface.clearSelection()
+    return false
   }
 
   private selectUnit(unit: 'word' | 'line', cell: CellPoint): boolean {

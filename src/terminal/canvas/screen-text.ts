@@ -12,6 +12,7 @@ export class ScreenText {
   private shown: readonly string[] = []
   private wasReplaced = false
   private isRushing = false
+  private isOld = false
   private timer: ReturnType<typeof setTimeout> | undefined
 
   constructor(
@@ -21,8 +22,15 @@ export class ScreenText {
     surface.signal.addEventListener('abort', () => clearTimeout(this.timer))
   }
 
+  /** What is shown next was printed long ago, and is there to be read, not to be read out. */
+  showOld(): void {
+    this.isOld = true
+  }
+
   /** To be called when something new is drawn. */
   update(): void {
+    // At once, or new output would come with it.
+    if (this.isOld) return this.write()
     this.timer ??= setTimeout(() => {
       this.timer = undefined
       this.write()
@@ -31,6 +39,8 @@ export class ScreenText {
 
   private write(): void {
     const { element, shown } = this
+    element.ariaLive = this.isOld ? 'off' : 'polite'
+    this.isOld = false
     const rows = this.readRows()
     const gone = this.countGone(rows)
     for (let count = gone; count > 0; count -= 1) element.firstChild?.remove()

@@ -20,6 +20,7 @@ export function placeElements(mount: HTMLElement, { labels }: SurfaceOptions) {
   const input = document.createElement('textarea')
   input.className = 'mv-terminal-input'
   input.setAttribute('aria-label', labels.input)
+  if (labels.inputHint) input.setAttribute('aria-description', labels.inputHint)
   input.setAttribute('autocorrect', 'off')
   input.autocapitalize = 'off'
   input.autocomplete = 'off'

@@ -9,7 +9,8 @@ export type SurfaceOptions = {
   /** Fetches the font's files. Without them the next font of the list is used. */
   loadFont?: () => Promise<void>
   visible?: boolean
-  labels: { text: string; input: string; scrollbar: string }
+  /** `inputHint`: how the keyboard leaves the text field. */
+  labels: { text: string; input: string; inputHint?: string; scrollbar: string }
   /** False when the owner follows fingers itself. */
   handleTouchPointer?: boolean
   /** What the person types, and what the terminal answers to its program. */
@@ -46,11 +47,23 @@ export type Surface = {
 }
 
 /** The cell under a point of the page, or the nearest one. */
-export function cellAt({ canvas, cell, snapshot }: Surface, clientX: number, clientY: number): CellPoint {
+export function cellAt(surface: Surface, clientX: number, clientY: number): CellPoint {
+  const { x, y } = toCells(surface, clientX, clientY)
+  const within = (value: number, count = 1) => Math.min(Math.max(0, value), count - 1)
+  return { x: within(x, surface.snapshot?.cols), y: within(y, surface.snapshot?.rows) }
+}
+
+/** Null beside and below the text. */
+export function cellUnder(surface: Surface, clientX: number, clientY: number): CellPoint | null {
+  const point = toCells(surface, clientX, clientY)
+  const nearest = cellAt(surface, clientX, clientY)
+  return point.x === nearest.x && point.y === nearest.y ? point : null
+}
+
+function toCells({ canvas, cell }: Surface, clientX: number, clientY: number): CellPoint {
   const { left, top } = canvas.getBoundingClientRect()
-  const within = (value: number, count: number) => Math.min(Math.max(0, Math.floor(value)), count - 1)
   return {
-    x: within((clientX - left - surfacePadding) / cell.width, snapshot?.cols ?? 1),
-    y: within((clientY - top - surfacePadding) / cell.height, snapshot?.rows ?? 1),
+    x: Math.floor((clientX - left - surfacePadding) / cell.width),
+    y: Math.floor((clientY - top - surfacePadding) / cell.height),
   }
 }

@@ -8,7 +8,7 @@ import { type HeldModifiers, KeyboardInput } from './keyboard-input'
 import { PointerInput } from './pointer-input'
 import { ScreenText } from './screen-text'
 import { Scrollbar } from './scrollbar'
-import { cellAt, type Surface, type SurfaceOptions } from './surface'
+import type { Surface, SurfaceOptions } from './surface'
 import { placeElements, type SurfaceElements } from './surface-elements'
 import './terminal-canvas.css'
 
@@ -131,6 +131,7 @@ export class TerminalCanvas implements Surface {
     if (this.signal.aborted) return
     if (size) this.core.resize(size.cols, size.rows)
     this.core.resetAndWrite(text)
+    if (text) this.text.showOld()
     if (this.grid) this.core.resize(this.grid.cols, this.grid.rows)
     this.blink.restart()
     this.refresh()
@@ -303,7 +304,7 @@ export class TerminalCanvas implements Surface {
   // ---- focus and input
 
   private get isFocused(): boolean {
-    return document.activeElement === this.input
+    return document.activeElement === this.input && document.hasFocus()
   }
 
   focus(): void {
@@ -376,8 +377,8 @@ export class TerminalCanvas implements Surface {
     return this.pointer.linkAt(clientX, clientY)?.text ?? null
   }
 
-  async fileAt(clientX: number, clientY: number): Promise<FilePlace | null> {
-    return this.pointer.files.find(cellAt(this, clientX, clientY))
+  fileAt(clientX: number, clientY: number): Promise<FilePlace | null> {
+    return this.pointer.fileAt(clientX, clientY)
   }
 
   selectWordAt(clientX: number, clientY: number): boolean {

@@ -7,6 +7,12 @@ import { combinedTextFlag, readRawCell, underlineFlag } from './xterm-internals'
 type Source = { cells: Uint32Array; combined: string; selected: string; isWrapped: boolean; wrapsToNext: boolean }
 
 const numbersPerCell = 3
+/** A program can heap any number of accents on one letter, and to draw thousands stops the window. Emoji of a whole family are shorter. */
+const longestText = 20
+
+function textOf(cell: IBufferCell): string {
+  return cell.getChars().slice(0, longestText)
+}
 
 /** The rows on display, ready for drawing. */
 export class RowCache {
@@ -57,7 +63,7 @@ export class RowCache {
       const cell = line.getCell(x, this.cell)
       if (!cell) break
       const { content, fg, bg } = readRawCell(cell)
-      if (content & combinedTextFlag) combined += `${x} ${cell.getChars()} `
+      if (content & combinedTextFlag) combined += `${x} ${textOf(cell)} `
       const { cells } = source
       if (cells[place] === content >>> 0 && cells[place + 1] === fg >>> 0 && cells[place + 2] === bg >>> 0) continue
       cells[place] = content
@@ -100,7 +106,7 @@ function makeCell(cell: IBufferCell, selected: boolean, followsText: boolean, co
   let foreground = resolve(cell.isFgRGB(), cell.isFgPalette(), cell.getFgColor(), colors.foreground)
   let background = resolve(cell.isBgRGB(), cell.isBgPalette(), cell.getBgColor(), colors.background)
   if (cell.isInverse()) [foreground, background] = [background, foreground]
-  const text = cell.getChars()
+  const text = textOf(cell)
   if (text !== '' && !isPicture(text) && !hasOwnColors(cell)) foreground = colors.getReadable(foreground, background)
   if (cell.isDim()) foreground = colors.getFaint(foreground, background)
   return {

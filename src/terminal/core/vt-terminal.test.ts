@@ -33,6 +33,9 @@ test('hostile output neither types nor copies nor hangs nor silences the termina
   expect(performance.now() - start).toBeLessThan(1000)
   terminal.write('\x1bc\x1b[Hstill there')
   expect(lines()[0]).toBe('still there')
+  // Each time a letter is drawn with thousands of accents, the window stands still.
+  terminal.write(`\re${'\u0301'.repeat(30_000)}!`)
+  expect(lines()[0]!.length).toBeLessThan(50)
 })
 
 test('streams of random sequences leave a terminal that works', async () => {
@@ -196,6 +199,27 @@ test.each([
   }
   terminal.selectLastOutput()
   expect(terminal.selectionText()).toBe(expected)
+  // As after a look at another terminal, while this one went on.
+  terminal.resetAndWrite(['$ ls', ...lines].join('\r\n'))
+  terminal.selectLastOutput()
+  expect(terminal.selectionText()).toBe(expected)
+})
+
+test.each([
+  ['the screen', '\x1b[2J\x1b[3J\x1b[H'],
+  ['everything', '\x1bc'],
+  ['what is below its first row', '\x1b[H\x1b[J'],
+])('the last output of a program that has cleared %s is all that it wrote since', async (_, clearing) => {
+  const { terminal } = await createTestTerminal(40, 4)
+  terminal.write('$ ls\r\nold\r\n$ npm test')
+  terminal.noteInput('npm test\r')
+  const results = Array.from({ length: 9 }, (_each, index) => `result ${index}`).join('\r\n')
+  terminal.write(`\r\nresult\r\n${clearing}${results}\r\n$ `)
+  const read = () => {
+    terminal.selectLastOutput()
+    return terminal.selectionText().split('\n')
+  }
+  expect([read()[0], read().length]).toEqual(['result 0', 9])
 })
 
 test('knows for each row where the shell was by its own word', async () => {

@@ -89,12 +89,14 @@ export class VtTerminal {
     this.selection.clear()
     // The old output may have ended in the middle of a sequence, which would swallow the beginning of the new one.
     writeAtOnce(this.emulator, cancelSequence)
-    this.emulator.reset()
-    this.forgetProgram()
-    this.cache.clear()
     this.isShownAgain = true
     try {
-      this.write(text)
+      this.lastOutput.keepWhile(() => {
+        this.emulator.reset()
+        this.forgetProgram()
+        this.cache.clear()
+        this.write(text)
+      })
     } finally {
       this.isShownAgain = false
     }

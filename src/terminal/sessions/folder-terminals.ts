@@ -40,10 +40,11 @@ export async function loadFolderTerminals(directory: string): Promise<void> {
   setFolderTerminals(folder, known ? matchTerminals(known, listed) : restoreTabs(folder, listed))
 }
 
-/** A shell that is gone meanwhile is replaced when somebody looks at its tab. */
+/** A shell that is gone meanwhile is replaced when somebody looks at its tab. No action runs again by itself. */
 function restoreTabs(folder: string, listed: readonly TerminalInfo[]): FolderTerminals {
   const stored = readStoredTerminals(folder)
-  const { tabs, activeTabId } = matchTerminals({ tabs: stored.tabs.map((tab) => newTab(tab)), activeTabId: null }, listed)
+  const kept = stored.tabs.filter(({ actionId }) => actionId === null || listed.some(({ action }) => action?.id === actionId))
+  const { tabs, activeTabId } = matchTerminals({ tabs: kept.map((tab) => newTab(tab)), activeTabId: null }, listed)
   return { tabs, activeTabId: tabs.find(({ terminalId }) => terminalId === stored.activeId)?.id ?? activeTabId }
 }
 

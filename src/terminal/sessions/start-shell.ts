@@ -1,3 +1,4 @@
+import { notEnded } from '../../contract/terminal'
 import { normalizePath } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { noteClosedTerminal } from './folder-terminals'
@@ -10,7 +11,7 @@ export async function startShell(directory: string, tabId: string, size: { cols:
   const { status, terminalId } = findTerminalTab(directory, tabId) ?? {}
   // Two windows that bring back the same tab get one shell.
   const id = (status === 'new' && terminalId) || newTerminalId()
-  changeTab(directory, tabId, { terminalId: id, status: 'starting', exitCode: null, failure: undefined })
+  changeTab(directory, tabId, { terminalId: id, status: 'starting', ...notEnded, failure: undefined })
   try {
     const terminal = await createTerminal({ id, cwd: normalizePath(directory), ...size })
     if (!runtime.isCurrent()) return

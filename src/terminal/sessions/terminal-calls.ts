@@ -21,7 +21,8 @@ export function createTerminal(wanted: Omit<CreateTerminal, 'shell' | 'isLoginSh
 
 /** What runs in a folder, and how each project action's last run there ended. */
 export async function listTerminals(cwd: string): Promise<TerminalInfo[]> {
-  return (await callServer('/api/terminal', terminalListSchema, { query: { cwd }, failure: 'Failed to list the terminals' })).terminals
+  const { terminals } = await callServer('/api/terminal', terminalListSchema, { query: { cwd }, failure: 'Failed to list the terminals' })
+  return terminals.flatMap((terminal) => terminalSchema.safeParse(terminal).data ?? [])
 }
 
 /** Names what would end with a terminal, with those in and below a folder, or with all. */

@@ -3,6 +3,8 @@ import type { RuntimeSocket } from '../../runtime/transport'
 
 const firstDelay = 500
 const longestDelay = 8_000
+/** While nobody looks, or nothing can be reached. */
+const restingDelay = 60_000
 const longestOpening = 10_000
 const pingInterval = 45_000
 /** After a sleep a dead connection looks alive for minutes. */
@@ -11,6 +13,8 @@ const idleTime = 30_000
 /** Output is confirmed in pieces of at least so many characters. */
 const confirmedAtOnce = 64 * 1024
 
+const isHidden = () => globalThis.document?.visibilityState === 'hidden'
+const isResting = () => isHidden() || globalThis.navigator?.onLine === false
 const isOpen = (socket: RuntimeSocket | null) => socket?.readyState === 1
 
 type Follower = {
@@ -151,7 +155,8 @@ export class TerminalSocket {
     this.#drop()
     if (this.#followers.size === 0) return
     this.onConnection(false)
-    this.#retry = setTimeout(() => this.connect(), Math.min(longestDelay, firstDelay * 2 ** this.#failures))
+    const delay = isResting() ? restingDelay : Math.min(longestDelay, firstDelay * 2 ** this.#failures)
+    this.#retry = setTimeout(() => this.connect(), delay)
     this.#failures += 1
   }
 
@@ -160,7 +165,7 @@ export class TerminalSocket {
   }
 
   readonly #wake = (): void => {
-    if (globalThis.document?.visibilityState === 'hidden' || this.#followers.size === 0) return
+    if (isHidden() || this.#followers.size === 0) return
     if (isOpen(this.#socket)) this.#check()
     else this.connect()
   }

@@ -1,12 +1,14 @@
 import { create } from 'zustand'
-import type { TerminalInfo } from '../../contract/terminal'
+import { notEnded, type TerminalEnd, type TerminalInfo } from '../../contract/terminal'
 import { normalizePath } from '../../lib/paths'
 
 // The terminals of each folder, as tabs. What they print goes straight to their views.
 
-export type TerminalTab = {
+export type TerminalTab = TerminalEnd & {
   id: string
   label: string
+  /** Somebody has given it its name. Others are called as their action is by now. */
+  isNamed?: boolean
   /** The project action whose runs it shows; null: a shell. */
   actionId: string | null
   /** As the action's project names it. */
@@ -17,7 +19,6 @@ export type TerminalTab = {
    * new: gets its shell when it is first seen. lost: the server no longer knows the terminal. failed: there was no starting it.
    */
   status: 'new' | 'starting' | 'running' | 'stopping' | 'exited' | 'lost' | 'failed'
-  exitCode: number | null
   /** Why there was no starting it. */
   failure?: string
   /** As the program in it calls its window. */
@@ -93,7 +94,7 @@ let lastTabId = 0
 
 export function newTab(fields: Partial<TerminalTab> & { label: string }): TerminalTab {
   lastTabId += 1
-  return { id: `${Date.now().toString(36)}-${lastTabId}`, actionId: null, terminalId: null, status: 'new', exitCode: null, ...fields }
+  return { id: `${Date.now().toString(36)}-${lastTabId}`, actionId: null, terminalId: null, status: 'new', ...notEnded, ...fields }
 }
 
 const defaultLabel = 'Terminal'
@@ -134,6 +135,11 @@ export function matchTerminals(known: FolderTerminals, listed: readonly Terminal
   return { tabs, activeTabId: isActiveThere ? known.activeTabId : (tabs[0]?.id ?? null) }
 }
 
-function stateOf({ status, exitCode }: TerminalInfo, tab?: TerminalTab): Pick<TerminalTab, 'status' | 'exitCode'> {
-  return { status: status === 'running' && tab?.status === 'stopping' ? 'stopping' : status, exitCode }
+function stateOf(terminal: TerminalInfo, tab?: TerminalTab): Pick<TerminalTab, 'status' | keyof TerminalEnd> {
+  const { status } = terminal
+  return { status: status === 'running' && tab?.status === 'stopping' ? 'stopping' : status, ...endOf(terminal) }
+}
+
+export function endOf({ exitCode, signal, isStopped }: TerminalEnd): TerminalEnd {
+  return { exitCode, signal, isStopped }
 }

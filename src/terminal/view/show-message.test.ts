@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import type { TerminalMessage } from '../../contract/terminal'
+import { notEnded, type TerminalMessage } from '../../contract/terminal'
 import { showMessage } from './show-message'
 
 const state = (q: number, history: string): TerminalMessage => {
-  return { t: 'snapshot', s: '', q, history, cols: 80, rows: 24, status: 'running', exitCode: null, signal: null }
+  return { t: 'snapshot', s: '', q, history, cols: 80, rows: 24, status: 'running', ...notEnded }
 }
 const output = (q: number, d: string): TerminalMessage => ({ t: 'output', s: '', q, d })
 

@@ -51,9 +51,11 @@ export function TerminalNotice({ tab, onRestart, onStop }: TerminalNoticeProps) 
   return <PanelNotice role="status" side="bottom" actions={restart}>{describeEnd(tab, t)}</PanelNotice>
 }
 
-function describeEnd({ status, actionId, label: name, exitCode, failure }: TerminalTab, t: Translate): string {
+function describeEnd({ status, actionId, label: name, exitCode, signal, isStopped, failure }: TerminalTab, t: Translate): string {
   if (status === 'failed') return [t('terminalView.failed.start'), failure].filter(Boolean).join(' ')
   if (status === 'lost') return t('terminalView.ended.lost')
-  if (actionId !== null) return exitCode ? t('projectActions.endedWithCode', { name, code: exitCode }) : t('projectActions.ended', { name })
+  const isRun = actionId !== null
+  if (signal && !isStopped) return isRun ? t('projectActions.endedBySignal', { name, signal }) : t('terminalView.ended.shellBySignal', { signal })
+  if (isRun) return exitCode && !isStopped ? t('projectActions.endedWithCode', { name, code: exitCode }) : t('projectActions.ended', { name })
   return exitCode ? t('terminalView.ended.shellWithCode', { code: exitCode }) : t('terminalView.ended.shell')
 }

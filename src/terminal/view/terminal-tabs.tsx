@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { askForFocus } from '../../shell/awaited-focus'
+import { useSurfaceFrame } from '../../shell/context-panel/context-surface-views'
 import { Icon } from '../../ui/icons/icon'
 import { DropdownMenuItem, DropdownMenuSeparator } from '../../ui/popups/dropdown-menu'
 import { SortableTabsStrip } from '../../ui/tabs/sortable-tab-strip'
@@ -12,6 +13,7 @@ type TerminalTabsProps = { directory: string; terminals: FolderTerminals; onClos
 
 export function TerminalTabs({ directory, terminals: { tabs, activeTabId }, onClose }: TerminalTabsProps) {
   const { t } = useI18n()
+  const { startDrag } = useSurfaceFrame()
   const [renamedId, setRenamedId] = useState<string | null>(null)
   const close = (id: string) => {
     const tab = tabs.find((candidate) => candidate.id === id)
@@ -32,6 +34,7 @@ export function TerminalTabs({ directory, terminals: { tabs, activeTabId }, onCl
         }}
         onClose={close}
         onReorder={(id, targetId) => moveTab(directory, id, targetId)}
+        onTabDragOut={(_id, isOutside) => startDrag(isOutside)}
         onDoubleClickTab={setRenamedId}
         tabContextMenu={({ id }) => (
           <>
@@ -43,7 +46,7 @@ export function TerminalTabs({ directory, terminals: { tabs, activeTabId }, onCl
       />
       <TerminalTabRenameDialog
         currentLabel={tabs.find(({ id }) => id === renamedId)?.label ?? null}
-        onRename={(label) => renamedId && changeTab(directory, renamedId, { label })}
+        onRename={(label) => renamedId && changeTab(directory, renamedId, { label, isNamed: true })}
         onClose={() => setRenamedId(null)}
       />
     </>

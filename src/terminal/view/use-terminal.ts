@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useRef } from 'react'
 import type { TerminalMessage } from '../../contract/terminal'
 import { usualSize } from '../sessions/terminal-calls'
 import { terminalSocket, useTerminalConnection } from '../sessions/terminal-connection'
-import { changeTab, type TerminalTab } from '../sessions/terminal-store'
+import { changeTab, endOf, type TerminalTab } from '../sessions/terminal-store'
 import { readSignals } from './program-signals'
 import { showMessage } from './show-message'
 import type { TerminalScreen } from '../viewport/viewport-props'
@@ -43,7 +43,7 @@ export function useTerminal(
     shown.current = showMessage(message, isVisible ? screen : null, shown.current)
     if (message.t === 'unknown') return changeTab(directory, tabId, { status: 'lost' })
     if (message.t === 'exit' || (message.t === 'snapshot' && message.status === 'exited')) {
-      changeTab(directory, tabId, { status: 'exited', exitCode: message.exitCode })
+      changeTab(directory, tabId, { status: 'exited', ...endOf(message) })
     }
     if (message.t !== 'snapshot' || !isVisible) return
     announceSize()

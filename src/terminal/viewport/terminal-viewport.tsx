@@ -2,6 +2,9 @@ import { type Ref, useEffect, useEffectEvent, useImperativeHandle, useRef, useSt
 import { useI18n } from '../../i18n/i18n-provider'
 import { loadMonoFont } from '../../theme/fonts/fonts'
 import { settleFocus } from '../../shell/awaited-focus'
+import { getShortcutBinding } from '../../shell/shortcuts/actions'
+import { spellShortcutBinding } from '../../shell/shortcuts/labels'
+import { useUIStore } from '../../shell/ui-store'
 import { openExternalLink } from '../../ui/external-link'
 import { toast } from '../../ui/toast'
 import { measureTerminalGrid } from '../canvas/cell-metrics'
@@ -71,8 +74,9 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
     setFindRequest((count) => count + 1)
     return false
   })
-  const create = useEffectEvent((mount: HTMLElement) =>
-    TerminalCanvas.create(mount, {
+  const create = useEffectEvent((mount: HTMLElement) => {
+    const shortcut = spellShortcutBinding(getShortcutBinding('toggle_terminal', useUIStore.getState().shortcutOverrides))
+    return TerminalCanvas.create(mount, {
       theme: surfaceThemeOf(theme),
       font: { family: fontFamily, size: fontSize },
       loadFont: () => loadMonoFont(monoFont),
@@ -80,6 +84,7 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
       labels: {
         text: t('terminalView.viewport.textAria'),
         input: t('terminalView.viewport.inputAria'),
+        inputHint: shortcut && t('terminalView.viewport.inputHint', { shortcut }),
         scrollbar: t('terminalView.viewport.scrollbarAria'),
       },
       handleTouchPointer: !enableTouchScroll,
@@ -92,8 +97,8 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
       beforeKey: startFinding,
       onModifiersUsed: () => setHeld({}),
       onCopyFailed: () => toast.error(t('terminalView.toast.copyFailed')),
-    }),
-  )
+    })
+  })
 
   useEffect(() => {
     const mount = container.current

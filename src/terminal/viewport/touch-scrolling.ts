@@ -11,8 +11,11 @@ const leastSpeed = 0.03
 const longestRest = 80
 
 type Touch = {
-  /** "stopping": it has caught what was still rolling, which is all that a tap does then. */
-  state: 'pending' | 'stopping' | 'selecting' | 'scrolling'
+  /**
+   * stopping: it has caught what was still rolling, which is all that a tap does then. resting: there was nothing to select under it,
+   * and it may still scroll.
+   */
+  state: 'pending' | 'stopping' | 'resting' | 'selecting' | 'scrolling'
   pointerId: number
   x: number
   y: number
@@ -22,8 +25,8 @@ type Touch = {
 }
 
 /**
- * One finger scrolls, and throws what it leaves in motion; resting first, it selects, and `onHeld` is told when it leaves; a tap
- * brings the keyboard. Answers how to stop following fingers.
+ * One finger scrolls, and throws what it leaves in motion; resting first, it selects, and `onHeld` is told when it leaves where it
+ * rested; a tap brings the keyboard. Answers how to stop following fingers.
  */
 export function followTouches(container: HTMLElement, getSurface: () => TerminalCanvas | null, onHeld: (event: PointerEvent) => void): () => void {
   const stopped = new AbortController()
@@ -75,8 +78,7 @@ export function followTouches(container: HTMLElement, getSurface: () => Terminal
     timer = setTimeout(() => {
       if (touch !== begun || begun.state !== 'pending') return
       getSurface()?.clearSelection()
-      getSurface()?.selectWordAt(x, y)
-      begun.state = 'selecting'
+      begun.state = getSurface()?.selectWordAt(x, y) ? 'selecting' : 'resting'
     }, longPress)
   }
   const move = (event: PointerEvent) => {
@@ -110,7 +112,7 @@ export function followTouches(container: HTMLElement, getSurface: () => Terminal
     const isThrown = state === 'scrolling' && event.timeStamp - movedAt < longestRest && Math.abs(speed) > leastSpeed
     if (isThrown) rollOn(event, speed, performance.now())
     if (state === 'pending') getSurface()?.focus()
-    if (state === 'selecting') held = event
+    if (state === 'selecting' || state === 'resting') held = event
   }
   const leave = (event: TouchEvent) => {
     if (!held) return
