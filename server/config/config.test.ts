@@ -180,26 +180,25 @@ describe('single catalogues', () => {
     expect(JSON.parse(room.read(userDocument)).mcp.servers).toEqual({ files: present })
   })
 
-  test('a provider keeps what the form cannot show, and is on again', async () => {
+  test('a provider keeps what the form cannot show, is on again, and moves as a whole', async () => {
     room.openCode['/api/provider'] = []
     await room.call('PUT', '/api/provider/mill/disabled', { disabled: true })
     const present = { coarse: { cost: { input: 1 }, limit: { input: 2, context: 3 } }, old: {} }
     room.put(userDocument, JSON.stringify({
       ...JSON.parse(room.read(userDocument)),
-      providers: { mill: { body: { a: 1 }, settings: { timeout: 3 }, models: present } },
+      providers: { mill: { body: { a: 1 }, settings: { timeout: 3, apiKey: 'k', headers: { old: 'x' } }, models: present } },
     }))
     const models = { coarse: { modelID: 'coarse', name: 'Coarse', variants: [] } }
     const config = { name: 'Mill', package: 'p', settings: { baseURL: 'http://x' }, models }
     await room.call('PUT', '/api/provider', { providerID: 'mill', scope: 'user', config })
-    expect(JSON.parse(room.read(userDocument))).toEqual({
-      experimental: { policies: [] },
-      providers: {
-        mill: {
-          name: 'Mill', package: 'p', body: { a: 1 }, settings: { timeout: 3, baseURL: 'http://x' },
-          models: { coarse: { modelID: 'coarse', name: 'Coarse', cost: { input: 1 }, limit: { input: 2 } } },
-        },
-      },
-    })
+    const mill = {
+      name: 'Mill', package: 'p', body: { a: 1 }, settings: { timeout: 3, apiKey: 'k', baseURL: 'http://x' },
+      models: { coarse: { modelID: 'coarse', name: 'Coarse', cost: { input: 1 }, limit: { input: 2 } } },
+    }
+    expect(JSON.parse(room.read(userDocument))).toEqual({ experimental: { policies: [] }, providers: { mill } })
+    await room.call('PUT', '/api/provider', { providerID: 'mill', scope: 'project', formerScope: 'user', config })
+    expect(JSON.parse(room.read(userDocument)).providers).toEqual({})
+    expect(JSON.parse(room.read('project/opencode.json')).providers).toEqual({ mill })
   })
 
   test('a plugin keeps its id when its version changes', async () => {

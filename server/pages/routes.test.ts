@@ -5,8 +5,10 @@ import { join } from 'node:path'
 import { brotliCompressSync, brotliDecompressSync } from 'node:zlib'
 import { Hono } from 'hono'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { servedProviderLogos } from '../../src/contract/provider-logos'
 import type { HttpFailure } from '../http/failure'
 import type { Services } from '../services'
+import { findProviderLogo } from './provider-logos'
 import { pagesRoom } from './routes'
 
 const inlineScript = "\n  document.title = 'ready'\n"
@@ -79,5 +81,9 @@ describe('assets', () => {
     ['/npm/@fontsource/no-such-font/files/no-such-font-latin-400-normal.woff2', 404],
   ])('%s answers %i', async (path, status) => {
     expect((await get(path)).status).toBe(status)
+  })
+
+  it('have every logo that the pages ask for', () => {
+    for (const id of servedProviderLogos.keys()) expect(() => findProviderLogo(id), id).not.toThrow()
   })
 })

@@ -221,6 +221,8 @@ const pluginEntry = z.object({ spec: text.trim().min(1), options: values.nullish
 export const newPluginEntry = pluginEntry
 /** `options` null clears them. */
 export const pluginEntryPatch = pluginEntry.partial()
+/** A plugin that comes from a repository or a web address, and not from the package registry. */
+export const pluginAddress = /^(?:github|gitlab|bitbucket|gist):|^git\+|^git@[^:]+:|:\/\//i
 /** OpenCode runs every script in the plugins folder. */
 export const pluginFileName = /^[\w][\w.-]*\.[cm]?[jt]sx?$/i
 export const newPluginFile = z.object({ fileName: text, content: text, scope: configScope })
@@ -237,6 +239,8 @@ export type PluginRegistryResult = { spec: string } & (
       kind:
         | 'npm-network' | 'npm-missing-package' | 'npm-missing-version' | 'npm-malformed'
         | 'path-ok' | 'path-missing' | 'path-unreadable'
+        /** The registry has nothing to say of it. */
+        | 'address'
     }
 )
 
@@ -330,19 +334,24 @@ export const customProvider = z.object({
   package: text,
   /** The variable that holds the key. */
   env: texts.max(1).optional(),
-  settings: z.object({ baseURL: text }),
+  /** `apiKey` is left out where the present one stays, and where OpenCode keeps the keys of this provider. */
+  settings: z.object({ baseURL: text, apiKey: text.optional() }),
   headers: textValues.optional(),
   models: z.record(text, customModel),
 })
 export type CustomProvider = z.output<typeof customProvider>
 
-/** PUT /api/provider. The provider's key never comes this way. */
-export const providerChange = z.object({ providerID: providerId, scope: configScope, config: customProvider })
+/** PUT /api/provider. `formerScope`: where the provider was until now, when it moves. */
+export const providerChange = z.object({
+  providerID: providerId, scope: configScope, formerScope: configScope.optional(), config: customProvider,
+})
 export type ProviderSourceAnswer = { sources: Record<ConfigScope, { exists: boolean; path?: string }> }
 
 /** POST /api/provider/discover-models. `apiKey` may be empty, or "{env:NAME}" for a variable of the server. */
 export const modelDiscovery = z.object({
   providerID: text.optional(), baseURL: text, apiKey: text, headers: textValues, metadataProviderID: text.optional(),
+  /** Services differ in how they want the key. */
+  protocol: z.enum(['openai-compatible', 'openai', 'anthropic']).optional(),
 })
 export type ModelDiscovery = z.output<typeof modelDiscovery>
 export type ModelFacts = {

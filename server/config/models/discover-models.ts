@@ -17,7 +17,8 @@ export async function discoverModels(request: ModelDiscovery, stored: Values, ca
     throw new HttpFailure(400, 'The address of the service has to begin with http:// or https://.')
   }
   const key = findKey(request, stored)
-  const models = readModels(await ask(address, { ...headers, ...(key && { authorization: `Bearer ${key}` }) }, key))
+  const own = Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]))
+  const models = readModels(await ask(address, { ...signIn(request, key), ...own }, key))
   return Promise.all(models.map(async (model) => {
     const known = await catalog.find(metadataProviderID, model.id)
     return known ? { ...model, metadata: describeKnown(known) } : model
@@ -33,6 +34,12 @@ function findKey({ apiKey, baseURL }: ModelDiscovery, stored: Values): string | 
   if (typeof settings.apiKey === 'string') return readVariable(settings.apiKey) ?? settings.apiKey
   const [variable] = Array.isArray(stored.env) ? stored.env : []
   return process.env[String(variable)]
+}
+
+/** As OpenCode signs in there later. */
+function signIn({ protocol }: ModelDiscovery, key: string | undefined): Record<string, string> {
+  if (protocol === 'anthropic') return { 'anthropic-version': '2023-06-01', ...(key && { 'x-api-key': key }) }
+  return key ? { authorization: `Bearer ${key}` } : {}
 }
 
 /** "{env:NAME}" stands for a variable of this server. */

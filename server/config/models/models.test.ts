@@ -52,8 +52,8 @@ test('lists the models of a service, and sends a stored key only to its own addr
   try {
     const settings = { baseURL: `${address}/v1`, apiKey: 'stored' }
     room.put('config/opencode/opencode.json', JSON.stringify({ providers: { mine: { settings } } }))
-    const ask = (baseURL: string, apiKey = '') => {
-      const request = { providerID: 'mine', baseURL, apiKey, headers: { 'x-team': 'a' }, metadataProviderID: 'mine' }
+    const ask = (baseURL: string, apiKey = '', protocol = 'openai') => {
+      const request = { providerID: 'mine', baseURL, apiKey, protocol, headers: { 'x-team': 'a' }, metadataProviderID: 'mine' }
       return room.call('POST', '/api/provider/discover-models', request)
     }
     expect(await ask(`${address}/v1`)).toMatchObject({
@@ -68,6 +68,9 @@ test('lists the models of a service, and sends a stored key only to its own addr
     expect(seen.slice(3).map((headers) => headers.authorization)).toEqual([undefined])
     expect((await ask('file:///etc')).status).toBe(400)
     expect((await ask(`${address}/v1`, '{env:MORVALEN_NO_SUCH_KEY}')).status).toBe(400)
+    await ask(`${address}/v1`, 'typed', 'anthropic')
+    expect(seen.at(-1)).toMatchObject({ 'x-api-key': 'typed', 'anthropic-version': expect.any(String), 'x-team': 'a' })
+    expect(seen.at(-1)).not.toHaveProperty('authorization')
   } finally {
     service.closeAllConnections()
     service.close()

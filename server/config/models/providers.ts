@@ -11,7 +11,7 @@ import type { Room } from '../../services'
 import { recordAt, type Values, withValue } from '../editing/differences'
 import { documentFor, editDocument, readDocuments } from '../editing/documents'
 import { inTurn } from '../editing/text-file'
-import { placeFor, readTarget, userPlace } from '../places'
+import { type ConfigPlace, placeFor, readTarget, userPlace } from '../places'
 import { answerChange, takeEffect } from '../take-effect'
 import { discoverModels } from './discover-models'
 import { ModelCatalog } from './model-catalog'
@@ -44,14 +44,16 @@ export const providersRoom: Room = ({ http }, services) => {
 
   http.put('/api/provider', fileCall(async (context) => {
     const target = await readTarget(context.req.raw, workspace)
-    const { providerID, scope, config: provider } = await readBody(context.req.raw, providerChange)
+    const { providerID, scope, formerScope = scope, config: provider } = await readBody(context.req.raw, providerChange)
     return answerChange(services, target, { event: 'catalog.updated' }, async () => {
       const path = await documentFor(placeFor(target, scope), (config) => hasProvider(config, providerID))
+      const formerPath = formerScope === scope ? null : await moveProvider(providerID, placeFor(target, formerScope), path)
       await editDocument(path, (config) => {
         return withValue(config, ['providers', providerID], writeProvider(provider, recordAt(config, 'providers', providerID)))
       })
       await switchProvider(providerID, false)
-      return { scope, path }
+      // One that moves comes to all projects, or leaves them.
+      return formerPath === null ? { scope, path } : { scope: 'user', path: scope === 'user' ? path : formerPath }
     })
   }))
 
@@ -92,15 +94,27 @@ async function switchProvider(id: string, disabled: boolean): Promise<string> {
 
 // ---- what the form writes
 
+/** Answers the file that held it. Null: none did, as for a provider that OpenCode comes with. */
+async function moveProvider(id: string, from: ConfigPlace, path: string): Promise<string | null> {
+  const held = (await readDocuments([from])).find(({ config }) => hasProvider(config, id))
+  if (!held) return null
+  await editDocument(path, (config) => withValue(config, ['providers', id], recordAt(held.config, 'providers', id)))
+  await editDocument(held.path, (config) => withValue(config, ['providers', id], undefined))
+  return held.path
+}
+
 /** What the form cannot show stays, such as `body` and prices; models that it does not send go. */
 function writeProvider({ settings, headers, env, models, ...provider }: CustomProvider, present: Values): Values {
   const presentModels = recordAt(present, 'models')
+  // The form has all headers, wherever they stood.
+  const { headers: _headers, apiKey, ...presentSettings } = recordAt(present, 'settings')
   return {
     ...present,
     ...provider,
     env,
     headers: headers && Object.keys(headers).length > 0 ? headers : undefined,
-    settings: { ...recordAt(present, 'settings'), ...settings },
+    // A variable takes the place of a key.
+    settings: { ...presentSettings, ...(!env && { apiKey }), ...settings },
     models: Object.fromEntries(Object.entries(models).map(([id, model]) => [id, writeModel(model, recordAt(presentModels, id))])),
   }
 }

@@ -1,5 +1,5 @@
 import { access, constants } from 'node:fs/promises'
-import type { PluginRegistryResult } from '../../../src/contract/config'
+import { pluginAddress, type PluginRegistryResult } from '../../../src/contract/config'
 import { isRecord } from '../../../src/lib/is-record'
 import { isMissing } from '../../files/file-failures'
 import { runProgram } from '../../processes/run-program'
@@ -21,6 +21,7 @@ export class PluginRegistry {
   /** `path`: where a spec that names a file leads; null for a package. */
   async describe(spec: string, path: string | null, refresh: boolean): Promise<PluginRegistryResult> {
     if (path !== null) return { spec, kind: await describePath(path) }
+    if (pluginAddress.test(spec)) return { spec, kind: 'address' }
     const [, name, wanted = ''] = packageSpec.exec(spec) ?? []
     if (!name) return { spec, kind: 'npm-malformed' }
     const found = await this.#look(name, refresh)

@@ -80,6 +80,8 @@ test('tells for each spec what the registry knows, and hands npm nothing but nam
     { spec: 'far', kind: 'npm-network' },
     { spec: '--registry=x', kind: 'npm-malformed' },
     { spec: './a,b.ts', kind: 'path-missing' },
+    { spec: 'github:acme/tool#v1', kind: 'address' },
+    { spec: 'git+ssh://git@example.com/acme/tool.git', kind: 'address' },
   ]
   const specs = expected.map(({ spec }) => encodeURIComponent(spec)).join(',')
   expect((await room.call('GET', `${path}/registry?specs=${specs}`)).body.results).toMatchObject(expected)

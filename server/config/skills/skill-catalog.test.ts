@@ -76,6 +76,23 @@ test('installs the version that was looked at, and no other', async () => {
   expect(room.read('config/opencode/skills/lint/scripts/run.sh')).toBe('rm -r ~')
 })
 
+test('a private repository opens for the git identity that was chosen, and for nobody else', async () => {
+  // It runs here what git wants to run over there.
+  room.put('ssh', '#!/bin/sh\nfor command; do :; done\neval "$command"\n')
+  chmodSync(join(room.disk, 'ssh'), 0o755)
+  Object.assign(room.services, {
+    identities: { require: () => ({ transport: 'ssh', sshCredentialId: 'key' }) },
+    sshKeys: { has: () => true, commandFor: () => Promise.resolve(join(room.disk, 'ssh')) },
+  })
+  const scan = { source: `ssh://git@private.invalid${room.disk}/repository` }
+  const selections = [{ skillDir: 'skills/lint' }]
+  for (const call of ['scan', 'preview', 'install']) {
+    const ask = async (more: object) => (await room.call('POST', `/api/config/skills/${call}`, { ...scan, selections, scope: 'user', ...more })).body
+    expect(await ask({ gitIdentityId: 'mine' }), call).toMatchObject({ ok: true })
+    expect(await ask({}), call).toMatchObject({ ok: false })
+  }
+})
+
 test('an installed skill whose file is broken still counts as installed and can be removed', async () => {
   const source = join(room.disk, 'repository')
   room.put('project/.agents/skills/lint/SKILL.md', '---\nname: [\n---\n')

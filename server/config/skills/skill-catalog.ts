@@ -4,20 +4,23 @@ import {
   type SkillCatalogAnswer, type SkillCatalogItem, type SkillCatalogSource, type SkillConflict, type SkillInstallation,
   skillInstallation, skillPreviewRequest, type SkillScan, skillScan,
 } from '../../../src/contract/config'
+import { globalIdentityId } from '../../../src/contract/git-identities'
 import { readSetting } from '../../../src/contract/settings'
 import { fileCall } from '../../files/file-failures'
 import { isBelow, resolveLinks } from '../../files/paths'
+import { requireFitting } from '../../git/identities/choose-identity'
+import { signInVariables } from '../../git/network/remote-credentials'
 import { answerJson } from '../../http/answer-json'
 import { readBody } from '../../http/body'
 import { HttpFailure } from '../../http/failure'
-import type { Room, SettingsFile } from '../../services'
+import type { Room, Services, SettingsFile } from '../../services'
 import { putFolder } from '../editing/put-folder'
 import { inTurn } from '../editing/text-file'
 import { checkName } from '../names'
 import { type ConfigTarget, readTarget } from '../places'
 import { takeEffect } from '../take-effect'
 import { findSkillPaths, type SkillPlace, skillPlaceFor } from './skill-files'
-import { type Repository, RepositoryFailure, readRepository } from './skill-repository'
+import { type Repository, type RepositoryAccess, RepositoryFailure, readRepository, readSource } from './skill-repository'
 import { filesOf, findSkills, type FoundSkill, nameOf, type OwnFile, previewSkills, versionOf } from './skills-in-repository'
 
 type CatalogEntry = SkillCatalogSource & SkillScan
@@ -35,12 +38,12 @@ export const skillCatalogRoom: Room = ({ http }, services) => {
   type Reading = { signal: AbortSignal; refresh: boolean }
 
   async function listItems(target: ConfigTarget, entry: CatalogEntry, { signal, refresh }: Reading): Promise<SkillCatalogItem[]> {
-    refuseIdentity(entry)
     const { id: sourceId, source, subpath, gitIdentityId } = entry
-    const key = JSON.stringify([source, subpath])
+    const key = JSON.stringify([source, subpath, gitIdentityId])
     let found = known.get(key)
     if (!found || refresh || Date.now() - found.since > keptFor) {
-      found = { since: Date.now(), skills: await readRepository(source, signal, (repository) => findSkills(repository, entry)) }
+      const access = { signal, signIn: await findSignIn(services, entry) }
+      found = { since: Date.now(), skills: await readRepository(source, access, (repository) => findSkills(repository, entry)) }
       for (const [other, { since }] of known) if (Date.now() - since > keptFor) known.delete(other)
       known.set(key, found)
     }
@@ -79,9 +82,9 @@ export const skillCatalogRoom: Room = ({ http }, services) => {
     await readTarget(context.req.raw, workspace)
     const { source, selections, ...scan } = await readBody(context.req.raw, skillPreviewRequest)
     return answerCatalog(async () => {
-      refuseIdentity({ source, ...scan })
+      const access = { signal: context.req.raw.signal, signIn: await findSignIn(services, { source, ...scan }) }
       const wanted = selections.map(({ skillDir }) => ({ skillDir, skillName: nameOf(skillDir, source) }))
-      return { skills: await readRepository(source, context.req.raw.signal, (repository) => previewSkills(repository, wanted)) }
+      return { skills: await readRepository(source, access, (repository) => previewSkills(repository, wanted)) }
     })
   }))
 
@@ -92,8 +95,8 @@ export const skillCatalogRoom: Room = ({ http }, services) => {
     const place = skillPlaceFor(target, scope, targetSource)
     if (scope === 'project') await refuseOutside(place, target)
     return answerCatalog(async () => {
-      refuseIdentity(installation)
-      const skipped = await install(installation, place, context.req.raw.signal)
+      const signIn = await findSignIn(services, installation)
+      const skipped = await install(installation, place, { signal: context.req.raw.signal, signIn })
       const directory = scope === 'project' ? target.directory : null
       return { skipped, ...(await takeEffect(services, { event: 'skill.updated', directory, path: place.folder })) }
     })
@@ -104,10 +107,16 @@ function listSources(settings: SettingsFile): CatalogEntry[] {
   return [...publicSources, ...(readSetting(settings.read(), 'skillCatalogs') ?? [])]
 }
 
-/** "global" are the machine's own git credentials. */
-function refuseIdentity({ gitIdentityId }: SkillScan): void {
-  if (!gitIdentityId || gitIdentityId === 'global') return
-  throw new RepositoryFailure('authRequired', 'This server does not have the chosen git identity.')
+/** For the git identity that was chosen for this repository. Without one, git signs in as it does by itself. */
+async function findSignIn(services: Services, { source, gitIdentityId }: SkillScan): Promise<RepositoryAccess['signIn']> {
+  if (!gitIdentityId || gitIdentityId === globalIdentityId) return {}
+  const address = readSource(source)
+  try {
+    return await signInVariables(services, requireFitting(services, services.identities.require(gitIdentityId), [address]), [address])
+  } catch (error) {
+    if (error instanceof HttpFailure) throw new RepositoryFailure('authRequired', error.message)
+    throw error
+  }
 }
 
 /** A project that came from elsewhere may have a link there, and overwriting would then replace any folder of the user. */
@@ -141,7 +150,7 @@ async function answerCatalog<Fields extends object>(read: () => Promise<Fields>)
 type Skipped = { skillName: string; reason?: string }
 type Chosen = { skillName: string; skillDir: string; version?: string; exists: boolean }
 
-async function install(installation: SkillInstallation, place: SkillPlace, signal: AbortSignal): Promise<Skipped[]> {
+async function install(installation: SkillInstallation, place: SkillPlace, access: RepositoryAccess): Promise<Skipped[]> {
   const { source, selections, conflictPolicy = 'prompt', conflictDecisions = {} } = installation
   const chosen = await Promise.all(selections.map(async ({ skillDir, version }): Promise<Chosen> => {
     const skillName = checkName(nameOf(skillDir, source))
@@ -161,7 +170,7 @@ async function install(installation: SkillInstallation, place: SkillPlace, signa
 
   const wanted = chosen.filter((skill) => decide(skill) !== 'skip')
   if (wanted.length > 0) {
-    await readRepository(source, signal, async (repository) => {
+    await readRepository(source, access, async (repository) => {
       const folders = wanted.map((skill) => ({ skill, files: chosenFiles(repository, skill) }))
       const all = folders.flatMap(({ files }) => files)
       const contents = await repository.read(all)

@@ -1,9 +1,9 @@
-import { mkdtemp, readdir, rm, stat } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { readdir, stat } from 'node:fs/promises'
 import { isAbsolute, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { parseUrl } from '../../../src/lib/parse-url'
 import { type GitPurpose, startGit } from '../../git/run/start-git'
+import { makeTemporaryFolder, removeTemporaryFolder } from '../../storage/temporary-folder'
 
 // Skills from a git repository. It is cloned without a working tree, and its files are read out of git's own storage: so
 // nothing in it is run, no filter and no hook, and no link of it ever exists on this disk.
@@ -30,21 +30,28 @@ const largestRead = 64 * megabyte
 /** A small repository can name one folder so often that its list of files has no end. */
 const largestTree = 16 * megabyte
 
+export type RepositoryAccess = {
+  signal: AbortSignal
+  /** Variables with which git signs in; empty: as it does by itself. */
+  signIn: Record<string, string>
+}
+
 /** Clones the newest state of `source`, hands it to `read`, and removes it again. */
 export async function readRepository<Result>(
   source: string,
-  signal: AbortSignal,
+  access: RepositoryAccess,
   read: (repository: Repository) => Promise<Result>,
 ): Promise<Result> {
+  const { signal } = access
   const address = readSource(source)
-  const folder = await mkdtemp(join(tmpdir(), 'morvalen-skills-'))
+  const folder = await makeTemporaryFolder()
   try {
-    await clone(address, folder, signal)
+    await clone(address, folder, access)
     const limits = AbortSignal.any([signal, AbortSignal.timeout(longestReading)])
     const tree = await runGit(folder, 'read', ['ls-tree', '-r', '-l', '-z', 'HEAD'], { signal: limits, largest: largestTree })
     return await read({ files: parseTree(tree.toString('utf8')), read: (wanted) => readFiles(folder, wanted, limits) })
   } finally {
-    await rm(folder, { recursive: true, force: true })
+    await removeTemporaryFolder(folder)
   }
 }
 
@@ -61,7 +68,7 @@ export function readSource(typed: string): string {
   throw new RepositoryFailure('unknown', `This is not the address of a repository. ${forms}`)
 }
 
-async function clone(address: string, folder: string, signal: AbortSignal): Promise<void> {
+async function clone(address: string, folder: string, { signal, signIn }: RepositoryAccess): Promise<void> {
   const tooLarge = new AbortController()
   const timer = setInterval(() => {
     void sizeOf(folder).then((size) => size > largestClone && tooLarge.abort())
@@ -69,7 +76,7 @@ async function clone(address: string, folder: string, signal: AbortSignal): Prom
   const limits = AbortSignal.any([signal, tooLarge.signal, AbortSignal.timeout(longestClone)])
   const options = ['--quiet', '--bare', '--depth=1', '--single-branch', '--no-tags', '--template=']
   try {
-    await runGit(folder, 'change', ['clone', ...options, '--', address, folder], { signal: limits })
+    await runGit(folder, 'change', ['clone', ...options, '--', address, folder], { signal: limits, signIn })
   } catch (error) {
     if (tooLarge.signal.aborted) throw new RepositoryFailure('unknown', 'This repository is too large.')
     if (limits.aborted) throw new RepositoryFailure('unknown', 'The repository takes too long to answer.')
@@ -116,15 +123,16 @@ async function readFiles(folder: string, files: readonly RepositoryFile[], signa
   })
 }
 
-type GitOptions = { signal: AbortSignal; input?: string; /** In bytes, of what it answers. */ largest?: number }
+type GitOptions = Partial<RepositoryAccess> & { input?: string; /** In bytes, of what it answers. */ largest?: number }
 
 const cloning = {
   GIT_ALLOW_PROTOCOL: 'https:ssh:file', GIT_ASKPASS: 'true', SSH_ASKPASS: 'true', GIT_SSH_COMMAND: 'ssh -o BatchMode=yes',
 }
 
-function runGit(folder: string, purpose: GitPurpose, args: string[], { signal, input = '', largest = megabyte }: GitOptions): Promise<Buffer> {
+function runGit(folder: string, purpose: GitPurpose, args: string[], { signal, signIn, input = '', largest = megabyte }: GitOptions): Promise<Buffer> {
   return new Promise((resolve, reject) => {
-    const child = startGit(folder, purpose, args, { variables: purpose === 'read' ? { GIT_DIR: folder } : cloning, signal })
+    const variables: Record<string, string> = purpose === 'read' ? { GIT_DIR: folder } : { ...cloning, ...signIn }
+    const child = startGit(folder, purpose, args, { variables, signal })
     const output: Buffer[] = []
     let size = 0
     let errors = ''
@@ -151,6 +159,9 @@ function runGit(folder: string, purpose: GitPurpose, args: string[], { signal, i
 function describeFailure(errors: string): RepositoryFailure {
   if (/could not read (Username|Password)|Authentication failed|Permission denied|prompts disabled|\b40[13]\b/i.test(errors)) {
     return new RepositoryFailure('authRequired', 'This repository needs a sign-in.')
+  }
+  if (/Host key verification failed/i.test(errors)) {
+    return new RepositoryFailure('unknown', 'This machine does not know that server yet. Clone a project from there first: then you can look at its key.')
   }
   if (/resolve host|unable to access|Connection|timed out|network/i.test(errors)) {
     return new RepositoryFailure('unknown', 'The repository cannot be reached.')

@@ -3,7 +3,7 @@
 
 export const gitPrompts = {
   'git.commit.generate.visible': {
-    description: 'The request for a commit message, as it shows in the transcript.',
+    description: 'The request for a commit message.',
     placeholders: [],
     template: 'Write a commit message for the selected changes.',
   },

@@ -1,8 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { opencodeClient } from '../../../runtime/opencode/client'
 import { createFakeServer } from '../../../runtime/opencode/test-server'
+import { beginCustomProvider } from '../custom/draft-store'
+import { saveCustomProvider } from '../custom/save-provider'
 import { connectWithKey } from './connect-with-key'
 import type { SignInMethod } from './integrations'
+import { loadIntegrations, useIntegrationsStore } from './integrations-store'
 import { cancelSignIn, extractDeviceCode, startSignIn, submitSignInCode, useSignInStore } from './sign-ins'
 
 let server: ReturnType<typeof createFakeServer>
@@ -25,8 +28,8 @@ afterEach(async () => {
   vi.useRealTimers()
 })
 
-const begin = (onConnected = vi.fn()) => {
-  return startSignIn({ integrationID: 'mill', name: 'Mill', method, onConnected }).then(() => onConnected)
+const begin = (onConnected = vi.fn(), by = method) => {
+  return startSignIn({ integrationID: 'mill', name: 'Mill', method: by, onConnected }).then(() => onConnected)
 }
 
 test('a status that can not be read ends no sign-in, its answer does', async () => {
@@ -53,6 +56,17 @@ test('a sign-in ends after five minutes, or when it is cancelled, and OpenCode h
   expect(server.calls().at(-1)).toBe(`DELETE ${attempt}`)
   await vi.advanceTimersByTimeAsync(10_000)
   expect([phase(), server.calls().length]).toEqual([undefined, asked])
+})
+
+test('a program signs in, and what it says on the way shows', async () => {
+  server.answers[`POST ${mill}/connect/command`] = answer({ attemptID: 'a1', time: {} })
+  const statuses = [answer({ status: 'pending', message: 'Enter ABCD-1234', time: {} }), answer({ status: 'complete', time: {} })]
+  server.answers[`GET ${mill}/connect/command/a1`] = () => statuses.shift()!
+  const onConnected = await begin(undefined, { id: 'program', type: 'command', label: 'Program', command: ['mill', 'login'] })
+  await vi.advanceTimersByTimeAsync(2_000)
+  expect(phase()).toMatchObject({ kind: 'waiting', attempt: { instructions: 'Enter ABCD-1234' } })
+  await vi.advanceTimersByTimeAsync(2_000)
+  expect(onConnected).toHaveBeenCalledOnce()
 })
 
 test('a wrong code can be corrected', async () => {
@@ -87,4 +101,37 @@ test.each([
   server.answers['DELETE /api/credential/new'] = null
   expect(await connectWithKey({ providerId: 'mill', integrationID: 'mill', key: 's3cret' })).toEqual(outcome)
   expect(server.calls().filter((call) => call.startsWith('DELETE'))).toEqual(isTakenBack ? ['DELETE /api/credential/new'] : [])
+})
+
+const integration = (id: string) => ({ id, name: id, methods: [{ type: 'key' }], connections: [] })
+
+test('MCP servers and search services are no model providers, unless they have models as well', async () => {
+  server.answers['GET /api/provider'] = answer([{ id: 'finder', name: 'Finder', activation: 'auto' }])
+  server.answers['GET /api/integration'] = answer(['mill', 'tickets', 'atlas', 'finder'].map(integration))
+  server.answers['GET /api/mcp'] = answer([{ name: 'Tickets', status: { status: 'needs_auth' }, integrationID: 'tickets' }])
+  server.answers['GET /api/websearch/provider'] = answer([{ id: 'atlas', name: 'Atlas' }, { id: 'finder', name: 'Finder' }])
+  await loadIntegrations('/')
+  expect(useIntegrationsStore.getState().integrations?.map(({ id }) => id)).toEqual(['mill', 'finder'])
+})
+
+test.each([
+  ['OpenCode, where that keeps keys for it', [integration('mill')], [undefined], 1],
+  ['the configuration, where nobody else keeps it', [], [undefined, 's3cret'], 0],
+])('the key of a provider of one’s own goes to %s', async (_name, integrations, written, given) => {
+  // The lists that follow are read with pauses.
+  vi.useRealTimers()
+  Object.assign(server.answers, {
+    'GET /api/provider': answer([{ id: 'mill', name: 'Mill', activation: 'auto' }]),
+    'GET /api/integration': answer(integrations),
+    [`GET ${mill}`]: answer(integration('mill')),
+    [`POST ${mill}/connect/key`]: null,
+    'PUT /api/provider': {},
+    'POST /api/small-model/generate': { text: 'ready' },
+  })
+  beginCustomProvider()
+  const config = { name: 'Mill', package: 'p', settings: { baseURL: 'http://mill.test' }, models: {} }
+  expect(await saveCustomProvider({ providerID: 'mill', name: 'Mill', icon: null, apiKey: 's3cret', config })).toBe(true)
+  const writes = server.sent.filter(({ call }) => call === 'PUT /api/provider').map(({ body }) => body as { config: typeof config & { settings: { apiKey?: string } } })
+  expect(writes.map((body) => body.config.settings.apiKey)).toEqual(written)
+  expect(server.calls().filter((call) => call === `POST ${mill}/connect/key`)).toHaveLength(given)
 })

@@ -40,18 +40,15 @@ export async function activateAccount(credentialID: string): Promise<void> {
 // ---- whole providers
 
 export async function setProviderDisabled(providerId: string, disabled: boolean): Promise<void> {
-  const answer = await requestConfig(`/api/provider/${encodeURIComponent(providerId)}/disabled`, {
+  await requestConfig(`/api/provider/${encodeURIComponent(providerId)}/disabled`, {
     method: 'PUT', body: { disabled }, failure: 'Could not update the provider',
   })
-  const { providers } = (answer ?? {}) as { providers?: string[] }
-  if (!Array.isArray(providers)) throw new Error('Could not update the provider')
-  useIntegrationsStore.setState({ disabledProviders: providers })
   await refreshProviders()
 }
 
-export async function readProviderSources(providerId: string): Promise<ProviderSourceAnswer['sources']> {
+export async function readProviderSources(providerId: string, directory: string | null): Promise<ProviderSourceAnswer['sources']> {
   const answer = await requestConfig(`/api/provider/${encodeURIComponent(providerId)}/source`, {
-    query: { directory: getAccountsDirectory() ?? undefined }, failure: 'The configuration could not be read',
+    query: { directory: directory ?? undefined }, failure: 'The configuration could not be read',
   })
   return (answer as ProviderSourceAnswer).sources
 }
@@ -64,7 +61,7 @@ export async function worksWithoutAccounts(
 ): Promise<boolean> {
   if (integration?.connections.some(({ type }) => type === 'env')) return true
   if (provider && (provider.activation === 'enabled' || hasMachineCredentials(provider) || provider.settings?.apiKey)) return true
-  const { user, project } = await readProviderSources(providerId)
+  const { user, project } = await readProviderSources(providerId, getAccountsDirectory())
   return user.exists || project.exists
 }
 

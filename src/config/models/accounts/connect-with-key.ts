@@ -49,7 +49,7 @@ function isRefusal(error: unknown): error is OpenCodeApiError {
 }
 
 /** Providers quote a wrong key. It shall neither be read over a shoulder nor stand in the console. */
-function hideKey(text: string, key: string): string {
+export function hideKey(text: string, key: string): string {
   return text.replaceAll(key, '…')
 }
 

@@ -4,15 +4,15 @@ import { runOpenCodeOperation } from '../../../runtime/opencode/errors'
 import { captureRuntime } from '../../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../../runtime/switch-reset'
 import { noticeConcernsScope, subscribeConfigChange } from '../../config-changes'
-import { type IntegrationRecord, listIntegrations } from './integrations'
+import { type IntegrationRecord, listModelIntegrations } from './integrations'
 
 type IntegrationsState = {
   /** The folder that they are read for. Null: the active one. */
   directory: string | null
-  /** Null: not loaded yet. They stay on screen while they are read again. */
+  /** Those of model providers. Null: not loaded yet. They stay on screen while they are read again. */
   integrations: readonly IntegrationRecord[] | null
-  /** Ids of the providers that are switched off. */
-  disabledProviders: readonly string[]
+  /** Those that are switched off. */
+  disabledProviders: readonly { id: string; name: string }[]
   hasFailed: boolean
 }
 
@@ -32,23 +32,22 @@ export async function loadIntegrations(directory = useIntegrationsStore.getState
   const runtime = captureRuntime()
   newestLoad += 1
   const load = newestLoad
-  const client = opencodeClient.clientFor(directory)
   useIntegrationsStore.setState({ directory })
-  const change = await Promise.all([
-    listIntegrations(directory),
-    runOpenCodeOperation('provider.list', () => client.provider.list()),
-  ]).then(
-    ([integrations, { data }]) => ({
-      integrations,
-      disabledProviders: data.filter(({ activation }) => activation === 'disabled').map(({ id }) => id),
-      hasFailed: false,
-    }),
-    (error: unknown) => {
-      console.warn('[providers] could not read the accounts:', error)
-      return { hasFailed: true }
-    },
-  )
+  const change = await readAccounts(directory).catch((error: unknown) => {
+    console.warn('[providers] could not read the accounts:', error)
+    return { hasFailed: true }
+  })
   if (runtime.isCurrent() && load === newestLoad) useIntegrationsStore.setState(change)
+}
+
+async function readAccounts(directory: string | null): Promise<Omit<IntegrationsState, 'directory'>> {
+  const client = opencodeClient.clientFor(directory)
+  const { data: providers } = await runOpenCodeOperation('provider.list', () => client.provider.list())
+  return {
+    integrations: await listModelIntegrations(directory, providers),
+    disabledProviders: providers.filter(({ activation }) => activation === 'disabled').map(({ id, name }) => ({ id, name: name || id })),
+    hasFailed: false,
+  }
 }
 
 subscribeConfigChange((notice) => {

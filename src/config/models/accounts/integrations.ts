@@ -1,4 +1,4 @@
-import type { IntegrationMethod as PublishedMethod } from '@opencode-ai/client'
+import type { IntegrationMethod as PublishedMethod, ProviderInfo } from '@opencode-ai/client'
 import { opencodeClient } from '../../../runtime/opencode/client'
 import { runOpenCodeOperation } from '../../../runtime/opencode/errors'
 import type { FormRequest } from '../../../runtime/opencode/records'
@@ -24,15 +24,22 @@ export type IntegrationCredential = {
 }
 export type IntegrationConnection = IntegrationCredential | { type: 'env'; name: string; status?: ConnectionStatus }
 
-export type SignInMethod = { id: string; type: 'oauth' | 'external'; label: string; form?: readonly IntegrationField[] }
+export type SignInMethod = {
+  id: string
+  /** "command": a program where OpenCode runs signs in. */
+  type: 'oauth' | 'command' | 'external'
+  label: string
+  form?: readonly IntegrationField[]
+  command?: readonly string[]
+}
 export type KeyMethod = { type: 'key'; label?: string; form?: readonly IntegrationField[] }
-type OtherMethod = Extract<PublishedMethod, { type: 'env' | 'command' }>
+type EnvMethod = Extract<PublishedMethod, { type: 'env' }>
 
 export type IntegrationRecord = {
   id: string
   name: string
-  metadata?: { websearch?: boolean; source?: string }
-  methods: readonly (SignInMethod | KeyMethod | OtherMethod)[]
+  metadata?: { websearch?: boolean }
+  methods: readonly (SignInMethod | KeyMethod | EnvMethod)[]
   connections: readonly IntegrationConnection[]
 }
 
@@ -40,13 +47,27 @@ export async function listIntegrations(directory: string | null): Promise<readon
   return (await runOpenCodeOperation('integration.list', () => opencodeClient.clientFor(directory).integration.list())).data
 }
 
+/** Without those of MCP servers, and of search services that have no models. `providers`: all that OpenCode lists. */
+export async function listModelIntegrations(
+  directory: string | null,
+  providers: readonly Pick<ProviderInfo, 'id' | 'integrationID'>[],
+): Promise<readonly IntegrationRecord[]> {
+  const client = opencodeClient.clientFor(directory)
+  const [integrations, servers, searchServices] = await Promise.all([
+    listIntegrations(directory),
+    client.mcp.list().then(({ data }) => data, () => []),
+    client.websearch.providers().then(({ data }) => data, () => []),
+  ])
+  const withModels = new Set(providers.flatMap(({ id, integrationID }) => [id, integrationID]))
+  return integrations.filter(({ id, metadata }) => {
+    const isSearchService = metadata?.websearch === true || searchServices.some((service) => service.id === id)
+    return servers.every(({ integrationID }) => integrationID !== id) && (!isSearchService || withModels.has(id))
+  })
+}
+
 export async function readIntegration(integrationID: string, directory: string | null): Promise<IntegrationRecord | null> {
   const client = opencodeClient.clientFor(directory)
   return (await runOpenCodeOperation('integration.get', () => client.integration.get({ integrationID }))).data
-}
-
-export function isModelProvider({ id, metadata }: IntegrationRecord): boolean {
-  return !metadata?.websearch && metadata?.source !== 'mcp' && !id.startsWith('mcp_')
 }
 
 export function credentialsOf(integration: IntegrationRecord | null | undefined): IntegrationCredential[] {
@@ -57,6 +78,8 @@ export function findKeyMethod({ methods }: IntegrationRecord): KeyMethod | undef
   return methods.find((method) => method.type === 'key')
 }
 
+const signInTypes: readonly string[] = ['oauth', 'command', 'external'] satisfies SignInMethod['type'][]
+
 export function listSignInMethods({ methods }: IntegrationRecord): SignInMethod[] {
-  return methods.filter((method): method is SignInMethod => method.type === 'oauth' || method.type === 'external')
+  return methods.filter((method): method is SignInMethod => signInTypes.includes(method.type))
 }

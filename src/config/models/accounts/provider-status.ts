@@ -1,5 +1,5 @@
 import type { ProviderRecord } from '../provider-records'
-import { credentialsOf, type IntegrationRecord, isModelProvider } from './integrations'
+import { credentialsOf, type IntegrationRecord } from './integrations'
 
 export type ProviderCardStatus =
   | { kind: 'accounts'; count: number }
@@ -46,7 +46,7 @@ export function listProviders(providers: readonly ProviderRecord[], integrations
   }))
   const known = new Set(providers.flatMap(({ id, integrationID }) => [id, integrationID]))
   const others = (integrations ?? [])
-    .filter((integration) => !known.has(integration.id) && integration.connections.length > 0 && isModelProvider(integration))
+    .filter((integration) => !known.has(integration.id) && integration.connections.length > 0)
     .map(({ id, name }): ListedProvider => {
       return { id, name: name || id, status: deriveProviderCardStatus({ integrations, providerId: id }), modelCount: 0 }
     })

@@ -1,4 +1,4 @@
-import type { FormAnswer, IntegrationOauthConnectOutput } from '@opencode-ai/client'
+import type { FormAnswer, IntegrationCommandAttemptStatus, IntegrationOauthConnectOutput } from '@opencode-ai/client'
 import { create } from 'zustand'
 import { translateNow } from '../../../i18n/translate-now'
 import { pause } from '../../../lib/pause'
@@ -13,14 +13,14 @@ import type { SignInMethod } from './integrations'
 // Sign-ins under way. People leave the page, or the settings, to look for the browser's window or their phone: a sign-in ends
 // with its answer, with Cancel, or when its time is over, and not before.
 
-export type OAuthAttempt = Pick<IntegrationOauthConnectOutput['data'], 'attemptID' | 'mode' | 'url' | 'instructions'>
+export type SignInAttempt = Pick<IntegrationOauthConnectOutput['data'], 'attemptID' | 'mode' | 'url' | 'instructions'>
 
 export type SignInPhase =
   | { kind: 'connecting' }
-  /** Somebody has to agree in a browser, here or elsewhere. */
-  | { kind: 'waiting'; attempt: OAuthAttempt }
+  /** Somebody has to agree in a browser, here or elsewhere, or a program is at it. */
+  | { kind: 'waiting'; attempt: SignInAttempt }
   /** The browser shows a code that has to come back here. */
-  | { kind: 'awaitingCode'; attempt: OAuthAttempt; isSubmitting: boolean; problem: string | null }
+  | { kind: 'awaitingCode'; attempt: SignInAttempt; isSubmitting: boolean; problem: string | null }
   | { kind: 'failed'; message: string }
 
 export type SignIn = { methodID: string; phase: SignInPhase }
@@ -55,12 +55,11 @@ function show({ integrationID, method }: Run, phase: SignInPhase): void {
 }
 
 export async function startSignIn(request: SignInRequest): Promise<void> {
-  const { integrationID, method, answer, directory } = request
+  const { integrationID, method } = request
   await cancelSignIn(integrationID)
   const run: Run = { ...request, endsAt: Date.now() + longestSignIn }
   runs.set(integrationID, run)
   show(run, { kind: 'connecting' })
-  const client = opencodeClient.clientFor(directory)
   if (method.type === 'external') {
     return connectExternally(run).then(
       () => succeed(run),
@@ -68,9 +67,7 @@ export async function startSignIn(request: SignInRequest): Promise<void> {
     )
   }
   try {
-    const { data: attempt } = await runOpenCodeOperation('integration.oauth.connect', () => {
-      return client.integration.oauth.connect({ integrationID, methodID: method.id, answer })
-    })
+    const attempt = await beginAttempt(run)
     // Cancelled while it began: OpenCode shall not wait for it either.
     if (!isCurrent(run)) return void cancelAttempt(run, attempt)
     if (attempt.url && !openedByHand.has(integrationID)) void openExternalLink(attempt.url)
@@ -80,6 +77,22 @@ export async function startSignIn(request: SignInRequest): Promise<void> {
   } catch (error) {
     fail(run, error, 'settings.providers.page.toast.oauthStartFailed')
   }
+}
+
+async function beginAttempt({ integrationID, method, answer, directory }: Run): Promise<SignInAttempt> {
+  const { oauth, command } = opencodeClient.clientFor(directory).integration
+  const methodID = method.id
+  if (method.type !== 'command') {
+    return (await runOpenCodeOperation('integration.oauth.connect', () => oauth.connect({ integrationID, methodID, answer }))).data
+  }
+  const { data } = await runOpenCodeOperation('integration.command.connect', () => command.connect({ integrationID, methodID }))
+  return { attemptID: data.attemptID, mode: 'auto', url: '', instructions: '' }
+}
+
+/** The calls about an attempt that has begun. */
+function callsOf({ method, directory }: Run) {
+  const { oauth, command } = opencodeClient.clientFor(directory).integration
+  return method.type === 'command' ? command : oauth
 }
 
 /** The published client doesn't have this call yet. */
@@ -97,8 +110,8 @@ async function connectExternally({ integrationID, method, answer, directory }: R
   })
 }
 
-async function follow(run: Run, attempt: OAuthAttempt): Promise<void> {
-  const { integrationID, directory } = run
+async function follow(run: Run, attempt: SignInAttempt): Promise<void> {
+  const { integrationID } = run
   const { attemptID } = attempt
   for (;;) {
     await pause(statusInterval)
@@ -108,10 +121,13 @@ async function follow(run: Run, attempt: OAuthAttempt): Promise<void> {
       return fail(run, null, 'settings.providers.page.auth.oauth.error.sessionExpired')
     }
     if (attempt.mode === 'code') continue
-    const client = opencodeClient.clientFor(directory)
     // One question without an answer says nothing about the sign-in: the next one may have it.
-    const status = await client.integration.oauth.status({ integrationID, attemptID }).then(({ data }) => data, () => null)
+    const status: IntegrationCommandAttemptStatus | null = await callsOf(run).status({ integrationID, attemptID }).then(({ data }) => data, () => null)
     if (!isCurrent(run)) return
+    // What the program has to say, such as where to agree.
+    if (status?.status === 'pending' && status.message) {
+      show(run, { kind: 'waiting', attempt: { ...attempt, instructions: status.message } })
+    }
     if (status?.status === 'complete') return succeed(run)
     if (status?.status === 'expired') return fail(run, null, 'settings.providers.page.auth.oauth.error.sessionExpired')
     if (status?.status === 'failed') return fail(run, new Error(status.message), 'settings.providers.page.toast.oauthCompleteFailed')
@@ -145,8 +161,8 @@ export async function cancelSignIn(integrationID: string): Promise<void> {
 }
 
 /** Without it OpenCode gives up a little later. */
-async function cancelAttempt({ integrationID, directory }: Run, { attemptID }: OAuthAttempt): Promise<void> {
-  await opencodeClient.clientFor(directory).integration.oauth.cancel({ integrationID, attemptID }).catch(() => {})
+async function cancelAttempt(run: Run, { attemptID }: SignInAttempt): Promise<void> {
+  await callsOf(run).cancel({ integrationID: run.integrationID, attemptID }).catch(() => {})
 }
 
 function succeed(run: Run): void {

@@ -10,7 +10,7 @@ export type ModelErrors = Errors<'id' | 'name' | 'contextWindow' | 'maxOutputTok
 export type HeaderErrors = Errors<'key' | 'value'>
 
 export type FormCheck = {
-  err: Errors<'providerID' | 'name' | 'baseURL' | 'apiKey'>
+  err: Errors<'providerID' | 'name' | 'baseURL'>
   /** In the order of the rows. */
   models: ModelErrors[]
   headers: HeaderErrors[]
@@ -24,8 +24,6 @@ type Checked = {
   /** Their ids may be taken again. */
   disabledProviders: readonly string[]
   editingProviderID?: string
-  /** The provider that is edited has an account already. */
-  allowExistingAuth: boolean
   /** Of the providers that there are. */
   listedPackages?: readonly string[]
 }
@@ -34,18 +32,16 @@ const prefix = 'settings.providers.page.custom.error'
 
 export function validateCustomProviderForm(checked: Checked): FormCheck {
   const { form } = checked
-  const key = readKey(form.apiKey)
   const err = withoutEmpty({
     providerID: checkProviderId(checked),
     name: form.name.trim() ? undefined : `${prefix}.name.required`,
     baseURL: !form.baseURL.trim() ? `${prefix}.baseURL.required` : isServiceAddress(form.baseURL) ? undefined : `${prefix}.baseURL.format`,
-    apiKey: key.apiKey || key.variable || (isEdited(checked) && checked.allowExistingAuth) ? undefined : `${prefix}.apiKey.required`,
   } satisfies FormCheck['err'])
   const models = form.models.map((model, index) => checkModel(model, form.models.slice(0, index)))
   const headers = form.headers.map((header, index) => checkHeader(header, form.headers.slice(0, index)))
   if ([err, ...models, ...headers].some((errors) => Object.keys(errors).length > 0)) return { err, models, headers }
 
-  const { apiKey, variable } = key
+  const { apiKey, variable } = readKey(form.apiKey)
   const result: CustomProviderSaveRequest = {
     providerID: form.providerID.trim(),
     name: form.name.trim(),
@@ -56,16 +52,12 @@ export function validateCustomProviderForm(checked: Checked): FormCheck {
   return { err, models, headers, result }
 }
 
-function isEdited({ form, editingProviderID }: Checked): boolean {
-  return editingProviderID !== undefined && editingProviderID === form.providerID.trim()
-}
-
 function checkProviderId(checked: Checked): TranslationKey | undefined {
   const id = checked.form.providerID.trim()
   if (!id) return `${prefix}.providerID.required`
   if (!providerId.safeParse(id).success) return `${prefix}.providerID.format`
   const isTaken = checked.existingProviderIDs.includes(id) && !checked.disabledProviders.includes(id)
-  return isTaken && !isEdited(checked) ? `${prefix}.providerID.exists` : undefined
+  return isTaken && checked.editingProviderID !== id ? `${prefix}.providerID.exists` : undefined
 }
 
 /** "{env:NAME}" names the variable that holds the key. */

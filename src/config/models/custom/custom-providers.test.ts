@@ -6,12 +6,12 @@ import { blankHeaderRow, blankModelRow, type CustomProviderForm, customProviderF
 
 const model = { ...blankModelRow(), id: 'granite', name: 'Granite' }
 const form: CustomProviderForm = {
-  providerID: 'quarry', name: 'Quarry', icon: null, protocol: 'anthropic', baseURL: 'https://quarry.example/v1', apiKey: 'secret',
+  providerID: 'quarry', name: 'Quarry', icon: null, scope: 'user', protocol: 'anthropic', baseURL: 'https://quarry.example/v1', apiKey: 'secret',
   models: [model], headers: [blankHeaderRow()],
 }
 
 function check(change: Partial<CustomProviderForm>, more: Partial<Parameters<typeof validateCustomProviderForm>[0]> = {}): FormCheck {
-  const rules = { existingProviderIDs: ['taken', 'off'], disabledProviders: ['off'], allowExistingAuth: false, ...more }
+  const rules = { existingProviderIDs: ['taken', 'off'], disabledProviders: ['off'], ...more }
   return validateCustomProviderForm({ form: { ...form, ...change }, ...rules })
 }
 
@@ -21,7 +21,6 @@ test.each<[string, Partial<CustomProviderForm>, Partial<FormCheck>]>([
   ['an id that stands for all providers', { providerID: '*' }, { err: { providerID: `${error}.providerID.format` } }],
   ['the id of another provider', { providerID: ' taken ' }, { err: { providerID: `${error}.providerID.exists` } }],
   ['an address of this page', { baseURL: 'javascript:alert(1)' }, { err: { baseURL: `${error}.baseURL.format` } }],
-  ['no key', { apiKey: ' ' }, { err: { apiKey: `${error}.apiKey.required` } }],
   ['two models that differ by blanks only', { models: [model, { ...model, id: ' granite ' }] }, { models: [{}, { id: `${error}.duplicate` }] }],
   ['a context of nothing', { models: [{ ...model, contextWindow: '0' }] }, { models: [{ contextWindow: `${error}.positiveInteger` }] }],
   [
@@ -37,9 +36,9 @@ test.each<[string, Partial<CustomProviderForm>, Partial<FormCheck>]>([
 
 test('the id of a provider that is off may be taken, and a provider that is edited keeps id and key', () => {
   expect(check({ providerID: 'off' }).result).toBeDefined()
-  const edited = { editingProviderID: 'taken', allowExistingAuth: true }
-  expect(check({ providerID: 'taken', apiKey: '' }, edited).result).toMatchObject({ providerID: 'taken' })
-  expect(check({ providerID: 'taken', apiKey: '' }, edited).result).not.toHaveProperty('apiKey')
+  const { result } = check({ providerID: 'taken', apiKey: ' ' }, { editingProviderID: 'taken' })
+  expect(result).toMatchObject({ providerID: 'taken' })
+  expect(result).not.toHaveProperty('apiKey')
 })
 
 test('what is saved fits the server, holds no key, and reads back as the same form', () => {
@@ -56,6 +55,11 @@ test('what is saved fits the server, holds no key, and reads back as the same fo
   expect(again.models[0]).toMatchObject({ id: 'granite', contextWindow: '1000', variants: 'low, high', capabilitiesKnown: false })
   const cleared = check({ models: [{ ...thinking, variants: '' }] }).result?.config
   expect(cleared?.models.granite?.variants).toEqual([])
+})
+
+test('all headers of a provider show, wherever they stand', () => {
+  const entry = { settings: { headers: { 'x-team': 'a', 'x-old': 'b' } }, headers: { 'x-team': 'c' } }
+  expect(customProviderFormFromConfig('quarry', entry).headers).toMatchObject([{ key: 'x-team', value: 'c' }, { key: 'x-old', value: 'b' }])
 })
 
 test.each([

@@ -5,7 +5,7 @@ import { getAccountsDirectory } from '../accounts/integrations-store'
 import { blankProviderForm, type CustomProviderForm } from './provider-form'
 
 /** The provider that a form changes. Its id stays: with another one it would write over another provider. */
-export type EditedProvider = { id: string; scope: ConfigScope; hasAccount: boolean }
+export type EditedProvider = { id: string; scope: ConfigScope; hasKey: boolean }
 
 export type CustomProviderDraft = {
   /** The folder that the form was begun for, and is saved for. */

@@ -1,4 +1,4 @@
-import type { CustomProvider } from '../../../contract/config'
+import type { ConfigScope, CustomProvider } from '../../../contract/config'
 import { isRecord } from '../../../lib/is-record'
 import { parseUrl } from '../../../lib/parse-url'
 import { randomId } from '../../../lib/random-id'
@@ -35,9 +35,11 @@ export type CustomProviderForm = {
   name: string
   /** Null: the provider's own logo. */
   icon: string | null
+  /** Whose configuration it stands in. */
+  scope: ConfigScope
   protocol: Protocol
   baseURL: string
-  /** A key, or "{env:NAME}" for the variable that holds it. */
+  /** A key, or "{env:NAME}" for the variable that holds it. Empty: the present one stays, or the service needs none. */
   apiKey: string
   models: readonly CustomModelRow[]
   headers: readonly CustomHeaderRow[]
@@ -58,7 +60,7 @@ export const isBlankModelRow = ({ id, name }: CustomModelRow) => !id.trim() && !
 
 export function blankProviderForm(): CustomProviderForm {
   return {
-    providerID: '', name: '', icon: null, protocol: 'openai-compatible', baseURL: '', apiKey: '',
+    providerID: '', name: '', icon: null, scope: 'user', protocol: 'openai-compatible', baseURL: '', apiKey: '',
     models: [blankModelRow()], headers: [blankHeaderRow()],
   }
 }
@@ -70,13 +72,14 @@ type ProviderEntry = Readonly<Record<string, unknown>>
 
 export function customProviderFormFromConfig(id: string, entry: ProviderEntry): CustomProviderForm {
   const settings = recordOf(entry.settings)
-  const headers = Object.entries(recordOf(entry.headers)).filter((pair): pair is [string, string] => typeof pair[1] === 'string')
+  const headers = Object.entries({ ...recordOf(settings.headers), ...recordOf(entry.headers) }).filter((pair): pair is [string, string] => typeof pair[1] === 'string')
   const models = listModels(entry.models)
   const [variable] = Array.isArray(entry.env) ? entry.env.filter(isFilled) : []
   return {
     providerID: id,
     name: isFilled(entry.name) ? entry.name : id,
     icon: null,
+    scope: 'user',
     protocol: protocolOf(entry) ?? 'openai-compatible',
     baseURL: typeof settings.baseURL === 'string' ? settings.baseURL : '',
     apiKey: variable ? `{env:${variable.trim()}}` : '',
@@ -169,7 +172,7 @@ export type CustomProviderSaveRequest = {
   providerID: string
   name: string
   icon: string | null
-  /** Left out where a variable holds it, or where the stored one stays. */
+  /** Left out where a variable holds it, where the present one stays, and where none is needed. */
   apiKey?: string
   config: CustomProvider
 }

@@ -1,31 +1,38 @@
 import type { ConfigScope } from '../../../contract/config'
 import { translateNow } from '../../../i18n/translate-now'
+import { opencodeClient } from '../../../runtime/opencode/client'
+import { runOpenCodeOperation } from '../../../runtime/opencode/errors'
 import { captureRuntime } from '../../../runtime/runtime-guard'
 import { useUIStore } from '../../../shell/ui-store'
 import { toast } from '../../../ui/toast'
 import { refreshProviders } from '../accounts/change-accounts'
-import { connectWithKey, tryProvider } from '../accounts/connect-with-key'
+import { connectWithKey, hideKey, tryProvider } from '../accounts/connect-with-key'
+import { findKeyMethod, listIntegrations } from '../accounts/integrations'
 import { writeConfiguration } from '../../config-writes'
 import { changeDraft, discardDraft, useCustomProviderDraft } from './draft-store'
 import type { CustomProviderSaveRequest } from './provider-form'
 
 const failure = () => translateNow('settings.providers.page.toast.customProviderSaveFailed')
 
-/** Writes the provider, then gives its key to OpenCode. Answers whether both are done; what isn't stands in the draft. */
+/** Where the provider is written to. `formerScope`: where it was until now. */
+type Place = { directory: string | null; scope: ConfigScope; formerScope?: ConfigScope }
+
+/** Writes the provider, then its key. Answers whether both are done; what isn't stands in the draft. */
 export async function saveCustomProvider(request: CustomProviderSaveRequest): Promise<boolean> {
   const runtime = captureRuntime()
   const { draft } = useCustomProviderDraft.getState()
   if (!draft || draft.isSaving) return false
   const { providerID, name, icon, apiKey } = request
-  const scope = draft.edited?.scope ?? 'user'
+  const { directory, edited, form } = draft
+  const place = { directory, scope: form.scope }
   changeDraft({ isSaving: true, keyProblem: null })
   try {
-    const needsRestart = await writeProvider(request, scope, draft.directory)
+    const needsRestart = await writeProvider(request, { ...place, formerScope: edited?.scope })
     saveIcon(providerID, icon)
     // Whatever becomes of the key, the next try changes this provider.
-    changeDraft({ edited: { id: providerID, scope, hasAccount: draft.edited?.hasAccount ?? false }, initialForm: draft.form })
+    changeDraft({ edited: { id: providerID, scope: form.scope, hasKey: edited?.hasKey ?? false }, initialForm: form })
     if (needsRestart) toast.warning(translateNow('settings.morvalen.opencodeCli.restart.external'))
-    const complaint = apiKey ? await giveKey(providerID, apiKey) : needsRestart ? null : await tryProvider(providerID, draft.directory)
+    const complaint = apiKey ? await giveKey(request, apiKey, place) : needsRestart ? null : await tryProvider(providerID, directory)
     runtime.assertCurrent()
     await refreshProviders()
     if (complaint) toast.warning(translateNow('settings.providers.page.toast.firstRequestFailed', { provider: name }), { description: complaint })
@@ -47,11 +54,11 @@ export async function saveCustomProvider(request: CustomProviderSaveRequest): Pr
 }
 
 /** Answers whether OpenCode learns of it only after a restart. */
-async function writeProvider({ providerID, config }: CustomProviderSaveRequest, scope: ConfigScope, directory: string | null): Promise<boolean> {
+async function writeProvider({ providerID, config }: CustomProviderSaveRequest, { directory, ...place }: Place): Promise<boolean> {
   const { requiresManualRestart = false } = await writeConfiguration('/api/provider', {
     method: 'PUT',
     directory,
-    body: { providerID, scope, config },
+    body: { providerID, ...place, config },
     notice: translateNow('settings.providers.page.custom.restarting'),
     reload: refreshProviders,
     failure: failure(),
@@ -61,12 +68,33 @@ async function writeProvider({ providerID, config }: CustomProviderSaveRequest, 
 
 class KeyNotTakenError extends Error {}
 
-async function giveKey(providerId: string, key: string): Promise<string | null> {
-  const outcome = await connectWithKey({ providerId, integrationID: providerId, key }).catch((error: Error) => {
-    throw new KeyNotTakenError(error.message)
-  })
+/** Answers what the provider has against a first request with it. */
+async function giveKey(request: CustomProviderSaveRequest, apiKey: string, place: Place): Promise<string | null> {
+  const { providerID: providerId, config } = request
+  const keyNotTaken = (error: Error) => Promise.reject(new KeyNotTakenError(error.message))
+  const integrationID = await findKeyKeeper(providerId, place.directory).catch(keyNotTaken)
+  if (integrationID === null) {
+    const withKey = { ...request, config: { ...config, settings: { ...config.settings, apiKey } } }
+    const needsRestart = await writeProvider(withKey, place).catch(keyNotTaken)
+    const complaint = needsRestart ? null : await tryProvider(providerId, place.directory)
+    return complaint && hideKey(complaint, apiKey)
+  }
+  const outcome = await connectWithKey({ providerId, integrationID, key: apiKey }).catch(keyNotTaken)
   if (outcome.kind === 'refused') throw new KeyNotTakenError(outcome.reason)
   return outcome.kind === 'doubtful' ? outcome.reason : null
+}
+
+/** The integration that takes the provider's key. Null: OpenCode has none for it, and reads the key in the configuration. */
+async function findKeyKeeper(providerId: string, directory: string | null): Promise<string | null> {
+  const client = opencodeClient.clientFor(directory)
+  const [{ data: providers }, integrations] = await Promise.all([
+    runOpenCodeOperation('provider.list', () => client.provider.list()), listIntegrations(directory),
+  ])
+  const provider = providers.find(({ id }) => id === providerId)
+  // A key that stands there already would go on counting.
+  if (provider?.settings?.apiKey) return null
+  const integration = integrations.find(({ id }) => id === (provider?.integrationID ?? providerId))
+  return integration && findKeyMethod(integration) ? integration.id : null
 }
 
 function saveIcon(providerID: string, icon: string | null): void {

@@ -31,6 +31,7 @@ export const routing = {
   'settings.classification.custom.key.label': 'Key',
   'settings.classification.custom.key.placeholder': 'If it needs one',
   'settings.classification.custom.key.replacePlaceholder': 'Stored. Type a new one to replace it',
+  'settings.classification.custom.key.againPlaceholder': 'Enter it again for the new address',
   'settings.classification.custom.save': 'Save',
   'settings.classification.custom.saveAndUse': 'Save and use',
   'settings.classification.custom.remove': 'Remove',

@@ -12,7 +12,7 @@ export const skillsCatalog = {
   'settings.skills.catalog.page.source.addOwnDescription': 'Any git repository with skills',
   'settings.skills.catalog.page.error.catalogTitle': 'The catalogs could not be loaded',
   'settings.skills.catalog.page.error.sourceTitle': '{name} could not be read',
-  'settings.skills.catalog.page.error.signIn': 'Git on the machine that Morvalen runs on must be able to clone it without asking.',
+  'settings.skills.catalog.page.error.signIn': 'Choose a git identity for it that may read it, or have git on Morvalen’s machine sign in without asking.',
   'settings.skills.catalog.page.actions.editCatalog': 'Edit catalog',
   'settings.skills.catalog.page.actions.refreshTitle': 'Look for new versions',
   'settings.skills.catalog.page.actions.removeCatalogTitle': 'Remove catalog',
@@ -48,6 +48,8 @@ export const skillsCatalog = {
   'settings.skills.catalog.shared.actions.scanning': 'Looking…',
   'settings.skills.catalog.shared.field.repositoryPlaceholder': 'owner/repository',
   'settings.skills.catalog.shared.field.subpathPlaceholder': 'skills',
+  'settings.skills.catalog.shared.auth.description': 'Sign in as',
+  'settings.skills.catalog.shared.auth.gone': 'Deleted identity',
 
   'settings.skills.catalog.add.title': 'Add a catalog',
   'settings.skills.catalog.edit.title': 'Edit catalog',

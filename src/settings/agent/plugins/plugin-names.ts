@@ -1,9 +1,11 @@
+import { pluginAddress } from '../../../contract/config'
+
 /** How people call a plugin: the name of its package, file or repository, without folders and versions. */
 export function pluginDisplayName(spec: string): string {
   const trimmed = spec.trim()
   if (!trimmed) return spec
   if (isPluginPath(trimmed)) return nameOfPath(trimmed) || trimmed
-  if (/^github:|^git\+|:\/\//.test(trimmed)) return nameOfRepository(trimmed) || trimmed
+  if (pluginAddress.test(trimmed)) return nameOfRepository(trimmed) || trimmed
   return pluginPackageName(trimmed)
 }
 
@@ -21,8 +23,10 @@ function nameOfRepository(address: string): string | undefined {
   return address.replace(/#.*$/, '').replace(/\/+$/, '').split(/[/:]/).at(-1)?.replace(/\.git$/, '')
 }
 
-/** "@scope/name@1.2.3" is the package "@scope/name". */
+/** What stays of a spec without its version: "@scope/name@1.2.3" is the package "@scope/name". */
 export function pluginPackageName(spec: string): string {
+  // An "@" in an address is none of a version.
+  if (pluginAddress.test(spec)) return spec.replace(/#.*$/, '')
   const version = spec.indexOf('@', 1)
   return version < 0 ? spec : spec.slice(0, version)
 }

@@ -27,6 +27,13 @@ test('the version that the registry knows comes before the update that OpenCode 
   expect(describeWith([{ source, state: active }]).update).toEqual({ kind: 'opencode', target: source.target })
 })
 
+test('two repositories of one server are two plugins', () => {
+  const clock: PluginEntry = { ...entry, spec: 'git+ssh://git@example.com/ada/clock.git#v2' }
+  const run = (target: string) => ({ source: { ...source, target }, state: active })
+  expect(describeWith([run('git+ssh://git@example.com/ada/bell.git')], { kind: 'address' }, clock).label).toBe('settings.plugins.status.notReported.title')
+  expect(describeWith([run('git+ssh://git@example.com/ada/clock.git#v2')], { kind: 'address' }, clock).label).toBe('settings.plugins.status.loaded')
+})
+
 test('a plugin in a folder is known by the module that runs, and not by a neighbour of a similar name', () => {
   const run = (path: string, error?: string): PluginRuntimeState => {
     return { source: { kind: 'local', path }, state: error ? { kind: 'failed', error, ref: null } : active }

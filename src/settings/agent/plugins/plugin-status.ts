@@ -26,6 +26,10 @@ export type PluginStatus = {
   label: TranslationKey
   /** What OpenCode or the registry says of it. */
   reason?: { key: TranslationKey } | { text: string }
+  /** The registry gives no answer, so there may be a newer version. */
+  isRegistryAway: boolean
+  /** Of the package that runs, where OpenCode tells. */
+  version: string | null
   /** `version`: known only from the registry, and then named in the configuration. */
   update: { kind: 'registry'; version: string } | { kind: 'opencode'; target: string } | null
   isUpdating: boolean
@@ -52,7 +56,7 @@ export function describePlugin(item: PluginEntry | PluginFile, { registryInfo, r
         : null
   const state = source && packageUpdates[pluginUpdateKey(scope, source.target)]
   const isUpdating = source?.updating === true || state?.kind === 'running'
-  const common = { update, isUpdating }
+  const common = { update, isUpdating, isRegistryAway: info?.kind === 'npm-network', version: source?.version ?? null }
 
   const invalid = info && invalidReasons[info.kind]
   if (invalid) return { ...common, tone: 'error', label: 'settings.plugins.registry.banner.invalid.title', reason: { key: invalid } }
@@ -71,8 +75,13 @@ export function describePlugin(item: PluginEntry | PluginFile, { registryInfo, r
 }
 
 export function usePluginStatus(item: PluginEntry | PluginFile): PluginStatus {
+  return usePluginStatuses()(item)
+}
+
+/** For lists, which have many. */
+export function usePluginStatuses(): (item: PluginEntry | PluginFile) => PluginStatus {
   const registryInfo = usePluginsStore((state) => state.registryInfo)
   const runtime = usePluginsStore((state) => state.runtime)
   const packageUpdates = usePluginsStore((state) => state.packageUpdates)
-  return describePlugin(item, { registryInfo, runtime, packageUpdates }, pluginDirectoryKey(resolveConfigDirectory()))
+  return (item) => describePlugin(item, { registryInfo, runtime, packageUpdates }, pluginDirectoryKey(resolveConfigDirectory()))
 }

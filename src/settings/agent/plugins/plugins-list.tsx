@@ -6,7 +6,8 @@ import type { ListedItem } from '../kit/lists/item-row'
 import { StatusDot } from '../kit/lists/status-dot'
 import { choosePlugin, draftId, startPluginDraft } from './plugin-drafts'
 import { pluginDisplayName } from './plugin-names'
-import { usePluginStatus } from './plugin-status'
+import { type PluginStatus, usePluginStatuses } from './plugin-status'
+import { describeUpdate, runPluginUpdate } from './run-plugin-update'
 import { usePluginDeletion } from './use-plugin-deletion'
 import { usePlugins } from './use-plugins'
 
@@ -16,17 +17,24 @@ export function PluginsList({ onItemSelect }: { onItemSelect?: () => void }) {
   const draft = usePluginsStore((state) => state.draft)
   const selected = usePluginsStore((state) => state.selectedId)
   const { askToDelete, dialog } = usePluginDeletion()
+  const describe = usePluginStatuses()
 
-  const listItem = (item: PluginEntry | PluginFile, texts: Pick<ListedItem, 'label' | 'description'>): ListedItem => ({
-    ...texts,
-    name: item.id,
-    marker: <PluginDot item={item} />,
-    isOfProject: item.scope === 'project',
+  const listItem = (item: PluginEntry | PluginFile, texts: Pick<ListedItem, 'label' | 'description'>): ListedItem => {
+    const status = describe(item)
+    const { update, isUpdating } = status
     // A folder may hold anything besides the plugin.
-    actions: 'kind' in item && item.kind === 'package' ? [] : [
-      { label: t('settings.common.actions.delete'), icon: 'delete-bin', isDestructive: true, onSelect: () => askToDelete(item) },
-    ],
-  })
+    const isDeletable = !('kind' in item && item.kind === 'package')
+    return {
+      ...texts,
+      name: item.id,
+      marker: <PluginDot status={status} />,
+      isOfProject: item.scope === 'project',
+      actions: [
+        ...(update && !isUpdating ? [{ label: describeUpdate(update, t), icon: 'refresh' as const, onSelect: () => void runPluginUpdate(item, update, t) }] : []),
+        ...(isDeletable ? [{ label: t('settings.common.actions.delete'), icon: 'delete-bin' as const, isDestructive: true, onSelect: () => askToDelete(item) }] : []),
+      ],
+    }
+  }
   const items = [
     ...entries.map((entry) => {
       const label = pluginDisplayName(entry.spec)
@@ -64,9 +72,8 @@ export function PluginsList({ onItemSelect }: { onItemSelect?: () => void }) {
   )
 }
 
-function PluginDot({ item }: { item: PluginEntry | PluginFile }) {
+function PluginDot({ status: { tone, label, update } }: { status: PluginStatus }) {
   const { t } = useI18n()
-  const { tone, label, update } = usePluginStatus(item)
   const hasNews = update !== null && tone === 'success'
   return <StatusDot tone={hasNews ? 'info' : tone} label={t(hasNews ? 'settings.plugins.update.available' : label)} />
 }

@@ -9,17 +9,20 @@ type PromptName = NameWith<'visible'> & NameWith<'instructions'>
 export type MagicPromptPageDefinition = {
   id: PromptName
   titleKey: TranslationKey
-  /** What sends it. */
-  command: string
+  /** What sends it. Left out: a button of the git panel. */
+  command?: string
   blocks: readonly MagicPromptId[]
 }
 
-function page(id: PromptName, titleKey: TranslationKey, command: string): MagicPromptPageDefinition {
+function page(id: PromptName, titleKey: TranslationKey, command?: string): MagicPromptPageDefinition {
   return { id, titleKey, command, blocks: [`${id}.visible`, `${id}.instructions`] }
 }
 
 /** The texts that something in the application sends. */
 export const magicPromptPages: readonly MagicPromptPageDefinition[] = [
+  page('git.commit.generate', 'settings.magicPrompts.sidebar.item.gitCommitGenerate'),
+  page('git.conflict.resolve', 'settings.magicPrompts.sidebar.item.gitConflictResolve'),
+  page('git.integrate.cherrypick.resolve', 'settings.magicPrompts.sidebar.item.gitCherrypickConflictResolve'),
   page('session.explore', 'settings.magicPrompts.sidebar.item.sessionExplore', '/explore'),
   page('session.summary', 'settings.magicPrompts.sidebar.item.sessionSummary', '/summary'),
   page('session.review', 'settings.magicPrompts.sidebar.item.sessionWorkspaceReview', '/workspace-review'),

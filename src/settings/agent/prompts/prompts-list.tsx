@@ -9,13 +9,16 @@ export function MagicPromptsSidebar({ onItemSelect }: { onItemSelect?: () => voi
   const { t } = useI18n()
   const selectedId = useMagicPromptsStore((state) => state.selectedPromptId)
   useEffect(() => void loadMagicPrompts(), [])
+  const listItem = (page: MagicPromptPageDefinition) => {
+    return { name: page.id, label: t(page.titleKey), description: page.command, marker: <PageMark page={page} /> }
+  }
   return (
     <ItemList
       title={t('settings.magicPrompts.sidebar.title')}
-      sections={[{
-        title: t('settings.magicPrompts.sidebar.group.session'),
-        items: magicPromptPages.map((page) => ({ name: page.id, label: t(page.titleKey), description: page.command, marker: <PageMark page={page} /> })),
-      }]}
+      sections={[
+        { title: t('settings.magicPrompts.sidebar.group.git'), items: magicPromptPages.filter(({ command }) => !command).map(listItem) },
+        { title: t('settings.magicPrompts.sidebar.group.session'), items: magicPromptPages.filter(({ command }) => command).map(listItem) },
+      ]}
       // Where a choice leads on, nothing is chosen yet.
       selected={onItemSelect ? null : findMagicPromptPage(selectedId).id}
       onSelect={(id) => {

@@ -27,7 +27,7 @@ export function MagicPromptPage() {
   return (
     <SettingsPageFrame
       title={t(titleKey)}
-      description={t('settings.magicPrompts.page.description', { command })}
+      description={command ? t('settings.magicPrompts.page.description', { command }) : t('settings.magicPrompts.page.gitDescription')}
       headerEnd={overrides && <ResetAllButton count={Object.keys(overrides).length} />}
     >
       {overrides ? (

@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react'
-import { findKeyMethod, type IntegrationRecord, isModelProvider, listSignInMethods } from '../../../config/models/accounts/integrations'
+import { findKeyMethod, type IntegrationRecord, listSignInMethods } from '../../../config/models/accounts/integrations'
 import { loadIntegrations, useIntegrationsStore } from '../../../config/models/accounts/integrations-store'
 import { beginCustomProvider, isDraftTyped, useCustomProviderDraft } from '../../../config/models/custom/draft-store'
 import { useI18n } from '../../../i18n/i18n-provider'
@@ -42,14 +42,14 @@ export function ConnectPage({ onOpen, onBack }: ConnectPageProps) {
       {!integrations && hasFailed ? (
         <PageProblem text={t('settings.providers.page.state.unableToLoadProviderList')} onRetry={() => loadIntegrations()} />
       ) : (
-        <ProviderConnectList providers={integrations?.filter(isModelProvider)} onOpen={onOpen} />
+        <ProviderConnectList providers={integrations} onOpen={onOpen} />
       )}
     </SettingsPageFrame>
   )
 }
 
 /** Without providers it waits for them: a name can be typed already. */
-type ConnectListProps = Pick<ConnectPageProps, 'onOpen'> & { providers: readonly IntegrationRecord[] | undefined }
+type ConnectListProps = Pick<ConnectPageProps, 'onOpen'> & { providers: readonly IntegrationRecord[] | null }
 
 function ProviderConnectList({ providers, onOpen }: ConnectListProps) {
   const { t } = useI18n()

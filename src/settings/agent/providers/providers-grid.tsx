@@ -14,6 +14,7 @@ import { SettingsPageFrame } from '../../kit/page-frame'
 import { PageProblem } from '../../kit/page-problem'
 import { SettingsCard, SettingsCardRow } from '../../kit/settings-card'
 import { SettingsProjectSelector } from '../kit/project-selector'
+import { useSettingsDirectory } from '../kit/settings-directory'
 import { EnterprisePolicyBanner } from './enterprise-policy-banner'
 import type { ProvidersView } from './providers-page'
 import { AddTile, ProviderMark, ProviderTile, TileGrid } from './tiles'
@@ -26,7 +27,7 @@ export function ProvidersGrid({ onOpen }: { onOpen: (view: ProvidersView) => voi
   const providers = useShownProviders()
   const { integrations, disabledProviders, hasFailed } = useIntegrationsStore()
   const isEnterprise = useEnterpriseMode()
-  const projectSourced = useProjectSourcedProviders(providers)
+  const projectSourced = useProjectSourcedProviders(providers, useSettingsDirectory())
   const draft = useCustomProviderDraft((state) => state.draft)
   const listed = listProviders(providers, integrations)
   const wanted = query.trim()
@@ -72,7 +73,7 @@ export function ProvidersGrid({ onOpen }: { onOpen: (view: ProvidersView) => voi
             />
           ))}
         </TileGrid>
-        {disabledProviders.length > 0 && <DisabledProviders ids={disabledProviders} />}
+        {disabledProviders.length > 0 && <DisabledProviders providers={disabledProviders} />}
       </div>
     </SettingsPageFrame>
   )
@@ -102,7 +103,7 @@ function ProviderStatusBadge({ status }: { status: ProviderCardStatus }) {
   return <StatusBadge tone={tones[status.kind]}>{t(`settings.providers.card.status.${status.kind}`, { count })}</StatusBadge>
 }
 
-function DisabledProviders({ ids }: { ids: readonly string[] }) {
+function DisabledProviders({ providers }: { providers: readonly { id: string; name: string }[] }) {
   const { t } = useI18n()
   const [busyId, setBusyId] = useState<string | null>(null)
   const enable = async (id: string) => {
@@ -114,20 +115,20 @@ function DisabledProviders({ ids }: { ids: readonly string[] }) {
   }
   return (
     <SettingsCard title={t('settings.providers.disabled.title')} description={t('settings.providers.disabled.info')} settingsItem="providers.disabled">
-      {ids.map((id) => (
+      {providers.map(({ id, name }) => (
         <SettingsCardRow
           key={id}
           label={(
             <span className="flex items-center gap-2.5">
               <ProviderMark providerId={id} className="size-6 opacity-60" />
-              <bdi className="truncate">{id}</bdi>
+              <bdi className="truncate">{name}</bdi>
             </span>
           )}
         >
           <Button
             variant="outline"
             size="sm"
-            aria-label={t('settings.providers.disabled.enableAria', { provider: id })}
+            aria-label={t('settings.providers.disabled.enableAria', { provider: name })}
             disabled={busyId !== null}
             onClick={() => void enable(id)}
           >

@@ -4,16 +4,18 @@ import type { ProviderRecord } from '../../../config/models/provider-records'
 
 const none: ReadonlySet<string> = new Set()
 
-/** The ids of those that the project's own configuration defines. */
-export function useProjectSourcedProviders(providers: readonly ProviderRecord[]): ReadonlySet<string> {
+/** The ids of those that the configuration of the project in this folder defines. */
+export function useProjectSourcedProviders(providers: readonly ProviderRecord[], directory: string | null): ReadonlySet<string> {
   const [found, setFound] = useState(none)
   useEffect(() => {
     let isCurrent = true
-    const isOfProject = ({ id }: ProviderRecord) => readProviderSources(id).then(({ project }) => (project.exists ? [id] : []), () => [])
+    const isOfProject = ({ id }: ProviderRecord) => {
+      return readProviderSources(id, directory).then(({ project }) => (project.exists ? [id] : []), () => [])
+    }
     void Promise.all(providers.map(isOfProject)).then((ids) => isCurrent && setFound(new Set(ids.flat())))
     return () => {
       isCurrent = false
     }
-  }, [providers])
+  }, [providers, directory])
   return found
 }

@@ -9,7 +9,7 @@ import { Input } from '../../../ui/input'
 import { SecretField } from '../../kit/secret-field'
 import { ClassifierTestButton } from './classifier-test'
 
-/** A classifier of the user's own. The stored key is never read back: an empty field leaves it as it is. */
+/** A classifier of the user's own. The stored key is never read back: an empty field leaves it as it is, as long as the address stays. */
 export function CustomClassifierEndpointForm({ onClose }: { onClose: () => void }) {
   const { t } = useI18n()
   const stored = useRoutingStore((state) => state.customEndpoint)
@@ -55,6 +55,7 @@ export function CustomClassifierEndpointForm({ onClose }: { onClose: () => void 
     if (await confirm(question)) await carryOut(() => useRoutingStore.getState().clearCustomEndpoint())
   }
 
+  const keyHint = !stored?.keyPresent ? 'placeholder' : url.trim() === stored.url ? 'replacePlaceholder' : 'againPlaceholder'
   const fields = [
     { label: t('settings.classification.custom.url.label'), value: url, set: setUrl, placeholder: 'http://localhost:11434/v1', type: 'url' },
     { label: t('settings.classification.custom.model.label'), value: model, set: setModel, placeholder: 'a-small-model' },
@@ -62,7 +63,7 @@ export function CustomClassifierEndpointForm({ onClose }: { onClose: () => void 
       label: t('settings.classification.custom.key.label'),
       value: key,
       set: setKey,
-      placeholder: t(stored?.keyPresent ? 'settings.classification.custom.key.replacePlaceholder' : 'settings.classification.custom.key.placeholder'),
+      placeholder: t(`settings.classification.custom.key.${keyHint}`),
       isSecret: true,
     },
   ]

@@ -18,11 +18,18 @@ function withoutGit(name: string): string {
   return name.replace(/\.git$/i, '')
 }
 
+const shortForm = /^\w[\w.-]*\/[\w.-]+$/
+
+/** Where git looks for it: "owner/repository" lies on GitHub. */
+export function repositoryAddress(source: string): string {
+  const text = source.trim()
+  return shortForm.test(text) ? `https://github.com/${text}` : text
+}
+
 /** Where the folder of a skill can be read on GitHub; null for repositories elsewhere. */
 export function githubFolderUrl(source: string, folder: string): string | null {
-  const text = source.trim()
-  const isShort = /^\w[\w.-]*\/[\w.-]+$/.test(text)
-  const path = isShort ? text : (/^git@github\.com:(.+)$/i.exec(text)?.[1] ?? pathOnGithub(text))
+  const address = repositoryAddress(source)
+  const path = /^git@github\.com:(.+)$/i.exec(address)?.[1] ?? pathOnGithub(address)
   const [owner, repository, ...more] = path?.split('/').filter(Boolean) ?? []
   if (!owner || !repository || more.length > 0) return null
   const place = folder.split('/').filter(Boolean).map(encodeURIComponent).join('/')

@@ -12,6 +12,7 @@ import { Placeholder } from '../../../ui/placeholder'
 import { Spinner } from '../../../ui/spinner'
 import { useLastShown } from '../../../ui/use-last-shown'
 import { getSettingsDirectory } from '../kit/settings-directory'
+import { CatalogIdentity } from './catalog-identity'
 import { repositoryDisplayName } from './repository-names'
 import { changeUserCatalogs, loadUserCatalogs } from './user-catalogs'
 
@@ -94,6 +95,7 @@ function CatalogForm({ formRef, catalogId, catalogs, entry, onClose }: CatalogFo
   const [name, setName] = useState(entry?.label ?? '')
   const [repository, setRepository] = useState(entry?.source ?? '')
   const [folder, setFolder] = useState(entry?.subpath ?? '')
+  const [gitIdentityId, setGitIdentityId] = useState(entry?.gitIdentityId)
   const [lastScan, setScan] = useState<Scan | null>(null)
   const [scanning, setScanning] = useState<string | null>(null)
   const latest = useRef<object | null>(null)
@@ -103,12 +105,15 @@ function CatalogForm({ formRef, catalogId, catalogs, entry, onClose }: CatalogFo
   const source = repository.trim()
   const subpath = folder.trim()
   const place = placeOf({ source, subpath })
-  const scan = lastScan?.of === place ? lastScan : null
-  const isScanning = scanning === place
+  const asked = `${place} ${gitIdentityId}`
+  const scan = lastScan?.of === asked ? lastScan : null
+  const isScanning = scanning === asked
   const names = scan && 'names' in scan ? scan.names : []
   const isDuplicate = catalogs?.some((other) => other.id !== catalogId && placeOf(other) === place) ?? false
-  const isSamePlace = entry !== undefined && placeOf(entry) === place
-  const isChanged = name !== (entry?.label ?? '') || repository !== (entry?.source ?? '') || folder !== (entry?.subpath ?? '')
+  const isSameIdentity = gitIdentityId === entry?.gitIdentityId
+  const isSamePlace = entry !== undefined && placeOf(entry) === place && isSameIdentity
+  const isChanged =
+    name !== (entry?.label ?? '') || repository !== (entry?.source ?? '') || folder !== (entry?.subpath ?? '') || !isSameIdentity
   /** Nothing is saved before it is clear that there are skills. */
   const isKnown = isSamePlace || names.length > 0
   const canSubmit = source !== '' && !isDuplicate && (isKnown ? Boolean(catalogs) : !isScanning)
@@ -116,13 +121,13 @@ function CatalogForm({ formRef, catalogId, catalogs, entry, onClose }: CatalogFo
   const look = async () => {
     setProblem(null)
     setScan(null)
-    setScanning(place)
-    const request = { source, subpath: subpath || undefined, gitIdentityId: entry?.gitIdentityId }
+    setScanning(asked)
+    const request = { source, subpath: subpath || undefined, gitIdentityId }
     latest.current = request
     const answer = await useSkillsCatalogStore.getState().scanRepo(request)
     if (latest.current !== request) return
     setScanning(null)
-    setScan(answer.ok ? { of: place, names: answer.items.map(({ skillName }) => skillName) } : { of: place, error: answer.error })
+    setScan(answer.ok ? { of: asked, names: answer.items.map(({ skillName }) => skillName) } : { of: asked, error: answer.error })
   }
   const save = async () => {
     setProblem(null)
@@ -133,6 +138,7 @@ function CatalogForm({ formRef, catalogId, catalogs, entry, onClose }: CatalogFo
       label: name.trim() || repositoryDisplayName(source),
       source,
       subpath: subpath || undefined,
+      gitIdentityId,
     }
     const isSaved = await changeUserCatalogs((present) => {
       const isThere = present.some(({ id }) => id === saved.id)
@@ -168,6 +174,7 @@ function CatalogForm({ formRef, catalogId, catalogs, entry, onClose }: CatalogFo
           value={folder}
           onChange={setFolder}
         />
+        <CatalogIdentity identityId={gitIdentityId} source={source} disabled={isSaving} onChange={setGitIdentityId} />
         <Field
           label={t('settings.skills.catalog.add.field.catalogName')}
           placeholder={source ? repositoryDisplayName(source) : t('settings.skills.catalog.add.field.catalogNamePlaceholder')}

@@ -16,8 +16,12 @@ import { SettingsCardRow } from '../../kit/settings-card'
 
 /** A service that can't be searched with yet. */
 export function ConnectableRow({ provider, snapshot }: { provider: NamedProvider; snapshot: WebSearchSnapshot }) {
+  const { t } = useI18n()
   const { control, form } = useProviderKey(provider, snapshot)
-  return <SettingsCardRow label={<bdi>{provider.name}</bdi>} footer={form}>{control}</SettingsCardRow>
+  const { connect = null, envNames = [] } = snapshot.access?.[provider.id] ?? {}
+  const names = envNames.join(', ')
+  const note = connect ? undefined : names ? t('settings.webSearch.keys.onlyEnv', { names }) : t('settings.webSearch.keys.elsewhere')
+  return <SettingsCardRow label={<bdi>{provider.name}</bdi>} description={note} footer={form}>{control}</SettingsCardRow>
 }
 
 /** What a service's row says of its key, and the form below it. */

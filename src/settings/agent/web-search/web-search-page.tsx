@@ -45,6 +45,9 @@ export function WebSearchPage() {
   )
 }
 
+/** A newer choice has the last word. */
+const saveFailure = 'web-search-not-saved'
+
 function ChoiceCard({ snapshot }: { snapshot: WebSearchSnapshot }) {
   const { t } = useI18n()
   const home = useDirectoryStore((state) => state.homeDirectory)
@@ -54,7 +57,8 @@ function ChoiceCard({ snapshot }: { snapshot: WebSearchSnapshot }) {
     const runtime = captureRuntime()
     if (!(await mayInterrupt(t, t('settings.common.actions.saveChanges')))) return
     const isSaved = runtime.isCurrent() && (await useWebSearchStore.getState().setSelection(next))
-    if (!isSaved && runtime.isCurrent()) toast.error(t('settings.webSearch.toast.saveFailed'))
+    if (isSaved) toast.dismiss(saveFailure)
+    else if (runtime.isCurrent()) toast.error(t('settings.webSearch.toast.saveFailed'), { id: saveFailure })
   }
   const choice = (option: WebSearchSelection) => ({
     isChosen: isSameContent(option, selection), isDisabled: projectOverride !== null, onChoose: () => void choose(option),
@@ -73,7 +77,7 @@ function ChoiceCard({ snapshot }: { snapshot: WebSearchSnapshot }) {
           <ProviderChoice key={provider.id} provider={provider} snapshot={snapshot} choice={choice({ kind: 'provider', id: provider.id })} />
         ))}
         {isMissing && <ChoiceRow name={selection.id} description={t('settings.webSearch.mode.missingDescription')} {...choice(selection)} />}
-        {providers.length > 1 && (
+        {(providers.length > 1 || selection.kind === 'random') && (
           <ChoiceRow
             name={t('settings.webSearch.option.random')}
             description={t('settings.webSearch.option.randomDescription')}
@@ -93,6 +97,9 @@ type ProviderChoiceProps = {
 }
 
 function ProviderChoice({ provider, snapshot, choice }: ProviderChoiceProps) {
+  const { t } = useI18n()
   const { control, form } = useProviderKey(provider, snapshot)
-  return <ChoiceRow name={provider.name} footer={form} {...choice}>{control}</ChoiceRow>
+  const { key, connect } = snapshot.access?.[provider.id] ?? {}
+  const note = connect && key?.kind === 'none' ? t('settings.webSearch.keys.optional') : undefined
+  return <ChoiceRow name={provider.name} description={note} footer={form} {...choice}>{control}</ChoiceRow>
 }

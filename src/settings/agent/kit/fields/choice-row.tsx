@@ -19,6 +19,7 @@ type ChoiceRowProps = {
 export function ChoiceRow({ name, description, isChosen, isDisabled = false, onChoose, footer, children }: ChoiceRowProps) {
   return (
     <SettingsCardRow
+      isMuted={isDisabled && !isChosen}
       label={(
         <label className="flex items-center gap-2.5">
           <Radio name={name} isChosen={isChosen} isDisabled={isDisabled && !isChosen} onChoose={onChoose} />
@@ -45,7 +46,7 @@ function Radio({ name, isChosen, isDisabled, onChoose }: RadioProps) {
       disabled={isDisabled}
       className={mergeClassNames(
         'mv-touch-target grid size-3.5 shrink-0 place-items-center rounded-full border',
-        'border-muted-foreground/50 bg-elevated hover:border-muted-foreground disabled:opacity-50',
+        'border-muted-foreground/50 bg-elevated enabled:hover:border-muted-foreground disabled:opacity-50',
         isChosen && 'border-primary bg-primary hover:border-primary',
       )}
       onClick={() => !isChosen && onChoose()}

@@ -13,9 +13,15 @@ type MethodForm = {
 
 const noFields: readonly FormField[] = []
 
+/** Of several choices the first is the usual one, unless the provider names another. */
+function withUsualChoice(field: FormField): FormField {
+  if (field.type !== 'string' || !field.options) return field
+  return { ...field, default: field.default || field.options[0]?.value }
+}
+
 /** What a provider wants to know beside the key, or before a sign-in. */
 export function useMethodForm(fields: readonly FormField[] = noFields, isSending = false): MethodForm {
-  const [values, setValues] = useState(() => createFormFieldStates(fields))
+  const [values, setValues] = useState(() => createFormFieldStates(fields.map(withUsualChoice)))
   const [showsErrors, setShowsErrors] = useState(false)
   const { shown, answers } = readForm(fields, values)
   return {

@@ -1,4 +1,5 @@
 import { type FormEvent, useState } from 'react'
+import type { SignInMethod } from '../../../../config/models/accounts/integrations'
 import { extractDeviceCode, type SignInPhase, submitSignInCode } from '../../../../config/models/accounts/sign-ins'
 import { useI18n } from '../../../../i18n/i18n-provider'
 import { Button } from '../../../../ui/button'
@@ -9,10 +10,10 @@ import { Spinner } from '../../../../ui/spinner'
 import { useCopyText } from '../../../../ui/use-copied'
 import { showWhole } from '../show-whole'
 
-type SignInAttemptProps = { integrationID: string; phase: Extract<SignInPhase, { attempt: unknown }> }
+type SignInAttemptProps = { integrationID: string; method: SignInMethod; phase: Extract<SignInPhase, { attempt: unknown }> }
 
 /** What there is to do elsewhere, and what is waited for here. */
-export function SignInAttempt({ integrationID, phase }: SignInAttemptProps) {
+export function SignInAttempt({ integrationID, method, phase }: SignInAttemptProps) {
   const { t } = useI18n()
   const { url, instructions } = phase.attempt
   const deviceCode = extractDeviceCode(instructions)
@@ -43,7 +44,7 @@ export function SignInAttempt({ integrationID, phase }: SignInAttemptProps) {
         <CodeForm integrationID={integrationID} phase={phase} />
       ) : (
         <div role="status" className="flex flex-col gap-0.5 text-ui">
-          <p className="flex items-center gap-2"><Spinner className="size-3.5" />{t('settings.providers.page.auth.oauth.waiting')}</p>
+          <p className="flex items-center gap-2"><Spinner className="size-3.5" />{t(`settings.providers.page.auth.${method.type === 'command' ? 'command' : 'oauth'}.waiting`)}</p>
           <p className="text-meta text-muted-foreground">{t('settings.providers.page.auth.oauth.waitingHint')}</p>
         </div>
       )}

@@ -62,7 +62,14 @@ function MethodRow({ integrationID, method, phase, isBlocked, onStart, onCancel 
   return (
     <div className="flex flex-col gap-3 px-3.5 py-2.5">
       <div className="flex min-h-7 items-center justify-between gap-6">
-        <bdi className="min-w-0 text-ui font-medium">{label}</bdi>
+        <span className="flex min-w-0 flex-col gap-0.5">
+          <bdi className="text-ui font-medium">{label}</bdi>
+          {method.command && (
+            <span className="text-meta wrap-anywhere text-muted-foreground">
+              {t('settings.providers.page.auth.command.description')} <code dir="ltr" className="font-mono text-code">{method.command.join(' ')}</code>
+            </span>
+          )}
+        </span>
         {!isRunning && !isAsking && (
           <Button
             variant="outline"
@@ -96,7 +103,7 @@ function MethodRow({ integrationID, method, phase, isBlocked, onStart, onCancel 
           {t(method.type === 'external' ? 'settings.providers.page.auth.external.connecting' : 'settings.providers.page.auth.oauth.starting')}
         </p>
       )}
-      {phase && 'attempt' in phase && <SignInAttempt integrationID={integrationID} phase={phase} />}
+      {phase && 'attempt' in phase && <SignInAttempt integrationID={integrationID} method={method} phase={phase} />}
       {phase?.kind === 'failed' && <ProviderWords tone="error" title={phase.message} />}
     </div>
   )

@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import type { HeaderErrors } from '../../../../config/models/custom/check-form'
 import { changeDraftForm } from '../../../../config/models/custom/draft-store'
 import { blankHeaderRow, type CustomHeaderRow } from '../../../../config/models/custom/provider-form'
@@ -12,6 +13,12 @@ type CustomHeadersProps = { headers: readonly CustomHeaderRow[]; errors: readonl
 
 export function CustomHeaders({ headers, errors }: CustomHeadersProps) {
   const { t } = useI18n()
+  const [addedRow, setAddedRow] = useState<string | null>(null)
+  const add = () => {
+    const blank = blankHeaderRow()
+    setAddedRow(blank.row)
+    changeDraftForm({ headers: [...headers, blank] })
+  }
   const change = (row: string, fields: Partial<CustomHeaderRow>) => {
     changeDraftForm({ headers: headers.map((header) => (header.row === row ? { ...header, ...fields } : header)) })
   }
@@ -29,6 +36,7 @@ export function CustomHeaders({ headers, errors }: CustomHeadersProps) {
           <div key={row} className="flex flex-col gap-1">
             <span className="flex items-center gap-2">
               <Input
+                autoFocus={row === addedRow}
                 dir="ltr"
                 aria-label={keyLabel}
                 placeholder={keyLabel}
@@ -56,7 +64,7 @@ export function CustomHeaders({ headers, errors }: CustomHeadersProps) {
           </div>
         )
       })}
-      <Button variant="ghost" size="sm" className="self-start" onClick={() => changeDraftForm({ headers: [...headers, blankHeaderRow()] })}>
+      <Button variant="ghost" size="sm" className="self-start" onClick={add}>
         <Icon name="add" />{t('settings.providers.page.custom.headers.add')}
       </Button>
     </div>

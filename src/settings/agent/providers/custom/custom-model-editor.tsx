@@ -14,6 +14,8 @@ import { formatTokenCount } from '../../../../lib/token-count'
 type CustomModelEditorProps = {
   model: CustomModelRow
   errors: ModelErrors
+  /** Somebody has just asked for it, and goes on typing. */
+  isAdded: boolean
   expanded: boolean
   onToggle: () => void
   onChange: (fields: Partial<CustomModelRow>) => void
@@ -21,7 +23,7 @@ type CustomModelEditorProps = {
 }
 
 /** One model of the form: a line that tells what it can do, and all of its fields when it is open. */
-export function CustomModelEditor({ model, errors, expanded, onToggle, onChange, onRemove }: CustomModelEditorProps) {
+export function CustomModelEditor({ model, errors, isAdded, expanded, onToggle, onChange, onRemove }: CustomModelEditorProps) {
   const { t } = useI18n()
   const panelId = useId()
   const [id, name] = [model.id.trim(), model.name.trim()]
@@ -49,7 +51,7 @@ export function CustomModelEditor({ model, errors, expanded, onToggle, onChange,
       </div>
       {expanded && (
         <div id={panelId} className="grid grid-cols-2 gap-x-4 gap-y-3 px-3.5 pt-1 pb-4 max-sm:grid-cols-1">
-          <ModelField model={model} field="id" errors={errors} isCode onChange={onChange} />
+          <ModelField model={model} field="id" errors={errors} isCode autoFocus={isAdded} onChange={onChange} />
           <ModelField model={model} field="name" errors={errors} onChange={onChange} />
           <ModelField model={model} field="contextWindow" errors={errors} example="128000" onChange={onChange} />
           <ModelField model={model} field="maxOutputTokens" errors={errors} example="16384" onChange={onChange} />
@@ -91,9 +93,9 @@ const fieldTexts = {
   maxOutputTokens: ['settings.providers.page.custom.models.maxOutputTokens'],
 } as const
 
-type ModelFieldProps = FieldProps & { field: keyof typeof fieldTexts; errors: ModelErrors; example?: string; isCode?: boolean }
+type ModelFieldProps = FieldProps & { field: keyof typeof fieldTexts; errors: ModelErrors; example?: string; isCode?: boolean; autoFocus?: boolean }
 
-function ModelField({ model, field, errors, example, isCode, onChange }: ModelFieldProps) {
+function ModelField({ model, field, errors, example, isCode, autoFocus, onChange }: ModelFieldProps) {
   const { t } = useI18n()
   const [label, placeholder] = fieldTexts[field]
   const error = errors[field]
@@ -103,6 +105,7 @@ function ModelField({ model, field, errors, example, isCode, onChange }: ModelFi
       <label htmlFor={inputId}>{t(label)}</label>
       <Input
         id={inputId}
+        autoFocus={autoFocus}
         aria-describedby={`${inputId}-error`}
         dir={isCode ? 'ltr' : undefined}
         inputMode={example ? 'numeric' : undefined}

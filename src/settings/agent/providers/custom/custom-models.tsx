@@ -25,17 +25,19 @@ type CustomModelsProps = {
 export function CustomModels({ draft: { form, edited, directory }, errors }: CustomModelsProps) {
   const { t } = useI18n()
   const [discovery, setDiscovery] = useState<Discovery | null>(null)
+  const [addedRow, setAddedRow] = useState<string | null>(null)
   const [openRows, setOpenRows] = useState<ReadonlySet<string>>(new Set())
   const { models } = form
   const begun = models.filter((model) => !isBlankModelRow(model))
 
   const discover = async () => {
     setDiscovery({ kind: 'running' })
-    const { baseURL, apiKey, providerID } = form
+    const { baseURL, apiKey, protocol, providerID } = form
     const request = {
       ...(edited && { providerID: edited.id }),
       baseURL,
       apiKey,
+      protocol,
       headers: readHeaders(form.headers),
       enrich: true,
       metadataProviderID: providerID,
@@ -57,6 +59,7 @@ export function CustomModels({ draft: { form, edited, directory }, errors }: Cus
   }
   const add = () => {
     const blank = blankModelRow()
+    setAddedRow(blank.row)
     changeDraftForm({ models: [...begun, blank] })
     setOpenRows((open) => new Set([...open, blank.row]))
   }
@@ -98,6 +101,7 @@ export function CustomModels({ draft: { form, edited, directory }, errors }: Cus
           key={model.row}
           model={model}
           errors={errors.get(model.row) ?? {}}
+          isAdded={model.row === addedRow}
           expanded={openRows.has(model.row) || Object.keys(errors.get(model.row) ?? {}).length > 0}
           onToggle={() => toggle(model.row)}
           onChange={(fields) => change(model.row, fields)}

@@ -8,6 +8,7 @@ import { type Protocol, protocols } from '../../../../config/models/custom/proto
 import { isBlankModelRow } from '../../../../config/models/custom/provider-form'
 import { saveCustomProvider } from '../../../../config/models/custom/save-provider'
 import { useI18n } from '../../../../i18n/i18n-provider'
+import { useProjectsStore } from '../../../../sessions/projects/projects-store'
 import { Button } from '../../../../ui/button'
 import { useConfirmDialog } from '../../../../ui/dialogs/confirm-dialog'
 import { Input } from '../../../../ui/input'
@@ -17,6 +18,7 @@ import { SecretField } from '../../../kit/secret-field'
 import { SettingsCard } from '../../../kit/settings-card'
 import { askBeforeUnload } from '../../kit/editing/item-edits'
 import { clearOfSaveBar, SaveBar } from '../../kit/editing/save-bar'
+import { ScopeChoice } from '../../kit/fields/scope-choice'
 import { BackButton } from '../back-button'
 import { ProviderWords } from '../connecting/provider-words'
 import type { ProvidersView } from '../providers-page'
@@ -60,6 +62,7 @@ function CustomProviderForm({ draft, onOpen, onBack }: CustomProviderPageProps &
   const [showsErrors, setShowsErrors] = useState(false)
   const providers = useShownProviders()
   const { integrations, disabledProviders } = useIntegrationsStore()
+  const project = useProjectsStore(({ projects }) => projects.find(({ path }) => path === draft.directory) ?? null)
 
   // A row that was never begun states nothing, as long as there is another.
   const begun = form.models.filter((model) => !isBlankModelRow(model))
@@ -67,9 +70,8 @@ function CustomProviderForm({ draft, onOpen, onBack }: CustomProviderPageProps &
   const check = validateCustomProviderForm({
     form: { ...form, models },
     existingProviderIDs: [...providers, ...(integrations ?? [])].map(({ id }) => id),
-    disabledProviders,
+    disabledProviders: disabledProviders.map(({ id }) => id),
     editingProviderID: edited?.id,
-    allowExistingAuth: edited?.hasAccount ?? false,
     listedPackages: providers.map((provider) => provider.package),
   })
   const submit = async (event: FormEvent<HTMLFormElement>) => {
@@ -119,8 +121,7 @@ function CustomProviderForm({ draft, onOpen, onBack }: CustomProviderPageProps &
           </FormRow>
           <FormRow
             label={t('settings.providers.page.custom.apiKey')}
-            description={t(edited?.hasAccount ? 'settings.providers.page.custom.apiKeyStored' : 'settings.providers.page.custom.apiKeyHint', { 'env:NAME': '{env:NAME}' })}
-            error={errors.apiKey}
+            description={t(edited?.hasKey ? 'settings.providers.page.custom.apiKeyStored' : 'settings.providers.page.custom.apiKeyHint', { 'env:NAME': '{env:NAME}' })}
           >
             {(labels) => (
               <SecretField
@@ -164,6 +165,12 @@ function CustomProviderForm({ draft, onOpen, onBack }: CustomProviderPageProps &
             )}
           </FormRow>
           <IconChoices providerId={form.providerID} icon={form.icon} onChange={(icon) => changeDraftForm({ icon })} />
+          {edited && <ScopeChoice value={form.scope} own="user" project={project} onChange={(scope) => changeDraftForm({ scope })} />}
+          {form.scope === 'project' && (
+            <p className="px-3.5 py-2.5 text-meta text-muted-foreground">
+              {t('settings.providers.page.custom.projectKey', { 'env:NAME': '{env:NAME}' })}
+            </p>
+          )}
           <CustomHeaders headers={form.headers} errors={showsErrors ? check.headers : []} />
         </SettingsCard>
       </fieldset>

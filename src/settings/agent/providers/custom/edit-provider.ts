@@ -19,11 +19,13 @@ export async function editCustomProvider(provider: ProviderRecord, integration: 
   const runtime = captureRuntime()
   try {
     opencodeClient.clearConfigCache()
-    const [config, { project }] = await Promise.all([opencodeClient.getConfig(getAccountsDirectory()), readProviderSources(id)])
+    const directory = getAccountsDirectory()
+    const [config, { project }] = await Promise.all([opencodeClient.getConfig(directory), readProviderSources(id, directory)])
     if (!runtime.isCurrent()) return false
     const icon = useUIStore.getState().customProviderIcons[id] ?? null
-    const edited = { id, scope: project.exists ? 'project' as const : 'user' as const, hasAccount: credentialsOf(integration).length > 0 }
-    beginCustomProvider(customProviderFormForEdit(provider, config.providers?.[id], icon), edited)
+    const scope = project.exists ? 'project' as const : 'user' as const
+    const hasKey = credentialsOf(integration).length > 0 || Boolean(provider.settings?.apiKey)
+    beginCustomProvider({ ...customProviderFormForEdit(provider, config.providers?.[id], icon), scope }, { id, scope, hasKey })
     return true
   } catch (error) {
     toast.failure(translateNow('settings.providers.page.custom.readFailed'), error)
