@@ -1,8 +1,8 @@
 import { setImmediate as letOthersWork } from 'node:timers/promises'
 import { matchMarks, type MessageHit } from '../../src/contract/message-search'
-import type { IndexedSession, IndexedText } from './message-index'
+import type { IndexedSession, StoredText } from './message-index'
 
-type HitQuery = { terms: string[]; roles: readonly MessageHit['role'][]; order: 'asc' | 'desc'; limit: number; before?: string }
+type HitQuery = { terms: readonly string[]; roles: readonly MessageHit['role'][]; order: 'asc' | 'desc'; limit: number; before?: string }
 
 /** Answers that are being written pass through this server while it searches. */
 const longestStretch = 5
@@ -10,11 +10,13 @@ const longestStretch = 5
 export async function findHits(sessions: Iterable<IndexedSession>, query: HitQuery): Promise<{ hits: MessageHit[]; next?: string }> {
   const { terms, roles, order, limit, before } = query
   const compare = (one: string, other: string) => (one === other ? 0 : one < other === (order === 'asc') ? -1 : 1)
-  const found: { place: string; session: IndexedSession; text: IndexedText }[] = []
+  const found: { place: string; session: IndexedSession; text: StoredText }[] = []
+  // In memory, a second copy of all texts in small letters would take as much as they do.
+  const expressions = terms.map((term) => new RegExp(expressionOf(term), 'iu'))
   let since = performance.now()
   for (const session of sessions) {
     for (const text of session.texts) {
-      if (!roles.includes(text.role) || !terms.every((term) => text.lowerCase.includes(term))) continue
+      if (!roles.includes(text.role) || !expressions.every((expression) => expression.test(text.text))) continue
       // Thoughts come before the answer of the same message.
       const place = `${String(text.createdAt).padStart(15, '0')}.${text.id}.${text.role === 'reasoning' ? 0 : 1}.${session.id}`
       if (!before || compare(place, before) > 0) found.push({ place, session, text })
@@ -31,13 +33,18 @@ export async function findHits(sessions: Iterable<IndexedSession>, query: HitQue
   return { hits, next: found.length > limit ? page.at(-1)?.place : undefined }
 }
 
+/** In small letters, the Turkish "İ" is two. */
+function expressionOf(term: string): string {
+  return term.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&').replaceAll('i\u0307', '(?:i\u0307|\u0130)')
+}
+
 const [lettersBefore, snippetLength] = [40, 180]
 
 /** One line around the first match. */
 export function snippetOf(text: string, terms: readonly string[]): string {
   const line = text.replace(/[\s\p{Cc}]+/gu, ' ').trim()
-  const escaped = terms.toSorted((one, other) => other.length - one.length).map((term) => term.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'))
-  const anyTerm = new RegExp(escaped.join('|'), 'giu')
+  const longestFirst = terms.toSorted((one, other) => other.length - one.length)
+  const anyTerm = new RegExp(longestFirst.map(expressionOf).join('|'), 'giu')
   const start = Math.max(0, line.search(anyTerm) - lettersBefore)
   const end = start + snippetLength
   // A cut may have gone through a letter of two halves.

@@ -4,14 +4,13 @@ import { messageRoleSchema } from '../../src/contract/message-search'
 import { SessionDigests } from '../opencode/sessions/session-digests'
 import type { Services } from '../services'
 
+/** What one message says in one role. */
 const textSchema = z.object({ id: z.string(), role: messageRoleSchema, createdAt: z.number(), text: z.string() })
-type StoredText = z.output<typeof textSchema>
+export type StoredText = z.output<typeof textSchema>
 
 const remarkSchema = z.object({ metadata: z.object({ morvalenContext: z.object({ text: z.string() }) }) })
 
-/** What one message says in one role. */
-export type IndexedText = StoredText & { lowerCase: string }
-export type IndexedSession = { id: string; directory: string; title: string | null; texts: IndexedText[] }
+export type IndexedSession = { id: string; directory: string; title: string | null; texts: StoredText[] }
 
 /** The texts of all sessions. */
 export class MessageIndex extends SessionDigests<StoredText[], IndexedSession> {
@@ -21,10 +20,7 @@ export class MessageIndex extends SessionDigests<StoredText[], IndexedSession> {
       version: 2,
       stored: z.array(textSchema),
       digest: listTexts,
-      open: ({ id, location, title }, stored) => {
-        const texts = stored.map((text) => ({ ...text, lowerCase: text.text.toLowerCase() }))
-        return { id, directory: location.directory, title: title ?? null, texts }
-      },
+      open: ({ id, location, title }, texts) => ({ id, directory: location.directory, title: title ?? null, texts }),
     })
   }
 }
@@ -45,7 +41,7 @@ function readRemarks(messages: SessionMessageInfo[], prompt: number): string[] {
 }
 
 function textsOf(message: SessionMessageInfo, index: number, messages: SessionMessageInfo[]): StoredText[] {
-  const entry = (role: IndexedText['role'], text: string) => (text ? [{ id: message.id, role, createdAt: message.time.created, text }] : [])
+  const entry = (role: StoredText['role'], text: string) => (text ? [{ id: message.id, role, createdAt: message.time.created, text }] : [])
   if (message.type === 'user') return entry('user', [message.text, ...readRemarks(messages, index)].join('\n').trim())
   if (message.type !== 'assistant') return []
   const said = (type: 'text' | 'reasoning') => message.content.flatMap((part) => (part.type === type ? part.text : [])).join('\n')

@@ -60,7 +60,7 @@ export const searchRoom: Room = ({ http }, services) => {
     if (!isOn()) return answerJson({ state: 'off', sizeBytes } satisfies MessageIndexStatus)
     const sessions = [...index.sessions.values()]
     const messages = sessions.reduce((sum, { texts }) => sum + texts.length, 0)
-    const backfill = { state: reading ? 'running' as const : 'done' as const, ...index.progress }
+    const backfill = { state: reading ? 'running' as const : 'done' as const, ...index.progress() }
     const state = hasFailed ? 'failed' : 'on'
     return answerJson({ state, sizeBytes, index: { sessions: sessions.length, messages, backfill } } satisfies MessageIndexStatus)
   }

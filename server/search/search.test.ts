@@ -1,6 +1,6 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { MessageHit, MessageIndexStatus } from '../../src/contract/message-search'
 import { serveTestRoom, type TestRoom } from '../files/test-room'
 import type { OpenCodeEvent, Services } from '../services'
@@ -40,7 +40,7 @@ beforeEach(async () => {
       id: 'a', location: { directory: '/app' }, time: { updated: 1 },
       messages: [user('m1', 1, 'Retry the UPLOAD'), answer('m2', 2, 'Uploads retry now', 'upload?')],
     },
-    { id: 'b', location: { directory: '/web' }, time: { updated: 1 }, messages: [user('m3', 3, 'An upload (.*) button'), remark('c4', 4, 'Rename total'), remark('c5', 4, 'Say why'), user('m4', 4, '')] },
+    { id: 'b', location: { directory: '/web' }, time: { updated: 1 }, messages: [user('m3', 3, 'An upload (.*) button in İzmir'), remark('c4', 4, 'Rename total'), remark('c5', 4, 'Say why'), user('m4', 4, '')] },
   ]
   const listeners: ((event: OpenCodeEvent) => void)[] = []
   tell = (type, sessionID) => listeners.forEach((listener) => listener({ id: '', created: 0, type, data: { sessionID } }))
@@ -67,6 +67,7 @@ test.each([
   [{ q: 'pload' }, ['m3', 'm2', 'm2?', 'm1']],
   [{ q: 'upload RETRY', order: 'asc' }, ['m1', 'm2']],
   [{ q: '(.*)' }, ['m3']],
+  [{ q: 'İzmir' }, ['m3']],
   [{ q: 'upload', session: 'a', reasoning: '0' }, ['m2', 'm1']],
   [{ q: 'upload', directory: '/app', role: 'user' }, ['m1']],
   [{ q: 'rename WHY' }, ['m4']],
@@ -109,6 +110,25 @@ test('after a restart only the sessions that changed are read again', async () =
   asked = []
   await new MessageIndex(room.services).refreshAll()
   expect(asked.filter((address) => address.includes('/message')).map((address) => address.split('/')[3])).toEqual(['b'])
+})
+
+test('memory lets go of the texts once nobody searches, and the next search reads them from disk, without deleted sessions', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  try {
+    const index = new MessageIndex(room.services)
+    await index.refreshAll()
+    expect(index.sessions.size).toBe(2)
+    vi.advanceTimersByTime(10 * 60_000)
+    expect(index.sessions.size).toBe(0)
+    sessions.pop()
+    asked = []
+    await index.refreshAll()
+    expect([...index.sessions.keys()]).toEqual(['a'])
+    expect(asked.filter((address) => address.includes('/message'))).toEqual([])
+    expect(readdirSync(join(room.disk, 'data', 'message-search'))).toHaveLength(1)
+  } finally {
+    vi.useRealTimers()
+  }
 })
 
 test('the index tells what it holds and how far it is, is built anew, and deleted while searching is off', async () => {

@@ -35,7 +35,7 @@ const signIns = (token: string, expiresAt = Date.now() + 60_000) => ({
 
 const hours = (count: number) => count * 3600
 test.each([
-  ['claude', null, [{ seconds: hours(5), usedPercent: 34 }, { seconds: hours(168), usedPercent: 81.5 }]],
+  ['claude', null, [{ seconds: hours(5), usedPercent: 34 }, { seconds: hours(168), usedPercent: 81.5 }, { model: 'Opus', usedPercent: 12 }]],
   ['codex', 'plus', [{ seconds: hours(5), usedPercent: 12 }]],
   ['github-copilot', 'individual', [{ kind: 'premium', usedPercent: 60 }]],
   ['kimi-for-coding', null, [{ seconds: hours(5), usedPercent: 20 }, { seconds: hours(168), usedPercent: 25 }]],

@@ -1,9 +1,13 @@
-import type { UsageStats } from '../../src/contract/usage'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { UsageAnswer } from '../../src/contract/usage'
 import { answerJson } from '../http/answer-json'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
 import { SessionUsages } from './session-usage'
 import { sumUsage } from './sum-usage'
+
+/** Whoever looks at the usage sees how far the reading is. */
+const longestWait = 1_000
 
 /** Where tokens and money went. Nothing is read before somebody asks. */
 export const statisticsRoom: Room = ({ http }, services) => {
@@ -18,10 +22,14 @@ export const statisticsRoom: Room = ({ http }, services) => {
       directories: req.queries('directory') ?? [],
       except: req.queries('except') ?? [],
     }
-    await usages.refreshAll().catch(() => {
+    const since = question.from ?? 0
+    const isRead = usages.refreshAll(since).then(() => true)
+    const isWhole = await Promise.race([isRead, wait(longestWait, false, { ref: false })]).catch(() => {
       throw new HttpFailure(502, 'The sessions could not be read from OpenCode.')
     })
-    return answerJson({ ...(await sumUsage(usages.sessions.values(), question)), unread: usages.unread } satisfies UsageStats)
+    if (!isWhole) return answerJson({ reading: usages.progress(since) } satisfies UsageAnswer)
+    const sums = await sumUsage(usages.sessions.values(), question)
+    return answerJson({ ...sums, unread: usages.countUnread(since) } satisfies UsageAnswer)
   })
 }
 

@@ -18,7 +18,7 @@ const call = (name: string, status: string, duration: number) => {
 
 const sessions = [
   {
-    id: 'long', location: { directory: '/app' }, time: { created: at('2024-03-01T10:00Z') }, cost: 0.75, tokens: tokens(1300, 60, 5, 4000, 200),
+    id: 'long', location: { directory: '/app' }, time: { created: at('2024-03-01T10:00Z'), updated: at('2024-03-01T16:00Z') }, cost: 0.75, tokens: tokens(1300, 60, 5, 4000, 200),
     messages: [
       prompt('2024-03-01T10:00Z'),
       step('2024-03-01T10:00Z', { cost: 0.25, tokens: tokens(1000, 50, 5), content: [call('read', 'completed', 30), call('read', 'error', 10)] }),
@@ -27,7 +27,7 @@ const sessions = [
     ],
   },
   {
-    id: 'fork', location: { directory: '/app/docs' }, fork: { sessionID: 'long' }, time: { created: at('2024-03-02T09:00Z') }, cost: 0, tokens: tokens(7),
+    id: 'fork', location: { directory: '/app/docs' }, fork: { sessionID: 'long' }, time: { created: at('2024-03-02T09:00Z'), updated: at('2024-03-02T09:00Z') }, cost: 0, tokens: tokens(7),
     messages: [
       prompt('2024-03-01T10:00Z'),
       step('2024-03-01T10:00Z', { cost: 0.25, tokens: tokens(1000, 50, 5) }),
@@ -35,19 +35,25 @@ const sessions = [
     ],
   },
   {
-    id: 'helper', parentID: 'long', location: { directory: '/web' }, time: { created: at('2024-03-02T11:00Z') }, cost: 0, tokens: tokens(0),
+    id: 'helper', parentID: 'long', location: { directory: '/web' }, time: { created: at('2024-03-02T11:00Z'), updated: at('2024-03-02T11:01Z') }, cost: 0, tokens: tokens(0),
     messages: [prompt('2024-03-02T11:00Z'), step('2024-03-02T11:00Z', {}), step('2024-03-02T11:01Z', { content: [], error: { type: 'refused' } })],
   },
 ]
 
 let room: TestRoom
 let isBroken = false
+let isHeld: Promise<void> | null
+let read: string[]
 
 beforeEach(async () => {
   isBroken = false
+  isHeld = null
+  read = []
   const request = async (address: string) => {
     const [, id, below] = /^\/api\/session(?:\/(\w+))?(\/message)?/.exec(address)!
     if (id === 'helper' && isBroken) return new Response(null, { status: 500 })
+    if (below) read.push(id!)
+    if (below) await isHeld
     const session = sessions.find((known) => known.id === id)
     return Response.json({ data: below ? session?.messages : (session ?? sessions) })
   }
@@ -86,6 +92,18 @@ test.each([
 ])('%j counts the steps of %j', async (query, steps) => {
   const { days } = await ask(query as Record<string, string>)
   expect(Object.fromEntries(days.map((day) => [day.date, day.steps]))).toEqual(steps)
+})
+
+test('only the sessions of the period are read, and who waits for them is told how many are', async () => {
+  const period = { from: String(at('2024-03-02T00:00Z')) }
+  let release = () => {}
+  isHeld = new Promise((resolve) => (release = resolve))
+  expect(await ask(period)).toEqual({ reading: { done: 0, total: 2 } })
+  release()
+  expect((await ask(period)).total.steps).toBe(2)
+  expect(read.toSorted()).toEqual(['fork', 'helper'])
+  expect((await ask()).total.steps).toBe(4)
+  expect(read).toHaveLength(3)
 })
 
 test('a session that can’t be read is missed, not taken for an empty one', async () => {

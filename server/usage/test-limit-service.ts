@@ -9,7 +9,7 @@ export async function startLimitService() {
   const date = new Date(resetAt).toISOString()
   const answers: Record<string, unknown> = {
     '/api.anthropic.com/api/oauth/usage': {
-      five_hour: { utilization: 34, resets_at: date }, seven_day: { utilization: 81.5, resets_at: date }, seven_day_opus: null,
+      five_hour: { utilization: 34, resets_at: date }, seven_day: { utilization: 81.5, resets_at: date }, seven_day_opus: { utilization: 12, resets_at: date },
       extra_usage: { is_enabled: false, utilization: null },
     },
     '/chatgpt.com/backend-api/wham/usage': {

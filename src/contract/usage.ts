@@ -59,6 +59,10 @@ export const usageStats = z.object({
 })
 export type UsageStats = z.output<typeof usageStats>
 
+/** Of a long history, the first answers tell how many of its sessions are read by then. The window asks again. */
+export const usageAnswer = z.union([usageStats, z.object({ reading: z.object({ done: z.number(), total: z.number() }) })])
+export type UsageAnswer = z.output<typeof usageAnswer>
+
 // ---- limits of providers
 
 /** What a limit counts. "time": everything that is used in a stretch of `seconds`. */

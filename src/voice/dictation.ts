@@ -15,7 +15,7 @@ import './dictation-panel'
 import { awaitInputMethod } from './input-method'
 import { isDictationSupported } from './is-dictation-supported'
 import { keepRecording, type KeptRecording, type LeftRecording } from './kept-recordings'
-import { type Microphone, openMicrophone } from './microphone'
+import { type Microphone, MissingSoundOutput, openMicrophone } from './microphone'
 import { stopReading } from './reading/reading-store'
 import { SpeechUpload } from './speech-upload'
 
@@ -360,6 +360,7 @@ function measureLevel(segment: Int16Array): number {
 }
 
 function describeMicrophoneError(error: unknown): TranslationKey {
+  if (error instanceof MissingSoundOutput) return 'chat.dictation.trouble.noOutput'
   const { name } = error as Error
   if (name === 'NotAllowedError') return 'chat.dictation.trouble.refused'
   // What Safari says.

@@ -18,6 +18,26 @@ type MicrophoneEvents = {
 /** A browser whose audio has fallen asleep doesn't answer any more. */
 const longestGoodbye = 1_000
 
+/** Once there is a microphone, audio runs at once, on a busy machine a little later. */
+const longestStart = 8_000
+
+/** Firefox hears nothing on a machine without a sound output. */
+export class MissingSoundOutput extends Error {}
+
+async function waitUntilRunning(context: AudioContext): Promise<void> {
+  const listening = new AbortController()
+  let timer: ReturnType<typeof setTimeout> | undefined
+  await new Promise<void>((resolve, reject) => {
+    timer = setTimeout(() => reject(new MissingSoundOutput()), longestStart)
+    const look = () => context.state === 'running' && resolve()
+    context.addEventListener('statechange', look, { signal: listening.signal })
+    look()
+  }).finally(() => {
+    clearTimeout(timer)
+    listening.abort()
+  })
+}
+
 /** Rejects with the browser's error when there is no microphone, or none for this page. */
 export async function openMicrophone({ onSegment, onGone, onTurnLost }: MicrophoneEvents): Promise<Microphone> {
   // The browser holds 0.1 s of the microphone: asked less often than that it has gaps, and asked all the time a busy machine is late.
@@ -41,7 +61,8 @@ export async function openMicrophone({ onSegment, onGone, onTurnLost }: Micropho
   }
   try {
     wake()
-    const [stream] = await Promise.all([opening, context.audioWorklet.addModule(workletAddress)])
+    const running = opening.then(() => waitUntilRunning(context))
+    const [stream] = await Promise.all([opening, context.audioWorklet.addModule(workletAddress), running])
     const node = new AudioWorkletNode(context, 'speech', { channelCount: 1, channelCountMode: 'explicit' })
     const ended = new Promise<void>((resolve) => {
       node.port.onmessage = ({ data }: MessageEvent<Int16Array>) => (data.length > 0 ? onSegment(data) : resolve())

@@ -1,10 +1,9 @@
 import type { SessionInfo, SessionMessageInfo } from '@opencode-ai/client'
 import { createHash } from 'node:crypto'
-import { readdir, readFile, rm, stat } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
 import type { OpenCodeEvent, Services } from '../../services'
-import { writeFileSafely } from '../../storage/json-file'
 import { sessionPath } from '../ask-opencode'
 
 type Making<Stored, Digest> = {
@@ -20,10 +19,12 @@ type Making<Stored, Digest> = {
 }
 
 const sideBySide = 4
+/** Milliseconds. Who asks again sooner finds everything in memory. */
+const restTime = 10 * 60_000
 
 /**
  * What a room has to know of the messages of all sessions, read from OpenCode when somebody asks and kept on disk. Nothing is
- * done while nobody does: events only note which sessions have changed.
+ * done while nobody does: events only note which sessions have changed, and memory lets go of a history that may be years long.
  */
 export class SessionDigests<Stored, Digest> {
   readonly sessions = new Map<string, Digest>()
@@ -33,7 +34,9 @@ export class SessionDigests<Stored, Digest> {
   readonly #folder: string
   readonly #storedSchema: z.ZodType<{ stamp: string; content: Stored }>
   #listing: Promise<void> | null = null
-  #refreshing: Promise<void> | null = null
+  /** By the time since which sessions count. */
+  readonly #refreshings = new Map<number, Promise<void>>()
+  #restTimer: NodeJS.Timeout | undefined
 
   constructor(
     private readonly services: Pick<Services, 'openCode' | 'environment' | 'log'>,
@@ -52,27 +55,34 @@ export class SessionDigests<Stored, Digest> {
   }
 
   async refreshSession(id: string): Promise<void> {
+    this.#restLater()
     await this.#readings.get(id)?.catch(() => {})
     if (this.#outdated.has(id) || !this.sessions.has(id)) this.#read(id)
     await this.#readings.get(id)
   }
 
-  /** Many may ask while a long history is read. Who comes later also gets what has changed since that began. */
-  async refreshAll(): Promise<void> {
-    await this.#refreshing?.catch(() => {})
-    await (this.#refreshing ??= this.#refreshAll().finally(() => (this.#refreshing = null)))
+  /**
+   * Reads the sessions in which something has happened since then. Many may ask while a long history is read. Who comes later also
+   * gets what has changed since that began.
+   */
+  async refreshAll(since = 0): Promise<void> {
+    this.#restLater()
+    await this.#refreshings.get(since)?.catch(() => {})
+    const refreshing = this.#refreshings.get(since) ?? this.#refreshAll(since).finally(() => this.#refreshings.delete(since))
+    this.#refreshings.set(since, refreshing)
+    await refreshing
   }
 
-  /** How many of the known sessions are read as they are now. */
-  get progress(): { done: number; total: number } {
-    const waiting = new Set([...this.#outdated.keys(), ...this.#readings.keys()])
+  /** How many of the known sessions are read as they are now, without those that nobody has used since then. */
+  progress(since = 0): { done: number; total: number } {
+    const waiting = new Set([...this.#listOutdated(since), ...this.#readings.keys()])
     const total = new Set([...this.sessions.keys(), ...waiting]).size
     return { done: total - waiting.size, total }
   }
 
   /** Sessions of which nothing is known, because they could not be read. */
-  get unread(): number {
-    return [...this.#outdated.keys()].filter((id) => !this.sessions.has(id)).length
+  countUnread(since = 0): number {
+    return this.#listOutdated(since).filter((id) => !this.sessions.has(id)).length
   }
 
   async readSize(): Promise<number> {
@@ -83,7 +93,7 @@ export class SessionDigests<Stored, Digest> {
 
   /** Forgets everything, also what is on disk. The next question reads it anew. */
   async clear(): Promise<void> {
-    await this.#refreshing?.catch(() => {})
+    await Promise.allSettled(this.#refreshings.values())
     await Promise.allSettled(this.#readings.values())
     this.sessions.clear()
     this.#outdated.clear()
@@ -92,25 +102,51 @@ export class SessionDigests<Stored, Digest> {
   }
 
   /** The newest sessions come first. One that can't be read is tried again the next time. */
-  async #refreshAll(): Promise<void> {
+  async #refreshAll(since: number): Promise<void> {
     await (this.#listing ??= this.#list().catch((error: unknown) => {
       this.#listing = null
       throw error
     }))
-    const waiting = [...this.#outdated.keys()].values()
+    const waiting = this.#listOutdated(since).values()
     await Promise.all(Array.from({ length: sideBySide }, async () => {
       for (const id of waiting) await this.refreshSession(id).catch(() => {})
     }))
     await Promise.allSettled(this.#readings.values())
   }
 
+  #listOutdated(since: number): string[] {
+    return [...this.#outdated].flatMap(([id, info]) => (info && info.time.updated < since ? [] : id))
+  }
+
   async #list(): Promise<void> {
     const gone = new Set(this.sessions.keys())
-    for (const info of await this.#readPages<SessionInfo>('/api/session', { limit: '500' })) {
+    const listed = await this.#readPages<SessionInfo>('/api/session', { limit: '500' })
+    // Records of an earlier list may be of sessions that have changed or gone while no event came.
+    for (const [id, info] of this.#outdated) if (info) this.#outdated.delete(id)
+    for (const info of listed) {
       gone.delete(info.id)
       if (!this.#outdated.has(info.id)) this.#outdated.set(info.id, info)
     }
     await Promise.all([...gone].map((id) => this.#forget(id)))
+    await this.#removeFilesExcept(new Set(listed.map(({ id }) => this.#fileOf(id))))
+  }
+
+  /** Of sessions that were deleted while nobody listened. */
+  async #removeFilesExcept(known: ReadonlySet<string>): Promise<void> {
+    const names = await readdir(this.#folder).catch(() => [])
+    const files = names.filter((name) => name.endsWith('.json')).map((name) => join(this.#folder, name))
+    await Promise.all(files.map((file) => known.has(file) || rm(file, { force: true })))
+  }
+
+  #restLater(): void {
+    clearTimeout(this.#restTimer)
+    this.#restTimer = setTimeout(() => this.#rest(), restTime).unref()
+  }
+
+  #rest(): void {
+    if (this.#refreshings.size + this.#readings.size > 0) return this.#restLater()
+    this.sessions.clear()
+    this.#listing = null
   }
 
   #read(id: string): void {
@@ -131,15 +167,21 @@ export class SessionDigests<Stored, Digest> {
     if (!info) return this.#forget(id)
     const stamp = JSON.stringify([info.time, info.tokens, info.revert?.messageID, this.making.version])
     const readStored = async () => this.#storedSchema.parse(JSON.parse(await readFile(this.#fileOf(id), 'utf8')))
-    const stored = listed ? await readStored().catch(() => null) : null
+    const stored = listed === null ? null : await readStored().catch(() => null)
     let content = stored?.content
     if (stored?.stamp !== stamp || content === undefined) {
       content = this.making.digest(info, await this.#readPages<SessionMessageInfo>(`${address}/message`, { limit: '200', order: 'asc' }))
-      await writeFileSafely(this.#fileOf(id), JSON.stringify({ stamp, content })).catch((error: unknown) => {
+      await this.#store(id, { stamp, content }).catch((error: unknown) => {
         this.services.log.warn(this.making.folder, 'What was read of a session could not be kept', error)
       })
     }
     this.sessions.set(id, this.making.open(info, content))
+  }
+
+  /** Waiting for the disk each time would take longer than the reading. What a power failure tears is read anew. */
+  async #store(id: string, digest: { stamp: string; content: Stored }): Promise<void> {
+    await mkdir(this.#folder, { recursive: true })
+    await writeFile(this.#fileOf(id), JSON.stringify(digest), { mode: 0o600 })
   }
 
   async #forget(id: string): Promise<void> {

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
-import { checkForUpdates, downloadUpdate, restartToUpdate, showUpdate } from '../../shell/updates/update-actions'
+import { checkForUpdates, downloadUpdate, restartToUpdate, showUpdate, tellOfNewerOpenCode } from '../../shell/updates/update-actions'
 import { useUpdateStore } from '../../shell/updates/update-store'
+import { followEvent } from '../../sync/events/event-followers'
 import { LateDialog } from '../../ui/late-view'
 
 const loadDialog = () => import('./update-dialog').then((module) => module.UpdateDialog)
@@ -12,7 +13,8 @@ export function WindowUpdates() {
     window.addEventListener('morvalen:check-for-updates', showUpdate)
     return () => window.removeEventListener('morvalen:check-for-updates', showUpdate)
   }, [])
-  const { isDialogOpen, checking: _checking, available: _available, ...update } = useUpdateStore()
+  useEffect(() => followEvent('installation.update-available', tellOfNewerOpenCode), [])
+  const { isDialogOpen, checking: _checking, available: _available, newerOpenCode: _newerOpenCode, ...update } = useUpdateStore()
   const [wasOpened, setOpened] = useState(false)
   if (isDialogOpen && !wasOpened) setOpened(true)
   const onOpenChange = (open: boolean) => useUpdateStore.setState({ isDialogOpen: open })

@@ -22,7 +22,7 @@ export function McpSection({ directory }: Pick<SectionProps, 'directory'>) {
   if (sorted.length === 0) return null
   const connected = sorted.filter(({ status }) => status.status === 'connected').length
   return (
-    <CollapsibleWorkStatusSection id="mcp" title={t('chat.workStatus.section.mcp')} summary={`${connected}/${sorted.length}`}>
+    <CollapsibleWorkStatusSection id="mcp" icon="plug-2" title={t('chat.workStatus.section.mcp')} summary={`${connected}/${sorted.length}`}>
       {sorted.map((server) => <ServerRow key={server.name} directory={directory} {...server} />)}
     </CollapsibleWorkStatusSection>
   )

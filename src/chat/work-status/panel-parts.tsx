@@ -43,26 +43,33 @@ export function WorkStatusSection({ title, subject, children }: SectionProps) {
 type CollapsibleSectionProps = SectionProps & {
   /** It stays as the user left it, under this name. */
   id: string
+  icon: IconName
   summary?: ReactNode
+  /** At the end of the heading. */
+  control?: ReactNode
   isOpenAtFirst?: boolean
 }
 
-export function CollapsibleWorkStatusSection({ id, title, summary, isOpenAtFirst = false, children }: CollapsibleSectionProps) {
+export function CollapsibleWorkStatusSection({ id, icon, title, summary, control, isOpenAtFirst = false, children }: CollapsibleSectionProps) {
   const isOpen = useIsSectionOpen(id, isOpenAtFirst)
   return (
     <section aria-label={title} data-work-status-section={id}>
-      <h3 data-work-status-heading="">
-        <button
-          type="button"
-          aria-expanded={isOpen}
-          className={`${headingClasses} w-full rounded-md text-start hover:bg-hover active:bg-active pointer-coarse:h-9`}
-          onClick={() => useUIStore.getState().setWorkStatusSectionExpanded(id, !isOpen)}
-        >
-          <span className="font-medium">{title}</span>
-          <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="size-3.5 text-muted-foreground" />
-          {summary && <bdi className="ms-auto truncate text-muted-foreground tabular-nums">{summary}</bdi>}
-        </button>
-      </h3>
+      <div data-work-status-heading="" className="flex items-center">
+        <h3 className="min-w-0 grow">
+          <button
+            type="button"
+            aria-expanded={isOpen}
+            className={`${headingClasses} w-full rounded-md text-start hover:bg-hover active:bg-active pointer-coarse:h-9`}
+            onClick={() => useUIStore.getState().setWorkStatusSectionExpanded(id, !isOpen)}
+          >
+            <Icon name={icon} className="size-3.5 text-muted-foreground" />
+            <span className="shrink-0 font-medium">{title}</span>
+            <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="size-3.5 text-muted-foreground" />
+            {summary && <bdi className="ms-auto truncate text-muted-foreground tabular-nums">{summary}</bdi>}
+          </button>
+        </h3>
+        {control}
+      </div>
       {isOpen && children}
     </section>
   )

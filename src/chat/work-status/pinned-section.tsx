@@ -60,7 +60,7 @@ function PinRow({ pin, sessionId, directory }: SectionProps & { pin: ObligatoryM
         />
       }
       isMuted
-      label={text === null ? t('chat.workStatus.pinned.unavailable') : text}
+      label={text === null ? t('chat.workStatus.pinned.unavailable') : text === '' ? t('chat.workStatus.pinned.withoutText') : text}
       value={isRevealing ? <Spinner /> : undefined}
       onClick={reveal}
       actionLabel={t('chat.workStatus.pinned.reveal')}

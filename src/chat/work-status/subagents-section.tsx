@@ -27,6 +27,7 @@ export function SubagentsSection({ sessionId }: SectionProps) {
   return (
     <CollapsibleWorkStatusSection
       id={id}
+      icon="ai-agent"
       isOpenAtFirst
       title={t('chat.workStatus.section.subagents')}
       summary={working > 0 ? `${working}/${subagents.length}` : subagents.length}

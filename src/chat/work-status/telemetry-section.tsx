@@ -29,6 +29,7 @@ export function TelemetrySection({ sessionId, directory }: SectionProps) {
   return (
     <CollapsibleWorkStatusSection
       id="telemetry"
+      icon="bar-chart-2"
       isOpenAtFirst
       title={t('chat.workStatus.section.telemetry')}
       summary={!isOpen && speed !== null && formatTokensPerSecond(speed)}

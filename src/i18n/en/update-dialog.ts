@@ -1,6 +1,8 @@
 export const updateDialog = {
   'updateDialog.header.updateAvailable': 'An update is available',
   'updateDialog.header.updating': 'Updating',
+  'updateDialog.openCode.available': 'OpenCode {version} is available',
+  'updateDialog.openCode.how': 'Update it the way you installed it, then start it again.',
   'updateDialog.notes': 'What is new',
   'updateDialog.status.installingUpdate': 'Installing the update',
   'updateDialog.status.serverRestarting': 'The server is starting again',

@@ -16,6 +16,7 @@ export const usageStats = {
   'usageStats.refresh.action': 'Refresh',
 
   'usageStats.loading': 'Reading your sessions. The first time this can take a while.',
+  'usageStats.progress': '{done} of {total} sessions are read',
   'usageStats.empty.title': 'Nothing was used in this period',
   'usageStats.empty.description': 'Choose a longer one, or another project.',
   'usageStats.error.title': 'The usage could not be read',
@@ -42,6 +43,7 @@ export const usageStats = {
   'usageStats.metric.costPerSession': '{cost} a session',
   'usageStats.metric.tokensPerSession': '{count} a session',
   'usageStats.metric.stepsPerPrompt': '{count} a prompt',
+  'usageStats.metric.stepsPerSession': '{count} a session',
 
   'usageStats.activity.titleDaily': 'Day by day',
   'usageStats.activity.titleWeekly': 'Week by week',
@@ -58,6 +60,7 @@ export const usageStats = {
   'usageStats.tokens.costPerMillion': 'A million tokens cost {cost}.',
 
   'usageStats.models.title': 'Models',
+  'usageStats.models.empty': 'Nothing was answered in this period.',
   'usageStats.models.other': 'Titles, summaries and undone messages',
   'usageStats.projects.title': 'Projects',
   'usageStats.projects.chats': 'Chats without a project',
@@ -65,7 +68,9 @@ export const usageStats = {
   'usageStats.tools.title': 'Tools',
   'usageStats.tools.name': 'Tool',
   'usageStats.tools.calls': 'Calls',
+  'usageStats.tools.succeeded': 'Succeeded',
   'usageStats.tools.failed': 'Failed',
+  'usageStats.tools.unfinished': 'Not finished',
   'usageStats.tools.duration': 'Usually takes',
   'usageStats.tools.showAll': 'Show all {count}',
 } as const

@@ -40,6 +40,7 @@ export const voice = {
   'chat.dictation.unsupported': 'This browser gives no microphone here. Open Morvalen over https, or on the machine it runs on.',
   'chat.dictation.trouble.refused': 'The browser may not use the microphone. Allow it in the settings of this page.',
   'chat.dictation.trouble.noMicrophone': 'No microphone was found.',
+  'chat.dictation.trouble.noOutput': 'This browser needs a sound output to record. Connect headphones or speakers, then try again.',
   'chat.dictation.trouble.busy': 'The microphone could not be started. Another program may be using it.',
   'chat.dictation.trouble.noWords': 'The speech service found no words.',
   'chat.dictation.trouble.unplugged': 'The microphone is gone. What you said until then is being written down.',

@@ -53,6 +53,13 @@ export async function showUpdate(): Promise<void> {
   else if (info) toast.info(translateNow('sessions.sidebar.updateCheck.noFeed'))
 }
 
+/** OpenCode tells of it again for each folder. */
+export function tellOfNewerOpenCode({ version }: { version: string }): void {
+  if (useUpdateStore.getState().newerOpenCode === version) return
+  set({ newerOpenCode: version })
+  toast.info(translateNow('updateDialog.openCode.available', { version }), { description: translateNow('updateDialog.openCode.how') })
+}
+
 export async function downloadUpdate(): Promise<void> {
   if (useUpdateStore.getState().downloading) return
   set({ downloading: true, progress: null, error: null })

@@ -16,6 +16,8 @@ export type UpdateState = {
   /** Whose update is meant: a shell's own, or for "web" the server's. */
   runtimeType: ClientSurface
   isDialogOpen: boolean
+  /** A newer version of the server's OpenCode, as that has told. */
+  newerOpenCode: string | null
 }
 
 const unchecked = { info: null, checking: false, available: false, error: null, isDialogOpen: false }
@@ -27,9 +29,10 @@ export const useUpdateStore = create<UpdateState>()(() => ({
   installing: false,
   progress: null,
   runtimeType: 'web',
+  newerOpenCode: null,
 }))
 
 // A shell's own update holds for every server.
 registerRuntimeReset('last-caches', () => {
-  useUpdateStore.setState(({ runtimeType }) => (runtimeType === 'web' ? unchecked : { checking: false }))
+  useUpdateStore.setState(({ runtimeType }) => ({ newerOpenCode: null, ...(runtimeType === 'web' ? unchecked : { checking: false }) }))
 })

@@ -1,11 +1,14 @@
+import type { ReactNode } from 'react'
 import type { ProviderLimit } from '../../contract/usage'
 import { useLimitName, useLimitReset, useLimitValue } from './limit-texts'
 import { usageLevel } from './usage-level'
 
 const colors = { safe: 'bg-success', warn: 'bg-warning', critical: 'bg-error' }
 
+type LimitBarProps = { limit: ProviderLimit; showsRest: boolean; control?: ReactNode }
+
 /** One limit: how much of it is gone, and when it begins anew. */
-export function LimitBar({ limit, showsRest }: { limit: ProviderLimit; showsRest: boolean }) {
+export function LimitBar({ limit, showsRest, control }: LimitBarProps) {
   const name = useLimitName(limit)
   const value = useLimitValue(limit, showsRest)
   const reset = useLimitReset(limit)
@@ -13,9 +16,10 @@ export function LimitBar({ limit, showsRest }: { limit: ProviderLimit; showsRest
   const shown = usedPercent === null ? null : Math.min(100, Math.max(0, showsRest ? 100 - usedPercent : usedPercent))
   return (
     <div className="flex flex-col gap-1">
-      <div className="flex items-baseline justify-between gap-4">
-        <span>{name}</span>
+      <div className="flex items-center gap-1">
+        <span className="grow">{name}</span>
         <span className="text-muted-foreground tabular-nums">{value}</span>
+        {control}
       </div>
       {shown !== null && (
         <div

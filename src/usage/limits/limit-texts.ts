@@ -1,5 +1,6 @@
-import { formatMessageTime } from '../../chat/messages/message-time'
+import { formatMessageTime, type TimeFormatPreference } from '../../chat/messages/message-time'
 import type { ProviderLimit } from '../../contract/usage'
+import { formatDate } from '../../i18n/format-date'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useUIStore } from '../../shell/ui-store'
 
@@ -39,5 +40,12 @@ export function useLimitValue({ usedPercent, left }: ProviderLimit, showsRest: b
 export function useLimitReset({ resetAt }: ProviderLimit): string | undefined {
   const { t } = useI18n()
   const clock = useUIStore((state) => state.timeFormatPreference)
-  return resetAt === null ? undefined : t('settings.usage.limit.resets', { time: formatMessageTime(resetAt, clock) })
+  return resetAt === null ? undefined : t('settings.usage.limit.resets', { time: formatReset(resetAt, clock) })
+}
+
+/** People remember the day of the week on which a weekly limit begins anew. */
+function formatReset(resetAt: number, clock: TimeFormatPreference): string {
+  const time = formatMessageTime(resetAt, clock)
+  const isLaterDay = resetAt >= new Date().setHours(24, 0, 0, 0)
+  return isLaterDay ? `${formatDate(resetAt, { weekday: 'short' })}, ${time}` : time
 }

@@ -42,7 +42,12 @@ export function LimitsPage() {
     </>
   )
   return (
-    <SettingsPageFrame title={t('settings.page.usage.title')} description={t('settings.page.usage.description')} headerEnd={providers && controls}>
+    <SettingsPageFrame
+      title={t('settings.page.usage.title')}
+      description={t('settings.page.usage.description')}
+      headerEnd={providers && controls}
+      showSaveStatus
+    >
       {providers && (
         <SettingsCard settingsItem="usage.limits">
           {providers.map((provider) => <ProviderRow key={provider.id} provider={provider} showsRest={display === 'remaining'} />)}

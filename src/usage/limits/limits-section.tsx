@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { formatMessageTime } from '../../chat/messages/message-time'
 import {
   CollapsibleWorkStatusSection, type Tone, useIsSectionOpen, WorkStatusNote, WorkStatusRow, WorkStatusText,
 } from '../../chat/work-status/panel-parts'
@@ -7,17 +8,21 @@ import type { LimitProvider, ProviderLimit } from '../../contract/usage'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useStoredSetting } from '../../settings/preferences/use-stored-setting'
 import { useUIStore } from '../../shell/ui-store'
+import { IconButton } from '../../ui/icon-button'
 import { ProviderLogo } from '../../ui/icons/provider-logo'
 import { LinkButton } from '../../ui/link-button'
 import { Spinner } from '../../ui/spinner'
 import { describeFailure } from './describe-failure'
 import { useLimitName, useLimitReset, useLimitValue } from './limit-texts'
-import { isWatched, listLimitProviders, refreshLimits, useFreshLimits, useLimitsStore } from './limits-store'
+import { isModelWatched, isWatched, listLimitProviders, refreshLimits, useFreshLimits, useLimitsStore } from './limits-store'
 import { limitProviderOf, modelProviderOf } from './model-provider'
 import { usageLevel } from './usage-level'
 
 const sectionId = 'usage'
 const tones: Record<ReturnType<typeof usageLevel>, Tone> = { safe: 'default', warn: 'warning', critical: 'error' }
+
+/** Milliseconds after which a list that could not be read is asked for again. */
+const retryTime = 10_000
 
 /** The limits of those providers that the user has a key or sign-in for, and wants to see here. */
 export function LimitsSection() {
@@ -25,7 +30,10 @@ export function LimitsSection() {
   const watched = useLimitsStore((state) => state.watched)
   const isListed = providers !== null
   useEffect(() => {
-    if (!isListed) void listLimitProviders()
+    if (isListed) return undefined
+    void listLimitProviders()
+    const timer = setInterval(() => void listLimitProviders(), retryTime)
+    return () => clearInterval(timer)
   }, [isListed])
   const shown = providers?.filter(({ id, source }) => source !== null && isWatched({ watched }, id)) ?? []
   return shown.length > 0 && <Limits providers={shown} />
@@ -41,15 +49,27 @@ function Limits({ providers }: { providers: readonly LimitProvider[] }) {
   const ids = providers.map(({ id }) => id)
   const asked = isOpen ? ids : ids.filter((id) => id === chosenId)
   useFreshLimits(asked)
+  const isLoading = useLimitsStore((state) => ids.some((id) => state.entries[id]?.isLoading))
+  const refreshButton = (
+    <IconButton
+      icon="refresh"
+      label={t('chat.workStatus.usage.refresh')}
+      className="size-6 pointer-coarse:size-9"
+      iconClassName={isLoading ? 'size-3.5 animate-spin' : 'size-3.5'}
+      aria-disabled={isLoading}
+      onClick={() => void refreshLimits(ids, true)}
+    />
+  )
   return (
     <CollapsibleWorkStatusSection
       id={sectionId}
+      icon="timer"
       title={t('chat.workStatus.section.usage')}
-      summary={ids.includes(chosenId) && <Summary providerId={chosenId} showsRest={showsRest} />}
+      summary={!isOpen && ids.includes(chosenId) && <Summary providerId={chosenId} showsRest={showsRest} />}
+      control={isOpen && refreshButton}
     >
       {providers.map((provider) => <Provider key={provider.id} provider={provider} showsRest={showsRest} />)}
-      <div className="flex gap-4 px-2 py-1 text-meta">
-        <LinkButton onClick={() => void refreshLimits(ids, true)}>{t('chat.workStatus.usage.refresh')}</LinkButton>
+      <div className="px-2 py-1 text-meta">
         <LinkButton onClick={() => useUIStore.getState().requestSettingsJump('usage')}>{t('chat.workStatus.usage.setUp')}</LinkButton>
       </div>
     </CollapsibleWorkStatusSection>
@@ -60,12 +80,24 @@ function Limits({ providers }: { providers: readonly LimitProvider[] }) {
 function Summary({ providerId, showsRest }: { providerId: string; showsRest: boolean }) {
   const limits = useLimitsStore((state) => state.entries[providerId]?.limits?.limits) ?? []
   const limit = limits.filter(({ model }) => model === null).toSorted((one, other) => (other.usedPercent ?? -1) - (one.usedPercent ?? -1))[0]
-  return limit && <LimitValue limit={limit} showsRest={showsRest} />
+  return limit && (
+    <span className="flex gap-1.5">
+      <LimitName limit={limit} />
+      <LimitValue limit={limit} showsRest={showsRest} />
+    </span>
+  )
+}
+
+function LimitName({ limit }: { limit: ProviderLimit }) {
+  return <span className="truncate">{useLimitName(limit)}</span>
 }
 
 function Provider({ provider, showsRest }: { provider: LimitProvider; showsRest: boolean }) {
   const { t } = useI18n()
   const { limits, failure, isLoading } = useLimitsStore((state) => state.entries[provider.id]) ?? {}
+  const watchedModels = useLimitsStore((state) => state.watchedModels)
+  const clock = useUIStore((state) => state.timeFormatPreference)
+  const shown = limits?.limits.filter(({ model }) => model === null || isModelWatched({ watchedModels }, provider.id, model))
   return (
     <div role="group" aria-label={provider.name} className="not-first:mt-1.5">
       <WorkStatusRow
@@ -73,8 +105,13 @@ function Provider({ provider, showsRest }: { provider: LimitProvider; showsRest:
         label={<span className="font-medium">{provider.name}</span>}
         value={isLoading && !limits && <Spinner className="size-3.5" />}
       />
-      {failure && <WorkStatusNote>{describeFailure(failure, provider, t)}</WorkStatusNote>}
-      {limits?.limits.map((limit, index) => <LimitRow key={index} limit={limit} showsRest={showsRest} />)}
+      {failure && (
+        <WorkStatusNote>
+          {describeFailure(failure, provider, t)}
+          {limits && ` ${t('settings.usage.asOf', { time: formatMessageTime(limits.fetchedAt, clock) })}`}
+        </WorkStatusNote>
+      )}
+      {shown?.map((limit, index) => <LimitRow key={index} limit={limit} showsRest={showsRest} />)}
       {limits?.limits.length === 0 && <WorkStatusNote>{t('settings.usage.limit.none', { provider: provider.name })}</WorkStatusNote>}
     </div>
   )

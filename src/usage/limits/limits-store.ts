@@ -20,11 +20,13 @@ type LimitsState = {
   providers: readonly LimitProvider[] | null
   /** Those that the work status shows. Null: all. */
   watched: readonly string[] | null
+  /** The models, by provider, whose own limits it shows. Missing: all. */
+  watchedModels: Readonly<Record<string, string[]>>
   hasFailed: boolean
   entries: Readonly<Record<string, LimitsEntry>>
 }
 
-const initial: LimitsState = { providers: null, watched: null, hasFailed: false, entries: {} }
+const initial: LimitsState = { providers: null, watched: null, watchedModels: {}, hasFailed: false, entries: {} }
 
 export const useLimitsStore = create<LimitsState>()(() => initial)
 
@@ -72,9 +74,9 @@ export async function listLimitProviders(): Promise<void> {
   // Only now: they hold what the user has chosen while the list was on its way.
   const settings = listed && (await loadDesktopSettings().catch(() => null))
   if (!runtime.isCurrent()) return
-  useLimitsStore.setState(listed && settings
-    ? { providers: arrange(listed.providers), watched: settings.usageDropdownProviders ?? null, hasFailed: false }
-    : { hasFailed: true })
+  if (!listed || !settings) return useLimitsStore.setState({ hasFailed: true })
+  const { usageDropdownProviders: watched = null, usageSelectedModels: watchedModels = {} } = settings
+  useLimitsStore.setState({ providers: arrange(listed.providers), watched, watchedModels, hasFailed: false })
 }
 
 /** `isFresh`: not what was read a moment ago. */
@@ -90,13 +92,30 @@ export function isWatched({ watched }: Pick<LimitsState, 'watched'>, id: string)
   return watched?.includes(id) ?? true
 }
 
+export function isModelWatched({ watchedModels }: Pick<LimitsState, 'watchedModels'>, id: string, model: string): boolean {
+  return watchedModels[id]?.includes(model) ?? true
+}
+
+function withChoice(names: readonly string[], name: string, isWanted: boolean): string[] {
+  const others = names.filter((other) => other !== name)
+  return isWanted ? [...others, name] : others
+}
+
 /** Whether the work status shows the provider. */
 export function setWatched(id: string, isWanted: boolean): void {
   const { providers, watched } = useLimitsStore.getState()
-  const others = (watched ?? providers?.map((provider) => provider.id) ?? []).filter((other) => other !== id)
-  const next = isWanted ? [...others, id] : others
+  const next = withChoice(watched ?? providers?.map((provider) => provider.id) ?? [], id, isWanted)
   useLimitsStore.setState({ watched: next })
   void updateDesktopSettings({ usageDropdownProviders: next })
+}
+
+/** Whether it also shows the limits that hold for this model only. */
+export function setModelWatched(id: string, model: string, isWanted: boolean): void {
+  const { entries, watchedModels } = useLimitsStore.getState()
+  const all = entries[id]?.limits?.limits.flatMap((limit) => limit.model ?? []) ?? []
+  const next = { ...watchedModels, [id]: withChoice(watchedModels[id] ?? all, model, isWanted) }
+  useLimitsStore.setState({ watchedModels: next })
+  void updateDesktopSettings({ usageSelectedModels: next })
 }
 
 /** Null: what was given before is forgotten. Rejects when the server doesn't have the change. */

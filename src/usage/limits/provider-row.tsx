@@ -13,7 +13,7 @@ import { toast } from '../../ui/toast'
 import { describeFailure } from './describe-failure'
 import { KeyForm } from './key-form'
 import { LimitBar } from './limit-bar'
-import { changeAccess, isWatched, type LimitsEntry, setWatched, useLimitsStore } from './limits-store'
+import { changeAccess, isModelWatched, isWatched, type LimitsEntry, setModelWatched, setWatched, useLimitsStore } from './limits-store'
 import { modelProviderOf } from './model-provider'
 
 export function ProviderRow({ provider, showsRest }: { provider: LimitProvider; showsRest: boolean }) {
@@ -25,10 +25,13 @@ export function ProviderRow({ provider, showsRest }: { provider: LimitProvider; 
   const change = async (next: Parameters<typeof changeAccess>[1]) => {
     await changeAccess(id, next).catch(() => toast.error(t('settings.usage.access.saveFailed')))
   }
-  const plan = entry?.limits?.plan
-  const description = access === 'sign-in' && !source
-    ? t('settings.usage.access.signInHint', { program: place, provider: name })
-    : source === 'environment' && t('settings.usage.access.fromEnvironment', { name: place })
+  const clock = useUIStore((state) => state.timeFormatPreference)
+  const { plan, fetchedAt } = entry?.limits ?? {}
+  const description = [
+    access === 'sign-in' && !source && t('settings.usage.access.signInHint', { program: place, provider: name }),
+    source === 'environment' && t('settings.usage.access.fromEnvironment', { name: place }),
+    fetchedAt !== undefined && t('settings.usage.asOf', { time: formatMessageTime(fetchedAt, clock) }),
+  ].filter(Boolean).join(' ')
   return (
     <SettingsCardRow
       label={
@@ -44,7 +47,7 @@ export function ProviderRow({ provider, showsRest }: { provider: LimitProvider; 
       footer={
         isEntering
           ? <KeyForm provider={provider} onClose={() => setEntering(false)} />
-          : entry && source && <Limits entry={entry} provider={provider} showsRest={showsRest} />
+          : entry && source && <Limits entry={entry} provider={provider} showsRest={showsRest} isInWorkStatus={isInWorkStatus} />
       }
     >
       {access === 'sign-in' && !source && (
@@ -56,13 +59,7 @@ export function ProviderRow({ provider, showsRest }: { provider: LimitProvider; 
         </Button>
       )}
       {source && !isEntering && (
-        <IconButton
-          icon={isInWorkStatus ? 'eye' : 'eye-off'}
-          label={t('settings.usage.showInWorkStatus', { provider: name })}
-          tooltip={t(isInWorkStatus ? 'settings.usage.shownInWorkStatus' : 'settings.usage.hiddenInWorkStatus')}
-          aria-pressed={isInWorkStatus}
-          onClick={() => setWatched(id, !isInWorkStatus)}
-        />
+        <WatchButton name={name} isWatched={isInWorkStatus} onChange={(isWanted) => setWatched(id, isWanted)} />
       )}
       {(source === 'saved' || source === 'sign-in') && !isEntering && (
         <IconButton
@@ -75,20 +72,39 @@ export function ProviderRow({ provider, showsRest }: { provider: LimitProvider; 
   )
 }
 
-type LimitsProps = { entry: LimitsEntry; provider: LimitProvider; showsRest: boolean }
+type WatchButtonProps = { name: string; isWatched: boolean; className?: string; onChange: (isWanted: boolean) => void }
 
-function Limits({ entry: { limits, failure }, provider, showsRest }: LimitsProps) {
+function WatchButton({ name, isWatched: isOn, className, onChange }: WatchButtonProps) {
   const { t } = useI18n()
-  const clock = useUIStore((state) => state.timeFormatPreference)
+  return (
+    <IconButton
+      icon={isOn ? 'eye' : 'eye-off'}
+      label={t('settings.usage.showInWorkStatus', { provider: name })}
+      tooltip={t(isOn ? 'settings.usage.shownInWorkStatus' : 'settings.usage.hiddenInWorkStatus')}
+      aria-pressed={isOn}
+      className={className}
+      onClick={() => onChange(!isOn)}
+    />
+  )
+}
+
+type LimitsProps = { entry: LimitsEntry; provider: LimitProvider; showsRest: boolean; isInWorkStatus: boolean }
+
+function Limits({ entry: { limits, failure }, provider, showsRest, isInWorkStatus }: LimitsProps) {
+  const { t } = useI18n()
+  const { id, name } = provider
+  const watchedModels = useLimitsStore((state) => state.watchedModels)
+  const controlOf = (model: string) => {
+    const isOn = isModelWatched({ watchedModels }, id, model)
+    const change = (isWanted: boolean) => setModelWatched(id, model, isWanted)
+    return <WatchButton name={`${name} ${model}`} isWatched={isOn} className="-my-1" onChange={change} />
+  }
   return (
     <div className="flex flex-col gap-3 ps-6">
-      {failure && (
-        <p role="alert" className="text-warning">
-          {describeFailure(failure, provider, t)}
-          {limits && ` ${t('settings.usage.stale', { time: formatMessageTime(limits.fetchedAt, clock) })}`}
-        </p>
-      )}
-      {limits?.limits.map((limit, index) => <LimitBar key={index} limit={limit} showsRest={showsRest} />)}
+      {failure && <p role="alert" className="text-warning">{describeFailure(failure, provider, t)}</p>}
+      {limits?.limits.map((limit, index) => (
+        <LimitBar key={index} limit={limit} showsRest={showsRest} control={isInWorkStatus && limit.model && controlOf(limit.model)} />
+      ))}
       {limits?.limits.length === 0 && <p className="text-muted-foreground">{t('settings.usage.limit.none', { provider: provider.name })}</p>}
     </div>
   )

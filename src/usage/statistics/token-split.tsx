@@ -1,10 +1,16 @@
-import type { UsageSum } from '../../contract/usage'
+import type { TokenCounts, UsageSum } from '../../contract/usage'
 import { useI18n } from '../../i18n/i18n-provider'
 import { countTokens, ratio, splitTokens, tokenKinds, valueOf } from './figures'
 import { UsageSection } from './usage-section'
 import { useFormats } from './use-formats'
 
 const colors = { input: 'bg-primary', output: 'bg-info', cacheRead: 'bg-primary/35', cacheWrite: 'bg-border-strong' }
+
+/** How much of them was input, output and cache, over the whole width of the row that it stands in. */
+export function TokenSegments({ tokens }: { tokens: TokenCounts }) {
+  const parts = splitTokens(tokens)
+  return tokenKinds.map((kind) => parts[kind] > 0 && <span key={kind} className={colors[kind]} style={{ flexGrow: parts[kind] / countTokens(tokens) }} />)
+}
 
 export function TokenSplit({ sum }: { sum: UsageSum }) {
   const { t } = useI18n()
@@ -25,7 +31,7 @@ export function TokenSplit({ sum }: { sum: UsageSum }) {
   return (
     <UsageSection title={t('usageStats.tokens.title')}>
       <div aria-hidden="true" className="flex h-2 gap-px overflow-hidden rounded-full">
-        {tokenKinds.map((kind) => parts[kind] > 0 && <div key={kind} className={colors[kind]} style={{ flexGrow: parts[kind] / total }} />)}
+        <TokenSegments tokens={tokens} />
       </div>
       <dl className="grid grid-cols-1 gap-x-6 gap-y-1 @md:grid-cols-2">
         {tokenKinds.map((kind) => (

@@ -9,6 +9,8 @@ import { useFormats } from './use-formats'
 
 /** Less could not be seen. */
 const leastHeight = 4
+/** In rem. The dates below two of them have room side by side. */
+const widestBar = 6
 
 export function UsageChart({ stats, metric }: { stats: UsageStats; metric: UsageMetric }) {
   const { t } = useI18n()
@@ -17,6 +19,7 @@ export function UsageChart({ stats, metric }: { stats: UsageStats; metric: Usage
   const [marked, setMarked] = useState<number | null>(null)
   const values = bars.map(({ days }) => valueOf(addUsage(days), metric))
   const highest = Math.max(...values.map((value) => value ?? 0))
+  const width = { maxWidth: `${bars.length * widestBar}rem` }
   const isWeekly = bars[0]!.end > bars[0]!.start
   const title = t(isWeekly ? 'usageStats.activity.titleWeekly' : 'usageStats.activity.titleDaily')
 
@@ -45,6 +48,7 @@ export function UsageChart({ stats, metric }: { stats: UsageStats; metric: Usage
         // Time goes to the right in every language.
         dir="ltr"
         className="flex h-36 items-stretch rounded-md outline-offset-4"
+        style={width}
         onKeyDown={moveMark}
         onFocus={() => setMarked((held) => held ?? bars.length - 1)}
         onBlur={() => setMarked(null)}
@@ -67,7 +71,7 @@ export function UsageChart({ stats, metric }: { stats: UsageStats; metric: Usage
           )
         })}
       </div>
-      <div dir="ltr" className="flex justify-between text-meta text-faint-foreground">
+      <div dir="ltr" className="flex justify-between text-meta text-faint-foreground" style={width}>
         <span>{formats.day(bars[0]!.start)}</span>
         {bars.length > 1 && <span>{formats.day(bars.at(-1)!.end)}</span>}
       </div>

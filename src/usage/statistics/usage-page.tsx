@@ -18,6 +18,7 @@ import { scopeOfProject } from './project-usage'
 import { UsageNotes } from './usage-notes'
 import { type UsageEntry, useUsageStats } from './usage-stats-store'
 import { UsageSummary } from './usage-summary'
+import { useFormats } from './use-formats'
 
 const allProjects = 'all'
 
@@ -88,7 +89,7 @@ function Freshness({ entry: { stats, fetchedAt, isLoading, error }, onRefresh }:
   )
 }
 
-function Body({ entry: { stats, isLoading, error }, hasScope, onRetry }: { entry: UsageEntry; hasScope: boolean; onRetry: () => void }) {
+function Body({ entry: { stats, isLoading, progress, error }, hasScope, onRetry }: { entry: UsageEntry; hasScope: boolean; onRetry: () => void }) {
   const { t } = useI18n()
   if (stats && (stats.prompts > 0 || stats.total.steps > 0)) return <UsageSummary stats={stats} hasScope={hasScope} />
   if (stats) {
@@ -99,8 +100,26 @@ function Body({ entry: { stats, isLoading, error }, hasScope, onRetry }: { entry
       </Placeholder>
     )
   }
-  if (isLoading) return <Placeholder isBusy className="py-16">{t('usageStats.loading')}</Placeholder>
+  if (isLoading) {
+    return (
+      <Placeholder isBusy className="py-16">
+        {t('usageStats.loading')}
+        {progress && progress.total > 0 && <ReadingProgress {...progress} />}
+      </Placeholder>
+    )
+  }
   return (
     <LoadFailure className="py-16" title={t('usageStats.error.title')} onTryAgain={onRetry}>{error}</LoadFailure>
+  )
+}
+
+function ReadingProgress({ done, total }: { done: number; total: number }) {
+  const { t } = useI18n()
+  const { integer } = useFormats()
+  const text = t('usageStats.progress', { done: integer(done), total: integer(total) })
+  return (
+    <p role="progressbar" aria-valuemin={0} aria-valuemax={total} aria-valuenow={done} aria-valuetext={text} className="mt-1 text-meta tabular-nums">
+      {text}
+    </p>
   )
 }

@@ -13,6 +13,7 @@ import { Button } from '../../ui/button'
 import { ProviderLogo } from '../../ui/icons/provider-logo'
 import { addUsage, type UsageMetric, valueOf } from './figures'
 import { sumByProject } from './project-usage'
+import { TokenSegments } from './token-split'
 import { UsageSection } from './usage-section'
 import { useFormats } from './use-formats'
 
@@ -69,11 +70,18 @@ function Ranking({ title, rows, metric }: { title: string; rows: readonly Ranked
   const beside = metric === 'cost' ? 'tokens' : 'cost'
   return (
     <UsageSection title={title}>
+      {ranked.length === 0 && <p className="text-muted-foreground">{t('usageStats.models.empty')}</p>}
       <ul className="flex flex-col">
         {ranked.slice(0, isWhole ? undefined : firstRows).map(({ key, name, detail, title: hint, icon, sum, value }) => (
           <li key={key} title={hint} className="relative isolate flex min-h-8 items-center gap-2 rounded-md px-2 py-1">
             {highest > 0 && value !== null && (
-              <span aria-hidden="true" className="absolute inset-y-0.5 start-0 -z-10 rounded-md bg-primary/10" style={{ width: `${(value / highest) * 100}%` }} />
+              <span
+                aria-hidden="true"
+                className="absolute inset-y-0.5 start-0 -z-10 flex overflow-hidden rounded-md opacity-25"
+                style={{ width: `${(value / highest) * 100}%` }}
+              >
+                {metric === 'tokens' ? <TokenSegments tokens={sum.tokens} /> : <span className="grow bg-primary" />}
+              </span>
             )}
             {icon}
             <bdi className="truncate">{name}</bdi>

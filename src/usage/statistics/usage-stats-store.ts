@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
-import { usageStats, type UsageStats } from '../../contract/usage'
+import { usageAnswer, type UsageAnswer, type UsageStats } from '../../contract/usage'
 import { callServer } from '../../runtime/call-server'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -11,12 +11,19 @@ import { dayKey, startOfRange, type UsageRange } from './period'
 /** Folders whose sessions count, and folders in them that belong to others. Null: all sessions. */
 export type UsageScope = { directories: readonly string[]; except: readonly string[] } | null
 
-export type UsageEntry = { stats: UsageStats | null; fetchedAt: number; isLoading: boolean; error: string | null }
+export type UsageEntry = {
+  stats: UsageStats | null
+  fetchedAt: number
+  isLoading: boolean
+  /** How many sessions the server has read, while that takes long. */
+  progress: { done: number; total: number } | null
+  error: string | null
+}
 
 /** By server, day, period and scope. */
 const useUsageStatsStore = create<{ entries: Readonly<Record<string, UsageEntry>> }>()(() => ({ entries: {} }))
 
-const nothingYet: UsageEntry = { stats: null, fetchedAt: 0, isLoading: true, error: null }
+const nothingYet: UsageEntry = { stats: null, fetchedAt: 0, isLoading: true, progress: null, error: null }
 /** What is older shows at once, and is read again. */
 const freshTime = 60_000
 
@@ -34,10 +41,16 @@ async function load(key: string, range: UsageRange, scope: UsageScope): Promise<
   for (const directory of scope?.directories ?? []) query.append('directory', directory)
   for (const directory of scope?.except ?? []) query.append('except', directory)
   try {
-    const stats = await callServer('/api/session/stats', usageStats, { query, failure: 'The server gave no reason.' })
-    if (runtime.isCurrent()) change(key, { stats, fetchedAt: Date.now(), isLoading: false, error: null })
+    let answer: UsageAnswer
+    do {
+      answer = await callServer('/api/session/stats', usageAnswer, { query, failure: 'The server gave no reason.' })
+      if (!runtime.isCurrent()) return
+      change(key, 'reading' in answer
+        ? { progress: answer.reading }
+        : { stats: answer, fetchedAt: Date.now(), isLoading: false, progress: null, error: null })
+    } while ('reading' in answer)
   } catch (error) {
-    if (runtime.isCurrent()) change(key, { isLoading: false, error: error instanceof Error ? error.message : String(error) })
+    if (runtime.isCurrent()) change(key, { isLoading: false, progress: null, error: error instanceof Error ? error.message : String(error) })
   }
 }
 

@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react'
+import { useState } from 'react'
 import type { UsageStats } from '../../contract/usage'
 import { useI18n } from '../../i18n/i18n-provider'
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
@@ -6,6 +6,7 @@ import { ratio, type UsageMetric, usageMetrics, valueOf } from './figures'
 import { TokenSplit } from './token-split'
 import { ToolTable } from './tool-table'
 import { UsageChart } from './usage-chart'
+import { Figure, Figures } from './usage-figures'
 import { UsageNotes } from './usage-notes'
 import { ModelRanking, ProjectRanking } from './usage-rankings'
 import { useFormats } from './use-formats'
@@ -21,7 +22,7 @@ export function UsageSummary({ stats, hasScope }: { stats: UsageStats; hasScope:
   const activeDays = stats.days.filter(({ steps }) => steps > 0).length
   return (
     <>
-      <dl className="grid grid-cols-2 gap-px overflow-hidden rounded-lg border bg-border @xl:grid-cols-3">
+      <Figures className="@xl:grid-cols-3">
         <Figure label={t('usageStats.metric.cost')} value={formats.cost(cost)} isUnknown={cost === null}>
           {costPerSession !== null && t('usageStats.metric.costPerSession', { cost: formats.cost(costPerSession) })}
         </Figure>
@@ -33,12 +34,15 @@ export function UsageSummary({ stats, hasScope }: { stats: UsageStats; hasScope:
         </Figure>
         <Figure label={t('usageStats.metric.prompts')} value={formats.integer(prompts)} />
         <Figure label={t('usageStats.metric.steps')} value={formats.integer(total.steps)}>
-          {prompts > 0 && t('usageStats.metric.stepsPerPrompt', { count: formats.decimal(total.steps / prompts) })}
+          {[
+            prompts > 0 && t('usageStats.metric.stepsPerPrompt', { count: formats.decimal(total.steps / prompts) }),
+            sessions > 0 && t('usageStats.metric.stepsPerSession', { count: formats.decimal(total.steps / sessions) }),
+          ].filter(Boolean).join(' · ')}
         </Figure>
         <Figure label={t('usageStats.metric.activeDays')} value={formats.integer(activeDays)}>
           {streak > 0 && t(streak === 1 ? 'usageStats.metric.streakSingle' : 'usageStats.metric.streakPlural', { count: streak })}
         </Figure>
-      </dl>
+      </Figures>
       <UsageNotes stats={stats} />
       <SettingsSegmentedControl
         aria-label={t('usageStats.metric.label')}
@@ -52,20 +56,5 @@ export function UsageSummary({ stats, hasScope }: { stats: UsageStats; hasScope:
       <TokenSplit sum={total} />
       <ToolTable tools={stats.tools} />
     </>
-  )
-}
-
-type FigureProps = { label: string; value: string; isUnknown?: boolean; children?: ReactNode }
-
-function Figure({ label, value, isUnknown = false, children }: FigureProps) {
-  const { t } = useI18n()
-  return (
-    <div className="flex min-w-0 flex-col bg-background px-4 py-3">
-      <dt className="text-meta text-muted-foreground">{label}</dt>
-      <dd className="text-title font-medium tabular-nums">
-        {isUnknown ? <span aria-label={t('usageStats.unknown')} role="img">{value}</span> : value}
-      </dd>
-      <dd className="min-h-4 truncate text-meta text-faint-foreground tabular-nums">{isUnknown ? t('usageStats.unknown') : children}</dd>
-    </div>
   )
 }

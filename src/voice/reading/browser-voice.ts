@@ -47,30 +47,30 @@ function findTag(language: string | null): string {
 }
 
 async function speakPart(utterance: SpeechSynthesisUtterance, onSound: () => void, signal: AbortSignal): Promise<void> {
-  const silence = () => speechSynthesis.cancel()
-  signal.addEventListener('abort', silence)
+  const listening = new AbortController()
   let timer: ReturnType<typeof setTimeout> | undefined
   try {
     await new Promise<void>((resolve, reject) => {
       const fail = () => reject(new Error(translateNow('chat.messageBody.tts.noBrowserVoice')))
-      timer = setTimeout(() => {
+      const stop = () => {
         // It would begin after all, when nobody waits for it any more.
-        silence()
+        speechSynthesis.cancel()
         fail()
-      }, patience)
+      }
+      timer = setTimeout(stop, patience)
       utterance.onstart = () => {
         clearTimeout(timer)
         onSound()
       }
       utterance.onend = () => resolve()
       utterance.onerror = fail
-      signal.addEventListener('abort', fail)
+      signal.addEventListener('abort', stop, { signal: listening.signal })
       spoken = utterance
       speechSynthesis.speak(spoken)
     })
   } finally {
     clearTimeout(timer)
-    signal.removeEventListener('abort', silence)
+    listening.abort()
     spoken = null
   }
 }

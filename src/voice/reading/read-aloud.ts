@@ -159,17 +159,18 @@ function watchReverts({ id, sessionID }: NonNullable<ReadingRequest['message']>,
 
 /** Some two minutes of speech. */
 const longText = 1_800
+const withoutSmallModel = 404
 
 const instruction = `You get the answer of a coding agent. Tell the person what it says in a few sentences that are read aloud: what was done,
 what came of it, and what is asked of them. No lists, code, paths or addresses. Write in the language of the answer, and nothing else.`
 
-/** The text as it is, unless the user wants long ones summarized and a model does it. */
+/** The text as it is, unless the user wants long ones summarized and a model does it. Why one that is there did not, the user is told. */
 async function shorten({ text, message }: ReadingRequest, signal: AbortSignal): Promise<string> {
   if (useConfigStore.getState().ttsInputMode !== 'summarized' || !message || cleanTextForSpeech(text).length < longText) return text
   const { providerID: preferredProviderID, modelID: preferredModelID } = message
   const request = { prompt: text, system: instruction, preferredProviderID, preferredModelID, restrictToPreferredProvider: true }
   try {
-    const response = await requestSmallModelGeneration(request, { signal, notifyOnError: false })
+    const response = await requestSmallModelGeneration(request, { signal, silentStatuses: [withoutSmallModel] })
     const answer: unknown = await response.json()
     return response.ok && isRecord(answer) && typeof answer.text === 'string' && answer.text.trim() ? answer.text : text
   } catch {

@@ -91,8 +91,14 @@ const shortestPiece = 80
 /** Before a capital, the end of one of these looks like that of a sentence. */
 const abbreviation = /(?:^|[\s(.])(?:\p{L}|bzw|ca|ggf|inkl|vgl|Nr|Dr|vs)\.\s*$/u
 
-/** Whole sentences as far as possible. */
-export function splitForSpeech(text: string, longest = longestPiece): string[] {
+/** Whole sentences as far as possible. Of a long one at the beginning, the words up to a comma are heard sooner. */
+export function splitForSpeech(text: string): string[] {
+  const [first = '', ...rest] = splitAtSentences(text, longestPiece)
+  const start = first.length > 120 && /^.{39,159}?(?:[,;:](?= )|[，、])/su.exec(first)?.[0]
+  return [...(start ? [start, first.slice(start.length).trim()] : [first]), ...rest].filter(Boolean)
+}
+
+function splitAtSentences(text: string, longest: number): string[] {
   const sentences = new Intl.Segmenter(undefined, { granularity: 'sentence' }).segment(endLines(text))
   const pieces: string[] = []
   let piece = ''
@@ -115,7 +121,7 @@ export function splitForSpeech(text: string, longest = longestPiece): string[] {
 export function splitForBrowser(piece: string, rate: number): string[] {
   const isDense = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]/u.test(piece)
   const longest = longestPiece * Math.min(Math.max(rate, 0.5), 1) * (isDense ? 0.3 : 1)
-  return piece.length > longest ? splitForSpeech(piece, longest) : [piece]
+  return piece.length > longest ? splitAtSentences(piece, longest) : [piece]
 }
 
 /** For services that want all at once, as far as they take it. */

@@ -9,6 +9,7 @@ import { SettingsPageFrame } from '../../../settings/kit/page-frame'
 import { RetryRow } from '../../../settings/kit/retry-row'
 import { SettingsCard, SettingsCardRow } from '../../../settings/kit/settings-card'
 import { readShellVersion } from '../../../shell/updates/update-actions'
+import { useUpdateStore } from '../../../shell/updates/update-store'
 import { useThemeSystem } from '../../../theme/theme-system'
 import { Button } from '../../../ui/button'
 import { IconButton } from '../../../ui/icon-button'
@@ -57,11 +58,15 @@ const useIsDemonstration = () => useConfigStore((state) => state.providers.some(
 function OpenCodeRow({ facts }: { facts: ServerFacts | null | undefined }) {
   const { t } = useI18n()
   const isDemonstration = useIsDemonstration()
+  const newer = useUpdateStore((state) => state.newerOpenCode)
+  const isNewerKnown = newer !== null && newer !== facts?.openCodeVersion
   return (
     <VersionRow
       label={t('settings.morvalen.about.field.openCodeVersion')}
       version={facts && (facts.openCodeVersion ?? t('settings.morvalen.about.state.away'))}
-      description={isDemonstration && t('settings.morvalen.about.field.demonstration')}
+      description={isDemonstration
+        ? t('settings.morvalen.about.field.demonstration')
+        : isNewerKnown && t('settings.morvalen.about.state.available', { version: newer })}
     />
   )
 }

@@ -63,6 +63,7 @@ export const workStatus = {
   'chat.workStatus.pinned.unpinFailed': 'The message could not be unpinned',
   'chat.workStatus.pinned.reveal': 'Show the message in the chat',
   'chat.workStatus.pinned.unavailable': 'This message could not be read',
+  'chat.workStatus.pinned.withoutText': 'A message without text',
 
   'chat.workStatus.telemetry.none': 'Shown after the next answer',
   'chat.workStatus.telemetry.responseSpeed': 'Writing speed',

@@ -155,7 +155,7 @@ function ModelControl({ model: { id, name, megabytes }, state, models: { busyId,
     return (
       <>
         <span className="flex items-center gap-1 text-meta text-muted-foreground">
-          <Icon name="check" className="text-success" />{t('settings.voice.page.stt.modelInstalled')}
+          <Icon name="check" className="text-success" />{t('settings.voice.page.stt.modelInstalled')} · {megabytes} MB
         </span>
         {deleteButton}
       </>
