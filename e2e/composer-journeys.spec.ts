@@ -253,7 +253,7 @@ test('undo, redo, timeline, fork and compact', async ({ page, workspace: { agent
   await chat.expectEmpty()
 })
 
-test('a chat in the side panel has a message, attachments and an agent of its own', async ({ page, workspace: { agent } }) => {
+test('a chat in the side panel has a message, attachments, an agent and a search of its own', async ({ page, workspace: { agent } }) => {
   const [first, second] = [await agent.createSession({ title: 'In front' }), await agent.createSession({ title: 'Beside' })]
   await openWindow(page, first)
   const [main, side] = ['main', 'pinned'].map((column) => chatOf(page.locator(`[data-chat-column="${column}"]`))) as [Chat, Chat]
@@ -277,6 +277,13 @@ test('a chat in the side panel has a message, attachments and an agent of its ow
   await expect.poll(() => readPrompts(agent, second)).toMatchObject([{ text: 'For the side', files: [{ name: 'side.txt' }] }])
   await main.field.press('Enter')
   await expect.poll(() => readPrompts(agent, first)).toMatchObject([{ text: 'For the front [front.png] ', files: [{ name: 'front.png' }] }])
+
+  const search = page.locator('[data-chat-column="pinned"]').getByRole('search')
+  await side.field.press('ControlOrMeta+f')
+  await page.keyboard.type('the side')
+  await expect(search.getByRole('status')).toHaveText('2/2')
+  await page.keyboard.press('Escape')
+  await expect(side.field).toBeFocused()
 })
 
 test('every script can be typed, undo is undo, and a flood of text or files gets a clear word', async ({ page, workspace: { agent } }) => {

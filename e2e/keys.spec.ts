@@ -153,6 +153,7 @@ test('typing finds the composer, and Escape stops the chat beside the main one i
   await expect(page.getByRole('navigation', { name: 'Panels' })).toBeVisible()
   await pinnedField.press('Escape')
   await expect(panel(page).getByText('Press Esc again to stop')).toBeVisible()
+  await expect(page.locator('body > [aria-live="polite"]').getByText('Press Esc again to stop')).toBeAttached()
   await pinnedField.press('Escape')
   await agent.idle(beside)
 })

@@ -293,13 +293,14 @@ test('local images take the place of their names, and a click shows them large',
     return route.fulfill({ json: { results } })
   })
   await page.route('**/api/fs/raw?*', (route) => route.fulfill({ body: picture, contentType: 'image/png' }))
-  await show('![](one.png) ![](two.png)\n\n![](gone.png)\n\n[![](linked.png)](https://example.com)')
-  await expect(shown.getByRole('img')).toHaveCount(2)
+  const elsewhere = `![](file:///home/me/three.png), ![](C:/shots/four.png) and ![](data:image/png;base64,${picture.toString('base64')})`
+  await show(`![](one.png) ![](two.png)\n\n![](gone.png)\n\n[![](linked.png)](https://example.com)\n\n${elsewhere}`)
+  await expect(shown.getByRole('img')).toHaveCount(5)
   await expect(shown.locator('[data-morvalen-markdown-image-row="true"]')).toHaveCount(1)
   await expect(shown.getByText('gone.png')).toBeVisible()
   await expect(shown.getByRole('link', { name: 'linked.png' })).toBeVisible()
   await shown.getByRole('button', { name: 'two.png' }).click()
-  await expect(page.getByRole('status')).toHaveText('Large: two.png, 2 of 2')
+  await expect(page.getByRole('status')).toHaveText('Large: two.png, 2 of 5')
 })
 
 test('paths of files that exist are links to them', async ({ page, shown, show }) => {
@@ -310,10 +311,12 @@ test('paths of files that exist are links to them', async ({ page, shown, show }
     return route.fulfill({ json: path.startsWith('/project/src/') ? { path, isFile: true, size: 1, mtimeMs: 1 } : { exists: false } })
   })
   await page.route('**/api/fs/find-by-name?*', (route) => route.fulfill({ json: { paths: ['/project/deep/only.ts'] } }))
-  await show('`src/a.ts:12:5` `src/a.ts` `lib/b.ts` `only.ts` `npm test` [here](src/c.ts#L3)\n\n```text\nat src/a.ts:7\n```')
+  const addresses = '[here](src/c.ts#L3) [there](only.ts:4) [d](file:///project/src/d.ts) [page](<src/[id]/my page.tsx>) [gone](lib/e.ts)'
+  await show(`\`src/a.ts:12:5\` \`src/a.ts\` \`lib/b.ts\` \`only.ts\` \`npm test\` ${addresses}\n\n\`\`\`text\nat src/a.ts:7\n\`\`\``)
   const links = shown.locator('[data-morvalen-file-link="true"]')
-  await expect(links).toHaveText(['src/a.ts:12:5', 'src/a.ts', 'only.ts', 'here', 'src/a.ts:7'])
-  const places = ['src/a.ts:12:5', 'src/a.ts:1:1', 'deep/only.ts:1:1', 'src/c.ts:3:1', 'src/a.ts:7:1'].map((place) => `/project/${place}`)
+  await expect(links).toHaveText(['src/a.ts:12:5', 'src/a.ts', 'only.ts', 'here', 'there', 'd', 'page', 'src/a.ts:7'])
+  const opened = ['src/a.ts:12:5', 'src/a.ts:1:1', 'deep/only.ts:1:1', 'src/c.ts:3:1', 'deep/only.ts:4:1', 'src/d.ts:1:1', 'src/[id]/my page.tsx:1:1']
+  const places = [...opened, 'src/a.ts:7:1'].map((place) => `/project/${place}`)
   for (const [index, expected] of places.entries()) {
     await links.nth(index).click()
     await expect(page.getByRole('status')).toHaveText(`Opened: ${expected}`)

@@ -1,5 +1,6 @@
 import type { Locator, Page } from '@playwright/test'
-import { readFile } from 'node:fs/promises'
+import { mkdir, readFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { expect, openWindow, test } from './workspace'
 
 test.use({ permissions: ['clipboard-read', 'clipboard-write'] })
@@ -262,4 +263,39 @@ test('what the reader has opened in a running turn stays open when the turn ends
   await expect(thought).toBeVisible()
   await activity.click()
   await expect(thought).toHaveCount(0)
+})
+
+test('what is typed for a new session stays while the answer it begins with leaves the page', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession()
+  await agent.show(session, 'edit')
+  await agent.idle(session)
+  await openWindow(page, session)
+  await page.getByRole('button', { name: 'More actions' }).last().click()
+  await page.getByRole('menuitem', { name: 'Start a new session from this answer' }).click()
+  const instructions = page.getByRole('textbox', { name: 'Instructions' })
+  await instructions.fill('Go on from here')
+  const answer = page.getByText('Amounts are now rounded to two decimals')
+  for (let run = 0; run < 6; run += 1) await agent.show(session, 'markdown')
+  await expect(answer).not.toBeAttached()
+  await expect(instructions).toHaveValue('Go on from here')
+})
+
+test('a chat in the side panel opens its files in the panels on screen, also those of another folder', async ({ page, workspace }) => {
+  const { agent, project } = workspace
+  const elsewhere = join(dirname(project), 'elsewhere')
+  await mkdir(elsewhere)
+  const [main, beside] = await Promise.all([agent.createSession(), agent.createSession({ directory: elsewhere })])
+  await agent.show(beside, 'edit')
+  await agent.idle(beside)
+  await openWindow(page, main)
+  await page.addInitScript(([directory, id, targetDirectory]) => {
+    const record = JSON.parse(localStorage.getItem('ui-store') ?? '')
+    const tabs = [{ mode: 'chat', dedupeKey: `session:${id}`, targetDirectory }]
+    record.state.contextPanelByDirectory = { [directory]: { isOpen: true, tabs } }
+    localStorage.setItem('ui-store', JSON.stringify(record))
+  }, [project, beside, elsewhere] as const)
+  await page.reload()
+  const panel = page.getByRole('region', { name: 'Right panel' })
+  await panel.getByRole('button', { name: 'morvalen-demo/recipes/scale.mjs' }).click()
+  await expect(panel.getByRole('textbox', { name: 'scale.mjs' })).toContainText('const decimals = 2')
 })

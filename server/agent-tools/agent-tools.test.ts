@@ -93,6 +93,13 @@ it('brings the result of a dispatched session back', async () => {
   }, eventually)
 })
 
+it('opens a file in the window', async () => {
+  expect(await callsAtEnd(await show('open-file'))).toContainEqual(expect.objectContaining({ status: 'completed' }))
+  const directory = join(folder, 'project')
+  const properties = { path: join(directory, 'morvalen-demo/programs/picture.mjs'), directory }
+  expect(published).toContainEqual({ type: 'morvalen:file-open-request', properties })
+})
+
 it('notifies, unless the tool is switched off', async () => {
   const sessionId = await show('notify')
   await callsAtEnd(sessionId)

@@ -1,17 +1,20 @@
+import { stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import type { SessionInfo, SessionMessageInfo } from '@opencode-ai/client'
 import { z } from 'zod'
+import { writePath } from '../files/paths'
 import { askOpenCode } from '../opencode/ask-opencode'
 import type { Services } from '../services'
 import { defineTool, type SessionCall } from './agent-tool'
 
 const input = z.object({
-  action: z.enum(['sessions', 'start']),
+  action: z.enum(['sessions', 'start', 'open-file']),
   prompt: z.string().optional().describe('start: what the new session is to do'),
   title: z.string().optional(),
   directory: z.string().optional().describe('start: a folder that the user has open; yours by default'),
   model: z.string().regex(/^[^/]+\/.+$/).optional().describe('start: provider/model; yours by default'),
   agent: z.string().optional(),
+  path: z.string().optional().describe('open-file: a file in a folder that the user has open'),
 })
 
 const mostSessions = 50
@@ -20,13 +23,14 @@ export const control = defineTool({
   name: 'control',
   description:
     'Works the application around you. "sessions" lists the latest sessions. "start" begins a separate session that the user can follow, ' +
-    'and answers its id at once; its result comes to you later as a message.',
+    'and answers its id at once; its result comes to you later as a message. "open-file" opens a file beside the conversation.',
   enabledBy: 'agentControlToolEnabled',
   input,
   async run(request, { services, findCall }) {
     if (request.action === 'sessions') return { sessions: await listSessions(services) }
     const call = await findCall()
     const here = call?.directory ?? services.workspace.currentDirectory()
+    if (request.action === 'open-file') return openFile(services, request.path, here)
     return { sessionID: await startSession(services, request, call, here) }
   },
 })
@@ -35,6 +39,16 @@ async function knownPath({ workspace }: Services, base: string, path: string): P
   const absolute = resolve(base, path)
   if (!(await workspace.contains(absolute))) throw new Error(`${absolute} lies in no folder that the user has open.`)
   return absolute
+}
+
+async function openFile(services: Services, path: string | undefined, here: string): Promise<{ ok: true }> {
+  if (!path?.trim()) throw new Error('path is required')
+  const absolute = await knownPath(services, here, path)
+  const isFile = await stat(absolute).then((found) => found.isFile(), () => false)
+  if (!isFile) throw new Error(`${absolute} is no file.`)
+  const properties = { path: writePath(absolute), directory: writePath(here) }
+  services.stream.publish({ type: 'morvalen:file-open-request', properties }, here)
+  return { ok: true }
 }
 
 async function ask<Data>({ openCode }: Services, path: string, body?: object): Promise<Data> {

@@ -4,7 +4,7 @@
  */
 export const toolNames = [
   'read', 'write', 'edit', 'patch', 'execute', 'shell', 'grep', 'glob', 'subagent', 'webfetch', 'websearch', 'codesearch',
-  'skill', 'session_rename', 'session_move', 'models', 'question', 'morvalen', 'morvalen_web', 'morvalen_memory',
+  'skill', 'todo', 'session_rename', 'session_move', 'models', 'question', 'morvalen', 'morvalen_web', 'morvalen_memory',
   'morvalen_knowledge', 'morvalen_notify', 'morvalen_render', 'plan_enter', 'plan_exit', 'StructuredOutput', 'structuredoutput',
 ] as const
 
@@ -34,6 +34,8 @@ const aliases: Record<string, ToolName> = {
   'web-search': 'websearch',
   web_search: 'websearch',
   search_web: 'websearch',
+  todowrite: 'todo',
+  todo_write: 'todo',
   structured_output: 'structuredoutput',
   morvalen_control: 'morvalen',
 }

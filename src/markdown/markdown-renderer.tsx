@@ -2,7 +2,7 @@ import { lazy, type RefObject, Suspense, useCallback, useContext, useEffect, use
 import { useI18n } from '../i18n/i18n-provider'
 import type { PartRecord } from '../runtime/opencode/records'
 import { RuntimeApisContext } from '../runtime/apis'
-import { useChatDirectory } from '../sessions/directories/chat-directory'
+import { getChatDirectory, useChatDirectory } from '../sessions/directories/chat-directory'
 import { useContextSurfaceViews } from '../shell/context-panel/context-surface-views'
 import { useUIStore } from '../shell/ui-store'
 import type { ExpandedTheme } from '../theme/theme-definition'
@@ -64,7 +64,6 @@ function RenderedPart({
   const theme = useMarkdownTheme()
   const apis = useContext(RuntimeApisContext)
   const directory = useChatDirectory() ?? ''
-  const imageMode = variant === 'assistant' ? 'label' : 'local'
 
   useDiagramPreview({ containerRef, onShowPopup, enableFullscreen: true, enablePanZoom: true, allowMermaidWheelEvents: false })
   useFileReferenceLinks({
@@ -80,15 +79,16 @@ function RenderedPart({
   useRenderedMarkdownBlocks(contentRef, {
     text: content,
     streaming: isStreaming,
-    imageMode,
+    imageMode: 'label',
     rawHtml: 'escape',
     context,
-    domCacheKey: useDomCacheKey({ content, part, isStreaming, imageMode, directory }),
+    domCacheKey: useDomCacheKey({ content, part, isStreaming, directory }),
     tableLayoutSettled: !isStreaming,
   })
   useMarkdownImages({
     containerRef,
-    sessionId: imageMode === 'label' && !isStreaming ? part?.sessionID : undefined,
+    enabled: !isStreaming,
+    sessionId: part?.sessionID,
     messageId: part?.messageID,
     directory,
     onShowPopup,
@@ -109,24 +109,23 @@ function useDomCacheKey({
   content,
   part,
   isStreaming,
-  imageMode,
   directory,
-}: Pick<MarkdownRendererProps, 'content' | 'part'> & { isStreaming: boolean; imageMode: string; directory: string }): MarkdownDomCacheKey | null {
+}: Pick<MarkdownRendererProps, 'content' | 'part'> & { isStreaming: boolean; directory: string }): MarkdownDomCacheKey | null {
   const { locale } = useI18n()
   const isFinished = (part?.type === 'text' || part?.type === 'reasoning') && part.time?.end !== undefined
   const canBeKept = !isStreaming && isFinished && content !== '' && content.length <= longestCachedText
   const { sessionID, messageID, id } = part ?? {}
   return useMemo(() => {
     if (!canBeKept || !sessionID || !messageID || !id) return null
-    return { scope: `markdown\0${sessionID}`, id: [messageID, id, imageMode, content.length].join('\0'), locale, directory }
-  }, [canBeKept, sessionID, messageID, id, imageMode, content.length, locale, directory])
+    return { scope: `markdown\0${sessionID}`, id: [messageID, id, content.length].join('\0'), locale, directory }
+  }, [canBeKept, sessionID, messageID, id, content.length, locale, directory])
 }
 
 /** Phones have no browser of ours beside the text. */
 function usePreviewOpener(directory: string): ((url: string) => void) | undefined {
   const isMobile = useUIStore((state) => state.isMobile)
   const hasBrowser = useContextSurfaceViews(({ surfaces }) => surfaces.browser !== undefined)
-  const open = useCallback((url: string) => useUIStore.getState().openContextPreview(directory, url), [directory])
+  const open = useCallback((url: string) => useUIStore.getState().openContextPreview(getChatDirectory() ?? directory, url), [directory])
   return directory && hasBrowser && !isMobile ? open : undefined
 }
 
@@ -169,6 +168,7 @@ export function SimpleMarkdownRenderer({
   const contentRef = useRef<HTMLDivElement>(null)
   const theme = useMarkdownTheme()
   const apis = useContext(RuntimeApisContext)
+  const directory = useChatDirectory() ?? ''
   const { frontmatter: facts, body } = useMemo(
     () => (frontmatter ? splitFrontmatter(content) : { frontmatter: null, body: content }),
     [content, frontmatter],
@@ -178,7 +178,7 @@ export function SimpleMarkdownRenderer({
   useDiagramPreview({ containerRef, onShowPopup, enableFullscreen: true, enablePanZoom: showPanZoomControls, allowMermaidWheelEvents })
   useFileReferenceLinks({
     containerRef,
-    effectiveDirectory: useChatDirectory() ?? '',
+    effectiveDirectory: directory,
     editor: apis?.editor,
     preferRuntimeEditor: apis?.runtime.isVSCode ?? false,
     enabled: enableFileReferences,
@@ -188,12 +188,14 @@ export function SimpleMarkdownRenderer({
   useRenderedMarkdownBlocks(contentRef, {
     text: body,
     streaming: isGrowing,
-    imageMode: 'local',
+    // Whoever shows a document of the project also loads its pictures.
+    imageMode: allowRawHtml ? 'local' : 'label',
     rawHtml: allowRawHtml ? 'sanitize' : 'escape',
     context: useMarkdownDecorationContext(theme, undefined, mermaidControls),
     domCacheKey: null,
     tableLayoutSettled: !isGrowing,
   })
+  useMarkdownImages({ containerRef, enabled: !allowRawHtml, sessionId: undefined, messageId: undefined, directory, onShowPopup })
 
   return (
     <div ref={containerRef} className={mergeClassNames('w-full wrap-break-word', className)}>

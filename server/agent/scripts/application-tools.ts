@@ -46,6 +46,16 @@ export const applicationScripts: Script[] = [
     },
   },
   {
+    name: 'open-file',
+    title: 'Opens a file of the project beside the conversation',
+    async play(turn) {
+      const path = 'morvalen-demo/programs/picture.mjs'
+      await provide(turn, path)
+      const opened = await turn.call('morvalen_control', { action: 'open-file', path })
+      await turn.say(opened.ok ? 'The program that draws the picture is open beside us.' : opened.text)
+    },
+  },
+  {
     name: 'dispatch',
     title: 'Lists the sessions and starts another one, whose result comes back later',
     async play(turn) {

@@ -16,6 +16,8 @@ import { codesearch } from './web/codesearch'
 import { webfetch } from './web/webfetch'
 import { websearch } from './web/websearch'
 
+type ControlInput = { action: 'sessions' } | { action: 'start'; prompt: string; title?: string } | { action: 'open-file'; path: string }
+
 /** Every tool by the name under which the transcript knows it. */
 export const tools = {
   read, grep, glob, edit, write, patch, shell, subagent, webfetch, websearch, codesearch, question, skill, todo,
@@ -28,7 +30,7 @@ export const tools = {
   StructuredOutput: structuredOutput,
   morvalen_render: mcpTool<{ title: string; html: string; awaitAnswer?: boolean }>('morvalen', 'render'),
   morvalen_notify: mcpTool<{ title: string; body?: string }>('morvalen', 'notify'),
-  morvalen_control: mcpTool<{ action: 'sessions' } | { action: 'start'; prompt: string; title?: string }>('morvalen', 'control'),
+  morvalen_control: mcpTool<ControlInput>('morvalen', 'control'),
 }
 
 export type ToolName = keyof typeof tools

@@ -12,9 +12,10 @@ export function useFileOpenRequests(): void {
       if (event.type !== 'file-open-request' || !useContextSurfaceViews.getState().surfaces.file) return
       const directory = event.directory || getChatDirectory()
       if (!directory) return
-      // Somebody who writes beside the chat goes on doing so: the file then only gets its tab.
-      const isWriting = isTextEntryTarget(document.activeElement) && document.activeElement?.closest('[data-context-zone]')
-      useUIStore.getState().openContextPanelTab(directory, { mode: 'file', targetPath: event.path }, { reveal: !isWriting })
+      const { isMobile, openContextPanelTab } = useUIStore.getState()
+      // Somebody who writes where the file would show goes on doing so: it then only gets its tab. On phones that is everywhere.
+      const isWriting = isTextEntryTarget(document.activeElement) && (isMobile || document.activeElement?.closest('[data-context-zone]'))
+      openContextPanelTab(directory, { mode: 'file', targetPath: event.path }, { reveal: !isWriting })
     })
   }, [])
 }

@@ -41,8 +41,8 @@ export const ChatMessage = memo(function ChatMessage(props: ChatMessageProps) {
 function readPlace({ nextMessage, turnGroupingContext: turn }: ChatMessageProps) {
   const endsTurn = turn ? turn.isLastAssistantInTurn : nextMessage?.info.role !== 'assistant'
   if (!endsTurn || !turn) return { endsTurn }
-  const { isLatestTurn, earlierAssistantText, changedFiles, userMessageCreatedAt, assistantVariant } = turn
-  return { endsTurn, isLatestTurn, earlierAssistantText, changedFiles, userMessageCreatedAt, assistantVariant }
+  const { isLatestTurn, isOver, earlierAssistantText, changedFiles, userMessageCreatedAt, assistantVariant } = turn
+  return { endsTurn, isLatestTurn, isOver, earlierAssistantText, changedFiles, userMessageCreatedAt, assistantVariant }
 }
 
 /** While one answer of a turn grows, the others are given new records that say the same. */

@@ -1,7 +1,7 @@
 import { useContext, useMemo } from 'react'
 import { containingDirectory, relativePath, resolvePath } from '../../lib/paths'
 import { RuntimeApisContext } from '../../runtime/apis'
-import { useChatDirectory } from '../../sessions/directories/chat-directory'
+import { getChatDirectory, useChatDirectory } from '../../sessions/directories/chat-directory'
 import { useContextSurfaceViews } from '../../shell/context-panel/context-surface-views'
 import { useUIStore } from '../../shell/ui-store'
 
@@ -24,7 +24,7 @@ export function useFileOpener(): FileOpener {
       return {
         isEditor: false,
         openFile: showsFiles ? (path, line) => openInPanel(directory, resolvePath(directory, path), line) : undefined,
-        openDiff: showsDiffs ? (path) => useUIStore.getState().openContextDiff(directory, relativePath(resolvePath(directory, path), directory)) : undefined,
+        openDiff: showsDiffs ? (path) => openDiffInPanel(directory, path) : undefined,
       }
     }
     return {
@@ -38,8 +38,13 @@ export function useFileOpener(): FileOpener {
   }, [directory, editor, showsFiles, showsDiffs])
 }
 
+/** The chat may stand beside that of another folder, whose panels are on screen. */
+function openDiffInPanel(directory: string, path: string): void {
+  useUIStore.getState().openContextDiff(getChatDirectory() ?? directory, relativePath(resolvePath(directory, path), directory), directory)
+}
+
 function openInPanel(chatDirectory: string, path: string, line: number | undefined): void {
-  const directory = chatDirectory || containingDirectory('', path)
+  const directory = getChatDirectory() || chatDirectory || containingDirectory('', path)
   const ui = useUIStore.getState()
   if (line === undefined || !Number.isFinite(line)) ui.openContextFile(directory, path)
   else ui.openContextFileAtLine(directory, path, Math.max(1, Math.trunc(line)), 1)

@@ -16,7 +16,7 @@ const iconOfTool = invertWordLists({
   'menu-search': 'grep',
   'file-search': 'glob',
   global: 'webfetch websearch codesearch google bing duckduckgo perplexity morvalen_web',
-  'list-check-2': 'structuredoutput',
+  'list-check-2': 'structuredoutput todo',
   book: 'skill',
   'ai-agent': 'subagent',
   morvalen: 'morvalen',

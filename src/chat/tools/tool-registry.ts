@@ -46,6 +46,7 @@ const toolDisplayRegistry: Readonly<Record<ToolName, ToolDisplayInfo>> = {
   websearch: entry('Web Search', 'web', 'markdown', query, ['numResults', 'Results Count'], ['type', 'Search Type']),
   codesearch: entry('Code Search', 'web', 'markdown', query, ['tokensNum', 'Tokens']),
   skill: entry('Load Skill', 'ai', 'markdown', ['id', 'Skill']),
+  todo: entry('Plan', 'ai', 'text', ['todos', 'Tasks', 'code', 'json']),
   session_rename: entry('Rename Session', 'system', 'json', ['title', 'Title'], session),
   session_move: entry('Move Session', 'system', 'json', ['directory', 'Directory', 'file'], session),
   models: entry('Search Models', 'system', 'json', ['search', 'Search'], ['provider', 'Provider']),

@@ -8,6 +8,7 @@ import { chatTabInput } from '../../shell/context-panel/context-panel-tabs'
 import { useUIStore } from '../../shell/ui-store'
 import { useSessionFolder } from '../../sync/sync-hooks'
 import { ContextMarksContext, createContextMarkPublisher } from '../quotes/context-marks'
+import { ChatDialogProvider } from '../tools/dialog/chat-dialog'
 import { PopupProvider } from '../tools/dialog/popup-provider'
 import { ChatColumn } from './view/chat-column'
 
@@ -26,11 +27,13 @@ export function ChatView({ active = true, readOnly = false, pinnedSession, autoO
   return (
     <ContextMarksContext value={marks}>
       <PopupProvider>
-        {pinnedSession ? (
-          <PinnedChat key={pinnedSession.sessionId} {...pinnedSession} active={active} readOnly={readOnly} />
-        ) : (
-          <MainChat active={active} readOnly={readOnly} autoOpenDraft={autoOpenDraft} />
-        )}
+        <ChatDialogProvider>
+          {pinnedSession ? (
+            <PinnedChat key={pinnedSession.sessionId} {...pinnedSession} active={active} readOnly={readOnly} />
+          ) : (
+            <MainChat active={active} readOnly={readOnly} autoOpenDraft={autoOpenDraft} />
+          )}
+        </ChatDialogProvider>
       </PopupProvider>
     </ContextMarksContext>
   )

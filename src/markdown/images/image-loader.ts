@@ -11,8 +11,9 @@ import { loadWorkspaceImage, validateImageDataUrl } from './workspace-images'
 
 export type ImageLoaderOptions = {
   container: HTMLElement
-  sessionId: string
-  messageId: string
+  /** Of the message that names the files. Elsewhere only the pictures show that the text carries in itself. */
+  sessionId: string | undefined
+  messageId: string | undefined
   directory: string
   apiBaseUrl: string
   /** In the editor's web view no element can load from the server: the application reads the files. */
@@ -61,7 +62,8 @@ function attachMarkdownImageLoader(options: ImageLoaderOptions): () => void {
   }
 
   /** One request for all images of the text. */
-  function askForGrants(force: boolean): Promise<MarkdownImageGrants> {
+  async function askForGrants(force: boolean): Promise<MarkdownImageGrants> {
+    if (!sessionId || !messageId) return new Map()
     const sources = [...new Set(findLabels().map(sourceOf))].filter((source) => source && !isImageData(source)).slice(0, mostSources)
     const key = sources.join('\0')
     if (force || batch?.key !== key) {
@@ -245,16 +247,13 @@ function createPreviewButton(image: HTMLImageElement, filename: string): HTMLBut
   return button
 }
 
-type MarkdownImagesOptions = {
+type MarkdownImagesOptions = Pick<ImageLoaderOptions, 'sessionId' | 'messageId' | 'directory' | 'onShowPopup'> & {
   containerRef: RefObject<HTMLElement | null>
-  /** Without both nothing is loaded. */
-  sessionId: string | undefined
-  messageId: string | undefined
-  directory: string
-  onShowPopup?: ShowPopup
+  enabled: boolean
 }
 
-export function useMarkdownImages({ containerRef, sessionId, messageId, directory, onShowPopup }: MarkdownImagesOptions): void {
+export function useMarkdownImages(options: MarkdownImagesOptions): void {
+  const { containerRef, enabled, sessionId, messageId, directory, onShowPopup } = options
   const showPopup = useRef(onShowPopup)
   useEffect(() => {
     showPopup.current = onShowPopup
@@ -262,7 +261,7 @@ export function useMarkdownImages({ containerRef, sessionId, messageId, director
 
   useEffect(() => {
     const container = containerRef.current
-    if (!container || !sessionId || !messageId) return undefined
+    if (!container || !enabled) return undefined
     return attachMarkdownImageLoader({
       container,
       sessionId,
@@ -272,5 +271,5 @@ export function useMarkdownImages({ containerRef, sessionId, messageId, director
       useWorkspaceFsBridge: isVSCodeWebView(),
       onShowPopup: (request) => showPopup.current?.(request),
     })
-  }, [containerRef, sessionId, messageId, directory])
+  }, [containerRef, enabled, sessionId, messageId, directory])
 }

@@ -1,11 +1,11 @@
 import { type RefObject, useEffect } from 'react'
-import { decodeAddress } from '../../lib/decode-address'
 import { resolvePath } from '../../lib/paths'
 import type { RuntimeApis } from '../../runtime/apis'
+import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { useContextSurfaceViews } from '../../shell/context-panel/context-surface-views'
 import { useUIStore } from '../../shell/ui-store'
 import { checkFileReferenceExists, findFileByName } from './file-lookups'
-import { type FileReference, findPathsInCode, parseFileReference } from './file-reference'
+import { type FileReference, findPathsInCode, parseFileAddress, parseFileReference } from './file-reference'
 import { type CodeToken, unwrapCodeTokens, wrapCodeTokenReferences, wrappedName } from '../code/wrap-code-tokens'
 
 type FileLinksOptions = {
@@ -16,7 +16,6 @@ type FileLinksOptions = {
 }
 
 const linkName = 'data-morvalen-file-link'
-const referenceName = 'data-morvalen-file-ref'
 const pathName = 'data-morvalen-file-path'
 
 const mostReferences = 150
@@ -70,7 +69,7 @@ function attachFileReferenceLinks(container: HTMLElement, options: FileLinksOpti
 
   async function pass(): Promise<void> {
     const candidates = findCandidates(container).flatMap((element) => {
-      const reference = resolveReference(referenceTextOf(element), directory)
+      const reference = readReference(element, directory)
       return reference ? [{ element, reference }] : []
     })
     const verified = candidates.slice(0, mostReferences)
@@ -82,10 +81,10 @@ function attachFileReferenceLinks(container: HTMLElement, options: FileLinksOpti
     if (signal.aborted) return
     change(() => {
       candidates.forEach(({ element, reference }, index) => {
-        const isSame = resolveReference(referenceTextOf(element), directory)?.resolvedPath === reference.resolvedPath
+        const isSame = readReference(element, directory)?.resolvedPath === reference.resolvedPath
         if (!container.contains(element) || !isSame) return
         const target = targets[index]
-        if (target) decorate(element, referenceTextOf(element), target)
+        if (target) decorate(element, target)
         else undecorate(element)
       })
       blocks.forEach(({ code }, index) => {
@@ -95,9 +94,9 @@ function attachFileReferenceLinks(container: HTMLElement, options: FileLinksOpti
   }
 
   function handleActivation(event: Event): void {
-    const element = event.target instanceof Element ? event.target.closest<HTMLElement>(`[${linkName}="true"], a[href]`) : null
-    if (!element || !container.contains(element) || !opensFile(element)) return
-    if (!openReference(element, options)) return
+    const link = event.target instanceof Element ? event.target.closest(`[${linkName}="true"]`) : null
+    if (!link || !container.contains(link)) return
+    openFile(link, options)
     event.preventDefault()
     event.stopPropagation()
   }
@@ -129,24 +128,17 @@ function attachFileReferenceLinks(container: HTMLElement, options: FileLinksOpti
 
 function findCandidates(container: Element): HTMLElement[] {
   const elements = container.querySelectorAll<HTMLElement>('[data-markdown="inline-code"], a[href]')
-  return [...elements].filter((element) => (element.localName === 'a' ? opensFile(element) : !element.closest('a')))
-}
-
-/** A link to a page is none to a file. */
-function opensFile(element: Element): boolean {
-  const address = element.getAttribute('href')
-  return address === null || /^file:/i.test(address) || !/^(?:[a-z][a-z0-9+.-]+:|\/\/|#)/i.test(address)
-}
-
-function referenceTextOf(element: Element): string {
-  const address = element.getAttribute('href')
-  return address === null ? (element.textContent ?? '') : decodeAddress(address)
+  return [...elements].filter((element) => element.localName === 'a' || !element.closest('a'))
 }
 
 type ResolvedReference = FileReference & { resolvedPath: string }
 
-function resolveReference(text: string, directory: string): ResolvedReference | null {
-  const reference = parseFileReference(text)
+function readReference(element: Element, directory: string): ResolvedReference | null {
+  const address = element.getAttribute('href')
+  return resolveReference(address === null ? parseFileReference(element.textContent) : parseFileAddress(address), directory)
+}
+
+function resolveReference(reference: FileReference | null, directory: string): ResolvedReference | null {
   return reference && { ...reference, resolvedPath: resolvePath(directory, reference.path) }
 }
 
@@ -170,9 +162,9 @@ function findCodeBlocks(container: Element, mostPaths: number): CodeBlock[] {
 async function findTokens({ paths }: CodeBlock, directory: string): Promise<CodeToken[]> {
   const tokens = await Promise.all(
     paths.map(async (path) => {
-      const reference = resolveReference(path.raw, directory)
+      const reference = resolveReference(parseFileReference(path.raw), directory)
       const target = reference && (await findTarget(reference, directory))
-      return target ? { ...path, decorate: (element: HTMLElement) => decorate(element, path.raw, target) } : null
+      return target ? { ...path, decorate: (element: HTMLElement) => decorate(element, target) } : null
     }),
   )
   return tokens.filter((token) => token !== null)
@@ -180,8 +172,8 @@ async function findTokens({ paths }: CodeBlock, directory: string): Promise<Code
 
 // ---- how it shows
 
-function decorate(element: HTMLElement, reference: string, path: string): void {
-  const attributes = { [linkName]: 'true', [referenceName]: reference, [pathName]: path, title: 'Open file' }
+function decorate(element: HTMLElement, path: string): void {
+  const attributes = { [linkName]: 'true', [pathName]: path, title: 'Open file' }
   for (const [name, value] of Object.entries(attributes)) element.setAttribute(name, value)
   if (element.localName === 'a') return
   element.setAttribute('role', 'button')
@@ -190,20 +182,18 @@ function decorate(element: HTMLElement, reference: string, path: string): void {
 
 function undecorate(element: HTMLElement): void {
   if (!element.hasAttribute(linkName)) return
-  for (const name of [linkName, referenceName, pathName, 'title', 'role', 'tabindex']) element.removeAttribute(name)
+  for (const name of [linkName, pathName, 'title', 'role', 'tabindex']) element.removeAttribute(name)
 }
 
-/** Answers whether there is anything to open. */
-function openReference(element: Element, { directory, editor, preferRuntimeEditor }: FileLinksOptions): boolean {
-  const reference = resolveReference(element.getAttribute(referenceName) ?? referenceTextOf(element), directory)
-  if (!reference) return false
-  const path = element.getAttribute(pathName) ?? reference.resolvedPath
-  const { line, column } = reference
+function openFile(link: Element, { directory, editor, preferRuntimeEditor }: FileLinksOptions): void {
+  const path = link.getAttribute(pathName) ?? ''
+  const { line, column } = readReference(link, directory) ?? {}
   const { openContextFile, openContextFileAtLine } = useUIStore.getState()
+  // The chat may stand beside that of another folder, whose panels are on screen.
+  const panelDirectory = getChatDirectory() ?? directory
   if (preferRuntimeEditor && editor) void editor.openFile(path, atLeastOne(line), atLeastOne(column))
-  else if (line) openContextFileAtLine(directory, path, line, column ?? 1)
-  else openContextFile(directory, path)
-  return true
+  else if (line) openContextFileAtLine(panelDirectory, path, line, column ?? 1)
+  else openContextFile(panelDirectory, path)
 }
 
 function atLeastOne(value: number | undefined): number | undefined {

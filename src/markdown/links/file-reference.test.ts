@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type FileReference, findPathsInCode, parseFileReference } from './file-reference'
+import { type FileReference, findPathsInCode, parseFileAddress, parseFileReference } from './file-reference'
 
 test.each<[string, FileReference | null]>([
   ['src/app.ts', { path: 'src/app.ts' }],
@@ -13,15 +13,29 @@ test.each<[string, FileReference | null]>([
   ['file:///home/me/app.ts', { path: '/home/me/app.ts' }],
   ['file:///C:/code/app.ts', { path: 'C:/code/app.ts' }],
   ['src/', { path: 'src/' }],
+  ['src/app.ts#L5-L10', { path: 'src/app.ts', line: 5, endLine: 10 }],
+  ...['.env', '.gitignore', 'Makefile', '[id].tsx', 'app/(auth)/[id]/page.tsx', 'routes/$user.tsx']
+    .map((path): [string, FileReference] => [path, { path }]),
   ...['', ';', 'npm test', '1.2.3', 'list[0].name', 'call(a.b)', 'https://x.test/a.ts', '#12', '--flag', 'a/b c', 'word', '/']
     .map((text): [string, null] => [text, null]),
 ])('%j', (text, reference) => {
   expect(parseFileReference(text)).toEqual(reference)
 })
 
+test.each<[string, FileReference | null]>([
+  ['Makefile', { path: 'Makefile' }],
+  ['docs/my%20file.md#usage', { path: 'docs/my file.md' }],
+  ['src/app/%5Bid%5D/page.tsx#L5-L10', { path: 'src/app/[id]/page.tsx', line: 5, endLine: 10 }],
+  ['./package.json:3', { path: 'package.json', line: 3 }],
+  ...['', '#usage', 'https://x.test/a.ts', 'mailto:a@x.test', 'editor://open/a.ts', '/?session=ses_1', '//host/a.ts', '%5C%5Chost%5Ca.ts']
+    .map((address): [string, null] => [address, null]),
+])('the address %j', (address, reference) => {
+  expect(parseFileAddress(address)).toEqual(reference)
+})
+
 test('finds paths in what programs print', () => {
-  const output = 'src/a.ts:12:5 error\n  at run (./lib/b.js:3)\nhttps://x.test/c.ts and/or 1/2 C:\\d\\e.cs, "f/g.h"'
+  const output = 'src/a.ts:12:5 error\n  at run (./lib/b.js:3)\nhttps://x.test/c.ts and/or 1/2 C:\\d\\e.cs, "f/g.h" (app/(auth)/[id].tsx)'
   const found = findPathsInCode(output)
-  expect(found.map(({ raw }) => raw)).toEqual(['src/a.ts:12:5', './lib/b.js:3', 'C:\\d\\e.cs', 'f/g.h'])
+  expect(found.map(({ raw }) => raw)).toEqual(['src/a.ts:12:5', './lib/b.js:3', 'C:\\d\\e.cs', 'f/g.h', 'app/(auth)/[id].tsx'])
   expect(found.every(({ start, end, raw }) => output.slice(start, end) === raw)).toBe(true)
 })

@@ -27,6 +27,8 @@ const config: Config = {
   ALLOWED_ATTR: allowedAttributes,
   ALLOW_DATA_ATTR: false,
   ALLOW_ARIA_ATTR: false,
+  // The browser never goes there: images/image-loader.ts decides what it loads.
+  ADD_URI_SAFE_ATTR: ['data-morvalen-markdown-image-source'],
 }
 
 /** Made when it is first needed, and kept. */
@@ -38,8 +40,9 @@ function getMarkdownSanitizer(): DOMPurify | undefined {
   if (!created?.isSupported) return undefined
   created.setConfig(config)
   created.addHook('uponSanitizeAttribute', (node, attribute) => {
-    const { attrName: name, attrValue: value } = attribute
-    if (name === 'href' && node.nodeName === 'A' && isAppLink(value)) attribute.forceKeepAttr = true
+    if (attribute.attrName !== 'href' || node.nodeName !== 'A') return
+    if (isAppLink(attribute.attrValue)) attribute.forceKeepAttr = true
+    else attribute.attrValue = withoutFileScheme(attribute.attrValue)
   })
   created.addHook('afterSanitizeAttributes', secureLink)
   created.addHook('uponSanitizeAttribute', (_node, attribute) => {
@@ -111,6 +114,16 @@ const optionInDisguise = /^[^:]+:\/+(?:-|%2d)|@(?:-|%2d)/i
 export function isAppLink(address: string): boolean {
   if (!/^[a-z][a-z0-9+.-]*:\/\//i.test(address) || /^(?:https?|ftp):/i.test(address)) return false
   return !refusedSchemes.test(address) && !optionInDisguise.test(address)
+}
+
+/**
+ * "file:///x", "C:/x" and "package.json:3" as addresses without a scheme, or what looks like one. The application opens links to
+ * files itself (links/file-reference-links.ts); to the browser they lead nowhere.
+ */
+function withoutFileScheme(address: string): string {
+  const path = address.replace(/^file:\/\/(?=\/(?!\/|\\))/i, '')
+  if (/^[a-z]:(?:\/|\\|%5c)/i.test(path)) return `/${path}`
+  return /^(?!(?:tel|sms|callto|localhost):)[\w@.+%-]+:\d+(?:[:-]\d+)?$/i.test(path) ? `./${path}` : path
 }
 
 // ---- elements

@@ -73,7 +73,8 @@ export type ContextPanelActions = {
   /** Line and column count from 1. */
   openContextFileAtLine(directory: string, path: string, line: number, column?: number): void
   moveContextFilePaths(directory: string, from: string, to: string): void
-  openContextDiff(directory: string, path: string): void
+  /** `folder`: whose changes are shown, when that is not the panel's own. */
+  openContextDiff(directory: string, path: string, folder?: string): void
   openContextOverview(directory: string): void
   openProjectKnowledgePlan(directory: string, projectRef: string, planId: string): void
   /** Answers the tab's id; null without a folder or an address. */
@@ -231,7 +232,9 @@ export function createContextPanelSlice(
     },
     moveContextFilePaths: (directory, from, to) => changePanel(directory, (panel) => moveFilePaths(panel, from, to)),
 
-    openContextDiff: (directory, path) => openPanelTab(directory, { mode: 'diff', targetPath: path }, true, { pendingDiff: { directory, path } }),
+    openContextDiff(directory, path, folder = directory) {
+      openPanelTab(directory, { mode: 'diff', targetPath: path, targetDirectory: folder }, true, { pendingDiff: { directory, path } })
+    },
     openContextOverview: (directory) => get().openContextPanelTab(directory, { mode: 'context' }),
     openProjectKnowledgePlan: (directory, projectRef, planId) =>
       get().openContextPanelTab(directory, { mode: 'notes', dedupeKey: planTabKey(projectRef, planId) }),

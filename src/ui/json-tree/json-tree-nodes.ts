@@ -18,7 +18,7 @@ export function buildJsonTree(data: unknown, { maxNodes, maxDepth }: JsonTreeLim
   let count = 0
   function build(value: unknown, key: string, id: string, depth: number): JsonTreeNode {
     count += 1
-    const type = (value === null ? 'null' : Array.isArray(value) ? 'array' : typeof value) as JsonTreeNode['type']
+    const type = typeOf(value)
     const node: JsonTreeNode = { id, key, value, type, depth, isExpandable: type === 'object' || type === 'array' }
     if (!node.isExpandable) return node
     const entries = Object.entries(value as object)
@@ -27,6 +27,12 @@ export function buildJsonTree(data: unknown, { maxNodes, maxDepth }: JsonTreeLim
     return { ...node, childCount: entries.length, children }
   }
   return build(data, 'root', 'root', 0)
+}
+
+function typeOf(value: unknown): JsonTreeNode['type'] {
+  if (value === null) return 'null'
+  if (Array.isArray(value)) return 'array'
+  return typeof value === 'bigint' ? 'number' : (typeof value as JsonTreeNode['type'])
 }
 
 function pathStep(key: string): string {

@@ -1,6 +1,7 @@
 import { createScanner } from 'jsonc-parser'
 import { useMemo, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { parseWholeJson } from '../../lib/whole-json'
 import { Button } from '../button'
 import { mergeClassNames } from '../class-names'
 import { Icon } from '../icons/icon'
@@ -24,7 +25,7 @@ export function JsonTreeView(props: JsonTreeViewProps) {
     const text = jsonString.trim()
     if (!text) return { error: t('jsonTreeView.error.emptyJson') }
     try {
-      return { data: JSON.parse(format === 'jsonc' ? toStandardJson(text) : text) }
+      return { data: parseWholeJson(format === 'jsonc' ? toStandardJson(text) : text) }
     } catch (error) {
       return { error: (error as SyntaxError).message }
     }

@@ -1,6 +1,7 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { type Ref, useImperativeHandle, useMemo, useRef, useState } from 'react'
 import { toggleSetMember } from '../../lib/collections'
+import { parseWholeJson, writeWholeJson } from '../../lib/whole-json'
 import { mergeClassNames } from '../class-names'
 import { Icon } from '../icons/icon'
 import { buildJsonTree, flattenJsonTree, type JsonTreeNode, type JsonTreeRowData, jsonValuePreview } from './json-tree-nodes'
@@ -23,7 +24,7 @@ const rowHeight = 20
 /** A JSON value, one line a node. */
 export function JsonTree({ ref, data, className, maxHeight = '100%', initiallyExpandedDepth = 2, onCopyPath }: JsonTreeProps) {
   const text = useMemo(() => serialize(data), [data])
-  const root = useMemo(() => (text === undefined ? null : buildJsonTree(JSON.parse(text))), [text])
+  const root = useMemo(() => (text === undefined ? null : buildJsonTree(parseWholeJson(text))), [text])
   // Nodes above `depth` are open, the others closed, except those that were toggled.
   const [open, setOpen] = useState({ depth: initiallyExpandedDepth, toggled: new Set<string>() })
   useImperativeHandle(ref, () => ({
@@ -70,7 +71,7 @@ export function JsonTree({ ref, data, className, maxHeight = '100%', initiallyEx
 
 function serialize(data: unknown): string | undefined {
   try {
-    return JSON.stringify(data)
+    return writeWholeJson(data)
   } catch {
     return undefined
   }

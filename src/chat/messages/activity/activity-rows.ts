@@ -17,12 +17,12 @@ export function hasTurnActivity({ assistantMessages }: Pick<ChatTurn, 'assistant
   return rows.length > 1 || rows[0]?.type === 'tool'
 }
 
-/** The message with which the turn has ended, well or badly. */
-export function findFinalAnswer(messages: readonly MessageWithParts[]): MessageWithParts | undefined {
+/** The message with which the turn has ended, well or badly. `isOver`: nobody works on it any more. */
+export function findFinalAnswer(messages: readonly MessageWithParts[], isOver = false): MessageWithParts | undefined {
   const last = messages.at(-1)
   if (last?.info.role !== 'assistant') return undefined
   const { error, finish, time } = last.info
-  return (error ? error.type !== retryNoticeType : !!time.completed && finish !== 'tool-calls') ? last : undefined
+  return (error ? error.type !== retryNoticeType : !!time.completed && (isOver || finish !== 'tool-calls')) ? last : undefined
 }
 
 /** How many parts of a final answer fold away with the turn's work. From its first text on, each keeps its place. */

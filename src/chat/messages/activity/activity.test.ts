@@ -68,6 +68,11 @@ test.each<[Partial<AssistantMessage>, boolean]>([
   [{ time: done, finish: 'tool-calls', error: { type: 'aborted', message: 'aborted' } }, true],
 ])('%j ends its turn: %s', (fields, ends) => expect(findFinalAnswer([answer([text('a')], fields)]) !== undefined).toBe(ends))
 
+test('a turn that nobody works on any more has ended with its tool calls, unless one of them is still to end', () => {
+  expect(findFinalAnswer([answer([call('read')], { time: done, finish: 'tool-calls' })], true)).toBeDefined()
+  expect(findFinalAnswer([answer([call('read')])], true)).toBeUndefined()
+})
+
 test.each([
   ['a new file that is changed again', ['@@ -0,0 +1,3 @@\n+a\n+b\n+c', '@@ -1,3 +1,4 @@\n+x\n a\n-b\n+B\n c'], 4, 0],
   ['a line taken back, and an old one below it', ['@@ -1,2 +1,3 @@\n a\n+new\n b', '@@ -1,3 +1,3 @@\n+top\n a\n-new\n b', '@@ -2,2 +2,1 @@\n a\n-b'], 1, 1],

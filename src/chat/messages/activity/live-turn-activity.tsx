@@ -3,36 +3,39 @@ import type { MessageWithParts, ToolPart } from '../../../runtime/opencode/recor
 import { useUIStore } from '../../../shell/ui-store'
 import { TurnMessageWindow } from '../../transcript/list/turn-message-window'
 import { fullTurnWindow, useTurnWindowRanges, windowAround } from '../../transcript/list/turn-window-ranges'
-import type { ChatTurn, RenderMessage } from '../../transcript/turns/turn-types'
+import type { RenderMessage } from '../../transcript/turns/turn-types'
 import { isPagePart, ToolRow } from '../assistant/tool-row'
 import { MessageColumnWrapper } from '../message-column'
 import { ActivityHeader } from './activity-header'
 import { applyRowBudget, countFoldedParts, findFinalAnswer, isActivityRow, mayBecomeFinalAnswer } from './activity-rows'
 import { ActivityScope } from './activity-scope'
 import { summarizeTurnActivity } from './activity-summary'
-import { CollapsibleLiveActivity } from './collapsible-live-activity'
+import { ActivityDivider, CollapsibleLiveActivity } from './collapsible-live-activity'
 import { useLiveTailShift } from './use-live-tail-shift'
 import { useTailHold } from './use-tail-hold'
 
 type LiveTurnActivityProps = {
-  turn: ChatTurn
+  turnId: string
+  assistantMessages: readonly MessageWithParts[]
   /** A later turn has an answer, so this one is over even without a final one. */
   hasLaterAssistant: boolean
+  /** Nobody works on it any more. */
+  isOver: boolean
   expanded: boolean
   onToggle(): void
   renderMessage: RenderMessage
 }
 
 /** A turn's work as one group: its last rows while it runs, one line once it has its answer. */
-export function LiveTurnActivity({ turn, hasLaterAssistant, expanded: isUnfolded, onToggle, renderMessage }: LiveTurnActivityProps) {
-  const { turnId, assistantMessages } = turn
+export function LiveTurnActivity(props: LiveTurnActivityProps) {
+  const { turnId, assistantMessages, hasLaterAssistant, isOver, expanded: isUnfolded, onToggle, renderMessage } = props
   const regionId = useId()
   const contentId = useId()
   const contentRef = useRef<HTMLDivElement>(null)
   const ranges = useTurnWindowRanges()
   const showsThoughts = useUIStore((state) => state.showReasoningTraces)
 
-  const final = findFinalAnswer(assistantMessages)
+  const final = findFinalAnswer(assistantMessages, isOver)
   const isSettled = final !== undefined || hasLaterAssistant
   const [wasSettledAtFirst] = useState(isSettled)
   const [isNew] = useState(!isSettled && assistantMessages.length === 1)
@@ -48,6 +51,7 @@ export function LiveTurnActivity({ turn, hasLaterAssistant, expanded: isUnfolded
   // What the user folds away shows all its rows until it has closed.
   const [wasExpanded, setWasExpanded] = useState(false)
   if (isSettled && expanded && !wasExpanded) setWasExpanded(true)
+  const animateCollapse = !wasSettledAtFirst && !wasExpanded
 
   const activity = final ? assistantMessages.slice(0, -1) : assistantMessages
   const mostHidden = expanded || wasExpanded ? 0 : (heldRows ?? Infinity)
@@ -74,10 +78,9 @@ export function LiveTurnActivity({ turn, hasLaterAssistant, expanded: isUnfolded
         />
       )}
       <ActivityScope
-        {...{ skippedRows, expanded, contentId }}
+        {...{ skippedRows, expanded, contentId, animateCollapse }}
         firstMessageId={shown[0]?.info.id}
         finalMessageId={final?.info.id}
-        animateCollapse={!wasSettledAtFirst && !wasExpanded}
         pageIds={pages.map(({ id }) => id).join('\n')}
       >
         <CollapsibleLiveActivity id={regionId} expanded={expanded || !isSettled} closesByItself={!wasExpanded}>
@@ -86,6 +89,10 @@ export function LiveTurnActivity({ turn, hasLaterAssistant, expanded: isUnfolded
               <TurnMessageWindow turnId={turnId} messages={shown.slice(0, foldedCount)} renderMessage={renderMessage} />
             </div>
           </div>
+          {/* An answer that begins with work of its own has the line below that. */}
+          {final && !finalFolds && activity.length > 0 && (expanded || !animateCollapse) && (
+            <MessageColumnWrapper><ActivityDivider /></MessageColumnWrapper>
+          )}
         </CollapsibleLiveActivity>
         {/* Pages keep their place when the turn ends: a frame that is moved loads anew. */}
         {pages.map((part) => <MessageColumnWrapper key={part.id} className="py-1.5"><ToolRow part={part} /></MessageColumnWrapper>)}

@@ -6,8 +6,8 @@ import { isVSCodeWebView } from '../../../runtime/platform'
 import { useAppSurface } from '../../../sessions/chat-scope'
 import { useUIStore } from '../../../shell/ui-store'
 import { mergeClassNames } from '../../../ui/class-names'
-import { LateDialog } from '../../../ui/late-view'
 import { forkAfterMessage } from '../../sending/fork'
+import { useOpenChatDialog } from '../../tools/dialog/chat-dialog'
 import { copyMessageAsRichText, copyMessageLink } from '../actions/copy-message'
 import { exportMessageImage } from '../actions/export-message-image'
 import type { MessageAction } from '../actions/message-action'
@@ -34,32 +34,24 @@ type AnswerFooterProps = {
 
 /** Closes a turn: what can be done with its answer, and the facts about it. Under older turns it waits to be pointed at. */
 export function AnswerFooter(props: AnswerFooterProps) {
-  const { info, answerText, isLatestTurn = true, userMessageCreatedAt, assistantVariant } = props
+  const { info, isLatestTurn = true, userMessageCreatedAt, assistantVariant } = props
   const alwaysShowActions = useAlwaysShowActions()
   const time = formatMessageTime(info.time.completed ?? info.time.created, useUIStore((state) => state.timeFormatPreference))
-  const [isDialogOpen, setDialogOpen] = useState<boolean | null>(null)
-  const actions = useAnswerActions(props, () => setDialogOpen(true))
+  const actions = useAnswerActions(props)
   const hoverClasses = !isLatestTurn && !alwaysShowActions && shownOnHoverClasses
   return (
     <div data-message-actions="true" className={mergeClassNames('-ms-1.5 flex min-h-7 items-center gap-2 select-none', hoverClasses)}>
       {alwaysShowActions ? <MessageActionSheet actions={actions} heading={time} /> : <MessageActionRow actions={actions} />}
       <AnswerFacts info={info} time={time} turnVariant={assistantVariant} turnStart={userMessageCreatedAt} />
-      {isDialogOpen !== null && (
-        <LateDialog
-          load={loadDialog}
-          props={{ open: isDialogOpen, onOpenChange: setDialogOpen, sessionId: info.sessionID, text: answerText }}
-          isOpen={isDialogOpen}
-          onFailure={() => setDialogOpen(null)}
-        />
-      )}
     </div>
   )
 }
 
-function useAnswerActions(props: AnswerFooterProps, openDialog: () => void): MessageAction[] {
+function useAnswerActions(props: AnswerFooterProps): MessageAction[] {
   const { info, answerText, error, getRow, earlierAssistantText } = props
   const { t } = useI18n()
   const surface = useAppSurface()
+  const openDialog = useOpenChatDialog()
   const pin = useContextPinAction(info)
   const passOn = usePassOnAction(info, answerText)
   const readAloud = useReadAloudAction(info, answerText)
@@ -120,7 +112,7 @@ function useAnswerActions(props: AnswerFooterProps, openDialog: () => void): Mes
       label: t('chat.messageBody.actions.startNewSession'),
       icon: 'chat-new',
       disabled: !answerText,
-      onSelect: openDialog,
+      onSelect: () => openDialog(loadDialog, { sessionId: sessionID, text: answerText }),
     },
   ]
   return actions.filter((action) => !!action)

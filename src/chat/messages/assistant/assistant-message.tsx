@@ -23,13 +23,16 @@ type AssistantMessageProps = {
   /** No other answer of the turn follows. What comes below is told only then. */
   endsTurn: boolean
   isLatestTurn?: boolean
+  /** Nobody works on the turn any more. */
+  isOver?: boolean
   earlierAssistantText?: string
   changedFiles?: readonly TurnChangedFile[]
   userMessageCreatedAt?: number
   assistantVariant?: string
 }
 
-export const AssistantMessage = memo(function AssistantMessage({ info, parts, streamPhase, endsTurn, ...turn }: AssistantMessageProps) {
+export const AssistantMessage = memo(function AssistantMessage(props: AssistantMessageProps) {
+  const { info, parts, streamPhase, endsTurn, isOver, ...turn } = props
   countStreamMetric('ui.chat_message.render')
   if (streamPhase !== 'completed') countStreamMetric('ui.chat_message.render.streaming')
   const { t } = useI18n()
@@ -43,7 +46,7 @@ export const AssistantMessage = memo(function AssistantMessage({ info, parts, st
   const cause = info.error ?? (streamPhase === 'streaming' && findRetryReason(info, parts))
   const error = endsTurn ? describeMessageError(cause, t) : null
   // After its tool calls, and after a refusal that OpenCode answers by trying again, the turn goes on.
-  const goesOn = error ? error.kind === 'retry' : info.finish === 'tool-calls'
+  const goesOn = !isOver && (error ? error.kind === 'retry' : info.finish === 'tool-calls')
   const hasEnded = endsTurn && streamPhase === 'completed' && !goesOn
   const earlyEnd = hasEnded && !error && describeEarlyEnd(info.finish, messageTextOfParts(parts) !== '', t)
   // A text is followed by a tool's row or by the footer, which are equally high: with their room kept, nothing moves when they come.

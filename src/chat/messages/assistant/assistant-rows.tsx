@@ -5,14 +5,12 @@ import type { ShowToolPopup } from '../../tools/popup'
 import { isToolPartShown } from '../../tools/tool-placement'
 import { countFoldedParts, isActivityRow } from '../activity/activity-rows'
 import { ActivityPageIdsContext, ActivityRowSkipContext, FinalAnswerActivityContext } from '../activity/activity-scope'
-import { CollapsibleLiveActivity } from '../activity/collapsible-live-activity'
+import { ActivityDivider, CollapsibleLiveActivity } from '../activity/collapsible-live-activity'
 import { isHiddenPart } from '../message-parts'
 import { AssistantTextPart, ReasoningPart } from './text-parts'
 import { ToolRow } from './tool-row'
 
 type AssistantRowsProps = { messageId: string; parts: readonly PartRecord[]; isStreaming: boolean; onShowPopup?: ShowToolPopup }
-
-const divider = <div aria-hidden="true" className="py-2"><div className="h-px bg-(--chat-divider)" /></div>
 
 /** The parts of an answer in their order. What a turn's final answer begins with, up to its first text, folds away with the turn's activity. */
 export function AssistantRows({ messageId, parts, isStreaming, onShowPopup }: AssistantRowsProps) {
@@ -70,7 +68,7 @@ export function AssistantRows({ messageId, parts, isStreaming, onShowPopup }: As
     >
       {foldedRows}
       {/* Work that the turn's end folds away never had one. */}
-      {rows.length > 0 && (folded.expanded || !folded.animateCollapse) && divider}
+      {rows.length > 0 && (folded.expanded || !folded.animateCollapse) && <ActivityDivider />}
     </CollapsibleLiveActivity>,
     ...rows,
   ]

@@ -3,8 +3,9 @@ import { getDirectoryForSession } from '../../../sessions/directories/session-di
 import { ForkSessionDialog } from '../../sending/fork-session-dialog'
 import { showActionFailure } from '../../sending/send-failure'
 import { createSessionFromAssistantMessage, type ForkSessionChoices } from '../../sending/session-from-answer'
+import type { ChatDialogProps } from '../../tools/dialog/chat-dialog'
 
-type NewSessionFromAnswerProps = { open: boolean; onOpenChange(open: boolean): void; sessionId: string; text: string }
+type NewSessionFromAnswerProps = ChatDialogProps & { sessionId: string; text: string }
 
 /** Asks how a new session should begin with this answer, and starts it. */
 export function NewSessionFromAnswer({ open, onOpenChange, sessionId, text }: NewSessionFromAnswerProps) {

@@ -98,7 +98,8 @@ export function ToolPartCard(props: ToolPartCardProps) {
           {counts && <DiffCountsText {...counts} />}
           {!header?.durationUnknown && <CallDuration state={state} />}
         </span>
-        <span className="pointer-events-none relative flex items-center *:[button]:pointer-events-auto">
+        {/* Room for two controls, so that the numbers of all rows stand below each other. */}
+        <span className="pointer-events-none relative flex min-w-12 items-center justify-end pointer-coarse:min-w-13 *:[button]:pointer-events-auto">
           {openFile && !opener.isEditor && (
             <SmallIconButton icon="file-text" label={t('chat.toolPart.openFile')} className={onHover || undefined} onPress={openFile} />
           )}

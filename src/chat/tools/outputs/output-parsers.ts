@@ -1,3 +1,5 @@
+import { parseWholeJson } from '../../../lib/whole-json'
+
 // Reads the plain text that tools answer. Nothing here throws.
 
 export type JsonDetection = { isJson: true; data: object } | { isJson: false; data: null }
@@ -6,7 +8,7 @@ export type JsonDetection = { isJson: true; data: object } | { isJson: false; da
 export function detectJsonOutput(output: unknown): JsonDetection {
   const text = typeof output === 'string' ? output.trim() : ''
   try {
-    if (/^[[{]/.test(text)) return { isJson: true, data: JSON.parse(text) as object }
+    if (/^[[{]/.test(text)) return { isJson: true, data: parseWholeJson(text) as object }
   } catch {
     // It only began like JSON.
   }

@@ -1,17 +1,19 @@
 import { type ReactNode, useMemo } from 'react'
+import { useI18n } from '../../../i18n/i18n-provider'
 import { parseGlobOutput, parseGrepOutput } from './output-parsers'
 
 type SearchViewProps = { output: string; isCompact: boolean }
 
 export function GrepOutput({ output, isCompact }: SearchViewProps) {
+  const { t } = useI18n()
   const { count, notes, files } = useMemo(() => parseGrepOutput(output), [output])
   return (
-    <Findings noun={count === 1 ? 'match' : 'matches'} {...{ count, notes, isCompact }}>
+    <Findings title={t(count === 1 ? 'chat.toolPart.matchFound' : 'chat.toolPart.matchesFound', { count })} {...{ count, notes, isCompact }}>
       {files.map(([path, matches]) => (
         <Group key={path} path={path}>
           {matches.map(({ lineNum, content }, index) => (
             <Entry key={index}>
-              {lineNum && <span className="shrink-0 text-muted-foreground">Line {lineNum}:</span>}
+              {lineNum && <span className="shrink-0 text-muted-foreground">{t('chat.toolPart.matchLine', { line: lineNum })}</span>}
               <span className="min-w-0 wrap-anywhere">{content || '\u00a0'}</span>
             </Entry>
           ))}
@@ -22,9 +24,10 @@ export function GrepOutput({ output, isCompact }: SearchViewProps) {
 }
 
 export function GlobOutput({ output, isCompact }: SearchViewProps) {
+  const { t } = useI18n()
   const { count, notes, folders } = useMemo(() => parseGlobOutput(output), [output])
   return (
-    <Findings noun={count === 1 ? 'file' : 'files'} {...{ count, notes, isCompact }}>
+    <Findings title={t(count === 1 ? 'chat.toolPart.fileFound' : 'chat.toolPart.filesFound', { count })} {...{ count, notes, isCompact }}>
       {folders.map(([folder, names]) => (
         <Group key={folder} path={folder === '/' ? folder : `${folder}/`}>
           <div className={`grid gap-x-4 ${isCompact ? 'grid-cols-1' : 'grid-cols-2'}`}>
@@ -36,11 +39,11 @@ export function GlobOutput({ output, isCompact }: SearchViewProps) {
   )
 }
 
-function Findings(props: { count: number; noun: string; notes: string[]; isCompact: boolean; children: ReactNode }) {
-  const { count, noun, notes, isCompact, children } = props
+function Findings(props: { count: number; title: string; notes: string[]; isCompact: boolean; children: ReactNode }) {
+  const { count, title, notes, isCompact, children } = props
   return (
     <div dir="ltr" className={`flex flex-col gap-2 p-3 ${isCompact ? 'text-micro' : 'text-code'}`}>
-      {count > 0 && <p className="text-muted-foreground">Found {count} {noun}</p>}
+      {count > 0 && <p className="text-muted-foreground">{title}</p>}
       {children}
       {notes.map((note, index) => <p key={index} className="text-muted-foreground">{note}</p>)}
     </div>

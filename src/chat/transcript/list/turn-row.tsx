@@ -1,9 +1,11 @@
+import { useMemo } from 'react'
 import { formatAgentLabel } from '../../../config/agent-labels'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { MessageWithParts } from '../../../runtime/opencode/records'
 import { useUIStore } from '../../../shell/ui-store'
 import { messageTextOfParts } from '../../context/plain-text'
 import { hasTurnActivity } from '../../messages/activity/activity-rows'
+import { withoutOldPlans } from '../../messages/activity/current-plan'
 import { LiveTurnActivity } from '../../messages/activity/live-turn-activity'
 import { ChatMessage } from '../../messages/chat-message'
 import { MessageHeading } from '../../messages/message-heading'
@@ -25,11 +27,12 @@ type TurnRowProps = {
 /** A prompt and the messages that answer it, as they are or folded into one group. */
 export function TurnRow({ entry, context, isExpanded, sessionIsWorking, activeStreamingMessageId }: TurnRowProps) {
   const { turn, isLastTurn, hasLaterAssistant } = entry
-  const { turnId, userMessage, assistantMessages } = turn
+  const { turnId, userMessage } = turn
+  const assistantMessages = useMemo(() => withoutOldPlans(turn.assistantMessages), [turn.assistantMessages])
   const { t } = useI18n()
   const [prompt] = listPrompts([turn])
   const showReasoningTraces = useUIStore((state) => state.showReasoningTraces)
-  const isGrouped = useUIStore((state) => state.groupTurnActivity) && context.groupsActivity && hasTurnActivity(turn, showReasoningTraces)
+  const isGrouped = useUIStore((state) => state.groupTurnActivity) && context.groupsActivity && hasTurnActivity({ assistantMessages }, showReasoningTraces)
   // An answer that was never finished, in a session at rest, is as finished as it will ever be.
   const activeId = activeStreamingMessageId ?? (sessionIsWorking ? assistantMessages.findLast(isOpenAnswer)?.info.id : undefined)
 
@@ -40,7 +43,7 @@ export function TurnRow({ entry, context, isExpanded, sessionIsWorking, activeSt
       <ChatMessage
         key={id}
         message={message}
-        turnGroupingContext={describePlace(turn, id, isLastTurn)}
+        turnGroupingContext={describePlace(turn, id, isLastTurn, !sessionIsWorking)}
         isInActiveTurn={isActive}
         activeStreamingPhase={isActive ? 'streaming' : null}
       />
@@ -65,8 +68,9 @@ export function TurnRow({ entry, context, isExpanded, sessionIsWorking, activeSt
       {assistantMessages.length > 0 && <MessageHeading label={nameAgent(assistantMessages[0]!)} />}
       {isGrouped ? (
         <LiveTurnActivity
-          turn={turn}
+          {...{ turnId, assistantMessages }}
           hasLaterAssistant={hasLaterAssistant}
+          isOver={!sessionIsWorking}
           expanded={isExpanded}
           onToggle={() => context.onToggleTurnActivity(turnId)}
           renderMessage={renderMessage}
@@ -80,7 +84,7 @@ export function TurnRow({ entry, context, isExpanded, sessionIsWorking, activeSt
 
 const nameAgent = ({ info }: MessageWithParts) => formatAgentLabel([], (info.role === 'assistant' && info.agent) || 'agent')
 
-function describePlace(turn: ChatTurn, messageId: string, isLatestTurn: boolean): TurnGroupingContext {
+function describePlace(turn: ChatTurn, messageId: string, isLatestTurn: boolean, isOver: boolean): TurnGroupingContext {
   const { assistantMessages } = turn
   if (messageId !== assistantMessages.at(-1)?.info.id) return { isLastAssistantInTurn: false, isLatestTurn }
   const earlier = assistantMessages.slice(0, -1).map(({ parts }) => messageTextOfParts(parts)?.trim())
@@ -88,6 +92,7 @@ function describePlace(turn: ChatTurn, messageId: string, isLatestTurn: boolean)
   return {
     isLastAssistantInTurn: true,
     isLatestTurn,
+    isOver,
     earlierAssistantText: earlier.filter(Boolean).join('\n\n') || undefined,
     changedFiles: turn.changedFiles,
     userMessageCreatedAt: turn.userMessage.info.time.created,

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useId, useRef, useState, type KeyboardEvent, type MouseEvent } from 'react'
+import { useEffect, useEffectEvent, useId, useRef, useState, type KeyboardEvent, type MouseEvent, type RefObject } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { useChatActions } from '../../../sessions/chat-scope'
 import { useShortcutActions } from '../../../shell/shortcuts/use-shortcut-actions'
@@ -7,12 +7,16 @@ import { mergeClassNames } from '../../../ui/class-names'
 import { IconButton } from '../../../ui/icon-button'
 import { PromptPreviewList } from './prompt-preview-list'
 import type { PromptItem } from './prompt-previews'
-import { clamp, clampStart, drawnIndexes, edgeMask, mostTicks, startShowing, tickHeight, tickWidth } from './rail-geometry'
+import {
+  clamp, countPreviewRows, countTicks, drawnIndexes, edgeMask, fullRoom, startShowing, tickHeight, tickWidth,
+} from './rail-geometry'
 
 const openDelay = 120
 const closeDelay = 180
 const edgeZone = 2 * tickHeight
 const edgeStepTime = 70
+/** Above and below the rail, in pixels: the button for earlier prompts, and a little air. */
+const margin = 32
 const barClasses = 'h-0.5 rounded-full bg-foreground/30 group-aria-selected:bg-foreground/80 group-aria-[current]:bg-foreground'
 /** Only for a reader who points at the rail: while the transcript scrolls, it would cost a layout in every frame. */
 const swellClasses = 'transition-[width,background-color] duration-200'
@@ -35,6 +39,8 @@ type Pointing = { selectedId: string; startId: string }
 export function PromptNavigator({ items, activeIndex, canLoadEarlier, isLoadingOlder, onSelectTurn, onLoadEarlier }: PromptNavigatorProps) {
   const { t } = useI18n()
   const id = useId()
+  const navRef = useRef<HTMLElement>(null)
+  const room = useRoom(navRef)
   const railRef = useRef<HTMLDivElement>(null)
   const pointerY = useRef(0)
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
@@ -42,15 +48,15 @@ export function PromptNavigator({ items, activeIndex, canLoadEarlier, isLoadingO
   const [edge, setEdge] = useState(0)
 
   const count = items.length
-  const ticks = Math.min(count, mostTicks)
+  const ticks = countTicks(count, room)
   const indexOf = (turnId: string | undefined) => items.findIndex((item) => item.turnId === turnId)
   const home = activeIndex < 0 ? count - 1 : activeIndex
   const selection = pointing && indexOf(pointing.selectedId) >= 0 ? indexOf(pointing.selectedId) : null
-  const start = clampStart(selection === null ? home - Math.floor(ticks / 2) : indexOf(pointing?.startId), count)
+  const start = clamp(selection === null ? home - Math.floor(ticks / 2) : indexOf(pointing?.startId), 0, count - ticks)
 
   const select = (wanted: number, from = start) => {
     const index = clamp(wanted, 0, count - 1)
-    const next = { selectedId: items[index]!.turnId, startId: items[startShowing(index, from, count)]!.turnId }
+    const next = { selectedId: items[index]!.turnId, startId: items[startShowing(index, from, ticks, count)]!.turnId }
     setPointing((held) => (held?.selectedId === next.selectedId && held.startId === next.startId ? held : next))
   }
   const rowAt = (y: number) => clamp(Math.floor((y - (railRef.current?.getBoundingClientRect().top ?? 0)) / tickHeight), 0, ticks - 1)
@@ -85,7 +91,7 @@ export function PromptNavigator({ items, activeIndex, canLoadEarlier, isLoadingO
   }
 
   const slide = useEffectEvent(() => {
-    const next = clampStart(start + edge, count)
+    const next = clamp(start + edge, 0, count - ticks)
     if (next === start) setEdge(0)
     else select(next + rowAt(pointerY.current), next)
   })
@@ -114,7 +120,7 @@ export function PromptNavigator({ items, activeIndex, canLoadEarlier, isLoadingO
 
   const tickId = (index: number) => `${id}prompt-rail-tick-${items[index]!.turnId}`
   return (
-    <nav aria-label={t('chat.promptNavigator.aria')} className="mv-prompt-navigator">
+    <nav ref={navRef} aria-label={t('chat.promptNavigator.aria')} className="mv-prompt-navigator">
       {canLoadEarlier && (
         <IconButton
           icon={isLoadingOlder ? 'loader-4' : 'arrow-up-s'}
@@ -168,11 +174,27 @@ export function PromptNavigator({ items, activeIndex, canLoadEarlier, isLoadingO
           </div>
         </div>
         {selection !== null && (
-          <PromptPreviewList items={items} selection={selection} activeIndex={activeIndex} onSelect={select} onChoose={choose} />
+          <PromptPreviewList
+            {...{ items, selection, activeIndex }}
+            rows={countPreviewRows(count, room)}
+            onSelect={select}
+            onChoose={choose}
+          />
         )}
       </div>
     </nav>
   )
+}
+
+/** How high the rail and its list may be: there is less room above a terminal, or a long message. */
+function useRoom(navRef: RefObject<HTMLElement | null>): number {
+  const [room, setRoom] = useState(fullRoom)
+  useEffect(() => {
+    const observer = new ResizeObserver(([entry]) => setRoom(clamp(entry!.contentRect.height - 2 * margin, 0, fullRoom)))
+    observer.observe(navRef.current!)
+    return () => observer.disconnect()
+  }, [navRef])
+  return room
 }
 
 /** The shortcut hands the keys to the rail of the main chat. Answers how to say that it has given them back. */

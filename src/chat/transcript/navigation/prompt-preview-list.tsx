@@ -2,24 +2,26 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { mergeClassNames } from '../../../ui/class-names'
 import type { PromptItem } from './prompt-previews'
-import { drawnIndexes, edgeMask, mostPreviewRows, previewOffset, previewRowHeight } from './rail-geometry'
+import { drawnIndexes, edgeMask, previewOffset, previewRowHeight } from './rail-geometry'
 
 type PromptPreviewListProps = {
   items: readonly PromptItem[]
   selection: number
   activeIndex: number
+  /** How many of them show at a time. */
+  rows: number
   onSelect(index: number): void
   onChoose(index: number): void
 }
 
 /** The prompts around the one that the rail points at. The rail says the same to assistive technology. */
-export function PromptPreviewList({ items, selection, activeIndex, onSelect, onChoose }: PromptPreviewListProps) {
+export function PromptPreviewList({ items, selection, activeIndex, rows, onSelect, onChoose }: PromptPreviewListProps) {
   const { t } = useI18n()
   const ref = useRef<HTMLDivElement>(null)
   // The row under the pointer stays there; the list moves for the rail, the keys and the wheel.
   const [pointedAt, setPointedAt] = useState<number | null>(null)
   const [held, setHeld] = useState<number | null>(null)
-  const offset = held !== null && pointedAt === selection ? held : previewOffset(selection, held, items.length)
+  const offset = held !== null && pointedAt === selection ? held : previewOffset(selection, held, rows, items.length)
   if (offset !== held) setHeld(offset)
 
   const step = useEffectEvent((steps: number) => {
@@ -40,7 +42,6 @@ export function PromptPreviewList({ items, selection, activeIndex, onSelect, onC
     return () => list.removeEventListener('wheel', turn)
   }, [])
 
-  const rows = Math.min(items.length, mostPreviewRows)
   const maskImage = edgeMask(offset > 0, offset < (items.length - rows) * previewRowHeight, 10)
   return (
     <div ref={ref} aria-hidden="true" className="pointer-events-auto absolute end-full top-1/2 -translate-y-1/2 pe-1">

@@ -1,9 +1,11 @@
 // The measures of the prompt navigator, in pixels, and what follows from them.
 
 export const tickHeight = 12
-export const mostTicks = 30
+const mostTicks = 30
 export const previewRowHeight = 52
-export const mostPreviewRows = 7
+const mostPreviewRows = 7
+/** The most that ticks or previews take. */
+export const fullRoom = Math.max(mostTicks * tickHeight, mostPreviewRows * previewRowHeight)
 /** Rows that are drawn beyond each edge, to be seen while the list slides. */
 const overscan = 3
 const previewMargin = 1
@@ -12,18 +14,23 @@ export function clamp(value: number, least: number, most: number): number {
   return Math.max(least, Math.min(most, value))
 }
 
-export function clampStart(start: number, count: number): number {
-  return clamp(start, 0, count - mostTicks)
+/** How many prompts have a tick at a time. */
+export function countTicks(count: number, room: number): number {
+  return Math.min(count, mostTicks, Math.max(1, Math.floor(room / tickHeight)))
+}
+
+export function countPreviewRows(count: number, room: number): number {
+  return Math.min(count, mostPreviewRows, Math.max(1, Math.floor(room / previewRowHeight)))
 }
 
 /** The first tick of a rail that has moved no more than it must to show this one. */
-export function startShowing(index: number, start: number, count: number): number {
-  return clampStart(clamp(start, index - mostTicks + 1, index), count)
+export function startShowing(index: number, start: number, ticks: number, count: number): number {
+  return clamp(clamp(start, index - ticks + 1, index), 0, count - ticks)
 }
 
 /** `previous` is null when the list opens. */
-export function previewOffset(selection: number, previous: number | null, count: number): number {
-  const viewHeight = Math.min(count, mostPreviewRows) * previewRowHeight
+export function previewOffset(selection: number, previous: number | null, rows: number, count: number): number {
+  const viewHeight = rows * previewRowHeight
   const offset = previous === null
     ? selection * previewRowHeight - (viewHeight - previewRowHeight) / 2
     : clamp(previous, (selection + 1 + previewMargin) * previewRowHeight - viewHeight, (selection - previewMargin) * previewRowHeight)

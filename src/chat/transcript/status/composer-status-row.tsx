@@ -1,4 +1,4 @@
-import { memo, type ReactNode } from 'react'
+import { memo, type ReactNode, useEffect } from 'react'
 import { useStore } from 'zustand'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { opencodeClient } from '../../../runtime/opencode/client'
@@ -12,6 +12,7 @@ import { useUIStore } from '../../../shell/ui-store'
 import { Button } from '../../../ui/button'
 import { Icon } from '../../../ui/icons/icon'
 import { ProviderLogo } from '../../../ui/icons/provider-logo'
+import { say } from '../../../ui/say'
 import { toast } from '../../../ui/toast'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../../ui/popups/tooltip'
 import type { TranscriptScroller } from '../scroll/transcript-scroller'
@@ -57,7 +58,11 @@ function StatusRowText({ working }: { working: SessionWorkingRecord }) {
   const { sessionId } = useChatScope()
   const asksToStop = useSessionUiStore((state) => sessionId !== null && state.abortPromptSessionId === sessionId)
   const status = useStatusLine(working)
-  const line = asksToStop ? t('chat.statusRow.pressAgainToStop') : status
+  const question = asksToStop && t('chat.statusRow.pressAgainToStop')
+  const line = question || status
+  useEffect(() => {
+    if (question) say(question)
+  }, [question])
   // Text that grows and tools that run show signs of life of their own.
   const pulse = working.isGenericStatus ? 'animate-pulse' : ''
   return (

@@ -49,6 +49,8 @@ export type TurnGroupingContext = {
   isLastAssistantInTurn: boolean
   isLatestTurn: boolean
   // Only on the last assistant message.
+  /** Nobody works on the turn any more, however its last answer has ended. */
+  isOver?: boolean
   earlierAssistantText?: string
   changedFiles?: readonly TurnChangedFile[]
   userMessageCreatedAt?: number

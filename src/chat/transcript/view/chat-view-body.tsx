@@ -121,7 +121,7 @@ export function ChatViewBody(props: ChatViewBodyProps) {
       )}
       <ComposerStatusRow scroller={scroller} active={active} />
       {active && <RunAnnouncement sessionId={sessionId} directory={directory} />}
-      {active && !pinned && <SessionSearch sessionId={sessionId} scrollNode={scrollNode} />}
+      {active && <SessionSearch sessionId={sessionId} scrollNode={scrollNode} />}
       {marks && <ChatCommentMarkLayer store={marks} {...{ scrollNode, model, pager }} scrollToMessage={navigation.scrollToMessage} />}
       {hasComposer && <ChatSelectionLayer scrollNode={scrollNode} />}
       <TimelineDialog
