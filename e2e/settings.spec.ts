@@ -27,6 +27,8 @@ test('a setting is found by the words people use, changed, and the same in the n
   await wrap.press('Space')
   await expect(wrap).toBeChecked()
 
+  // What was found stays beside the page until the field is empty.
+  await search.fill('')
   await settings.getByRole('button', { name: 'Appearance' }).click()
   await settings.getByRole('button', { name: 'Dark', exact: true }).click()
   await expect(page.locator('html')).toHaveClass(/\bdark\b/)

@@ -104,7 +104,9 @@ test('projects are dragged, edited, emptied and closed, until the list says how 
   await expect(dialog.getByRole('alert')).toContainText('Only PNG, JPEG, and SVG')
   await upload('sun.svg', 'image/svg+xml', '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 2 2"><circle cx="1" cy="1" r="1"/></svg>')
   await expect(dialog.getByRole('button', { name: 'Remove the image' })).toBeVisible()
-  await page.getByRole('button', { name: 'Save' }).click()
+  await dialog.getByRole('button', { name: 'Variables' }).click()
+  await expect(dialog.getByRole('heading', { name: 'Environment variables' })).toBeVisible()
+  await page.keyboard.press('Escape')
   await expect(row(page, 'Sundial').locator('img')).toBeVisible()
   await expect.poll(async () => (await readProjects(workspace))[0]).toMatchObject({ label: 'Sundial', color: '#1f9e96', icon: 'flask' })
 

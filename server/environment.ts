@@ -6,6 +6,7 @@ import { fileURLToPath, pathToFileURL } from 'node:url'
 import manifest from '../package.json' with { type: 'json' }
 import { decodeAddress } from '../src/lib/decode-address'
 import { parseUrl } from '../src/lib/parse-url'
+import { policyPath, readPolicy } from './policy'
 import type { Environment } from './services'
 import { StartFailure } from './start-failure'
 
@@ -16,7 +17,9 @@ const shellOrigins = ['morvalen-ui://app']
 
 /** Reads the settings of the environment. A value that makes no sense ends the start with a sentence that names it. */
 export function readEnvironment(variables: Variables, programDirectory = dirname(fileURLToPath(import.meta.url))): Environment {
-  const openCode = readOpenCodeAddress(variables.OPENCODE_URL)
+  const policy = readPolicy(policyPath(process.platform, variables))
+  const fixedProgram = readFixedProgram(policy?.opencodeBinary, variables.OPENCODE_BINARY)
+  const openCode = fixedProgram?.source === 'policy' ? null : readOpenCodeAddress(variables.OPENCODE_URL)
   return {
     host: variables.HOST?.trim() || '127.0.0.1',
     port: readPort(variables.PORT),
@@ -24,6 +27,8 @@ export function readEnvironment(variables: Variables, programDirectory = dirname
     workingDirectory: process.cwd(),
     openCodeUrl: openCode?.url ?? null,
     openCodeCredentials: openCode?.credentials ?? null,
+    fixedProgram,
+    policy,
     allowedOrigins: [...shellOrigins, ...readOrigins(variables.MORVALEN_ALLOWED_ORIGINS)],
     themeRegistryUrl: readWebAddress(variables, 'MORVALEN_THEME_REGISTRY'),
     pushServiceUrl: readWebAddress(variables, 'MORVALEN_PUSH_SERVICE'),
@@ -45,6 +50,11 @@ function readPort(text: string | undefined): number {
   const port = Number(text)
   if (Number.isInteger(port) && port >= 0 && port <= 65535) return port
   throw new StartFailure(`PORT must be a number from 0 to 65535, not "${text}".`)
+}
+
+function readFixedProgram(ofPolicy: string | null | undefined, ofUser: string | undefined): Environment['fixedProgram'] {
+  if (ofPolicy) return { binary: ofPolicy, source: 'policy' }
+  return ofUser?.trim() ? { binary: ofUser.trim(), source: 'environment' } : null
 }
 
 /** Takes user and password out of the address, so that no log and no answer can show them. */

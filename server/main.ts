@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { isIP } from 'node:net'
 import { readEnvironment } from './environment'
 import { terminalLog } from './log'
+import { policyPath } from './policy'
 import { endPrograms } from './processes/run-program'
 import { endStarter } from './processes/start-apart'
 import { startServer } from './start'
@@ -26,6 +27,9 @@ async function main(): Promise<void> {
   if (environment.pagesDirectory !== null) console.log(`\n  ${server.address}\n`)
   if (!isLoopback(environment.host)) {
     terminalLog.warn('access', 'Other machines can reach this server, and no password protects it. Unset HOST to keep it to this machine.')
+  }
+  if (environment.policy?.unreadable) {
+    terminalLog.warn('policy', `${policyPath(process.platform, process.env)} can't be read, so nothing of it holds.`)
   }
 
   let endingSince: number | null = null

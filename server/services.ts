@@ -9,6 +9,7 @@ import type { GitIdentity } from '../src/contract/git-identities'
 import type { ServerEvents } from '../src/contract/opencode'
 import type { PushActivity, PushSubscriptionRecord } from '../src/contract/push'
 import type { PageNotice } from '../src/contract/sessions'
+import type { EnterprisePolicy } from '../src/contract/settings'
 import type { AccountRef, AuxiliaryEndpoint, BindingRead, ExpectedBinding, Transport } from '../src/contract/source-control'
 import type { Checkout } from './git/checkout'
 
@@ -55,6 +56,10 @@ export type Environment = {
   /** A running OpenCode without its credentials; null: this server starts its agent itself. */
   openCodeUrl: string | null
   openCodeCredentials: { user: string; password: string } | null
+  /** The OpenCode that is started whatever the settings say, and who says so; null: the settings choose. */
+  fixedProgram: { binary: string; source: 'policy' | 'environment' } | null
+  /** What the administrator of this machine has laid down; null: nothing. */
+  policy: EnterprisePolicy | null
   /** How the demonstration agent is started; it takes its port, data folder and secret from its environment. */
   agentCommand: { command: string; arguments: string[]; start?: StartProgram }
   /** How the engine for speech models is started. */

@@ -75,7 +75,7 @@ function describeHealth({ environment, openCode, serverId }: Services, isAuthori
     opencodeViaWsl: false,
     // An agent that was not started from a program of the person's own has no program to name.
     opencodeBinaryResolved: history?.lastOpenCodeLaunchDiagnostics?.binary ?? null,
-    opencodeBinarySource: history?.lastOpenCodeLaunchDiagnostics?.binary ? 'settings' : null,
+    opencodeBinarySource: history?.lastOpenCodeLaunchDiagnostics?.binary ? (environment.fixedProgram?.source ?? 'settings') : null,
     opencodeLaunchBinary: null,
     opencodeLaunchWrapperType: null,
     nodeBinaryResolved: null,

@@ -3,6 +3,7 @@ import { readSetting } from '../../src/contract/settings'
 import { fileCall } from '../files/file-failures'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
+import { HttpFailure } from '../http/failure'
 import { findInstalledOpenCode } from '../opencode/process/installed-opencode'
 import { restartAgent } from '../opencode/process/restart-agent'
 import { tryOpenCode } from '../opencode/process/try-opencode'
@@ -16,8 +17,8 @@ export const openCodeProgramRoom: Room = ({ http }, services) => {
     const { binary, args } = openCode.state().history?.lastOpenCodeLaunchDiagnostics ?? {}
     const isForeign = environment.openCodeUrl !== null
     return answerJson({
-      configured: readSetting(settings.read(), 'opencodeBinary'),
-      source: isForeign ? 'address' : binary ? 'settings' : 'demonstration',
+      configured: environment.fixedProgram?.binary ?? readSetting(settings.read(), 'opencodeBinary'),
+      source: isForeign ? 'address' : (environment.fixedProgram?.source ?? (binary ? 'settings' : 'demonstration')),
       ...(binary && { resolved: binary, launchArgs: args }),
       detectedNow: (await findInstalledOpenCode()) ?? undefined,
     } satisfies OpenCodeResolution)
@@ -38,7 +39,11 @@ export const openCodeProgramRoom: Room = ({ http }, services) => {
 
 /** One that can't be used must not take the place of the one at work, neither now nor at the next start of this server. */
 async function chooseProgram(services: Services, wanted?: string): Promise<void> {
-  const { openCode, settings } = services
+  const { environment, openCode, settings } = services
+  if (environment.fixedProgram) {
+    if (wanted === undefined) return
+    throw new HttpFailure(403, 'Which OpenCode runs here can’t be changed in the settings.')
+  }
   const stored = readSetting(settings.read(), 'opencodeBinary')
   const chosen = wanted ?? stored
   const atWork = openCode.state().history?.lastOpenCodeLaunchDiagnostics?.binary ?? ''

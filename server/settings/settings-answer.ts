@@ -4,6 +4,7 @@ import type { Services } from '../services'
 type ComputedSettings = { [Key in SettingKey]?: (services: Services) => SettingValue<Key> }
 
 const computedSettings: ComputedSettings = {
+  enterprisePolicy: ({ environment }) => environment.policy,
   hasDesktopUiPassword: ({ settings: file }) => typeof file.read().desktopUiPassword === 'string',
 }
 

@@ -35,11 +35,11 @@ test('finds themes of the registry beside the enclosed ones, which are there wit
     { namespace: 'morvalen', name: 'brasslight', label: 'Brasslight' },
     { namespace: 'somebody', name: 'brass', label: 'Brass', icon: 'https://example.org/a.png' },
   ]
-  expect(await catalog.search(' brass ')).toEqual({ extensions, isOffline: false })
+  expect(await catalog.search(' brass ')).toEqual({ extensions, isOffline: false, hasRegistry: true })
   expect(asked).toEqual(['/api/-/search?query=brass&category=Themes&size=30'])
 
   const offline = new ThemeCatalog(log, 'http://127.0.0.1:1')
-  expect(await offline.search('brass')).toEqual({ extensions: extensions.slice(0, 1), isOffline: true })
+  expect(await offline.search('brass')).toEqual({ extensions: extensions.slice(0, 1), isOffline: true, hasRegistry: true })
   const items = await offline.files(extensions[0]!)
   expect(themePackageAnswer.parse({ items }).items.map(({ name }) => name)).toEqual(['Brasslight Dark', 'Brasslight Light'])
   await expect(offline.search('something else')).rejects.toMatchObject({ status: 502 })

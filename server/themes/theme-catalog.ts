@@ -32,16 +32,17 @@ export class ThemeCatalog {
   ) {}
 
   async search(query: string): Promise<ThemeCatalogAnswer> {
+    const hasRegistry = this.registry !== null
     const wanted = query.trim().slice(0, longestCatalogQuery)
     const enclosed = enclosedExtensions
       .map(({ extension }) => extension)
       .filter(({ label }) => label.toLowerCase().includes(wanted.toLowerCase()))
     try {
       const found = wanted && this.registry ? await this.#searchRegistry(wanted) : []
-      return { extensions: [...enclosed, ...found], isOffline: false }
+      return { extensions: [...enclosed, ...found], isOffline: false, hasRegistry }
     } catch (error) {
       this.log.warn('themes', 'The registry of editor themes does not answer', error)
-      if (enclosed.length > 0) return { extensions: enclosed, isOffline: true }
+      if (enclosed.length > 0) return { extensions: enclosed, isOffline: true, hasRegistry }
       throw new HttpFailure(502, 'The catalogue of editor themes cannot be reached.')
     }
   }

@@ -22,7 +22,7 @@ export const walkthroughsRoom: Room = ({ http }, services) => {
   const checkoutOf = async ({ req: { raw } }: Context) => requireCheckout(await findReadableFolder(services, raw, readPath(requestDirectory(raw))))
 
   http.get('/api/walkthrough', async (context) => {
-    return answerJson(await (await open()).read(await checkoutOf(context), readSource(context)))
+    return answerJson(await (await open()).read(await checkoutOf(context), readSource(context), context.req.query('model')))
   })
 
   http.get('/api/walkthrough/progress', async (context) => {

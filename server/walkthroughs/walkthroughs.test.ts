@@ -18,6 +18,7 @@ let checkout: Checkout
 /** What the model answers, and what it was asked. */
 let answer: (prompt: string) => string | Promise<string>
 let prompts: string[]
+let askedModels: string[]
 
 const usual = { force: false, joins: false }
 const all: WalkthroughSource = { kind: 'working-tree', scope: 'all' }
@@ -42,9 +43,10 @@ const openCode = {
   async request(path: string, init?: RequestInit) {
     if (path === '/api/provider') return Response.json({ data: [{ id: 'maker', activation: 'enabled' }] })
     if (path === '/api/integration') return Response.json({ data: [] })
-    if (path === '/api/model') return Response.json({ data: [model] })
-    const { prompt } = JSON.parse(String(init?.body)) as { prompt: string }
+    if (path === '/api/model') return Response.json({ data: [model, { ...model, id: 'dear' }] })
+    const { prompt, model: asked } = JSON.parse(String(init?.body)) as { prompt: string; model: { id: string } }
     prompts.push(prompt)
+    askedModels.push(asked.id)
     const text = await Promise.race([
       Promise.resolve(answer(prompt)),
       new Promise<never>((_resolve, reject) => init?.signal?.addEventListener('abort', () => reject(new Error('aborted')))),
@@ -62,6 +64,7 @@ async function open(): Promise<Walkthroughs> {
 beforeEach(async () => {
   root = await realpath(await mkdtemp(join(tmpdir(), 'morvalen-tour-')))
   prompts = []
+  askedModels = []
   answer = (prompt) => writeTour(prompt)!
   await git('init', '--initial-branch=main')
   await write({ 'a.txt': 'one\ntwo\n', 'old name.txt': 'the same\nall\nthe\ntime\n', 'src/lock.json': '1\n' })
@@ -195,6 +198,16 @@ test.each([
 
 test('an answer that ends in nothing but brackets does not hold up the server', () => {
   expect(readReply(`{"${'}'.repeat(200_000)}a`, []).kind).toBe('cut')
+})
+
+test('a model that was chosen for one change writes only that tour', async () => {
+  const tours = await open()
+  await write({ 'a.txt': 'one\n2\n' })
+  await git('add', '.')
+  const staged: WalkthroughSource = { kind: 'working-tree', scope: 'staged' }
+  await tours.generate(checkout, { source: staged, ...usual, model: 'maker/dear' })
+  await tours.generate(checkout, { source: all, ...usual })
+  expect(askedModels).toEqual(['dear', 'small'])
 })
 
 test('a model that names parts that do not exist is asked once more', async () => {

@@ -36,10 +36,11 @@ export class Walkthroughs {
     private readonly stored: JsonFile<StoredWalkthroughs>,
   ) {}
 
-  async read(checkout: Checkout, source: WalkthroughSource): Promise<WalkthroughResult> {
+  /** `model`: who would write one, as "provider/model"; left out: the model of the settings. */
+  async read(checkout: Checkout, source: WalkthroughSource, model?: string): Promise<WalkthroughResult> {
     const key = keyOf(checkout, source)
     const hunks = await readHunks(checkout, source)
-    const failure = await this.#prepare(checkout, hunks).then(findObstacle, describeFailure)
+    const failure = await this.#prepare(checkout, hunks, model).then(findObstacle, describeFailure)
     return {
       walkthrough: this.#find(key) ?? null,
       hunks,
@@ -61,7 +62,7 @@ export class Walkthroughs {
       }).finally(() => this.#running.get(key) === begun && this.#running.delete(key))
     }
     await generation?.ended
-    return this.read(checkout, request.source)
+    return this.read(checkout, request.source, request.model)
   }
 
   stageOf(checkout: Checkout, source: WalkthroughSource): WalkthroughStage | null {
@@ -75,26 +76,27 @@ export class Walkthroughs {
     return this.#running.delete(key)
   }
 
-  async #prepare(checkout: Checkout, hunks: WalkthroughHunk[]): Promise<Material> {
+  async #prepare(checkout: Checkout, hunks: WalkthroughHunk[], model?: string): Promise<Material> {
     const [tellable, models] = await Promise.all([
       chooseTellableHunks(checkout, hunks),
       listCallableModels(this.services.openCode, checkout.root),
     ])
-    return { hunks, tellable, model: this.#chooseModel(models) }
+    return { hunks, tellable, model: this.#chooseModel(models, model) }
   }
 
-  #chooseModel(models: readonly ModelInfo[]): ModelInfo | undefined {
+  #chooseModel(models: readonly ModelInfo[], chosen?: string): ModelInfo | undefined {
     const { settings } = this.services
-    const wanted = readSetting(settings.read(), 'walkthroughModelOverride')
-    return (wanted ? chooseModel(models, { model: wanted }, settings) : undefined) ?? chooseModel(models, {}, settings)
+    const wanted = [chosen, readSetting(settings.read(), 'walkthroughModelOverride')].filter((name) => name)
+    // One that is gone leaves the place to the next.
+    return [...wanted, undefined].map((model) => chooseModel(models, { model }, settings)).find((model) => model)
   }
 
-  async #write(checkout: Checkout, key: string, { source, force, language }: GenerateWalkthroughRequest, generation: Generation): Promise<void> {
+  async #write(checkout: Checkout, key: string, { source, force, model: chosen, language }: GenerateWalkthroughRequest, generation: Generation): Promise<void> {
     const { signal } = generation.stop
     const hunks = await readHunks(checkout, source)
     const known = this.#find(key)
     if (known && !force && isUpToDate(known, hunks)) return
-    const material = await this.#prepare(checkout, hunks)
+    const material = await this.#prepare(checkout, hunks, chosen)
     const obstacle = findObstacle(material)
     if (obstacle) throw toHttpFailure(obstacle)
     const { tellable, model } = material

@@ -296,10 +296,13 @@ export const reloadRequest = z.object({ opencodeBinary: text.optional() })
 
 /** GET /api/config/opencode-resolution: which OpenCode is at work. */
 export const openCodeResolution = z.object({
-  /** The setting, which counts from the next start on; "" is the demonstration agent. */
+  /** Counts from the next start on; "" is the demonstration agent. */
   configured: text,
-  /** "address": OpenCode runs by itself, and this server was only told where. */
-  source: z.enum(['address', 'settings', 'demonstration']),
+  /**
+   * "address": OpenCode runs by itself, and this server was only told where. "policy", "environment": the administrator of the machine
+   * or whoever started this server has named the program, and it can't be changed from here.
+   */
+  source: z.enum(['address', 'policy', 'environment', 'settings', 'demonstration']),
   /** The program that this server has started. */
   resolved: text.optional(),
   launchArgs: texts.optional(),

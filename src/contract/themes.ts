@@ -189,6 +189,8 @@ export const themeCatalogAnswer = z.object({
   extensions: z.array(themeExtension),
   /** The public registry did not answer: these are only the enclosed ones. */
   isOffline: z.boolean().default(false),
+  /** Only the enclosed ones can be found: no public registry is set. */
+  hasRegistry: z.boolean().default(true),
 })
 export type ThemeCatalogAnswer = z.output<typeof themeCatalogAnswer>
 

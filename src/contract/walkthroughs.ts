@@ -18,6 +18,8 @@ export const generateWalkthroughRequest = z.object({
   force: z.boolean().default(false),
   /** Only waits for the one that is being written, and begins none. */
   joins: z.boolean().default(false),
+  /** "provider/model"; left out: that of the settings. */
+  model: z.string().optional(),
   /** Its tag, such as "de". */
   language: z.string().regex(/^[a-z]{2,3}(-[A-Za-z]{2,4})?$/).optional(),
 })

@@ -41,7 +41,7 @@ export function SessionSidebar(props: SessionSidebarProps) {
   )
 }
 
-const lateEditDialog = lateModule(() => import('./frame/project-edit-dialog'))
+const lateEditDialog = lateModule(() => import('./frame/project-edit-dialog'), { isOnDemand: true })
 
 function ProjectEditing() {
   const dialog = useLateModule(lateEditDialog, useSidebarViewStore((view) => view.editingProjectId !== null))

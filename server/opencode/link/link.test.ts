@@ -81,7 +81,7 @@ describe('a running OpenCode', () => {
 
   it('is not used without the right credentials, and says why', async () => {
     const { link } = await start({ user: 'opencode', password: 'wrong' })
-    await eventually(() => link.state().lastError).toMatch('does not accept the credentials')
+    await eventually(() => link.state().lastError).toMatch(/does not accept the credentials.*OPENCODE_URL names http:\/\/127/)
     expect(link.state()).toMatchObject({ ready: false, history: { lastOpenCodeHealthFailure: { class: 'refused' } } })
     await expect(link.request('/api/model')).rejects.toMatchObject({ status: 503, fields: { _tag: 'ServiceUnavailableError' } })
   })

@@ -51,6 +51,8 @@ class ConnectionFailure extends Error {
 
 class Link implements OpenCodeConnection {
   readonly #log: Log
+  /** Of an OpenCode that runs by itself. */
+  readonly #address: string | null
   /** Null: OpenCode runs by itself. */
   readonly #agent: AgentProcess | null
   readonly #reach: () => Promise<Target>
@@ -73,6 +75,7 @@ class Link implements OpenCodeConnection {
   constructor({ environment, log, variables, settings }: Services) {
     const { openCodeUrl: url, openCodeCredentials: credentials } = environment
     this.#log = log
+    this.#address = url
     if (url === null) {
       const serviceFolder = join(environment.dataDirectory, 'opencode-services')
       let cleaning: Promise<void> | undefined
@@ -80,7 +83,7 @@ class Link implements OpenCodeConnection {
         environment,
         log,
         chooseProgram: () => {
-          const binary = readSetting(settings?.read(), 'opencodeBinary')
+          const binary = environment.fixedProgram?.binary ?? readSetting(settings?.read(), 'opencodeBinary')
           return binary ? installedOpenCode(binary, serviceFolder) : demonstrationAgent(environment)
         },
         readVariables: () => variables?.read(null) ?? {},
@@ -205,13 +208,22 @@ class Link implements OpenCodeConnection {
 
   /** Told once an outage, not at every attempt. */
   #noteFailure(error: unknown): void {
-    const message = error instanceof Error ? error.message : String(error)
+    const message = this.#explain(error)
     this.#target = null
     if (message === this.#lastError) return
     this.#lastError = message
     this.#history.lastOpenCodeHealthFailure = { at: new Date().toISOString(), class: classify(error) }
     this.#log.warn('opencode', `OpenCode cannot be used: ${message}`)
     if (this.#hadEvents) for (const listener of this.#outageListeners) this.#tell('An outage', listener)
+  }
+
+  /** An address may be mistyped: it is named, and where it comes from. */
+  #explain(error: unknown): string {
+    const message = error instanceof Error ? error.message : String(error)
+    if (this.#address === null) return message
+    const isSilent = error instanceof Error && ('code' in error || error.name === 'TimeoutError')
+    if (isSilent) return `Nothing answers at ${this.#address}, the address in OPENCODE_URL.`
+    return `${message} OPENCODE_URL names ${this.#address}.`
   }
 
   #noteDeath(): void {

@@ -80,6 +80,23 @@ it.each([
   expect(countServices()).toBe(0)
 })
 
+it.each([['environment', 'OPENCODE_BINARY'], ['policy', null]] as const)('a program that the %s names runs whatever the settings say, and stays', async (source, variable) => {
+  const binary = join(folder, '2.1.0')
+  const dataDirectory = join(folder, `data-${source}`)
+  const environment = readEnvironment({ PORT: '0', MORVALEN_DATA_DIR: dataDirectory, ...(variable && { [variable]: binary }) })
+  const other = await startServer(variable ? environment : { ...environment, fixedProgram: { binary, source } }, log)
+  try {
+    await other.services.settings.change({ opencodeBinary: join(folder, 'nowhere') })
+    expect(await other.services.openCode.waitUntilReady(20_000)).toBe(true)
+    const reload = (body?: string) => fetch(`${other.address}/api/config/reload`, { method: 'POST', body })
+    expect((await reload(JSON.stringify({ opencodeBinary: '' }))).status).toBe(403)
+    expect((await reload()).status).toBe(200)
+    expect(await (await fetch(`${other.address}/api/config/opencode-resolution`)).json()).toMatchObject({ source, configured: binary, resolved: binary })
+  } finally {
+    await other.close()
+  }
+})
+
 it('the user’s own OpenCode takes over with their variables, also after a start of the server, and ends with it', { timeout: 60_000 }, async () => {
   await server.services.variables.change(null, { TOKEN: 'hush hush' })
   expect((await choose('wrapped')).status).toBe(200)

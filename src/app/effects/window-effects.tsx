@@ -63,6 +63,8 @@ function useDocumentFlags(): void {
   const hasLastingScrollbars = useUIStore((state) => state.alwaysShowScrollbars)
   useEffect(() => void document.documentElement.classList.toggle('wide-chat-layout', isWide), [isWide])
   useEffect(() => void document.documentElement.classList.toggle('mv-lasting-scrollbars', hasLastingScrollbars), [hasLastingScrollbars])
+  const inputBarOffset = useUIStore((state) => state.inputBarOffset)
+  useEffect(() => document.documentElement.style.setProperty('--mv-input-bar-offset', `${inputBarOffset}px`), [inputBarOffset])
   const keyboardMode = useUIStore((state) => state.mobileKeyboardMode)
   useEffect(() => void applyMobileKeyboardMode(keyboardMode), [keyboardMode])
   const keyboardRoom = useLateModule(lateKeyboardRoom)

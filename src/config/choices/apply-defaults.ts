@@ -41,6 +41,12 @@ function readDefaults(entry: DirectoryConfigEntry, projectDefaults: ProjectDefau
   }
 }
 
+/** What new sessions of a folder begin with; left out: those of projects that have no word of their own. */
+export function readSessionBeginning(directory?: string): DefaultSelection {
+  const directoryKey = directoryKeyOf(directory) ?? useConfigStore.getState().activeDirectoryKey
+  return resolveDefaultSelection(readDefaults(getDirectoryConfig(directoryKey), directory ? getProjectDefaults(directoryKey) : {}))
+}
+
 /** The default model of a folder: its project's, else the user's. */
 export function readDefaultModel(directoryKey: string) {
   const defaults = { ...useConfigStore.getState(), ...getProjectDefaults(directoryKey) }

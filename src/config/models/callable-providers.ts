@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { isRecord } from '../../lib/is-record'
 import { runtimeFetch } from '../../runtime/request'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
+import { getModelMetadata } from '../config-reads'
 import { useConfigStore } from '../config-store'
 
 /** The ids of the providers that can write short texts; nothing until the server has answered for the first time. */
@@ -32,3 +33,6 @@ export async function readCallableProviders(directory: string, signal?: AbortSig
   const ids = isRecord(answer) ? answer.authenticatedProviders : undefined
   return Array.isArray(ids) ? ids.filter((id): id is string => typeof id === 'string') : undefined
 }
+
+/** Of most models nobody says that they can't. */
+export const canAnswerInForm = (providerId: string, modelId: string) => getModelMetadata(providerId, modelId)?.structured_output !== false

@@ -8,8 +8,8 @@ export const walkthrough = {
   'walkthrough.target.branch': '{head} since {base}',
   'walkthrough.options.label': 'Model and language',
   'walkthrough.options.model': 'Model',
-  'walkthrough.options.smallModel': 'Without a choice, the model for small tasks.',
-  'walkthrough.options.useSmallModel': 'Use the model for small tasks',
+  'walkthrough.options.usualModel': 'Without a choice, the model from the settings.',
+  'walkthrough.options.useUsualModel': 'Use the model from the settings',
   'walkthrough.options.language': 'Language',
 
   'walkthrough.action.open': 'Have these changes explained',

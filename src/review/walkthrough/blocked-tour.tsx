@@ -1,3 +1,4 @@
+import type { WalkthroughSource } from '../../contract/walkthroughs'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { Translate } from '../../i18n/translate'
 import { Button } from '../../ui/button'
@@ -21,6 +22,8 @@ const screens = {
 } as const satisfies Record<Code, { texts: string; remedy: 'look' | 'model' }>
 
 type BlockedTourProps = {
+  folder: string
+  source: WalkthroughSource
   failure: Failure
   /** An older tour shows below: a line is enough. */
   isBeside: boolean
@@ -30,13 +33,13 @@ type BlockedTourProps = {
 }
 
 /** Why there is no tour, or no newer one, and what helps. */
-export function BlockedTour({ failure, isBeside, onRetry, onRefresh }: BlockedTourProps) {
+export function BlockedTour({ folder, source, failure, isBeside, onRetry, onRefresh }: BlockedTourProps) {
   const { t } = useI18n()
   const { code, error, model } = failure
   const { texts, remedy } = code ? screens[code] : { texts: null, remedy: 'look' }
   const title = t(texts ? `walkthrough.blocked.${texts}.title` : 'walkthrough.failed')
   const action = remedy === 'model'
-    ? <TourModelField failed={model} onChosen={onRetry} />
+    ? <TourModelField {...{ folder, source }} failed={model} onChosen={onRetry} />
     : <Button size="sm" variant="outline" onClick={onRefresh}>{t('walkthrough.action.refresh')}</Button>
   if (isBeside) {
     return (

@@ -1,25 +1,29 @@
 import { ModelSelector } from '../../chat/pickers/models/model-selector'
-import { getModelMetadata } from '../../config/config-reads'
-import { useCallableModelProviders } from '../../config/models/callable-providers'
+import { canAnswerInForm, useCallableModelProviders } from '../../config/models/callable-providers'
+import type { WalkthroughSource } from '../../contract/walkthroughs'
 import { useI18n } from '../../i18n/i18n-provider'
 import { parseModelReference } from '../../runtime/opencode/model-reference'
-import { flushPendingSettingsSave } from '../../runtime/settings/saving'
 import { useStoredSetting } from '../../settings/preferences/use-stored-setting'
 import { Button } from '../../ui/button'
+import { chooseForTour, useTourChoice } from './walkthrough-choices-store'
 
-/** Of most models nobody says that they can't. */
-const canAnswerInForm = (providerId: string, modelId: string) => getModelMetadata(providerId, modelId)?.structured_output !== false
+type TourModelFieldProps = {
+  folder: string
+  source: WalkthroughSource
+  failed?: { providerID: string; modelID: string }
+  onChosen?: () => void
+}
 
-/** Which model writes tours. Without a choice it is the one for small tasks. */
-export function TourModelField({ failed, onChosen }: { failed?: { providerID: string; modelID: string }; onChosen?: () => void }) {
+/** Which model writes the tour of this change. */
+export function TourModelField({ folder, source, failed, onChosen }: TourModelFieldProps) {
   const { t } = useI18n()
-  const [stored = '', store] = useStoredSetting('walkthroughModelOverride')
+  const [usual = ''] = useStoredSetting('walkthroughModelOverride')
+  const { model: chosen } = useTourChoice(folder, source)
   const providerIds = useCallableModelProviders()
-  const { providerID: providerId = '', modelID: modelId = '' } = failed ?? parseModelReference(stored) ?? {}
-  const choose = (model: string) => {
-    store(model)
-    // The server chooses by what is saved.
-    void flushPendingSettingsSave().then(onChosen)
+  const { providerID: providerId = '', modelID: modelId = '' } = failed ?? parseModelReference(chosen ?? usual) ?? {}
+  const choose = (model: string | undefined) => {
+    chooseForTour(folder, source, { model })
+    onChosen?.()
   }
   return (
     <>
@@ -31,9 +35,9 @@ export function TourModelField({ failed, onChosen }: { failed?: { providerID: st
         isOffered={canAnswerInForm}
         onChange={(provider, model) => choose(`${provider}/${model}`)}
       />
-      {!failed && (stored
-        ? <Button variant="link" size="xs" className="-ms-2" onClick={() => choose('')}>{t('walkthrough.options.useSmallModel')}</Button>
-        : <p className="text-meta text-muted-foreground">{t('walkthrough.options.smallModel')}</p>)}
+      {!failed && (chosen
+        ? <Button variant="link" size="xs" className="-ms-2" onClick={() => choose(undefined)}>{t('walkthrough.options.useUsualModel')}</Button>
+        : <p className="text-meta text-muted-foreground">{t('walkthrough.options.usualModel')}</p>)}
     </>
   )
 }

@@ -11,7 +11,7 @@ import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popups/popover
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
 import { formatBranchRefLabel } from '../comparisons/comparison'
 import { TourModelField } from './tour-model-field'
-import { useWalkthroughChoicesStore } from './walkthrough-choices-store'
+import { chooseForTour, useTourChoice } from './walkthrough-choices-store'
 import { cancelTour, type WalkthroughEntry } from './walkthrough-store'
 
 type TourToolbarProps = {
@@ -54,8 +54,8 @@ export function TourToolbar({ folder, source, entry: { status, result }, hasTour
       <Popover>
         <PopoverTrigger asChild><IconButton icon="equalizer-2" label={t('walkthrough.options.label')} /></PopoverTrigger>
         <PopoverContent align="end" aria-label={t('walkthrough.options.label')} className="flex w-72 flex-col gap-3">
-          <Field label={t('walkthrough.options.model')}><TourModelField /></Field>
-          <Field label={t('walkthrough.options.language')}><LanguageField /></Field>
+          <Field label={t('walkthrough.options.model')}><TourModelField {...{ folder, source }} /></Field>
+          <Field label={t('walkthrough.options.language')}><LanguageField {...{ folder, source }} /></Field>
         </PopoverContent>
       </Popover>
       {isWriting && (
@@ -84,11 +84,11 @@ function Field({ label, children }: { label: string; children: React.ReactNode }
   )
 }
 
-function LanguageField() {
+function LanguageField({ folder, source }: Pick<TourToolbarProps, 'folder' | 'source'>) {
   const { t, locale } = useI18n()
-  const language = useWalkthroughChoicesStore((state) => state.language) ?? locale
+  const { language = locale } = useTourChoice(folder, source)
   return (
-    <Select value={language} onValueChange={(chosen) => useWalkthroughChoicesStore.setState({ language: chosen as Locale })}>
+    <Select value={language} onValueChange={(chosen) => chooseForTour(folder, source, { language: chosen as Locale })}>
       <SelectTrigger aria-label={t('walkthrough.options.language')}><SelectValue>{t(languageLabelKeys[language])}</SelectValue></SelectTrigger>
       <SelectContent>
         {supportedLocales.map((known) => <SelectItem key={known} value={known}>{t(languageLabelKeys[known])}</SelectItem>)}

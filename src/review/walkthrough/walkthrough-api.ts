@@ -29,8 +29,11 @@ async function call<Schema extends z.ZodType>(path: string, schema: Schema, opti
   throw failure ? new WalkthroughError(failure) : new Error(error)
 }
 
-export function loadWalkthrough(directory: string, source: WalkthroughSource, signal: AbortSignal): Promise<WalkthroughResult> {
-  return call('', walkthroughResult, { directory, query: { source: JSON.stringify(source) }, signal })
+/** `model`: which would write it, as "provider/model". */
+export function loadWalkthrough(
+  directory: string, source: WalkthroughSource, model: string | undefined, signal: AbortSignal,
+): Promise<WalkthroughResult> {
+  return call('', walkthroughResult, { directory, query: { source: JSON.stringify(source), model }, signal })
 }
 
 /** Settles when it is written. */

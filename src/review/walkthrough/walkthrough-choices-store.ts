@@ -2,19 +2,23 @@ import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
 import type { WalkthroughSource } from '../../contract/walkthroughs'
 import type { Locale } from '../../i18n/locales'
+import { getRuntimeKey } from '../../runtime/endpoint'
 import { createWindowStorage, joinEntries } from '../../shell/window-storage'
+
+/** Who writes a tour, as "provider/model", and in which language. What is missing is the model of the settings, and the window's language. */
+type TourChoice = { model?: string; language?: Locale }
 
 type WalkthroughChoices = {
   /** By folder: the change whose tour is shown. */
   sources: Readonly<Record<string, WalkthroughSource>>
-  /** Null: the language of the window. */
-  language: Locale | null
+  /** By `tourKeyOf`. */
+  tours: Readonly<Record<string, TourChoice>>
 }
 
 /** A tour takes a while to be written: who comes back after a reload finds the same one. */
 export const useWalkthroughChoicesStore = create<WalkthroughChoices>()(
-  persist((): WalkthroughChoices => ({ sources: {}, language: null }), {
-    name: 'morvalen.walkthroughs', storage: createWindowStorage<WalkthroughChoices>({ sources: joinEntries }),
+  persist((): WalkthroughChoices => ({ sources: {}, tours: {} }), {
+    name: 'morvalen.walkthroughs', storage: createWindowStorage<WalkthroughChoices>({ sources: joinEntries, tours: joinEntries }),
   }),
 )
 
@@ -26,4 +30,23 @@ export function useWalkthroughSource(folder: string): WalkthroughSource {
 
 export function showWalkthroughOf(folder: string, source: WalkthroughSource): void {
   useWalkthroughChoicesStore.setState(({ sources }) => ({ sources: { ...sources, [folder]: source } }))
+}
+
+export function tourKeyOf(folder: string, source: WalkthroughSource): string {
+  return JSON.stringify([getRuntimeKey(), folder, ...Object.values(source)])
+}
+
+const noChoice: TourChoice = {}
+
+export function readTourChoice(folder: string, source: WalkthroughSource): TourChoice {
+  return useWalkthroughChoicesStore.getState().tours[tourKeyOf(folder, source)] ?? noChoice
+}
+
+export function useTourChoice(folder: string, source: WalkthroughSource): TourChoice {
+  return useWalkthroughChoicesStore(({ tours }) => tours[tourKeyOf(folder, source)] ?? noChoice)
+}
+
+export function chooseForTour(folder: string, source: WalkthroughSource, change: TourChoice): void {
+  const key = tourKeyOf(folder, source)
+  useWalkthroughChoicesStore.setState(({ tours }) => ({ tours: { ...tours, [key]: { ...tours[key], ...change } } }))
 }

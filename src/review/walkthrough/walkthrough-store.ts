@@ -1,12 +1,11 @@
 import { create } from 'zustand'
 import type { WalkthroughResult, WalkthroughSource, WalkthroughStage } from '../../contract/walkthroughs'
 import { getCurrentLocale } from '../../i18n/i18n-store'
-import { getRuntimeKey } from '../../runtime/endpoint'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { explainFailure } from '../../sessions/describe-failure'
 import { keepIfSame } from '../../sync/same-content'
 import { cancelWalkthrough, generateWalkthrough, getWalkthroughProgress, loadWalkthrough, WalkthroughError } from './walkthrough-api'
-import { useWalkthroughChoicesStore } from './walkthrough-choices-store'
+import { readTourChoice, tourKeyOf } from './walkthrough-choices-store'
 
 export type WalkthroughEntry = {
   status: 'idle' | 'loading' | 'generating' | 'cancelling' | 'ready' | 'error'
@@ -17,7 +16,7 @@ export type WalkthroughEntry = {
 }
 
 type WalkthroughState = {
-  /** By `keyOf`. */
+  /** By `tourKeyOf`. */
   entries: Readonly<Record<string, WalkthroughEntry>>
 }
 
@@ -27,14 +26,10 @@ const askingInterval = 1_000
 /** The tours of this window. The server has the lasting copies. */
 const useWalkthroughStore = create<WalkthroughState>()(() => ({ entries: {} }))
 
-function keyOf(directory: string, source: WalkthroughSource): string {
-  return JSON.stringify([getRuntimeKey(), directory, ...Object.values(source)])
-}
-
 const entryOf = (key: string) => useWalkthroughStore.getState().entries[key] ?? idleEntry
 
 export function useWalkthrough(directory: string, source: WalkthroughSource): WalkthroughEntry {
-  return useWalkthroughStore(({ entries }) => entries[keyOf(directory, source)] ?? idleEntry)
+  return useWalkthroughStore(({ entries }) => entries[tourKeyOf(directory, source)] ?? idleEntry)
 }
 
 // ---- what is under way
@@ -67,13 +62,13 @@ function describe(error: unknown): WalkthroughEntry['error'] {
  * one by now, so a failure that is shown stays.
  */
 export async function loadTour(directory: string, source: WalkthroughSource, { isUnasked = false } = {}): Promise<void> {
-  const key = keyOf(directory, source)
+  const key = tourKeyOf(directory, source)
   const { status } = entryOf(key)
   if (!directory || status === 'generating' || status === 'cancelling') return
   const isQuiet = isUnasked && status !== 'loading'
   const { signal } = begin(key, isQuiet ? {} : { status: 'loading', stage: null, error: null })
   try {
-    const result = await loadWalkthrough(directory, source, signal)
+    const result = await loadWalkthrough(directory, source, readTourChoice(directory, source).model, signal)
     if (signal.aborted) return
     write(key, isQuiet ? { result } : { status: 'ready', result })
     if (result.generating) await generateTour(directory, source, { joins: true })
@@ -84,20 +79,20 @@ export async function loadTour(directory: string, source: WalkthroughSource, { i
 
 /** What failed for want of a connection is over. What else has failed can still be read. */
 export async function loadTourAfterOutage(directory: string, source: WalkthroughSource): Promise<void> {
-  const { error } = entryOf(keyOf(directory, source))
+  const { error } = entryOf(tourKeyOf(directory, source))
   await loadTour(directory, source, { isUnasked: !error || error.code !== undefined })
 }
 
 export async function generateTour(directory: string, source: WalkthroughSource, options: { force?: boolean; joins?: boolean } = {}): Promise<void> {
-  const key = keyOf(directory, source)
+  const key = tourKeyOf(directory, source)
   const { signal } = begin(key, { status: 'generating', stage: 'collecting', error: null })
   const timer = setInterval(async () => {
     const stage = await getWalkthroughProgress(directory, source, signal)
     if (stage && !signal.aborted && entryOf(key).stage !== stage) write(key, { stage })
   }, askingInterval)
-  const language = useWalkthroughChoicesStore.getState().language ?? getCurrentLocale()
+  const { model, language = getCurrentLocale() } = readTourChoice(directory, source)
   try {
-    const result = await generateWalkthrough(directory, { source, ...options, language }, signal)
+    const result = await generateWalkthrough(directory, { source, ...options, model, language }, signal)
     if (!signal.aborted) write(key, { status: 'ready', stage: null, result })
   } catch (error) {
     if (signal.aborted) return
@@ -111,7 +106,7 @@ export async function generateTour(directory: string, source: WalkthroughSource,
 
 /** The server ends it first: a look before that would find it still being written, and wait for it. */
 export async function cancelTour(directory: string, source: WalkthroughSource): Promise<void> {
-  const key = keyOf(directory, source)
+  const key = tourKeyOf(directory, source)
   begin(key, { status: 'cancelling', stage: null })
   await cancelWalkthrough(directory, source).catch(() => {})
   if (entryOf(key).status !== 'cancelling') return

@@ -83,7 +83,7 @@ function Tour({ folder, directory, isVisible }: WalkthroughProps) {
       <TourToolbar {...{ folder, source, entry }} hasTour={shown !== null} onSourceChange={(chosen) => showWalkthroughOf(folder, chosen)} onGenerate={() => generate(true)} />
       {step !== null && <StageList step={step} isAlone={!shown} />}
       {step === null && obstacle && (
-        <BlockedTour failure={obstacle} isBeside={shown !== null} onRetry={error ? () => generate(true) : lookAgain} onRefresh={lookAgain} />
+        <BlockedTour {...{ folder, source }} failure={obstacle} isBeside={shown !== null} onRetry={error ? () => generate(true) : lookAgain} onRefresh={lookAgain} />
       )}
       {pages && <div className="min-h-0 flex-1">{pages}</div>}
     </div>

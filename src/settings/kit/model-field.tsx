@@ -11,6 +11,8 @@ type ModelFieldProps = {
   clearLabel?: string
   directory?: string | null
   providerIds?: readonly string[]
+  isOffered?: (providerId: string, modelId: string) => boolean
+  offersAuto?: boolean
 }
 
 export function ModelField({ label, model, onChange, clearLabel, ...offered }: ModelFieldProps) {

@@ -33,6 +33,7 @@ export function DefaultModelRow({ defaults, onChange, directory }: RowProps) {
         model={defaults.defaultModel}
         clearLabel={t('settings.morvalen.defaults.actions.clear')}
         directory={directory}
+        offersAuto
         onChange={(defaultModel) => onChange({ defaultModel, defaultVariant: '' })}
       />
     </SettingsCardRow>

@@ -13,14 +13,18 @@ type PreferenceCardProps = {
   section: PreferenceSection
   /** The rows that the table leaves to the page, by their ids. */
   own?: Readonly<Record<string, ReactNode>>
+  /** Behind that of the table. */
+  description?: string | null
 }
 
-export function PreferenceCard({ section: { id, title, description, rows }, own = {} }: PreferenceCardProps) {
+export function PreferenceCard({ section, own = {}, description }: PreferenceCardProps) {
   const { t } = useI18n()
+  const { id, title, rows } = section
+  const descriptions = [section.description && t(section.description), description].filter(Boolean)
   const offered = rows.filter(({ isOffered }) => isOffered?.() ?? true)
   if (offered.length === 0) return null
   return (
-    <SettingsCard title={t(title)} description={description && t(description)} settingsItem={id}>
+    <SettingsCard title={t(title)} description={descriptions.join(' ')} settingsItem={id}>
       {offered.map((row) => (row.control === 'own' ? own[row.id] : <PreferenceRow key={row.id} preference={row} />))}
     </SettingsCard>
   )

@@ -10,6 +10,7 @@ import { Input } from '../../ui/input'
 import { fieldWidth } from '../kit/field-width'
 import { DefaultAgentRow, DefaultModelRow, DefaultThinkingRow, type SessionDefaults } from '../kit/session-default-rows'
 import { SettingsCardRow } from '../kit/settings-card'
+import { useDefaultsSummary } from '../kit/use-defaults-summary'
 import { PreferenceCard } from '../preferences/preference-card'
 import { defaultsSection, lookSection } from './project-tabs'
 
@@ -69,6 +70,7 @@ export function ProjectGeneral({ project }: ProjectProps) {
       />
       <PreferenceCard
         section={defaultsSection}
+        description={useDefaultsSummary(directory)}
         own={{
           'projects.default-model': <DefaultModelRow key="model" {...given} />,
           'projects.default-thinking': <DefaultThinkingRow key="thinking" {...given} />,

@@ -4,7 +4,7 @@ import type { SettingsItem } from '../../shell/settings-pages'
 import { itemsOf, type PreferenceSection } from '../preferences/preference'
 
 export const projectTabs = ['general', 'actions', 'worktrees', 'variables'] as const
-type ProjectTab = (typeof projectTabs)[number]
+export type ProjectTab = (typeof projectTabs)[number]
 
 type ProjectTabStore = { tab: ProjectTab; setTab(tab: ProjectTab): void }
 
@@ -46,10 +46,17 @@ export const projectCards = {
   variables: { id: 'projects.environment', titleKey: 'settings.environment.project.title', keywords: 'env secrets tokens keys dotenv direnv command script' },
 } as const
 
+/** What holds for all commands of new worktrees. */
+export const worktreeSwitches = {
+  replace: { id: 'projects.worktree-replace', titleKey: 'settings.projects.worktrees.replace', keywords: 'replace append skip setup' },
+  wait: { id: 'projects.worktree-wait', titleKey: 'settings.projects.worktrees.wait', keywords: 'setup block until finished' },
+} as const
+
 export function listProjectItems(): SettingsItem[] {
   const { setTab } = useProjectTabStore.getState()
   return [
     ...itemsOf([lookSection, defaultsSection], () => setTab('general')),
     ...(['actions', 'worktrees', 'variables'] as const).map((tab) => ({ ...projectCards[tab], prepare: () => setTab(tab) })),
+    ...Object.values(worktreeSwitches).map((item) => ({ ...item, prepare: () => setTab('worktrees') })),
   ]
 }

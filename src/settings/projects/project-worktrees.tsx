@@ -11,7 +11,7 @@ import { ToggleSwitch } from '../../ui/toggle-switch'
 import { RetryRow } from '../kit/retry-row'
 import { SettingsCard, SettingsCardRow } from '../kit/settings-card'
 import { CommandField } from './command-field'
-import { projectCards } from './project-tabs'
+import { projectCards, worktreeSwitches } from './project-tabs'
 import {
   addSetupCommand, editSetupCommand, listSetupCommands, moveSetupCommand, removeSetupCommand, type SetupCommand,
 } from './setup-entries'
@@ -20,7 +20,7 @@ import { SharedTrustRow } from './shared-trust-row'
 import { useProjectSetup, type ProjectSetupState } from './use-project-setup'
 
 /** What runs in each new worktree of the project. */
-export function ProjectWorktrees({ project }: { project: ProjectRecord }) {
+export function ProjectWorktrees({ project, onLeave }: { project: ProjectRecord; onLeave: () => void }) {
   const { t } = useI18n()
   const state = useProjectSetup(project)
   const { setup, hasFailed, reload, change } = state
@@ -28,7 +28,10 @@ export function ProjectWorktrees({ project }: { project: ProjectRecord }) {
   const card = { title: t('settings.projects.worktrees.title'), settingsItem: projectCards.worktrees.id }
   if (!isRepository) return <SettingsCard {...card}><Note>{t('settings.projects.worktrees.gitOnly')}</Note></SettingsCard>
   if (!setup) return hasFailed && <SettingsCard {...card}><RetryRow problem={t('settings.projects.setup.loadFailed')} onRetry={reload} /></SettingsCard>
-  const hasShared = setup.shared.setupWorktree.length > 0
+  const openWorktrees = () => {
+    onLeave()
+    useUIStore.getState().setWorktreesPageProjectId(project.id)
+  }
   return (
     <>
       <SettingsCard {...card} description={t('settings.projects.worktrees.description')}>
@@ -36,34 +39,27 @@ export function ProjectWorktrees({ project }: { project: ProjectRecord }) {
         <Commands setup={setup} change={change} />
       </SettingsCard>
       <SettingsCard title={t('settings.projects.worktrees.options')}>
-        {hasShared && (
-          <SwitchRow
-            label={t('settings.projects.worktrees.replace')}
-            isOn={setup.personal.setupWorktreeMode === 'replace'}
-            onChange={(isOn) => change(() => [{ scope: 'personal', lists: { setupWorktreeMode: isOn ? 'replace' : 'append' } }])}
-          />
-        )}
         <SwitchRow
-          label={t('settings.projects.worktrees.wait')}
+          item={worktreeSwitches.replace}
+          disabled={setup.shared.setupWorktree.length === 0}
+          isOn={setup.personal.setupWorktreeMode === 'replace'}
+          onChange={(isOn) => change(() => [{ scope: 'personal', lists: { setupWorktreeMode: isOn ? 'replace' : 'append' } }])}
+        />
+        <SwitchRow
+          item={worktreeSwitches.wait}
           isOn={setup.setupWorktreeWait}
           onChange={(isOn) => change(() => [{ scope: 'personal', lists: { setupWorktreeWait: isOn } }])}
         />
       </SettingsCard>
       <SettingsCard>
         <SettingsCardRow label={t('settings.projects.worktrees.manageTitle')}>
-          <Button variant="outline" size="sm" onClick={() => void leaveForms(() => openWorktrees(project.id))}>
+          <Button variant="outline" size="sm" onClick={() => void leaveForms(openWorktrees)}>
             {t('sessions.sidebar.project.actions.manageWorktrees')}
           </Button>
         </SettingsCardRow>
       </SettingsCard>
     </>
   )
-}
-
-function openWorktrees(projectId: string): void {
-  const { setSettingsDialogOpen, setWorktreesPageProjectId } = useUIStore.getState()
-  setSettingsDialogOpen(false)
-  setWorktreesPageProjectId(projectId)
 }
 
 /** Where git can't tell, it is taken for one. */
@@ -83,7 +79,15 @@ function Note({ children }: { children: ReactNode }) {
   return <p className="px-3.5 py-2.5 text-ui text-muted-foreground">{children}</p>
 }
 
-function SwitchRow({ label, isOn, onChange }: { label: string; isOn: boolean; onChange: (isOn: boolean) => Promise<boolean> }) {
+type SwitchRowProps = {
+  item: (typeof worktreeSwitches)[keyof typeof worktreeSwitches]
+  isOn: boolean
+  disabled?: boolean
+  onChange: (isOn: boolean) => Promise<boolean>
+}
+
+function SwitchRow({ item, isOn, disabled = false, onChange }: SwitchRowProps) {
+  const { t } = useI18n()
   const labelId = useId()
   const [chosen, setChosen] = useState<boolean | null>(null)
   const choose = async (next: boolean) => {
@@ -92,8 +96,8 @@ function SwitchRow({ label, isOn, onChange }: { label: string; isOn: boolean; on
     setChosen(null)
   }
   return (
-    <SettingsCardRow label={label} labelId={labelId}>
-      <ToggleSwitch aria-labelledby={labelId} checked={chosen ?? isOn} onCheckedChange={(next) => void choose(next)} />
+    <SettingsCardRow label={t(item.titleKey)} labelId={labelId} settingsItem={item.id} isMuted={disabled}>
+      <ToggleSwitch aria-labelledby={labelId} checked={chosen ?? isOn} disabled={disabled} onCheckedChange={(next) => void choose(next)} />
     </SettingsCardRow>
   )
 }

@@ -8,15 +8,10 @@ import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useUIStore } from '../../shell/ui-store'
 import { openAddProjectDialog } from '../../sidebar/projects/add-project-request'
 import { Button } from '../../ui/button'
-import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
 import { EmptyPage } from '../agent/kit/empty-page'
 import { SettingsPageFrame } from '../kit/page-frame'
-import { VariablesCard } from '../variables/variables-card'
-import { VariablesCommandRow } from '../variables/variables-command-row'
-import { ProjectActions } from './project-actions'
-import { ProjectGeneral } from './project-general'
-import { canRunActions, projectCards, projectTabs, useProjectTabStore } from './project-tabs'
-import { ProjectWorktrees } from './project-worktrees'
+import { ProjectTabContent, ProjectTabSwitch } from './project-settings'
+import { useProjectTabStore } from './project-tabs'
 
 /** The chosen project. One that is removed meanwhile isn't replaced by another: somebody may be typing. */
 export function ProjectsPage() {
@@ -46,12 +41,9 @@ export function ProjectsPage() {
 }
 
 function ProjectSettings({ project }: { project: ProjectRecord }) {
-  const { t } = useI18n()
-  const tabs = projectTabs.filter((value) => value !== 'actions' || canRunActions())
   const tab = useProjectTabStore((state) => state.tab)
   const setTab = useProjectTabStore((state) => state.setTab)
   const home = useDirectoryStore((state) => state.homeDirectory)
-  const variablesAddress = `/api/projects/${encodeURIComponent(project.id)}/environment`
   return (
     <SettingsPageFrame
       title={projectName(project, home)}
@@ -59,28 +51,8 @@ function ProjectSettings({ project }: { project: ProjectRecord }) {
       description={<span dir="ltr" title={project.path} className="truncate text-ui text-muted-foreground">{formatPathForDisplay(project.path, home)}</span>}
       showSaveStatus
     >
-      <SettingsSegmentedControl
-        aria-label={t('settings.page.projects.title')}
-        className="mb-6"
-        value={tab}
-        options={tabs.map((value) => ({ value, label: t(`settings.projects.tab.${value}`) }))}
-        onChange={setTab}
-      />
-      <div>
-        {tab === 'general' && <ProjectGeneral project={project} />}
-        {tab === 'actions' && <ProjectActions project={project} />}
-        {tab === 'worktrees' && <ProjectWorktrees project={project} />}
-        {tab === 'variables' && (
-          <VariablesCard
-            address={variablesAddress}
-            title={t('settings.environment.project.title')}
-            description={t('settings.environment.project.description')}
-            settingsItem={projectCards.variables.id}
-          >
-            {({ known, update }) => <VariablesCommandRow address={variablesAddress} known={known} onChanged={update} />}
-          </VariablesCard>
-        )}
-      </div>
+      <div className="mb-6"><ProjectTabSwitch tab={tab} onChange={setTab} /></div>
+      <ProjectTabContent project={project} tab={tab} onLeave={() => useUIStore.getState().setSettingsDialogOpen(false)} />
     </SettingsPageFrame>
   )
 }

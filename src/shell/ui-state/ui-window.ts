@@ -26,6 +26,8 @@ export type WindowFields = {
   openCodeStatusText: string
   isProjectActionsDialogOpen: boolean
   isNewWorktreeDialogOpen: boolean
+  /** Which panels have a button. */
+  isPanelChoiceOpen: boolean
   isTimelineDialogOpen: boolean
   isModelSelectorOpen: boolean
   isImagePreviewOpen: boolean
@@ -65,6 +67,7 @@ const initialWindowFields: WindowFields = {
   openCodeStatusText: '',
   isProjectActionsDialogOpen: false,
   isNewWorktreeDialogOpen: false,
+  isPanelChoiceOpen: false,
   isTimelineDialogOpen: false,
   isModelSelectorOpen: false,
   isImagePreviewOpen: false,

@@ -26,12 +26,14 @@ export function LimitsPage() {
   }
   const controls = (
     <>
-      <SettingsSegmentedControl
-        aria-label={t('settings.usage.display.label')}
-        value={display}
-        options={(['usage', 'remaining'] as const).map((value) => ({ value, label: t(`settings.usage.display.${value}`) }))}
-        onChange={setDisplay}
-      />
+      <span data-settings-item="usage.display">
+        <SettingsSegmentedControl
+          aria-label={t('settings.usage.display.label')}
+          value={display}
+          options={(['usage', 'remaining'] as const).map((value) => ({ value, label: t(`settings.usage.display.${value}`) }))}
+          onChange={setDisplay}
+        />
+      </span>
       <IconButton
         icon="refresh"
         label={t('settings.usage.refresh')}

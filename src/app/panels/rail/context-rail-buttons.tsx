@@ -1,4 +1,4 @@
-import { useEffect, useState, type ReactNode } from 'react'
+import { useEffect, type ReactNode } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { askForFocus } from '../../../shell/awaited-focus'
 import { contextPanelDirectoryKey } from '../../../shell/context-panel/context-panel'
@@ -13,7 +13,6 @@ import { useIsAwaited } from '../../../sidebar/list/sessions-in-sight'
 import { mergeClassNames } from '../../../ui/class-names'
 import { IconButton } from '../../../ui/icon-button'
 import { Icon } from '../../../ui/icons/icon'
-import { LateView } from '../../../ui/late-view'
 import { SortableList } from '../../../ui/sorting/sortable-list'
 import type { Point } from '../dragging/drop-targets'
 import { startSurfaceDrag } from '../dragging/surface-drag'
@@ -23,8 +22,6 @@ import { railBadge } from './rail-badge'
 import { railSurfaceLabel, useOrderedRailSurfaces, useVisibleRailSurfaces } from './rail-surfaces'
 import { useOrderHints } from './use-order-hints'
 
-const loadConfigureDialog = () => import('./context-rail-configure-dialog').then((module) => module.ContextRailConfigureDialog)
-
 /** A button for each panel there is. */
 export function RailButtons({ directory }: { directory: string }) {
   const { t, direction } = useI18n()
@@ -33,9 +30,6 @@ export function RailButtons({ directory }: { directory: string }) {
   const { changedFiles, notices, looks } = useRailFacts()
   const hasHints = useOrderHints()
   const isPageOpen = useUIStore((state) => getOpenMainSurface(state) !== null)
-  const [isConfiguring, setConfiguring] = useState(false)
-  const [wasConfigured, setWasConfigured] = useState(false)
-  if (isConfiguring && !wasConfigured) setWasConfigured(true)
   useClosedPullRequests(directory)
 
   const coveringZone = useCoveringZone(directory)
@@ -81,9 +75,8 @@ export function RailButtons({ directory }: { directory: string }) {
         label={t('contextRail.configure.open')}
         className="pointer-coarse:size-10"
         tooltipSide={direction === 'rtl' ? 'right' : 'left'}
-        onClick={() => setConfiguring(true)}
+        onClick={() => useUIStore.getState().setPanelChoiceOpen(true)}
       />
-      {wasConfigured && <LateView load={loadConfigureDialog} props={{ open: isConfiguring, onOpenChange: setConfiguring }} />}
     </nav>
   )
 }

@@ -5,18 +5,18 @@ import { useUIStore } from '../../../shell/ui-store'
 import { SortableChoicesDialog } from '../../../ui/sorting/sortable-choices-dialog'
 import { railSurfaceLabel, useOrderedRailSurfaces } from './rail-surfaces'
 
-type ContextRailConfigureDialogProps = { open: boolean; onOpenChange: (open: boolean) => void }
-
 /** Which panels have a button in the rail, and in which order. */
-export function ContextRailConfigureDialog(props: ContextRailConfigureDialogProps) {
+export function ContextRailConfigureDialog() {
   const { t } = useI18n()
   const { screenWidth } = useDeviceInfo()
   const surfaces = useOrderedRailSurfaces().filter(({ mode }) => mode !== 'walkthrough' || screenWidth >= narrowestForWalkthrough)
+  const isOpen = useUIStore((state) => state.isPanelChoiceOpen)
   const hiddenIds = useUIStore((state) => state.contextRailHiddenSurfaces)
-  const { setContextRailSurfaceVisible, setContextRailHiddenSurfaces, setContextRailOrder } = useUIStore.getState()
+  const { setPanelChoiceOpen, setContextRailSurfaceVisible, setContextRailHiddenSurfaces, setContextRailOrder } = useUIStore.getState()
   return (
     <SortableChoicesDialog
-      {...props}
+      open={isOpen}
+      onOpenChange={(open) => setPanelChoiceOpen(open)}
       title={t('contextRail.configure.dialogTitle')}
       description={t('contextRail.configure.dialogDescription')}
       noneWarning={t('contextRail.configure.noneWarning')}

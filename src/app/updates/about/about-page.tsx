@@ -12,6 +12,7 @@ import { readShellVersion } from '../../../shell/updates/update-actions'
 import { useUpdateStore } from '../../../shell/updates/update-store'
 import { useThemeSystem } from '../../../theme/theme-system'
 import { Button } from '../../../ui/button'
+import { openExternalLink } from '../../../ui/external-link'
 import { IconButton } from '../../../ui/icon-button'
 import { Icon } from '../../../ui/icons/icon'
 import { useCopyText } from '../../../ui/use-copied'
@@ -107,6 +108,11 @@ function AddressRow({ label, address }: { label: string; address: string }) {
           icon={isCopied ? 'check' : 'file-copy'}
           label={t('settings.morvalen.about.addresses.copy', { address })}
           onClick={() => copy(address)}
+        />
+        <IconButton
+          icon="external-link"
+          label={t('settings.morvalen.about.addresses.open', { address })}
+          onClick={() => void openExternalLink(address)}
         />
       </span>
     </SettingsCardRow>

@@ -1,7 +1,6 @@
 import { type KeyboardEvent, useState } from 'react'
 import { formatVariantLabel } from '../../../config/agent-labels'
 import type { ChosenVariant } from '../../../config/choices/selection-store'
-import { autoModel } from '../../../contract/auto-model'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { useSettingsPages } from '../../../shell/settings-pages'
 import { getShortcutBinding } from '../../../shell/shortcuts/actions'
@@ -15,7 +14,7 @@ import type { LeadingRow } from './model-list-rows'
 import { openProviderConnection } from './missing-model'
 import { modelKey, type ModelListEntry, stepVariant } from './model-sections'
 import type { ModelChoice } from './use-model-choice'
-import { useAutoModelAvailable } from './use-model-sections'
+import { useAutoModelRows } from './use-model-sections'
 
 type ModelDropdownProps = {
   choice: ModelChoice
@@ -40,16 +39,7 @@ export function ModelDropdown({ choice, isWindowChoice, onClose }: ModelDropdown
     }
     leadingRows.push({ key: 'add-provider', icon: 'add', label: t('chat.modelControls.addNewProvider'), onSelect })
   }
-  if (useAutoModelAvailable()) {
-    const model = { providerId: autoModel.providerID, modelId: autoModel.modelID }
-    leadingRows.push({
-      key: 'leading',
-      icon: 'morvalen',
-      label: t('chat.modelControls.autoModel'),
-      model,
-      onSelect: () => choice.pickModel(model) && onClose(),
-    })
-  }
+  leadingRows.push(...useAutoModelRows((model) => choice.pickModel(model) && onClose()))
 
   const handleKeyDown = (event: KeyboardEvent, entry: ModelListEntry | null) => {
     const isBack = isPreviousAgentKey(event)

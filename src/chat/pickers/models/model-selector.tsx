@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { selectProvidersForDirectory } from '../../../config/config-reads'
 import { useConfigStore } from '../../../config/config-store'
+import type { SelectedModel } from '../../../config/directory-config'
 import { loadProviders } from '../../../config/models/load-providers'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { useUIStore } from '../../../shell/ui-store'
@@ -11,6 +12,7 @@ import { Popover, PopoverContent, PopoverTrigger } from '../../../ui/popups/popo
 import { CatalogStatus, fieldClasses, ModelIcon, modelLabel, modelPopoverClasses } from '../picker-parts'
 import { useCatalogReadiness } from '../use-catalog-readiness'
 import { ModelList } from './model-list'
+import { useAutoModelRows } from './use-model-sections'
 
 type ModelSelectorProps = {
   /** Both empty: none is chosen. */
@@ -23,12 +25,15 @@ type ModelSelectorProps = {
   providerIds?: readonly string[]
   /** False for models that are not offered. Must not change. */
   isOffered?: (providerId: string, modelId: string) => boolean
+  /** Also the automatic model, where the server can choose one for each prompt. */
+  offersAuto?: boolean
   className?: string
   'aria-label'?: string
 }
 
 /** A model for a form. What the composer uses stays as it is. */
-export function ModelSelector({ providerId, modelId, onChange, directory, providerIds, isOffered, className, 'aria-label': name }: ModelSelectorProps) {
+export function ModelSelector(props: ModelSelectorProps) {
+  const { providerId, modelId, onChange, directory, providerIds, isOffered, offersAuto = false, className, 'aria-label': name } = props
   const { t } = useI18n()
   const isMobile = useUIStore((state) => state.isMobile)
   const providers = useConfigStore((state) => selectProvidersForDirectory(state, directory))
@@ -62,14 +67,19 @@ export function ModelSelector({ providerId, modelId, onChange, directory, provid
   )
   const ofProviders = providerIds ? providers.filter(({ id }) => providerIds.includes(id)) : providers
   const offered = isOffered ? ofProviders.map((provider) => ({ ...provider, models: provider.models.filter(({ id }) => isOffered(provider.id, id)) })) : ofProviders
+  const pick = (chosen: SelectedModel) => {
+    onChange(chosen.providerId, chosen.modelId)
+    setOpen(false)
+  }
+  const autoRows = useAutoModelRows(pick)
   const list = (
     <ModelList
       providers={offered}
       selectedModel={model}
+      leadingRows={offersAuto ? autoRows : undefined}
       onSelect={(entry) => {
-        onChange(entry.providerId, entry.modelId)
+        pick(entry)
         useUIStore.getState().addRecentModel(entry.providerId, entry.modelId)
-        setOpen(false)
       }}
     />
   )

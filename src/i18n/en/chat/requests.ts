@@ -95,5 +95,5 @@ export const requests = {
   'chat.webSearchConsent.choose': 'Choose a provider',
   'chat.webSearchConsent.turnOff': 'Turn off',
   'chat.webSearchConsent.notNow': 'Not now',
-  'chat.webSearchConsent.settingsHint': 'Your choice is kept for later searches.',
+  'chat.webSearchConsent.settingsHint': 'Your choice is kept for later searches. The settings can change it, under Web search.',
 } as const

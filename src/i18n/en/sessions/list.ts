@@ -95,7 +95,6 @@ export const sessionList = {
   'sessions.sidebar.projectEdit.image.removeQuestion': 'Remove the image you chose?',
   'sessions.sidebar.projectEdit.image.discover': 'Find one in the project',
   'sessions.sidebar.projectEdit.image.notFound': 'No image was found in the project.',
-  'sessions.sidebar.projectEdit.save': 'Save',
 
   'sessions.sidebar.grouping.projectRoot': 'Project folder',
   'sessions.sidebar.grouping.projectRootWithBranch': 'Project folder ({branch})',

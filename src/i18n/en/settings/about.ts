@@ -25,6 +25,7 @@ export const about = {
   'settings.morvalen.about.addresses.none': 'Only this machine reaches this server.',
   'settings.morvalen.about.addresses.how': 'To let the devices of your network in, start it with HOST=0.0.0.0.',
   'settings.morvalen.about.addresses.copy': 'Copy {address}',
+  'settings.morvalen.about.addresses.open': 'Open {address}',
   'settings.morvalen.about.section.diagnostics': 'For bug reports',
   'settings.morvalen.about.diagnostics.label': 'Diagnostics',
   'settings.morvalen.about.diagnostics.description': 'Exactly this text is copied. It holds no names, paths or keys.',

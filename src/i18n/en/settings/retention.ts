@@ -9,6 +9,7 @@ export const retention = {
   'settings.morvalen.sessionRetention.option.deleteInfo': 'Sessions in the sidebar are deleted for good.',
   'settings.morvalen.sessionRetention.option.deleteArchivedInfo': 'Only sessions in the archive are deleted, for good.',
   'settings.morvalen.sessionRetention.field.retentionPeriod': 'Old means nothing has happened for',
+  'settings.morvalen.sessionRetention.actions.resetRetention': 'Back to {count} days',
   'settings.morvalen.sessionRetention.field.days': 'days',
   'settings.morvalen.sessionRetention.manualCleanup.title': 'Clean up now',
   'settings.morvalen.sessionRetention.manualCleanup.loading': 'Counting the sessions…',

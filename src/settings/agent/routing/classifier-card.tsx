@@ -15,7 +15,7 @@ import { CustomClassifierEndpointForm } from './endpoint-form'
 type Source = ClassifierSource | 'off'
 
 /** The sources that the server can ask. It has no address for the others. */
-const sourceNames: { [Name in Source]?: TranslationKey } = {
+export const sourceNames: { [Name in Source]?: TranslationKey } = {
   off: 'settings.classification.source.off.name',
   'zen-key': 'settings.classification.source.zenKey.name',
   openrouter: 'settings.classification.source.openrouter.name',

@@ -1,8 +1,10 @@
 import { useId } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { languageLabelKeys, type Locale } from '../../../i18n/locales'
+import { useUIStore } from '../../../shell/ui-store'
 import { customFontId, type FontOption, monoFontOptions, uiFontOptions } from '../../../theme/fonts/font-options'
 import { useThemeSystem } from '../../../theme/theme-system'
+import { Button } from '../../../ui/button'
 import { Input } from '../../../ui/input'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../../ui/popups/select'
 import { SettingsSegmentedControl } from '../../../ui/settings/settings-segmented-control'
@@ -35,7 +37,7 @@ export function AppearancePage() {
           'appearance.mono-font': <FontRow key="mono" item="appearance.mono-font" kind="mono" options={monoFontOptions} />,
         }}
       />
-      <PreferenceCard section={layoutSection} />
+      <PreferenceCard section={layoutSection} own={{ 'appearance.panels': <PanelsRow key="panels" /> }} />
     </SettingsPageFrame>
   )
 }
@@ -67,6 +69,15 @@ function LanguageRow() {
           {locales.map((one) => <SelectItem key={one} value={one}>{t(languageLabelKeys[one])}</SelectItem>)}
         </SelectContent>
       </Select>
+    </SettingsCardRow>
+  )
+}
+
+function PanelsRow() {
+  const { t } = useI18n()
+  return (
+    <SettingsCardRow label={t('settings.appearance.panels.label')} settingsItem="appearance.panels">
+      <Button variant="outline" size="sm" onClick={() => useUIStore.getState().setPanelChoiceOpen(true)}>{t('contextRail.configure.open')}</Button>
     </SettingsCardRow>
   )
 }

@@ -1,4 +1,5 @@
 import { isVSCodeWebView } from '../../../runtime/platform'
+import { hasLayoutDialog } from '../../../shell/layout-views'
 import { notOnPhone, onlyOnPhone, type PreferenceSection } from '../../preferences/preference'
 
 export const themeSection: PreferenceSection = {
@@ -31,6 +32,8 @@ export const textSection: PreferenceSection = {
   ],
 }
 
+const hasPanels = () => hasLayoutDialog('isPanelChoiceOpen')
+
 export const layoutSection: PreferenceSection = {
   title: 'settings.appearance.section.layout',
   rows: [
@@ -44,6 +47,12 @@ export const layoutSection: PreferenceSection = {
       label: 'settings.appearance.wideChat.label', description: 'settings.appearance.wideChat.description',
       keywords: 'column width full screen', isOffered: notOnPhone,
     },
+    {
+      id: 'appearance.input-bar-offset', control: 'number', setting: 'inputBarOffset', min: 0, max: 200, step: 4, unit: 'settings.appearance.pixels',
+      label: 'settings.appearance.inputBarOffset.label', description: 'settings.appearance.inputBarOffset.description',
+      keywords: 'input bar composer prompt distance bottom edge higher',
+    },
+    { id: 'appearance.panels', control: 'own', label: 'settings.appearance.panels.label', keywords: 'rail choose hide show buttons order sidebar tabs', isOffered: hasPanels },
     {
       id: 'appearance.scrollbars', control: 'switch', setting: 'alwaysShowScrollbars',
       label: 'settings.appearance.scrollbars.label', keywords: 'scroll bar hide',

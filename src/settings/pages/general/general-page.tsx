@@ -27,8 +27,8 @@ export function GeneralPage() {
   useUIStore((state) => state.fileEditorKeymap)
   return (
     <SettingsPageFrame title={t('settings.page.general.title')} showSaveStatus>
-      {generalSections.map((section) => <PreferenceCard key={section.title} section={section} own={own} />)}
       <OpenCodeProgramCard onRestarted={() => setRestarts((count) => count + 1)} />
+      {generalSections.map((section) => <PreferenceCard key={section.title} section={section} own={own} />)}
       <UserVariables restarts={restarts} />
       <TrustedAppLinks />
     </SettingsPageFrame>

@@ -1,8 +1,11 @@
 import { isDesktopShell } from '../../../runtime/platform'
+import { useDirectoryStore } from '../../../sessions/directories/directory-store'
 import type { SettingsItem } from '../../../shell/settings-pages'
 import { useUIStore } from '../../../shell/ui-store'
 import { itemsOf, notOnPhone, onlyWithoutMouse, type PreferenceSection } from '../../preferences/preference'
 
+/** Those of Windows know no such difference. */
+const hasLoginShells = () => useDirectoryStore.getState().homeDirectory.startsWith('/')
 const hasVimKeys = () => useUIStore.getState().fileEditorKeymap === 'vim'
 
 export const generalSections: readonly PreferenceSection[] = [
@@ -68,7 +71,7 @@ export const generalSections: readonly PreferenceSection[] = [
         keywords: 'bash zsh fish console command line prompt',
       },
       {
-        id: 'appearance.terminal-login-shell', control: 'own',
+        id: 'appearance.terminal-login-shell', control: 'own', isOffered: hasLoginShells,
         label: 'settings.morvalen.visual.field.terminalLoginShell', description: 'settings.morvalen.visual.field.terminalLoginShellInfo',
         keywords: 'profile path environment',
       },
@@ -155,15 +158,15 @@ export const generalSections: readonly PreferenceSection[] = [
 ]
 
 export const generalItems: readonly SettingsItem[] = [
-  ...itemsOf(generalSections),
   {
     id: 'sessions.opencode-binary', titleKey: 'settings.morvalen.opencodeCli.field.binaryPath',
-    keywords: 'opencode binary path program cli command executable install',
+    keywords: 'opencode binary path program cli command executable install address url',
   },
   {
     id: 'sessions.opencode-restart', titleKey: 'settings.morvalen.opencodeCli.restart.title',
     descriptionKey: 'settings.morvalen.opencodeCli.restart.description', keywords: 'reload reboot agent',
   },
+  ...itemsOf(generalSections),
   { id: 'general.environment-variables', titleKey: 'settings.environment.user.title', keywords: 'env secrets tokens keys shell path' },
   { id: 'general.app-links', titleKey: 'settings.appLinks.title', keywords: 'editor protocol open other applications scheme trust' },
 ]

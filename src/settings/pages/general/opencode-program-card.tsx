@@ -41,23 +41,35 @@ export function OpenCodeProgramCard({ onRestarted }: { onRestarted: () => void }
   return (
     <SettingsCard title={t('settings.morvalen.opencodeCli.title')}>
       {hasFailed && <RetryRow problem={t('settings.morvalen.opencodeCli.loadFailed')} onRetry={readAgain} />}
-      {known && !hasFailed && (known.source === 'address' ? (
+      {!hasFailed && (known?.source === 'address' ? (
         <SettingsCardRow label={t('settings.morvalen.opencodeCli.atWork.address')} settingsItem="sessions.opencode-binary" />
       ) : (
         <>
-          <ProgramRow known={known} isBusy={isBusy} onChoose={restart} />
+          {known ? <ProgramRow known={known} isBusy={isBusy} onChoose={restart} /> : <AwaitedProgramRow />}
           <SettingsCardRow
             label={t('settings.morvalen.opencodeCli.restart.title')}
             description={t('settings.morvalen.opencodeCli.restart.description')}
             settingsItem="sessions.opencode-restart"
           >
-            <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void restart()}>
+            <Button variant="outline" size="sm" disabled={isBusy || !known} onClick={() => void restart()}>
               {t('settings.morvalen.opencodeCli.actions.restart')}
             </Button>
           </SettingsCardRow>
         </>
       ))}
     </SettingsCard>
+  )
+}
+
+/** As high as the one that is about to come. */
+function AwaitedProgramRow() {
+  const { t } = useI18n()
+  return (
+    <SettingsCardRow
+      label={t('settings.morvalen.opencodeCli.field.binaryPath')}
+      description={t('common.loading')}
+      footer={<div className="box-content h-8 pb-1 pointer-coarse:h-touch" />}
+    />
   )
 }
 
@@ -71,6 +83,8 @@ function ProgramRow({ known: { configured, source, detectedNow }, isBusy, onChoo
   const text = draft ?? configured
   const program = withoutQuotes(text)
   const isChanged = program !== configured
+  const isFixed = source === 'policy' || source === 'environment'
+  const address = findAddress(program)
   /** The button that did it may be gone: the keyboard goes on in the field. */
   const fill = (path: string) => {
     setDraft(path)
@@ -80,11 +94,13 @@ function ProgramRow({ known: { configured, source, detectedNow }, isBusy, onChoo
     const picked = await pickDesktopFile()
     if (picked.success) fill(picked.path)
   }
-  const submit = async (event: FormEvent) => {
+  const choose = async (path: string) => {
+    fill(path)
+    if (await onChoose(withoutQuotes(path))) setDraft(null)
+  }
+  const submit = (event: FormEvent) => {
     event.preventDefault()
-    if (!isChanged || isBusy) return
-    field.current?.focus()
-    if (await onChoose(program)) setDraft(null)
+    if (isChanged && !isBusy && !address) void choose(text)
   }
   return (
     <SettingsCardRow
@@ -93,27 +109,30 @@ function ProgramRow({ known: { configured, source, detectedNow }, isBusy, onChoo
       labelId={labelId}
       settingsItem="sessions.opencode-binary"
       footer={(
-        <form data-unsaved={isChanged} className="flex flex-wrap gap-2 pb-1" onSubmit={(event) => void submit(event)}>
+        <form data-unsaved={isChanged} className="flex flex-wrap gap-2 pb-1" onSubmit={submit}>
           <Input
             ref={field}
             dir="ltr"
             aria-labelledby={labelId}
             placeholder={t('settings.morvalen.opencodeCli.field.binaryPathPlaceholder', { example })}
             value={text}
-            readOnly={isBusy}
+            readOnly={isBusy || isFixed}
             className="flex-[1_1_16rem] not-placeholder-shown:font-mono"
             onChange={(event) => setDraft(event.target.value)}
           />
-          {isDesktopLocalRuntime() && (
+          {isDesktopLocalRuntime() && !isFixed && (
             <IconButton icon="folder" label={t('settings.morvalen.opencodeCli.actions.browse')} disabled={isBusy} onClick={() => void browse()} />
           )}
-          {isChanged && (
+          {isChanged && !address && (
             <Button type="submit" disabled={isBusy}>
               {t(`settings.morvalen.opencodeCli.actions.${isBusy ? 'trying' : 'saveAndReload'}`)}
             </Button>
           )}
+          <p role="status" className="basis-full text-meta text-muted-foreground wrap-anywhere empty:hidden">
+            {address && t('settings.morvalen.opencodeCli.field.address', { address })}
+          </p>
           {text === '' && detectedNow && (
-            <Button variant="outline" className="max-w-full" onClick={() => fill(detectedNow)}>
+            <Button variant="outline" className="max-w-full" onClick={() => void choose(detectedNow)}>
               <bdi className="truncate">{t('settings.morvalen.opencodeCli.field.found', { path: detectedNow })}</bdi>
             </Button>
           )}
@@ -121,6 +140,12 @@ function ProgramRow({ known: { configured, source, detectedNow }, isBusy, onChoo
       )}
     />
   )
+}
+
+/** Of an OpenCode that runs already. Only the start of the server can name one. */
+function findAddress(text: string): string | null {
+  if (/^https?:\/\//i.test(text)) return text
+  return /^[\w.-]+:\d+\/?$/.test(text) ? `http://${text}` : null
 }
 
 /** File managers copy paths in quotes. */

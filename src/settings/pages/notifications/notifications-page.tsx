@@ -121,7 +121,6 @@ function FocusedRow() {
     const isShown = await notifications.notifyAgentCompletion({
       title: t('settings.notifications.page.testNotification.title'),
       body: t('settings.notifications.page.testNotification.body'),
-      tag: 'morvalen-test',
     }).catch((error: unknown) => {
       console.error('Test notification failed:', error)
       return false

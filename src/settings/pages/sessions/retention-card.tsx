@@ -1,8 +1,10 @@
+import { settings } from '../../../contract/settings'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { loadSessions } from '../../../sessions/lists/load-sessions'
 import type { RetentionSettings } from '../../../sessions/operations/session-retention'
 import { useUIStore } from '../../../shell/ui-store'
 import { Button } from '../../../ui/button'
+import { IconButton } from '../../../ui/icon-button'
 import { TryAgainButton } from '../../../ui/load-failure'
 import { NumberInput } from '../../../ui/number-input'
 import { SettingsSegmentedControl } from '../../../ui/settings/settings-segmented-control'
@@ -13,6 +15,7 @@ import { retentionSection } from './session-preferences'
 import { amountOf, useSessionCleanup } from './use-session-cleanup'
 
 const longestPeriod = 365
+const usualPeriod = settings.autoDeleteAfterDays.initial
 
 const choices = {
   archive: { sessionRetentionOnlyArchived: false, sessionRetentionAction: 'archive' },
@@ -71,6 +74,12 @@ export function RetentionCard() {
                 onValueChange={(autoDeleteAfterDays) => void change({ autoDeleteAfterDays })}
               />
               <span className="text-meta text-muted-foreground">{t('settings.morvalen.sessionRetention.field.days')}</span>
+              <IconButton
+                icon="restart"
+                label={t('settings.morvalen.sessionRetention.actions.resetRetention', { count: usualPeriod })}
+                disabled={isLocked || days === usualPeriod}
+                onClick={() => void change({ autoDeleteAfterDays: usualPeriod })}
+              />
             </span>
           </SettingsCardRow>
         ),

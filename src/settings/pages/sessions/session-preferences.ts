@@ -24,6 +24,10 @@ export const helperModelsSection: PreferenceSection = {
       id: 'sessions.small-model', control: 'own', label: 'settings.morvalen.defaults.smallModel.useDefault',
       description: 'settings.morvalen.defaults.smallModel.description', keywords: 'background titles recap commit cheap fast',
     },
+    {
+      id: 'sessions.walkthrough-model', control: 'own', label: 'settings.morvalen.defaults.walkthroughModel.title',
+      description: 'settings.morvalen.defaults.walkthroughModel.description', keywords: 'tour explain changes review',
+    },
   ],
 }
 
@@ -55,7 +59,7 @@ export const retentionSection: PreferenceSection = {
     },
     {
       id: 'sessions.retention-period', control: 'own', label: 'settings.morvalen.sessionRetention.field.retentionPeriod',
-      keywords: 'old sessions age expire retention period',
+      keywords: 'old sessions age expire retention period reset',
     },
     {
       id: 'sessions.retention-run', control: 'own', label: 'settings.morvalen.sessionRetention.manualCleanup.title',

@@ -3,7 +3,7 @@ import { permissionModeIcons } from '../../../chat/composer/footer/use-permissio
 import { useAgentsStore } from '../../../config/catalogues/agents-store'
 import { useConfigStore } from '../../../config/config-store'
 import { useKeshBlockedByEnterprise } from '../../../config/enterprise-policy-store'
-import { useCallableModelProviders } from '../../../config/models/callable-providers'
+import { canAnswerInForm, useCallableModelProviders } from '../../../config/models/callable-providers'
 import { useSafetyModeAvailability } from '../../../config/models/safety-mode'
 import type { PermissionMode } from '../../../contract/permissions'
 import { useI18n } from '../../../i18n/i18n-provider'
@@ -12,10 +12,12 @@ import { Icon } from '../../../ui/icons/icon'
 import { LinkButton } from '../../../ui/link-button'
 import { SettingsSegmentedControl } from '../../../ui/settings/settings-segmented-control'
 import { ToggleSwitch } from '../../../ui/toggle-switch'
+import { sourceNames } from '../../agent/routing/classifier-card'
 import { ModelField } from '../../kit/model-field'
 import { SettingsPageFrame } from '../../kit/page-frame'
 import { DefaultAgentRow, DefaultModelRow, DefaultThinkingRow } from '../../kit/session-default-rows'
 import { SettingsCardRow } from '../../kit/settings-card'
+import { useDefaultsSummary } from '../../kit/use-defaults-summary'
 import { PreferenceCard } from '../../preferences/preference-card'
 import { useSetting } from '../../preferences/setting-values'
 import { useStoredSetting } from '../../preferences/use-stored-setting'
@@ -34,6 +36,7 @@ export function SessionsPage() {
     <SettingsPageFrame title={t('settings.page.sessions.title')} showSaveStatus>
       <PreferenceCard
         section={defaultsSection}
+        description={useDefaultsSummary()}
         own={{
           'sessions.default-model': <DefaultModelRow key="model" {...given} />,
           'sessions.default-thinking': <DefaultThinkingRow key="thinking" {...given} />,
@@ -42,7 +45,13 @@ export function SessionsPage() {
           'sessions.warming': <SessionWarmingRow key="warming" />,
         }}
       />
-      <PreferenceCard section={helperModelsSection} own={{ 'sessions.small-model': <SmallModelRows key="small" /> }} />
+      <PreferenceCard
+        section={helperModelsSection}
+        own={{
+          'sessions.small-model': <SmallModelRows key="small" />,
+          'sessions.walkthrough-model': <WalkthroughModelRow key="walkthrough" />,
+        }}
+      />
       <PreferenceCard section={sidebarSection} />
       <RetentionCard />
     </SettingsPageFrame>
@@ -52,16 +61,20 @@ export function SessionsPage() {
 function PermissionModeRow() {
   const { t } = useI18n()
   const [stored = 'ask', change] = useSetting('permissionDefaultMode')
-  const { available, openSettings } = useSafetyModeAvailability()
+  const { available, source, openSettings } = useSafetyModeAvailability()
   const isBlocked = useKeshBlockedByEnterprise()
   // Without the small model that judges them, every request is asked for.
   const mode = stored === 'safety' && !available ? 'ask' : stored
   const modes = available ? (['ask', 'safety', 'auto'] as const) : (['ask', 'auto'] as const)
   const label = t('settings.sessions.permissions.defaultMode')
+  const judge = mode === 'safety' && source && sourceNames[source]
+  const explanation = judge
+    ? t('settings.sessions.permissions.explain.safetyVia', { provider: t(judge) })
+    : t(`settings.sessions.permissions.explain.${mode}`)
   return (
     <SettingsCardRow
       label={label}
-      description={`${t(`settings.sessions.permissions.explain.${mode}`)} ${t('settings.sessions.permissions.defaultModeInfo')}`}
+      description={`${explanation} ${t('settings.sessions.permissions.defaultModeInfo')}`}
       settingsItem="sessions.permission-default"
       settings={['permissionDefaultMode']}
     >
@@ -77,6 +90,7 @@ function PermissionModeRow() {
       />
       <span className="flex basis-full flex-wrap justify-end gap-x-4 gap-y-1 text-meta">
         {!available && !isBlocked && <LinkButton onClick={openSettings}>{t('settings.routing.offerSafety')}</LinkButton>}
+        {mode === 'safety' && <LinkButton onClick={openSettings}>{t('settings.sessions.permissions.judgeLink')}</LinkButton>}
         <LinkButton onClick={openAgentRules}>{t('settings.sessions.permissions.agentPermissionsLink')}</LinkButton>
       </span>
     </SettingsCardRow>
@@ -125,5 +139,29 @@ function SmallModelRows() {
         </SettingsCardRow>
       )}
     </>
+  )
+}
+
+function WalkthroughModelRow() {
+  const { t } = useI18n()
+  const [model = '', setModel] = useStoredSetting('walkthroughModelOverride')
+  const callableProviders = useCallableModelProviders()
+  const label = t('settings.morvalen.defaults.walkthroughModel.title')
+  return (
+    <SettingsCardRow
+      label={label}
+      description={t('settings.morvalen.defaults.walkthroughModel.description')}
+      settingsItem="sessions.walkthrough-model"
+      settings={['walkthroughModelOverride']}
+    >
+      <ModelField
+        label={label}
+        model={model}
+        clearLabel={t('settings.morvalen.defaults.actions.clear')}
+        providerIds={callableProviders}
+        isOffered={canAnswerInForm}
+        onChange={setModel}
+      />
+    </SettingsCardRow>
   )
 }

@@ -17,5 +17,5 @@ export function listShortcutItems(): SettingsItem[] {
     const titleKey = getActionNameKey(action)
     return titleKey ? [{ id: shortcutItem(action.id), titleKey, keywords, prepare: showAll }] : []
   })
-  return [{ id: allShortcutsItem, titleKey: 'settings.morvalen.keyboardShortcuts.all', keywords }, ...ofActions]
+  return [{ id: allShortcutsItem, titleKey: 'settings.morvalen.keyboardShortcuts.all', keywords: `${keywords} reset` }, ...ofActions]
 }

@@ -29,7 +29,7 @@ export function ThemeSearch({ query, onQueryChange, onOpen }: ThemeSearchProps) 
         {hasFailed && <FailureLine className="py-2" onTryAgain={retry}>{t('settings.themeImport.catalogError')}</FailureLine>}
         {!hasFailed && !answer && <p className="flex items-center gap-2 py-2 text-muted-foreground"><Spinner />{t('common.loading')}</p>}
         {answer?.isOffline && <p className="py-1 text-meta text-warning">{t('settings.themeImport.offline')}</p>}
-        {answer?.extensions.length === 0 && <p className="py-2 text-muted-foreground">{t('settings.themeImport.empty')}</p>}
+        {answer?.extensions.length === 0 && answer.hasRegistry && <p className="py-2 text-muted-foreground">{t('settings.themeImport.empty')}</p>}
         {answer?.extensions.map((extension) => (
           <button
             key={`${extension.namespace}.${extension.name}`}
@@ -44,6 +44,7 @@ export function ThemeSearch({ query, onQueryChange, onOpen }: ThemeSearchProps) 
             </span>
           </button>
         ))}
+        {answer?.hasRegistry === false && <p className="py-2 text-meta text-muted-foreground">{t('settings.themeImport.noRegistry')}</p>}
       </div>
     </div>
   )
