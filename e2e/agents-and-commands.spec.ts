@@ -35,6 +35,7 @@ test('an agent is changed beside its author, renamed, and its sessions wait for 
 
   const settings = await openSettings(page, 'Agents')
   await settings.getByRole('button', { name: /^critic/ }).click()
+  await expect(settings.getByRole('textbox', { name: 'Everything else: what the rule is for' })).toHaveValue('/etc/*')
   await settings.getByRole('group', { name: 'Run commands', exact: true }).getByRole('button', { name: 'Ask', exact: true }).click()
   const description = settings.getByRole('textbox', { name: 'Description' })
   const instructions = settings.getByRole('textbox', { name: 'Instructions' })
@@ -46,7 +47,8 @@ test('an agent is changed beside its author, renamed, and its sessions wait for 
   await expect(instructions).toHaveValue('Name the worst fault first.')
   await page.keyboard.press('Escape')
   const changed = written.replace('Reviews changes', 'Finds faults').replace('Review.', 'Name the worst fault first.')
-    .replace('  - { action: shell, resource: git', '  - { action: shell, resource: "*", effect: ask }\n  - { action: shell, resource: git')
+    // Later it would lift what is forbidden everywhere.
+    .replace('  - { action: "*"', '  - { action: shell, resource: "*", effect: ask }\n  - { action: "*"')
   await expect.poll(() => read(workspace, 'agents/critic.md')).toBe(changed)
 
   await openSettings(page, 'Agents')
@@ -68,6 +70,18 @@ test('an agent is changed beside its author, renamed, and its sessions wait for 
   await expect(page.getByText(/“critic” is no longer there/).first()).toBeVisible()
   await page.getByRole('button', { name: /^Agent: / }).click()
   await page.getByRole('menuitemradio', { name: /fault-finder/i }).click()
+})
+
+test('a configuration file that OpenCode passes over is named until it is mended', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/409/)
+  const path = join(workspace.project, 'opencode.json')
+  const rules = '{\n  "permissions": [\n    { "action": "edit", "resource": "*", "effect": "deny" }\n  ],\n  "agents": {}\n}\n'
+  await openWindow(page)
+  await writeFile(path, rules.replace('],', ''))
+  const notice = page.getByRole('alert').filter({ hasText: path })
+  await expect(notice).toContainText('line 5')
+  await writeFile(path, rules)
+  await expect(notice).toBeHidden()
 })
 
 test('a newcomer makes a command, a skill and a snippet, and OpenCode knows them', async ({ page, workspace }) => {
@@ -126,7 +140,7 @@ test('a newcomer makes a command, a skill and a snippet, and OpenCode knows them
   await expect(settings).toBeHidden()
   await expect.poll(async () => {
     const headers = { 'content-type': 'application/json' }
-    const answer = await fetch(`${workspace.address}/api/config/snippets/expand`, { method: 'POST', headers, body: '{"text":"#simple"}' })
+    const answer = await fetch(`${workspace.address}/api/config/expand-snippets`, { method: 'POST', headers, body: '{"text":"#simple"}' })
     return answer.json()
   }).toEqual({ text: 'In plain words.' })
 })

@@ -56,6 +56,19 @@ describe('files with errors', () => {
     expect((await room.call('GET', '/api/config/commands/odd/config')).body).toMatchObject({ config: { template: 'Run' } })
   })
 
+  test.each([
+    ['project/opencode.json', '{\n  "permissions": [\n    { "action": "shell" }\n  "agents": {}\n}', /line 4/],
+    ['project/opencode.json', '{ "agents": { "build": { "permissions": [{ "action": "shell", "effect": "deny" }] } } }', /permissions/],
+    [userDocument, '[]', /object/],
+    [`${folder}/agents/build.md`, '---\npermissions: [\n---\n', /line/],
+  ])('are told of, since what they forbid is allowed: %s with %j', async (path, content, reason) => {
+    const read = async () => (await room.call('GET', '/api/config/fault')).body.fault
+    room.put('project/opencode.json', '{ "permissions": [{ "action": "shell", "resource": "*", "effect": "deny" }], }')
+    expect(await read()).toBeNull()
+    room.put(path, content)
+    expect(await read()).toMatchObject({ path: `${room.disk}/${path}`, reason: expect.stringMatching(reason) })
+  })
+
   test('do not hide the others', async () => {
     room.put('project/.opencode/agents/broken.md', '---\nmode: [\n---\n')
     room.put('project/.opencode/agents/off.md', '---\ndisabled: true\ndescription: Off\n---\n')
@@ -236,6 +249,29 @@ describe('single catalogues', () => {
     expect(existsSync(join(room.disk, '.agents/skills/tools/check'))).toBe(false)
   })
 
+  test('a command and a skill never share a name, by which both are called', async () => {
+    room.openCode['/api/command'] = [{ name: 'review', template: '' }]
+    room.put('project/.opencode/skills/bake/SKILL.md', '---\nname: bake\n---\n')
+    room.put('project/.opencode/commands/ship.md', 'Ship')
+    const answers = [
+      await room.call('POST', '/api/config/commands/bake', { template: 'Bake' }),
+      await room.call('PATCH', '/api/config/commands/ship', { renameTo: 'bake' }),
+      await room.call('POST', '/api/config/skills/ship', { name: 'ship', description: '' }),
+      await room.call('PATCH', '/api/config/skills/bake', { renameTo: 'review' }),
+    ]
+    expect(answers.map(({ status }) => status)).toEqual([409, 409, 409, 409])
+  })
+
+  test('skills of other tools are offered only where OpenCode reads them', async () => {
+    for (const folder of ['.claude', '.agents', '.opencode']) {
+      room.put(`project/${folder}/skills/${folder.slice(1)}/SKILL.md`, '---\ndescription: Bakes\n---\n')
+    }
+    const list = async () => ((await room.call('GET', '/api/config/skills')).body.skills as { name: string }[]).map(({ name }) => name).sort()
+    expect(await list()).toEqual(['agents', 'claude', 'opencode'])
+    room.openCode['/api/config'] = [{ type: 'agents', path: `${room.project}/.agents` }]
+    expect(await list()).toEqual(['agents', 'opencode'])
+  })
+
   test('of skills with one name the project\'s own goes first', async () => {
     await room.call('POST', '/api/config/skills/lint', { description: 'Mine', scope: 'user' })
     await room.call('POST', '/api/config/skills/lint', { description: 'Ours', scope: 'project', source: 'claude' })
@@ -264,7 +300,7 @@ describe('single catalogues', () => {
     await add('loop', 'again #loop', { description: 'Names itself' })
     expect((await add('fix', 'x')).status).toBe(409)
     const expand = async (text: string, directory?: null) => {
-      return (await room.call('POST', '/api/config/snippets/expand', { text }, directory)).body.text
+      return (await room.call('POST', '/api/config/expand-snippets', { text }, directory)).body.text
     }
     expect(await expand('#f #fix-all #fix-later #fixed #unknown $& https://x.y/a#fix')).toBe(
       'Fix it, briefly. Fix all Fix it, briefly.-later #fixed #unknown $& https://x.y/a#fix')

@@ -3,6 +3,7 @@ import { behaviorRoom } from './behavior'
 import { agentsRoom } from './definitions/agents'
 import { commandsRoom } from './definitions/commands'
 import { userVariablesRoom } from './environment-variables'
+import { faultsRoom } from './faults'
 import { magicPromptsRoom } from './magic-prompts'
 import { mcpServersRoom } from './mcp-servers'
 import { providersRoom } from './models/providers'
@@ -15,7 +16,7 @@ import { skillsRoom } from './skills/skills'
 import { snippetsRoom } from './snippets/snippets'
 
 const rooms = [
-  agentsRoom, commandsRoom,
+  agentsRoom, commandsRoom, faultsRoom,
   // Its calls have names that a skill could have.
   skillCatalogRoom, skillsRoom,
   mcpServersRoom, pluginsRoom, snippetsRoom, magicPromptsRoom,

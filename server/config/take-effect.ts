@@ -42,9 +42,16 @@ const askedBefore: readonly ConfigChange['event'][] = ['mcp.status.changed', 'pl
 
 /** Brings a saved change into force and tells the other windows of it. */
 export async function takeEffect(services: Services, change: ConfigChange): Promise<ConfigWriteAnswer> {
-  announce(services, change)
+  const notice = followNotice(services, change)
   // The demonstration agent reads the files whenever it is asked.
-  if (playsDemonstration(services)) return {}
+  const answer = playsDemonstration(services) ? {} : await bringIntoForce(services, change)
+  // Told of it now, the windows would read OpenCode's old lists.
+  if (answer.requiresManualRestart) notice.forget()
+  else notice.ensure()
+  return answer
+}
+
+async function bringIntoForce(services: Services, change: ConfigChange): Promise<ConfigWriteAnswer> {
   const { folders, stream } = services
   const options = { mayInterrupt: askedBefore.includes(change.event), onLater: () => publishChange(stream, change) }
   try {
@@ -66,17 +73,19 @@ async function isTakenUp({ openCode }: Services, { directory, path }: ConfigChan
 const longestSilence = 1_000
 
 /** OpenCode tells of changed files itself, mostly. Only when it does not, this server does: windows read their lists once. */
-function announce({ openCode, stream }: Services, change: ConfigChange): void {
+function followNotice({ openCode, stream }: Services, change: ConfigChange) {
+  let isTold = false
   const forget = openCode.onEvent((event) => {
-    if (event.type !== change.event || (event.location?.directory ?? null) !== change.directory) return
-    clearTimeout(timer)
-    forget()
+    if (event.type === change.event && (event.location?.directory ?? null) === change.directory) isTold = true
   })
-  const timer = setTimeout(() => {
-    forget()
-    publishChange(stream, change)
-  }, longestSilence)
-  timer.unref()
+  const ensure = () => {
+    const timer = setTimeout(() => {
+      forget()
+      if (!isTold) publishChange(stream, change)
+    }, longestSilence)
+    timer.unref()
+  }
+  return { forget, ensure }
 }
 
 function publishChange(stream: MessageStream, { event: type, data = {}, directory }: ConfigChange): void {

@@ -32,6 +32,8 @@ export function openTestRoom() {
       state: () => ({}),
       onEvent: () => () => {},
       request: async (path: string) => {
+        // This one has no envelope.
+        if (path === '/api/config' && path in openCode) return Response.json(openCode[path])
         return path in openCode ? Response.json({ data: openCode[path] }) : Response.json({ message: 'Unknown' }, { status: 404 })
       },
     },

@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
+import type { ConfigFault } from '../contract/config'
 import { settings, type SettingValue } from '../contract/settings'
 import { getRuntimeKey, isTransientRuntimeKey } from '../runtime/endpoint'
 import { registerSettingBinding } from '../runtime/settings/settings-record'
@@ -25,9 +26,6 @@ export type InitFailure = {
   message: string | null
 }
 
-/** OpenCode refuses the configuration of a project. */
-export type ProjectConfigError = { name: string; path: string | null; message: string }
-
 type ConnectionState = {
   /** OpenCode was healthy when last asked. */
   isConnected: boolean
@@ -47,7 +45,8 @@ type Catalogue = {
   directoryScoped: Record<string, DirectoryConfigEntry>
   /** Facts about models, by "provider/model". */
   modelsMetadata: ReadonlyMap<string, ModelMetadata>
-  projectConfigErrors: Record<string, ProjectConfigError>
+  /** By folder: the file that OpenCode can't use. */
+  projectConfigErrors: Record<string, ConfigFault>
 }
 
 /** Copies from the settings record that `loadSessionDefaults` brings. */

@@ -20,6 +20,10 @@ export type ConfigWriteAnswer = {
   warning?: string
 }
 
+/** GET /api/config/fault: the file that OpenCode can't use, so that nothing in it counts. */
+export type ConfigFault = { scope: ConfigScope; path: string; reason: string }
+export type ConfigFaultAnswer = { fault: ConfigFault | null }
+
 const text = z.string()
 const texts = z.array(text)
 const flag = z.boolean()
@@ -68,7 +72,7 @@ export const agentPatch = z.union([rename, patchOf({ ...agentFields, disabled: f
 /** DELETE */
 export const agentRemoval = z.object({ scope: configScope.optional() })
 
-type DefinitionSource = { exists: boolean; scope?: ConfigScope; path?: string; legacy?: boolean }
+type DefinitionSource = { exists: boolean; scope?: ConfigScope; path?: string }
 export type AgentOriginAnswer = { scope?: ConfigScope; sources: { md: DefinitionSource; json: DefinitionSource }; isBuiltIn: boolean }
 /** GET .../config: as it is written; a built-in agent without a file answers its defaults. */
 export type AgentConfigAnswer = { scope: ConfigScope | null; config: AgentConfig }
@@ -88,7 +92,7 @@ export const newCommand = commandConfig.extend({ template: text, scope: configSc
 /** For DELETE, `scope` in the query says whose definition goes; without it the one that counts does. */
 export const commandPatch = z.union([rename, patchOf(commandFields)])
 /** Without scope and path for a command that no file defines. */
-export type CommandConfigAnswer = { config: CommandConfig; scope: ConfigScope | null; path: string | null; legacy: boolean }
+export type CommandConfigAnswer = { config: CommandConfig; scope: ConfigScope | null; path: string | null }
 
 // ---- skills
 
@@ -125,7 +129,7 @@ export type ListedSkill = {
   sources: { md: { description?: string } }
   renamable: boolean
 }
-export type SkillsAnswer = { skills: ListedSkill[]; externalSkills: null; openCodeSkillsUnavailable?: true }
+export type SkillsAnswer = { skills: ListedSkill[]; openCodeSkillsUnavailable?: true }
 export type SkillDetailAnswer = Pick<ListedSkill, 'name' | 'scope' | 'source'> & {
   sources: {
     md: {
@@ -185,6 +189,10 @@ export type SkillCatalogItem = {
   gitIdentityId?: string
   warnings?: string[]
 }
+/** GET .../catalog/source */
+export type SkillSourceAnswer = { items: SkillCatalogItem[] } & SkillSourceFacts
+/** What speaks for a repository. Stars are known only of those on GitHub. */
+export type SkillSourceFacts = { stars?: number; repoUpdatedAt?: string }
 /** `path`: the folder that overwriting replaces as a whole. */
 export type SkillConflict = { skillName: string; scope: ConfigScope; source: SkillSource; path: string }
 export type SkillCatalogError = {

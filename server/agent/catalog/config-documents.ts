@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join, relative, sep } from 'node:path'
 import type { ConfigEntry } from '@opencode-ai/client'
-import { parse } from 'jsonc-parser'
+import { parse, type ParseError } from 'jsonc-parser'
 import { z } from 'zod'
 import { isRecord } from '../../../src/lib/is-record'
 import { readRegularFile } from '../../storage/regular-file'
@@ -62,11 +62,13 @@ export function sharedSkillFolders(location: AgentLocation): { type: 'agents' | 
   ])
 }
 
+/** Null for one with an error: half of it would do something its author did not write. */
 async function readDocument(path: string): Promise<{ path: string; info: Record<string, unknown> } | null> {
   const text = await readRegularFile(path).catch(() => null)
   if (text === null) return null
-  const info: unknown = parse(text.toString(), [], { allowTrailingComma: true })
-  return isRecord(info) ? { path, info } : null
+  const errors: ParseError[] = []
+  const info: unknown = parse(text.toString().replace(/^\uFEFF/, ''), errors, { allowTrailingComma: true })
+  return errors.length === 0 && isRecord(info) ? { path, info } : null
 }
 
 async function isDirectory(path: string): Promise<boolean> {

@@ -1,5 +1,6 @@
 import type { AgentInfo, ModelRef } from '@opencode-ai/client'
 import type { Context } from 'hono'
+import { isDeepStrictEqual } from 'node:util'
 import {
   type AgentConfig, agentConfig, type AgentConfigAnswer, agentFieldNames, type AgentOriginAnswer, agentPatch, type AgentPermissionRule,
   type AgentPermissionsAnswer, agentRemoval, type DisabledAgentsAnswer, newAgent, permissionRule,
@@ -9,7 +10,7 @@ import { fileCall } from '../../files/file-failures'
 import { answerJson } from '../../http/answer-json'
 import { readBody } from '../../http/body'
 import { HttpFailure } from '../../http/failure'
-import { askOpenCode } from '../../opencode/ask-opencode'
+import { askOpenCode, readOpenCodeData } from '../../opencode/ask-opencode'
 import type { OpenCodeLink, Room } from '../../services'
 import { recordAt, type Values, withValue } from '../editing/differences'
 import { documentFor, editDocument, readDocuments } from '../editing/documents'
@@ -24,7 +25,7 @@ import {
   renameDefinition, toChanges,
 } from './definitions'
 
-/** Agents that come with OpenCode. Hidden ones need no mention: without a file an agent counts as built in anyway. */
+/** Agents that come with OpenCode. Hidden ones need no mention: those without a file are its helpers. */
 const builtInAgents = new Set(['build', 'plan', 'general', 'explore'])
 
 export const agentsRoom: Room = ({ http }, services) => {
@@ -50,16 +51,14 @@ export const agentsRoom: Room = ({ http }, services) => {
   http.get(`${path}/permissions`, fileCall(async (context) => {
     const target = await readTarget(context.req.raw, workspace)
     const name = readName(context)
-    const [[definition], documents, info] = await Promise.all([
-      findDefinitions(kind, target.places, name),
-      readDocuments(target.places),
-      readAgent(openCode, name, target.directory),
-    ])
-    return answerJson({
-      global: documents.toReversed().flatMap(({ config }) => readRules(config.permissions)),
-      agent: readRules(definition?.fields.permissions),
-      effective: info.permissions,
-    } satisfies AgentPermissionsAnswer)
+    const [[definition], global] = await Promise.all([findDefinitions(kind, target.places, name), readGeneralRules(target)])
+    const agent = readRules(definition?.fields.permissions)
+    const effective = await readAgent(openCode, name, target.directory).then(({ permissions }) => permissions, (error: unknown) => {
+      // One that was just made may have to wait for OpenCode's next start.
+      if (definition) return [...global, ...agent]
+      throw error
+    })
+    return answerJson({ global, agent, effective } satisfies AgentPermissionsAnswer)
   }))
 
   http.get('/api/config/disabled-agents', fileCall(async (context) => {
@@ -94,7 +93,7 @@ export const agentsRoom: Room = ({ http }, services) => {
       const changes = { ...readChanges(patch, definition?.fields), ...(disabled && { disabled }) }
       if (!definition) {
         // Refused when nobody knows this agent.
-        if (!builtInAgents.has(name)) await readPresent(openCode, target, name)
+        if (!builtInAgents.has(name)) await readAgent(openCode, name, target.directory)
         return overrideBuiltIn(name, changes)
       }
       if (Object.keys(changes).length > 0) await editDefinition(kind, definition, changes)
@@ -144,7 +143,7 @@ function nameTaken(name: string): HttpFailure {
 }
 
 function refuseBuiltIn(name: string): void {
-  if (builtInAgents.has(name)) throw new HttpFailure(409, `"${name}" is the name of a built-in agent.`)
+  if (builtInAgents.has(name.toLowerCase())) throw new HttpFailure(409, `"${name}" is the name of a built-in agent.`)
 }
 
 function agentPath(name: string): string {
@@ -161,7 +160,7 @@ function describeOrigin(definitions: Definition[], name: string): AgentOriginAns
   return {
     scope: definitions[0]?.scope,
     sources: { md: describe('md'), json: describe('json') },
-    isBuiltIn: definitions.length === 0 || builtInAgents.has(name),
+    isBuiltIn: builtInAgents.has(name),
   }
 }
 
@@ -179,10 +178,33 @@ async function readAgent(openCode: OpenCodeLink, name: string, directory: string
   return (await askOpenCode<{ data: AgentInfo }>(openCode, agentPath(name), { directory, whenUnknown })).data
 }
 
-/** The agent as OpenCode has it now. */
-async function readPresent(openCode: OpenCodeLink, { directory }: ConfigTarget, name: string): Promise<AgentConfig> {
-  const { id: _id, name: _name, model, ...info } = await readAgent(openCode, name, directory)
-  return readConfig({ ...info, model: model && formatAgentModel(model) })
+/** What the configuration says for all agents. */
+async function readGeneralRules({ places }: ConfigTarget): Promise<AgentPermissionRule[]> {
+  return (await readDocuments(places)).toReversed().flatMap(({ config }) => readRules(config.permissions))
+}
+
+/** The agent as OpenCode has it now, with the rules that only this one has. */
+async function readPresent(openCode: OpenCodeLink, target: ConfigTarget, name: string): Promise<AgentConfig> {
+  const { id: _id, name: _name, model, ...info } = await readAgent(openCode, name, target.directory)
+  const [agents, general] = await Promise.all([
+    readOpenCodeData<AgentInfo[]>(openCode, '/api/agent', target.directory),
+    readGeneralRules(target),
+  ])
+  const permissions = withoutGeneralRules(info.permissions, agents.map((agent) => agent.permissions), general)
+  return readConfig({ ...info, permissions, model: model && formatAgentModel(model) })
+}
+
+/**
+ * OpenCode tells all rules of an agent in one list, which begins with those that every agent has. Written down for one agent they would
+ * overrule whatever the user forbids everybody later. When all agents that there are forbid the same besides, that counts as their own.
+ */
+function withoutGeneralRules(
+  rules: AgentPermissionRule[], ofAll: AgentPermissionRule[][], general: AgentPermissionRule[],
+): AgentPermissionRule[] {
+  const isSame = (rule: AgentPermissionRule) => (other: AgentPermissionRule | undefined) => isDeepStrictEqual(rule, other)
+  const first = rules.findIndex((rule, index) => !ofAll.every((others) => isSame(rule)(others[index])))
+  const shared = first < 0 ? rules : rules.slice(0, first)
+  return rules.slice(shared.findLastIndex((rule) => rule.effect !== 'deny' || general.some(isSame(rule))) + 1)
 }
 
 function formatAgentModel({ providerID, id, variant }: ModelRef): string | undefined {

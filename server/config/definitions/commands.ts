@@ -12,6 +12,7 @@ import { readWellFormed } from '../editing/well-formed'
 import { formatModel } from '../models/model-text'
 import { checkName } from '../names'
 import { type ConfigTarget, placeFor, readTarget, userPlace } from '../places'
+import { refuseNameOfSkill } from '../skills/shared-names'
 import { answerChange, type Written } from '../take-effect'
 import {
   addDefinition, commandKind as kind, type Definition, editDefinition, findDefinitions, removeDefinition, renameDefinition, toChanges,
@@ -28,9 +29,9 @@ export const commandsRoom: Room = ({ http }, services) => {
   http.get(`${path}/config`, fileCall(async (context) => {
     const { places } = await readTarget(context.req.raw, workspace)
     const [definition] = await findDefinitions(kind, places, readName(context))
-    if (!definition) return answerJson({ config: {}, scope: null, path: null, legacy: false } satisfies CommandConfigAnswer)
+    if (!definition) return answerJson({ config: {}, scope: null, path: null } satisfies CommandConfigAnswer)
     const { scope, path: file } = definition
-    return answerJson({ config: readConfig(definition.fields), scope, path: file, legacy: false } satisfies CommandConfigAnswer)
+    return answerJson({ config: readConfig(definition.fields), scope, path: file } satisfies CommandConfigAnswer)
   }))
 
   http.post(path, fileCall(async (context) => {
@@ -38,6 +39,7 @@ export const commandsRoom: Room = ({ http }, services) => {
     const { scope = 'user', copyOf, ...config } = await readBody(context.req.raw, newCommand)
     return write(target, readName(context), async (name, [definition]) => {
       if (definition) throw nameTaken(name)
+      await refuseNameOfSkill(openCode, target, name)
       const place = placeFor(target, scope)
       const [original] = copyOf ? await findDefinitions(kind, target.places, copyOf) : []
       await addDefinition(kind, place, name, { ...(original && withoutKnownFields), ...toFields(config) }, original)
@@ -79,6 +81,7 @@ export const commandsRoom: Room = ({ http }, services) => {
       if (!first || builtInCommands.has(name)) throw new HttpFailure(404, `No file defines the command "${name}".`)
       const isTaken = builtInCommands.has(newName) || (await findDefinitions(kind, target.places, newName)).length > 0
       if (isTaken) throw nameTaken(newName)
+      await refuseNameOfSkill(openCode, target, newName)
       for (const definition of definitions) await renameDefinition(kind, definition, newName)
       return { scope: first.scope, path: placeFor(target, first.scope).folder }
     })

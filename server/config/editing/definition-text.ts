@@ -1,6 +1,7 @@
 import { parse, YAMLParseError } from 'yaml'
 import { isRecord } from '../../../src/lib/is-record'
 import { HttpFailure } from '../../http/failure'
+import { DamagedFile } from './damaged-file'
 import type { Values } from './differences'
 import { editYaml } from './yaml-edit'
 
@@ -23,9 +24,9 @@ function parseFields(path: string, source: string): Values {
     if (!(error instanceof YAMLParseError)) throw error
     // The first line of the file is the one with the dashes.
     const line = (error.linePos?.[0].line ?? 0) + 1
-    throw new HttpFailure(409, `The fields of ${path} have an error in line ${line}. Correct the file first.`)
+    throw new DamagedFile(path, `The fields of ${path} have an error in line ${line}.`, `Error in line ${line}`)
   }
-  throw new HttpFailure(409, `The fields of ${path} cannot be read. Correct the file first.`)
+  throw new DamagedFile(path, `The fields of ${path} cannot be read.`, 'Its fields cannot be read')
 }
 
 export type DefinitionChange = {

@@ -1,8 +1,8 @@
 import { type ParseError, parse, printParseErrorCode } from 'jsonc-parser'
 import type { ConfigScope } from '../../../src/contract/config'
 import { isRecord } from '../../../src/lib/is-record'
-import { HttpFailure } from '../../http/failure'
 import type { ConfigPlace } from '../places'
+import { DamagedFile } from './damaged-file'
 import { stepsBetween, type Values } from './differences'
 import { editJson, renameMember } from './json-edit'
 import { editText, readText } from './text-file'
@@ -28,10 +28,10 @@ function parseDocument(path: string, text: string): Values {
   if (error) {
     const line = text.slice(0, error.offset).split('\n').length
     const fault = printParseErrorCode(error.error)
-    throw new HttpFailure(409, `${path} has an error in line ${line} (${fault}). Correct the file first.`)
+    throw new DamagedFile(path, `${path} has an error in line ${line} (${fault}).`, `Error in line ${line}: ${fault}`)
   }
   if (config === undefined) return {}
-  if (!isRecord(config)) throw new HttpFailure(409, `${path} does not hold an object. Correct the file first.`)
+  if (!isRecord(config)) throw new DamagedFile(path, `${path} does not hold an object.`, 'It does not hold an object')
   return config
 }
 

@@ -1,8 +1,8 @@
 import { lstat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import {
-  type SkillCatalogAnswer, type SkillCatalogItem, type SkillCatalogSource, type SkillConflict, type SkillInstallation,
-  skillInstallation, skillPreviewRequest, type SkillScan, skillScan,
+  type SkillCatalogAnswer, type SkillCatalogSource, type SkillConflict, type SkillInstallation,
+  skillInstallation, skillPreviewRequest, type SkillScan, skillScan, type SkillSourceAnswer, type SkillSourceFacts,
 } from '../../../src/contract/config'
 import { globalIdentityId } from '../../../src/contract/git-identities'
 import { readSetting } from '../../../src/contract/settings'
@@ -20,6 +20,7 @@ import { checkName } from '../names'
 import { type ConfigTarget, readTarget } from '../places'
 import { takeEffect } from '../take-effect'
 import { findSkillPaths, type SkillPlace, skillPlaceFor } from './skill-files'
+import { countStars } from './repository-stars'
 import { type Repository, type RepositoryAccess, RepositoryFailure, readRepository, readSource } from './skill-repository'
 import { filesOf, findSkills, type FoundSkill, nameOf, type OwnFile, previewSkills, versionOf } from './skills-in-repository'
 
@@ -33,28 +34,33 @@ const keptFor = 10 * 60_000
 export const skillCatalogRoom: Room = ({ http }, services) => {
   const { settings, workspace } = services
   const path = '/api/config/skills'
-  const known = new Map<string, { since: number; skills: FoundSkill[] }>()
+  const known = new Map<string, { since: number; skills: FoundSkill[]; facts: SkillSourceFacts }>()
 
   type Reading = { signal: AbortSignal; refresh: boolean }
 
-  async function listItems(target: ConfigTarget, entry: CatalogEntry, { signal, refresh }: Reading): Promise<SkillCatalogItem[]> {
+  async function readCatalog(target: ConfigTarget, entry: CatalogEntry, { signal, refresh }: Reading): Promise<SkillSourceAnswer> {
     const { id: sourceId, source, subpath, gitIdentityId } = entry
     const key = JSON.stringify([source, subpath, gitIdentityId])
     let found = known.get(key)
     if (!found || refresh || Date.now() - found.since > keptFor) {
       const access = { signal, signIn: await findSignIn(services, entry) }
-      found = { since: Date.now(), skills: await readRepository(source, access, (repository) => findSkills(repository, entry)) }
+      const [{ skills, repoUpdatedAt }, stars] = await Promise.all([
+        readRepository(source, access, async (repository) => ({ skills: await findSkills(repository, entry), repoUpdatedAt: repository.updatedAt })),
+        countStars(source),
+      ])
+      found = { since: Date.now(), skills, facts: { stars, repoUpdatedAt } }
       for (const [other, { since }] of known) if (Date.now() - since > keptFor) known.delete(other)
       known.set(key, found)
     }
     const installed = await findSkillPaths(target.places)
-    return found.skills.map((skill) => {
+    const items = found.skills.map((skill) => {
       const present = installed.find(({ path: file }) => basename(dirname(file)) === skill.skillName)
       return {
         ...skill, sourceId, repoSource: source, repoSubpath: subpath, gitIdentityId,
         installed: { isInstalled: present !== undefined, scope: present?.scope, source: present?.source, path: present?.path },
       }
     })
+    return { items, ...found.facts }
   }
 
   http.get(`${path}/catalog`, () => {
@@ -67,7 +73,7 @@ export const skillCatalogRoom: Room = ({ http }, services) => {
     const entry = listSources(settings).find(({ id }) => id === sourceId)
     return answerCatalog(async () => {
       if (!entry) throw new RepositoryFailure('unknown', 'This catalog does not exist any more.')
-      return { items: await listItems(target, entry, { signal: context.req.raw.signal, refresh: refresh === 'true' }) }
+      return readCatalog(target, entry, { signal: context.req.raw.signal, refresh: refresh === 'true' })
     })
   }))
 
@@ -75,7 +81,7 @@ export const skillCatalogRoom: Room = ({ http }, services) => {
     const target = await readTarget(context.req.raw, workspace)
     const scan = await readBody(context.req.raw, skillScan)
     const reading = { signal: context.req.raw.signal, refresh: true }
-    return answerCatalog(async () => ({ items: await listItems(target, { id: '', label: '', ...scan }, reading) }))
+    return answerCatalog(() => readCatalog(target, { id: '', label: '', ...scan }, reading))
   }))
 
   http.post(`${path}/preview`, fileCall(async (context) => {

@@ -1,9 +1,9 @@
-import type { SkillInfo } from '@opencode-ai/client'
+import type { ConfigEntry, SkillInfo } from '@opencode-ai/client'
 import { readFile, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { ConfigScope, SkillSource } from '../../../src/contract/config'
 import { HttpFailure } from '../../http/failure'
-import { readOpenCodeData } from '../../opencode/ask-opencode'
+import { askOpenCode, readOpenCodeData } from '../../opencode/ask-opencode'
 import type { OpenCodeLink } from '../../services'
 import { listFiles } from '../definitions/definitions'
 import { type DefinitionText, parseDefinition } from '../editing/definition-text'
@@ -66,6 +66,13 @@ async function readSkillFile(skill: SkillPath): Promise<SkillFile | null> {
 /** The skills that OpenCode uses; null while it cannot be asked. */
 export function readUsedSkills(openCode: OpenCodeLink, directory: string | null): Promise<SkillInfo[] | null> {
   return readOpenCodeData<SkillInfo[]>(openCode, '/api/skill', directory).catch(() => null)
+}
+
+/** The folders of other tools in which OpenCode looks for skills; null while it cannot be asked. */
+export async function readSharedFolders(openCode: OpenCodeLink, directory: string | null): Promise<string[] | null> {
+  const entries = await askOpenCode<ConfigEntry[]>(openCode, '/api/config', { directory }).catch(() => null)
+  if (!Array.isArray(entries)) return null
+  return entries.flatMap((entry) => (entry.type === 'agents' || entry.type === 'claude' ? [entry.path] : []))
 }
 
 type Wanted = { name: string; scope?: string; source?: string }

@@ -17,6 +17,8 @@ export class RepositoryFailure extends Error {
 export type RepositoryFile = { path: string; hash: string; size: number; isExecutable: boolean }
 
 export type Repository = {
+  /** When its newest commit was made. */
+  updatedAt: string
   /** All but links, submodules, and what git would take for the settings of a repository. */
   files: RepositoryFile[]
   read(files: readonly RepositoryFile[]): Promise<Buffer[]>
@@ -49,7 +51,8 @@ export async function readRepository<Result>(
     await clone(address, folder, access)
     const limits = AbortSignal.any([signal, AbortSignal.timeout(longestReading)])
     const tree = await runGit(folder, 'read', ['ls-tree', '-r', '-l', '-z', 'HEAD'], { signal: limits, largest: largestTree })
-    return await read({ files: parseTree(tree.toString('utf8')), read: (wanted) => readFiles(folder, wanted, limits) })
+    const updatedAt = (await runGit(folder, 'read', ['log', '-1', '--format=%cI'], { signal: limits })).toString('utf8').trim()
+    return await read({ updatedAt, files: parseTree(tree.toString('utf8')), read: (wanted) => readFiles(folder, wanted, limits) })
   } finally {
     await removeTemporaryFolder(folder)
   }
@@ -157,6 +160,9 @@ function runGit(folder: string, purpose: GitPurpose, args: string[], { signal, s
 
 /** Git's own words may hold the address with a password in it. */
 function describeFailure(errors: string): RepositoryFailure {
+  if (/Host key verification failed/i.test(errors)) {
+    return new RepositoryFailure('unknown', 'This machine does not know the ssh host yet. Connect to it once with ssh and accept its key, then try again.')
+  }
   if (/could not read (Username|Password)|Authentication failed|Permission denied|prompts disabled|\b40[13]\b/i.test(errors)) {
     return new RepositoryFailure('authRequired', 'This repository needs a sign-in.')
   }

@@ -6,7 +6,7 @@ import {
   type ListedSkill, newSkill, type SkillDetailAnswer, skillFile, skillPatch, type SkillsAnswer,
 } from '../../../src/contract/config'
 import { fileCall } from '../../files/file-failures'
-import { isBelow } from '../../files/paths'
+import { isBelow, isSameOrBelow } from '../../files/paths'
 import { moveToFreeName } from '../../files/replace-file'
 import { answerJson } from '../../http/answer-json'
 import { readBody } from '../../http/body'
@@ -21,9 +21,10 @@ import { type ConfigTarget, readTarget } from '../places'
 import { answerChange } from '../take-effect'
 import {
   describeForeignSkill, findSkillFile, findSkillPath, findSkillPlaces, listSkillFiles, listSupportingFiles, readSupportingFiles,
-  readUsedSkills, requireSkill,
+  readSharedFolders, readUsedSkills, requireSkill,
   type SkillFile, skillFileName, type SkillPlace, skillPlaceFor,
 } from './skill-files'
+import { refuseNameOfCommand } from './shared-names'
 
 const onlyForUsers = 'disable-model-invocation'
 
@@ -50,6 +51,7 @@ export const skillsRoom: Room = ({ http }, services) => {
     return write(target, readName(context), async (name) => {
       if (name.includes('/')) throw new HttpFailure(400, 'The name of a skill cannot hold "/".')
       if (await findSkillFile(openCode, target, { name, scope, source })) throw nameTaken(name)
+      await refuseNameOfCommand(openCode, target, name)
       const place = skillPlaceFor(target, scope, source)
       const { description, instructions = '', disableModelInvocation } = draft
       const fields = { name, description, [onlyForUsers]: disableModelInvocation || undefined }
@@ -66,7 +68,11 @@ export const skillsRoom: Room = ({ http }, services) => {
     const patch = await readBody(context.req.raw, skillPatch)
     return write(target, readName(context), async (name) => {
       const found = requireSkill(await findSkillFile(openCode, target, { name }), name)
-      if ('renameTo' in patch) return renameSkill(found, patch.renameTo, await listSkillFiles(target.places))
+      if ('renameTo' in patch) {
+        const newName = checkName(patch.renameTo.trim())
+        await refuseNameOfCommand(openCode, target, newName)
+        return renameSkill(found, newName, await listSkillFiles(target.places))
+      }
       const { description, instructions: text, disableModelInvocation, supportingFiles = [], targetPath } = patch
       // First what may be refused.
       for (const file of supportingFiles) await pathInside(dirname(found.path), file.path)
@@ -138,17 +144,22 @@ export const skillsRoom: Room = ({ http }, services) => {
 
 // ---- reading
 
-/** One skill a name, as OpenCode has it: of several files it says which one counts. */
+/** One skill a name, as OpenCode has it: of several files it says which one counts. Folders of other tools that it doesn't read are left out. */
 async function listSkills(openCode: OpenCodeLink, { directory, places }: ConfigTarget): Promise<SkillsAnswer> {
-  const [files, known] = await Promise.all([listSkillFiles(places), readUsedSkills(openCode, directory)])
+  const [files, known, shared] = await Promise.all([
+    listSkillFiles(places), readUsedSkills(openCode, directory), readSharedFolders(openCode, directory),
+  ])
   const skills = new Map<string, ListedSkill>()
-  for (const file of files) if (!skills.has(file.name)) skills.set(file.name, listFile(file))
+  for (const file of files) {
+    const isRead = file.source === 'opencode' || shared === null || shared.some((folder) => isSameOrBelow(file.folder, folder))
+    if (isRead && !skills.has(file.name)) skills.set(file.name, listFile(file))
+  }
   for (const info of known ?? []) {
     const file = files.find(({ path }) => path === info.location)
     if (file) skills.set(info.name, listFile(file))
     else if (!skills.has(info.name)) skills.set(info.name, describeForeignSkill(info, directory))
   }
-  return { skills: [...skills.values()], externalSkills: null, ...(known === null && { openCodeSkillsUnavailable: true }) }
+  return { skills: [...skills.values()], ...(known === null && { openCodeSkillsUnavailable: true }) }
 }
 
 function readDescription({ fields }: Pick<SkillFile, 'fields'>): string | undefined {
@@ -208,8 +219,7 @@ async function writeSupportingFile({ path }: Pick<SkillFile, 'path'>, file: stri
 }
 
 /** The folder gets the new name too, and its old one back when the file cannot be changed. */
-async function renameSkill(skill: SkillFile, newName: string, all: SkillFile[]): Promise<SkillFile> {
-  const name = checkName(newName.trim())
+async function renameSkill(skill: SkillFile, name: string, all: SkillFile[]): Promise<SkillFile> {
   if (name.includes('/')) throw new HttpFailure(400, 'The name of a skill cannot hold "/".')
   if (all.some((other) => other.name === name)) throw nameTaken(name)
   const folder = dirname(skill.path)

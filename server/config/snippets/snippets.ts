@@ -25,8 +25,7 @@ export const snippetsRoom: Room = ({ http }, { workspace }) => {
     return answerJson(await listSnippets(places))
   }))
 
-  // Before the next one: a POST to this path makes no snippet.
-  http.post(`${path}/expand`, fileCall(async (context) => {
+  http.post('/api/config/expand-snippets', fileCall(async (context) => {
     const { places } = await readTarget(context.req.raw, workspace)
     const { text } = await readBody(context.req.raw, snippetExpansion)
     return answerJson({ text: expandSnippets(text, await listSnippets(places)) })

@@ -19,14 +19,16 @@ export type AgentDraft = AgentPatch & { name: string; scope?: ConfigScope; copyO
 
 export function withOrigin(agent: AgentRecord, { scope, sources: { md, json }, isBuiltIn }: AgentOriginAnswer): AgentRecord {
   const defining = [md, json].find((source) => source.exists)
+  // OpenCode's helpers are hidden.
+  const isNative = isBuiltIn === true || (!defining && isHiddenAgent(agent))
   const stated = scope ?? defining?.scope ?? md.scope ?? json.scope
   return {
     ...agent,
     scope: stated === 'project' || stated === 'user' ? stated : undefined,
     group: agentGroupFromPath(md.path),
-    legacy: defining?.legacy === true,
     path: defining?.path ?? null,
-    native: isBuiltIn === true,
+    native: isNative,
+    isFromElsewhere: !defining && !isNative,
   }
 }
 

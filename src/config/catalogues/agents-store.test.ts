@@ -5,16 +5,17 @@ import { isAgentListedInSettings } from './agent-definitions'
 import { useAgentsStore } from './agents-store'
 
 const blank = { request: { settings: {}, headers: {}, body: {} }, permissions: [], hidden: false, mode: 'all' }
-const listed = ['build', 'writer', 'helper', 'bare'].map((id) => ({ ...blank, id, name: id, hidden: id === 'helper' }))
+const listed = ['build', 'writer', 'helper', 'older', 'bare'].map((id) => ({ ...blank, id, name: id, hidden: id === 'helper' }))
 const origins = {
   build: { sources: { md: { exists: false }, json: { exists: false } }, isBuiltIn: true },
   writer: {
     sources: {
-      md: { exists: true, scope: 'project', path: '/shop/.opencode/agents/texts/writer.md', legacy: true },
+      md: { exists: true, scope: 'project', path: '/shop/.opencode/agents/texts/writer.md' },
       json: { exists: false },
     },
     isBuiltIn: false,
   },
+  older: { sources: { md: { exists: false }, json: { exists: false } }, isBuiltIn: false },
   helper: { scope: 'elsewhere', sources: { md: { exists: false }, json: { exists: true, path: '/opencode.json' } }, isBuiltIn: false },
 }
 
@@ -37,16 +38,17 @@ beforeEach(() => {
 test('agents are listed with where they are defined', async () => {
   expect(await store().loadAgents('/shop')).toBe(true)
   const agents = store().agentsByDirectory['/shop']!
-  expect(agents.map(({ name, scope, group, legacy, path, native }) => [name, scope, group, legacy, path, native])).toEqual([
+  expect(agents.map(({ name, scope, group, isFromElsewhere, path, native }) => [name, scope, group, isFromElsewhere, path, native])).toEqual([
     ['build', undefined, undefined, false, null, true],
-    ['writer', 'project', 'texts', true, '/shop/.opencode/agents/texts/writer.md', false],
+    ['writer', 'project', 'texts', false, '/shop/.opencode/agents/texts/writer.md', false],
     ['helper', undefined, undefined, false, '/opencode.json', false],
+    ['older', undefined, undefined, true, null, false],
     // Nothing is known of this one.
     ['bare', undefined, undefined, undefined, undefined, undefined],
   ])
-  expect(agents.map(isAgentListedInSettings)).toEqual([true, true, true, true])
+  expect(agents.map(isAgentListedInSettings)).toEqual([true, true, true, true, true])
   expect(isAgentListedInSettings({ ...agents[0]!, hidden: true })).toBe(false)
-  expect(store().getVisibleAgents('/shop')).toHaveLength(3)
+  expect(store().getVisibleAgents('/shop')).toHaveLength(4)
 })
 
 test('an update sends only what changes, and null for what is taken away', async () => {

@@ -4,6 +4,7 @@ import { createFakeServer, heldAnswer } from '../../runtime/opencode/test-server
 import { installRuntimeSwitchReset } from '../../runtime/switch-reset'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { type CatalogueLists, createCatalogue, withEntry, withoutEntry } from './catalogue-store'
+import { tellFollowers } from '../../sync/events/event-followers'
 import { publishConfigChange, subscribeConfigChange } from '../config-changes'
 import { requestConfig } from '../config-requests'
 
@@ -167,7 +168,12 @@ test('what OpenCode will only know after a restart by the user is shown already'
   expect(await writeNote('/blog', { requiresManualRestart: true })).toEqual({ ok: true, requiresManualRestart: true })
   expect(names(useNotesStore.getState().notesByDirectory['/blog'])).toEqual(['first', 'second'])
   expect(reads()).toBe(1)
+  await notes.load('/blog', { force: true })
+  expect(names(useNotesStore.getState().notesByDirectory['/blog'])).toEqual(['first', 'second'])
   expect(withoutEntry(useNotesStore.getState().notesByDirectory['/blog']!, 'first')).toHaveLength(1)
+  // It has started, without the change.
+  tellFollowers({ type: 'server.connected', properties: {} }, '')
+  await vi.waitFor(() => expect(names(useNotesStore.getState().notesByDirectory['/blog'])).toEqual(['first']))
 })
 
 test('while OpenCode starts anew the list waits for it', async () => {

@@ -1,6 +1,7 @@
 import type { ConfigWriteAnswer } from '../../contract/config'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset, type ResetPlace } from '../../runtime/switch-reset'
+import { followEvent } from '../../sync/events/event-followers'
 import { isSameContent, keepIfSame } from '../../sync/same-content'
 import { type ConfigChangeScope, noticeConcernsScope, publishConfigChange, subscribeConfigChange } from '../config-changes'
 import { directoryOrDefault, resolveConfigDirectory } from '../default-directory'
@@ -59,7 +60,7 @@ type CatalogueWrite<Entry> = {
   failure: string
   /** What the user reads while OpenCode starts anew. */
   notice?: string
-  /** Makes the change in the list when OpenCode will not know of it before the user restarts it. */
+  /** Makes the change in every list that is read while OpenCode doesn't know of it. */
   apply?(entries: readonly Entry[]): readonly Entry[]
 }
 
@@ -82,7 +83,7 @@ export type Catalogue<Entry, ByDirectory extends string> = {
   whyFailed(directory?: Directory): unknown
   /** The next load asks the server. */
   invalidate(directory?: Directory): void
-  /** Reads the lists of the present folder and of the others named, as far as anybody has asked for them. */
+  /** OpenCode has other lists: reads those of the present folder and of the others named, as far as anybody has asked for them. */
   refresh(directories?: readonly Directory[]): Promise<void>
   /** For a change that made the server restart OpenCode. */
   refreshWhenRestarted(options?: RestartedOptions): Promise<void>
@@ -101,11 +102,14 @@ export function createCatalogue<Entry extends Named, ByDirectory extends string,
   const { store, byDirectory, current, changes, refreshTexts } = options
   /** Always the same one, so that views don't draw anew. */
   const none: readonly Entry[] = []
+  /** Changes that are saved and that OpenCode hasn't taken up yet. */
+  const waiting = new Map<Directory, ((entries: readonly Entry[]) => readonly Entry[])[]>()
 
   const loads = new DirectoryLoads<Reading<Entry>>({
     read: (directory, signal) => options.read(directory, signal, entriesOf(directory)),
     take(directory, { entries, isPartial = false }) {
-      setEntries(directory, entries)
+      const changes = waiting.get(directory) ?? []
+      setEntries(directory, changes.reduce((list, apply) => apply(list), entries))
       return !isPartial && !(options.distrustsEmpty && entries.length === 0)
     },
     fail: (error) => console.error(options.loadFailure, error),
@@ -153,6 +157,7 @@ export function createCatalogue<Entry extends Named, ByDirectory extends string,
   }
 
   async function refresh(directories: readonly (string | null)[] = []): Promise<void> {
+    waiting.clear()
     const present = resolveConfigDirectory()
     const held = directories.filter((directory) => catalogueKey(directory) in store.getState()[byDirectory])
     await Promise.all([...new Set([present, ...held])].map((directory) => load(directory, { force: true })))
@@ -201,7 +206,10 @@ export function createCatalogue<Entry extends Named, ByDirectory extends string,
     const answer = ((await requestConfig(path, { ...options, directory })) ?? {}) as ConfigWriteAnswer
     loads.invalidate(directory)
     if (answer.requiresManualRestart) {
-      if (apply) setEntries(directory, apply(entriesOf(directory)))
+      if (apply) {
+        waiting.set(directory, [...(waiting.get(directory) ?? []), apply])
+        setEntries(directory, apply(entriesOf(directory)))
+      }
       return { ok: true, requiresManualRestart: true, message: answer.message }
     }
     if (answer.requiresReload && refreshTexts) {
@@ -216,7 +224,13 @@ export function createCatalogue<Entry extends Named, ByDirectory extends string,
 
   registerRuntimeReset(options.resetPlace, () => {
     loads.reset()
+    waiting.clear()
     change({ lists: {}, shown: none })
+  })
+
+  // OpenCode has started anew.
+  followEvent('server.connected', () => {
+    if (waiting.size > 0) void refresh([...waiting.keys()])
   })
 
   if (changes) {

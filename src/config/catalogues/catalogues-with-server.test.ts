@@ -2,6 +2,7 @@ import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { effectOf } from '../../../server/agent/permissions/rules'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { installTestNetwork, openTestServer, openWindow, type TestServer, type TestWindow, useServer } from '../../sync/test-window'
@@ -86,6 +87,18 @@ test('an agent is made in a group, disabled and brought back', async () => {
   await store().updateAgent(name, { disabled: false, steps: 5 })
   expect(store().getAgentByName(name)).toMatchObject({ steps: 5, system: 'Write.' })
   await expect(store().deleteAgent('build', 'user')).rejects.toThrow(/built-in|not deletable|not found/)
+})
+
+test('a copy of a built-in agent has its prohibitions, and heeds those that everybody gets later', async () => {
+  const { fetchAgentEntity, fetchAgentPermissions, createAgent, deleteAgent } = useAgentsStore.getState()
+  const { config } = (await fetchAgentEntity('plan'))!
+  await createAgent({ ...config, name: 'planner', scope: 'project', copyOf: 'plan' })
+  await writeFile(inProject('opencode.json'), '{ "permissions": [{ "action": "read", "resource": "secrets/*", "effect": "deny" }] }')
+  const { effective } = (await fetchAgentPermissions('planner'))!
+  const effects = [['read', 'secrets/key'], ['edit', 'a.ts'], ['read', 'a.ts']].map(([action, resource]) => effectOf(effective, action!, [resource!]))
+  expect(effects).toEqual(['deny', 'deny', 'allow'])
+  await rm(inProject('opencode.json'))
+  await deleteAgent('planner', 'project')
 })
 
 test('renamed and copied, definitions keep what no page shows, and nothing names an agent that is gone', async () => {

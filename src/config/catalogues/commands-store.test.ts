@@ -19,7 +19,7 @@ beforeEach(() => {
       ],
     },
     'GET /api/config/commands/team%2Fship/config': {
-      config: { template: 'Ship $1' }, scope: 'project', path: '/shop/.opencode/commands/team/ship.md', legacy: false,
+      config: { template: 'Ship $1' }, scope: 'project', path: '/shop/.opencode/commands/team/ship.md',
     },
   })
   opencodeClient.reconnectToRuntimeBaseUrl()
@@ -31,7 +31,7 @@ test('commands show what stands in their files, and those without a file what Op
     { name: 'init', template: 'Look around' },
     {
       name: 'team/ship', template: 'Ship $1', description: 'Ships', subagent: true, model: 'acme/a/b#deep',
-      scope: 'project', path: '/shop/.opencode/commands/team/ship.md', legacy: false,
+      scope: 'project', path: '/shop/.opencode/commands/team/ship.md',
     },
   ])
 })

@@ -16,11 +16,9 @@ import { persistSelection } from '../choices/persisted-selection'
 /** A slash command, with what its file says. */
 export type CommandRecord = CommandConfig & {
   name: string
-  /** Missing, as the path: no file defines it. */
+  /** Missing: no file defines it that could be changed here. */
   scope?: ConfigScope
   path?: string
-  /** The file is in the old format. */
-  legacy?: boolean
 }
 
 /** `copyOf`: the command that it begins as a copy of, with what no page shows. */
@@ -194,10 +192,10 @@ async function readCommand(listed: CommandInfo, directory: string | null, signal
   const command = definedOnly<CommandRecord>({ ...fields, model: modelText ?? undefined, subagent })
   const { name } = command
   try {
-    const { config, scope, path: file, legacy } = await discover(signal, (limited) => fetchConfig(name, directory, limited))
+    const { config, scope, path: file } = await discover(signal, (limited) => fetchConfig(name, directory, limited))
     if (!scope || !file) return command
     templates.note(templateKey(name, directory), config.template ?? '')
-    return { ...command, ...definedOnly(config), name, scope, path: file, legacy }
+    return { ...command, ...definedOnly(config), name, scope, path: file }
   } catch (error) {
     if (!(error instanceof ConfigRequestError) && !signal.aborted) {
       console.warn(`[CommandsStore] Failed to fetch config for command ${name}:`, error)

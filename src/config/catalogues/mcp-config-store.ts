@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
 import { type Catalogue, type CatalogueLists, createCatalogue } from './catalogue-store'
+import { explainFailure } from '../../sessions/describe-failure'
 import { directoryOrDefault } from '../default-directory'
 import { requestConfigList } from '../config-requests'
 import { type ConfigWriteResult, writeConfiguration } from '../config-writes'
@@ -31,7 +32,7 @@ export type McpConfigState = {
   createMcp(draft: Draft & { name: string }, directory?: Directory): Promise<ConfigWriteResult>
   updateMcp(name: string, draft: Draft, directory?: Directory): Promise<ConfigWriteResult>
   /** Never fails. */
-  deleteMcp(name: string, directory?: Directory): Promise<ConfigWriteResult | { ok: false }>
+  deleteMcp(name: string, directory?: Directory): Promise<ConfigWriteResult | { ok: false; message: string }>
 }
 
 export const useMcpConfigStore = create<McpConfigState>()(
@@ -77,7 +78,7 @@ export const useMcpConfigStore = create<McpConfigState>()(
           return await write('DELETE', name, directory)
         } catch (error) {
           console.error('[McpConfigStore] Failed to delete MCP:', error)
-          return { ok: false }
+          return { ok: false, message: explainFailure(error) }
         }
       },
     }),

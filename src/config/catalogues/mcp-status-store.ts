@@ -42,7 +42,7 @@ export type McpStatusState = Fields & {
   refresh(options?: RefreshOptions): Promise<void>
   /** The same, unless that was done in the last `maxAgeMs`. */
   ensureFresh(options: RefreshOptions & { maxAgeMs: number }): Promise<void>
-  /** For a change that concerns only who has looked at the folder. */
+  /** For a change that concerns only who has looked at the folder, or has tried to. */
   refreshIfHeld(directory: Directory): Promise<void>
   connect(name: string, directory?: Directory): Promise<void>
   disconnect(name: string, directory?: Directory): Promise<void>
@@ -101,7 +101,7 @@ export const useMcpStatusStore = create<McpStatusState>()((set, get) => ({
   },
 
   async refreshIfHeld(directory) {
-    if (directory?.trim() && mcpStatusKey(directory) in get().byDirectory) await get().refresh({ directory, silent: true })
+    if (directory?.trim() && mcpStatusKey(directory) in get().lastErrorKeys) await get().refresh({ directory, silent: true })
   },
 
   async connect(name, directory) {

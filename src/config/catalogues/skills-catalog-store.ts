@@ -1,6 +1,6 @@
 import type {
   ConfigWriteAnswer, SkillCatalogAnswer, SkillCatalogError, SkillCatalogItem, SkillCatalogSource, SkillInstallation, SkillPreview,
-  SkillPreviewRequest, SkillScan,
+  SkillPreviewRequest, SkillScan, SkillSourceFacts,
 } from '../../contract/config'
 import { isRecord } from '../../lib/is-record'
 import { create } from 'zustand'
@@ -22,6 +22,7 @@ export type SkillInstallAnswer = SkillCatalogAnswer<{ skipped: { skillName: stri
 type CatalogData = {
   sources: readonly SkillCatalogSource[]
   itemsBySource: Readonly<Record<string, readonly SkillCatalogItem[]>>
+  factsBySource: Readonly<Record<string, SkillSourceFacts>>
   loadedSourceIds: Readonly<Record<string, true>>
   selectedSourceId: string | null
   scanResults: readonly SkillCatalogItem[] | null
@@ -53,6 +54,7 @@ export type SkillsCatalogState = CatalogData & {
 const nothingKnown: CatalogData = {
   sources: [],
   itemsBySource: {},
+  factsBySource: {},
   loadedSourceIds: {},
   selectedSourceId: null,
   scanResults: null,
@@ -198,15 +200,20 @@ async function readSource(sourceId: string, refresh: boolean): Promise<boolean> 
   const runtime = captureRuntime()
   const directory = shownDirectory()
   const query = { sourceId, refresh: refresh ? 'true' : undefined }
-  type Items = { items?: SkillCatalogItem[]; itemsBySource?: Record<string, SkillCatalogItem[]> }
+  type Items = SkillSourceFacts & { items?: SkillCatalogItem[]; itemsBySource?: Record<string, SkillCatalogItem[]> }
   const answer = await ask<Items>('catalog/source', { query, directory }, 'Failed to load source ({status})')
   // A server may know the skills of a source that it can't reach.
   const whole = answer.ok ? null : await ask<Items>('catalog', { query, directory }, '')
   if (!runtime.isCurrent() || shownDirectory() !== directory) return false
   const items = answer.ok ? (answer.items ?? []) : whole?.ok ? whole.itemsBySource?.[sourceId] : undefined
-  useSkillsCatalogStore.setState(({ itemsBySource, loadedSourceIds, sourceErrors }) => {
+  useSkillsCatalogStore.setState(({ itemsBySource, factsBySource, loadedSourceIds, sourceErrors }) => {
     if (!items) return answer.ok ? {} : { sourceErrors: { ...sourceErrors, [sourceId]: answer.error } }
-    return { itemsBySource: { ...itemsBySource, [sourceId]: items }, loadedSourceIds: { ...loadedSourceIds, [sourceId]: true } }
+    const { stars, repoUpdatedAt } = answer.ok ? answer : (factsBySource[sourceId] ?? {})
+    return {
+      itemsBySource: { ...itemsBySource, [sourceId]: items },
+      factsBySource: { ...factsBySource, [sourceId]: { stars, repoUpdatedAt } },
+      loadedSourceIds: { ...loadedSourceIds, [sourceId]: true },
+    }
   })
   return items !== undefined
 }

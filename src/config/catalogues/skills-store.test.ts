@@ -18,7 +18,7 @@ const counted = (call: string) => server.calls().filter((one) => one === call).l
 beforeEach(() => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   server = createFakeServer({
-    'GET /api/config/skills': { skills: [skill('lint', true), skill('built-in', false)], externalSkills: null },
+    'GET /api/config/skills': { skills: [skill('lint', true), skill('built-in', false)] },
     'GET /api/config/skills/catalog': { ok: true, sources: [{ id: 'near' }, { id: 'far' }], itemsBySource: { far: [item] } },
     'GET /api/config/skills/catalog/source': { ok: true, items: [item] },
   })
@@ -28,7 +28,7 @@ beforeEach(() => {
 
 test('while OpenCode is silent its own skills stay, and it is asked again at once', async () => {
   await store().loadSkills()
-  server.answers['GET /api/config/skills'] = { skills: [], externalSkills: null, openCodeSkillsUnavailable: true }
+  server.answers['GET /api/config/skills'] = { skills: [], openCodeSkillsUnavailable: true }
   server.answers['POST /api/config/skills/new'] = {}
   await store().createSkill({ name: 'new', description: 'New', supportingFiles: [], instructions: '' })
   expect(server.sent.find(({ call }) => call.startsWith('POST'))?.body).toEqual({ name: 'new', description: 'New' })

@@ -11,7 +11,7 @@ import { directoryOrDefault } from '../default-directory'
 import { requestConfig } from '../config-requests'
 import { EditedTexts } from './edited-texts'
 import { persistSelection } from '../choices/persisted-selection'
-import { filterExternalSkills, skillGroupFromPath, type SkillRecord, toSkillRecord } from './skill-records'
+import { skillGroupFromPath, type SkillRecord, toSkillRecord } from './skill-records'
 
 export type SkillDraft = { name: string } & z.output<typeof newSkill>
 /** `targetPath` moves the skill. */
@@ -192,7 +192,7 @@ const catalogue: Catalogue<SkillRecord, 'skillsByDirectory'> = createCatalogue<S
   async read(directory, signal, held) {
     const request = { directory, signal, priority: 'low', failure: 'Failed to list skills' } as const
     const answer = (await queueConfigRequest(() => requestConfig('/api/config/skills', request))) as SkillsAnswer
-    const skills = filterExternalSkills(answer.skills.map(toSkillRecord), answer.externalSkills)
+    const skills = answer.skills.map(toSkillRecord)
     if (!answer.openCodeSkillsUnavailable) return { entries: skills }
     return { entries: keepUnrenamableSkills(skills, held), isPartial: true }
   },
@@ -227,6 +227,6 @@ function changeSkill(skills: readonly SkillRecord[], name: string, change: Skill
     source: change.source ?? known?.source ?? 'opencode',
     description: change.description ?? known?.description ?? '',
     group: skillGroupFromPath(path),
-    renamable: known?.renamable ?? false,
+    renamable: known?.renamable ?? true,
   })
 }

@@ -67,16 +67,10 @@ export async function shareLoad<Result>(
 const mostAttempts = 3
 const attemptPause = 200
 
-type Attempts = {
-  isCurrent(): boolean
-  /** Another attempt can't succeed either. */
-  isFinal?(error: unknown): boolean
-}
-
 /** Tries up to three times and fails with the last error. Stops, answering nothing, when the result is not wanted any more. */
 export async function loadWithRetries<Result>(
   { trace }: CatalogueRequest,
-  { isCurrent, isFinal }: Attempts,
+  { isCurrent }: { isCurrent(): boolean },
   load: (attempt: number) => Promise<Result>,
 ): Promise<Result | undefined> {
   for (let attempt = 1; ; attempt += 1) {
@@ -86,7 +80,6 @@ export async function loadWithRetries<Result>(
     } catch (error) {
       if (!isCurrent()) return undefined
       trace('attemptError', { attempt, error: String(error) })
-      if (isFinal?.(error)) throw error
       await pause(attemptPause * attempt)
       if (!isCurrent()) return undefined
       if (attempt === mostAttempts) throw error

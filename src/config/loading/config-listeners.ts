@@ -1,9 +1,11 @@
 import { opencodeClient } from '../../runtime/opencode/client'
+import type { SettingsSyncedNotice } from '../../runtime/settings/setting-bindings'
 import { recordStartupTrace } from '../../runtime/startup-trace'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { useUIStore } from '../../shell/ui-store'
 import { applyOpenCodeConfigDefaults } from '../choices/apply-defaults'
 import { dropStaleAutoSelection } from '../choices/choose-agent'
+import { loadSessionDefaults } from '../choices/session-defaults'
 import { noticeConcernsScope, subscribeConfigChange } from '../config-changes'
 import { useConfigStore } from '../config-store'
 import { directoryKeyOf } from '../directory-key'
@@ -49,4 +51,10 @@ export function installConfigListeners(): void {
   })
 }
 
-if (typeof window !== 'undefined') installConfigListeners()
+if (typeof window !== 'undefined') {
+  installConfigListeners()
+  // Another window may have changed what new sessions begin with. The start reads that by itself.
+  window.addEventListener('morvalen:settings-synced', (event) => {
+    if (!(event as CustomEvent<SettingsSyncedNotice>).detail.bootstrap) void loadSessionDefaults()
+  })
+}

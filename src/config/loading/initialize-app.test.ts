@@ -104,12 +104,13 @@ describe('OpenCode is not ready', () => {
   })
 
   it('opens although it refuses the configuration of the project', async () => {
-    const refusal = { name: 'ConfigInvalidError', data: { message: 'Invalid value in /shop/opencode.json: model' } }
-    server.answers['GET /api/agent'] = () => Response.json(refusal, { status: 500 })
+    const fault = { scope: 'project', path: '/shop/opencode.json', reason: 'Error in line 3: CommaExpected' }
+    server.answers['GET /api/agent'] = () => Response.json({}, { status: 500 })
+    server.answers['GET /api/config/fault'] = { fault }
     await start()
     expect(state().isInitialized).toBe(true)
-    expect(state().projectConfigErrors['/shop']).toMatchObject({ name: 'ConfigInvalidError', path: '/shop/opencode.json' })
-    Object.assign(server.answers, openCodeAnswers('small'))
+    expect(state().projectConfigErrors['/shop']).toEqual(fault)
+    Object.assign(server.answers, openCodeAnswers('small'), { 'GET /api/config/fault': { fault: null } })
     await start()
     expect(state().projectConfigErrors).toEqual({})
   })

@@ -109,7 +109,7 @@ function reportUnexpected(error: unknown): void {
 async function isProjectAtFault(configDirectoryKey: string): Promise<boolean> {
   const error = useConfigStore.getState().projectConfigErrors[configDirectoryKey]
   if (error) {
-    recordStartupTrace('initializeApp:projectConfigInvalid', { configDirectoryKey, name: error.name })
+    recordStartupTrace('initializeApp:projectConfigInvalid', { configDirectoryKey, path: error.path })
     return true
   }
   const isMissing = (await opencodeClient.getDirectoryAvailability(configDirectoryKey)) === 'missing'

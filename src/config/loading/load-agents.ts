@@ -13,7 +13,7 @@ import { describeRequest, loadWithRetries, requestKeyOf, shareLoad, type Catalog
 import {
   cacheRetryDelay, cacheRetrySource, getCatalogueGeneration, markCatalogueOutdated, rememberLoadedCatalogue, shouldHoldAnswer,
 } from './catalogue-freshness'
-import { readProjectConfigError, setProjectConfigError } from './project-config-errors'
+import { checkProjectConfig } from './project-config-errors'
 
 const running = new Map<string, Promise<boolean>>()
 /** By request: raised when agents changed. What was asked before is then asked again. */
@@ -48,8 +48,7 @@ async function load(request: CatalogueRequest, isCurrent: () => boolean): Promis
   const generation = getCatalogueGeneration()
   trace('start')
   try {
-    const isFinal = (error: unknown) => readProjectConfigError(error) !== null
-    const agents = await loadWithRetries(request, { isCurrent, isFinal }, async (attempt) => {
+    const agents = await loadWithRetries(request, { isCurrent }, async (attempt) => {
       if (getSyncedDirectoryConfig(directoryKey)) trace('syncConfigHit')
       const read = () => opencodeClient.listAgents(directoryKey)
       const [listed, areDefaultsRead] = await Promise.all([
@@ -72,14 +71,14 @@ async function load(request: CatalogueRequest, isCurrent: () => boolean): Promis
     applyAgents(directoryKey, agents)
     rememberLoadedCatalogue('agents', directoryKey, generation, { agents })
     lastErrors.delete(directoryKey)
-    setProjectConfigError(directoryKey, null)
+    // Agents come also when OpenCode passes over what is written about them.
+    void checkProjectConfig(directoryKey)
     trace('end', { durationMs: Math.round(performance.now() - start), agents: agents.length })
     return true
   } catch (error) {
     console.error('[ConfigStore] Failed to load agents:', error)
     lastErrors.set(directoryKey, error instanceof Error ? error.message : String(error))
-    const configError = readProjectConfigError(error)
-    if (configError) setProjectConfigError(directoryKey, configError)
+    await checkProjectConfig(directoryKey)
     trace('error', { error: String(error) })
     return false
   }

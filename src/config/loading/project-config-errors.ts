@@ -1,16 +1,18 @@
-import { OpenCodeApiError } from '../../runtime/opencode/errors'
-import { isSameContent } from '../../sync/same-content'
-import { useConfigStore, type ProjectConfigError } from '../config-store'
+import type { ConfigFaultAnswer } from '../../contract/config'
+import { isSameContent, withoutKeys } from '../../sync/same-content'
+import { ConfigRequestError, requestConfig } from '../config-requests'
+import { useConfigStore } from '../config-store'
 
-/** OpenCode can't use the configuration files of a project. Null: the failure has another cause. */
-export function readProjectConfigError(error: unknown): ProjectConfigError | null {
-  if (!(error instanceof OpenCodeApiError) || !error.tag?.startsWith('Config')) return null
-  const path = /(?:[a-z]:)?[\\/][^\s"'`]+\.(?:jsonc?|md)/i.exec(error.detail)?.[0] ?? null
-  return { name: error.tag, path, message: error.detail }
-}
-
-export function setProjectConfigError(directoryKey: string, error: ProjectConfigError | null): void {
-  const { [directoryKey]: known, ...others } = useConfigStore.getState().projectConfigErrors
-  if (isSameContent(known ?? null, error)) return
-  useConfigStore.setState({ projectConfigErrors: error ? { ...others, [directoryKey]: error } : others })
+/** Looks whether OpenCode can use the configuration files of a folder. Never fails: without an answer what was known stays. */
+export async function checkProjectConfig(directoryKey: string): Promise<void> {
+  try {
+    const request = { directory: directoryKey, failure: 'The configuration could not be checked' }
+    const { fault } = (await requestConfig('/api/config/fault', request)) as ConfigFaultAnswer
+    const { projectConfigErrors: known } = useConfigStore.getState()
+    if (isSameContent(known[directoryKey] ?? null, fault)) return
+    useConfigStore.setState({ projectConfigErrors: fault ? { ...known, [directoryKey]: fault } : withoutKeys(known, [directoryKey]) })
+  } catch (error) {
+    // Of folders that belong to no project the server reads nothing.
+    if (!(error instanceof ConfigRequestError)) console.warn('[ConfigStore] Failed to check the configuration:', error)
+  }
 }

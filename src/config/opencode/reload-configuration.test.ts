@@ -21,7 +21,7 @@ beforeEach(() => {
 })
 
 test('only what changed is read again', async () => {
-  server.answers['GET /api/config/skills'] = { skills: [], externalSkills: null }
+  server.answers['GET /api/config/skills'] = { skills: [] }
   await refreshConfigurationAfterRestart({ scopes: ['skills'] })
   expect(server.calls()).toEqual(['GET /api/opencode/health', 'GET /api/config/skills'])
 })

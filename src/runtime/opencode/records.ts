@@ -178,9 +178,9 @@ export type AgentRecord = Omit<AgentInfo, 'id' | 'name'> & {
   // Where the agent is defined, as the settings pages learn it from the server.
   scope?: 'project' | 'user'
   group?: string
-  /** The file is in the old format. */
-  legacy?: boolean
   path?: string | null
+  /** OpenCode has it from a place where the server doesn't look. */
+  isFromElsewhere?: boolean
   /** Comes with OpenCode. */
   native?: boolean
 }

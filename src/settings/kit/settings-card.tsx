@@ -46,7 +46,7 @@ export function SettingsCardRow(props: SettingsCardRowProps) {
     <div data-settings-item={settingsItem} className="flex flex-col gap-3 px-3.5 py-2.5">
       <div className="flex min-h-7 flex-wrap items-center justify-end gap-x-6 gap-y-2 pointer-coarse:min-h-touch">
         <div
-          className={mergeClassNames('flex min-w-0 flex-[1_1_14rem] flex-col gap-0.5', isMuted && 'text-muted-foreground')}
+          className={mergeClassNames('flex min-w-0 flex-[1_1_12rem] flex-col gap-0.5', isMuted && 'text-muted-foreground')}
           onClick={pressSwitch}
         >
           <span id={labelId} className="text-ui font-medium">{label}</span>

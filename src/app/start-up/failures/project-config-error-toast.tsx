@@ -1,7 +1,8 @@
 import { useEffect, useState } from 'react'
-import { type ProjectConfigError, useConfigStore } from '../../../config/config-store'
+import { useConfigStore } from '../../../config/config-store'
 import { loadAgents } from '../../../config/loading/load-agents'
 import { loadProviders } from '../../../config/models/load-providers'
+import type { ConfigFault } from '../../../contract/config'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { Button } from '../../../ui/button'
 import { Icon } from '../../../ui/icons/icon'
@@ -9,7 +10,7 @@ import { toast } from '../../../ui/toast'
 
 const id = 'project-config-error'
 
-/** Tells, for as long as it holds, that OpenCode can't read the configuration of the project on screen. Draws nothing itself. */
+/** Tells, for as long as it holds, that OpenCode can't use a configuration file of the project on screen. Draws nothing itself. */
 export function ProjectConfigErrorToast() {
   const directory = useConfigStore((state) => state.activeDirectoryKey)
   const error = useConfigStore((state) => state.projectConfigErrors[state.activeDirectoryKey])
@@ -21,7 +22,7 @@ export function ProjectConfigErrorToast() {
   return null
 }
 
-function ErrorNotice({ error: { path, message }, directory }: { error: ProjectConfigError; directory: string }) {
+function ErrorNotice({ error: { path, reason }, directory }: { error: ConfigFault; directory: string }) {
   const { t } = useI18n()
   const [isRetrying, setRetrying] = useState(false)
   const retry = async () => {
@@ -35,14 +36,8 @@ function ErrorNotice({ error: { path, message }, directory }: { error: ProjectCo
       <Icon name="error-warning" className="mt-0.5 size-4 shrink-0 text-error" />
       <div className="flex min-w-0 grow flex-col items-start gap-1">
         <p>{t('projectConfigError.toast.title')}</p>
-        <p dir={path ? 'ltr' : undefined} className="font-mono text-code wrap-anywhere text-muted-foreground">
-          {path ?? t('projectConfigError.toast.unknownFile')}
-        </p>
-        {message && (
-          <pre dir="ltr" className="max-h-40 w-full overflow-auto font-mono text-code wrap-anywhere whitespace-pre-wrap text-muted-foreground">
-            {message}
-          </pre>
-        )}
+        <p dir="ltr" className="font-mono text-code wrap-anywhere text-muted-foreground">{path}</p>
+        <p dir="ltr" className="font-mono text-code wrap-anywhere text-muted-foreground">{reason}</p>
         <p className="text-meta text-muted-foreground">{t('projectConfigError.toast.hint')}</p>
         <Button variant="secondary" size="xs" className="mt-1" disabled={isRetrying} onClick={() => void retry()}>
           {t(isRetrying ? 'projectConfigError.toast.retrying' : 'common.tryAgain')}

@@ -42,9 +42,8 @@ export function CommandAutocomplete({
 
 function CommandRow({ command, isSelected }: { command: CommandSuggestion; isSelected: boolean }) {
   const { t } = useI18n()
-  const { name, description, isMorvalen, isBuiltIn, scope, agent } = command
+  const { name, description, scope, agent } = command
   const icon = commandIconFor(command)
-  const origin = isMorvalen ? 'Morvalen' : isBuiltIn ? t('chat.commandAutocomplete.badge.system') : scope
   return (
     <>
       <Icon name={icon} className={icon === 'terminal-box' ? 'size-3.5 text-info' : 'size-3.5'} />
@@ -53,7 +52,7 @@ function CommandRow({ command, isSelected }: { command: CommandSuggestion; isSel
       </span>
       <span className="sr-only">{t('chat.commandAutocomplete.badge.command')}</span>
       <RowDescription description={description} isSelected={isSelected} />
-      {origin && <StatusBadge tone={origin === 'project' ? 'info' : 'neutral'}>{origin}</StatusBadge>}
+      {scope && <StatusBadge tone={scope === 'project' ? 'info' : 'neutral'}>{scope}</StatusBadge>}
       {agent && <StatusBadge>{agent}</StatusBadge>}
     </>
   )

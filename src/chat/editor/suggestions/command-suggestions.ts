@@ -13,7 +13,6 @@ export type CommandSuggestion = {
   source: 'morvalen' | 'opencode'
   description?: string
   isBuiltIn?: boolean
-  isMorvalen?: boolean
   scope?: string
   agent?: string
 }
@@ -30,7 +29,7 @@ export function listCommandSuggestions(
   const served = chat === 'side' ? commands.filter(({ name }) => !builtInCommands.some((builtIn) => builtIn.name === name)) : commands
   return mergeCommandLists(
     offered.map(({ name, descriptionKey, isBuiltIn = false }) => {
-      return { id: `morvalen:${name}`, name, source: 'morvalen', description: t(descriptionKey), isBuiltIn, isMorvalen: !isBuiltIn }
+      return { id: `morvalen:${name}`, name, source: 'morvalen', description: t(descriptionKey), isBuiltIn }
     }),
     served.map(({ name, description, scope, agent }) => {
       return {

@@ -3,7 +3,6 @@ export const editor = {
   'chat.commandAutocomplete.label': 'Commands',
   'chat.commandAutocomplete.empty': 'No commands found',
   'chat.commandAutocomplete.badge.command': 'command',
-  'chat.commandAutocomplete.badge.system': 'system',
 
   'chat.commandAutocomplete.command.initDescription': 'Write an AGENTS.md for this project',
   'chat.commandAutocomplete.command.handoffReviewDescription': 'Have a second agent review this work',

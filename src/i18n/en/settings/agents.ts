@@ -7,6 +7,7 @@ export const agents = {
   'settings.agents.sidebar.actions.enable': 'Switch on',
   'settings.agents.sidebar.section.custom': 'Your own',
   'settings.agents.sidebar.section.builtIn': 'Built in',
+  'settings.agents.sidebar.section.elsewhere': 'From elsewhere',
   'settings.agents.sidebar.section.disabled': 'Switched off',
   'settings.agents.sidebar.empty.title': 'No agents',
   'settings.agents.sidebar.empty.description': 'An agent has its own instructions, model and permissions.',
@@ -19,6 +20,7 @@ export const agents = {
 
   'settings.agents.page.title.new': 'New agent',
   'settings.agents.page.loadFailed': 'The definition of {name} could not be read',
+  'settings.agents.page.elsewhere': 'OpenCode has it from a place that isn’t read here, such as a plugin or a folder in an older format. It can be renamed and deleted only there.',
   'settings.agents.page.disabled.title': '{name} is switched off',
   'settings.agents.page.empty.title': 'Choose an agent',
   'settings.agents.page.empty.description': 'Or write one of your own, for reviews, texts, or anything you do often.',
@@ -64,6 +66,7 @@ export const agents = {
   'settings.agents.page.permissionsEditor.patternAria': '{name}: what the rule is for',
   'settings.agents.page.permissionsEditor.patternActionAria': '{name}: what the rule says',
   'settings.agents.page.permissionsEditor.everything': 'A rule for everything is the choice above.',
+  'settings.agents.page.permissionsEditor.overrules': 'Overrules what is set for {rules}',
   'settings.agents.page.permissionsEditor.actions.addRule': '{name}: add a rule',
   'settings.agents.page.permissionsEditor.actions.removeRuleAria': 'Remove this rule',
   'settings.agents.page.permissionsEditor.customKeyPlaceholder': 'Another tool, by its name',

@@ -14,8 +14,11 @@ export const mcp = {
   'settings.mcp.grid.status.disabled': 'Off',
   'settings.mcp.grid.status.pending': 'Connecting',
   'settings.mcp.page.status.unknown': 'Not started yet',
+  'settings.mcp.page.status.unread': 'Could not be read',
   'settings.mcp.page.status.title': 'Status',
   'settings.mcp.page.status.needsAuthHint': 'The server wants you to sign in first.',
+  'settings.mcp.page.signIn.looking': 'Looking for ways to sign in',
+  'settings.mcp.page.signIn.none': 'OpenCode names no way to sign in to this server.',
   'settings.mcp.page.actions.connect': 'Connect',
   'settings.mcp.page.actions.connecting': 'Connecting',
   'settings.mcp.page.actions.disconnect': 'Disconnect',
@@ -74,6 +77,7 @@ export const mcp = {
   'settings.mcp.page.field.oauthScope': 'Scope',
   'settings.mcp.page.field.oauthRedirectUri': 'Redirect address',
   'settings.mcp.page.field.oauthCallbackPort': 'Callback port',
+  'settings.mcp.page.field.oauthAuthServerMetadataUrl': 'Address of the sign-in server’s metadata',
   'settings.mcp.page.field.automatic': 'Automatic',
   'settings.mcp.page.field.timeoutStartup': 'Time to start',
   'settings.mcp.page.field.timeoutCatalog': 'Time to list its tools',
@@ -83,6 +87,7 @@ export const mcp = {
   'settings.mcp.page.field.codemode.default': 'As OpenCode decides',
   'settings.mcp.page.field.codemode.on': 'Yes',
   'settings.mcp.page.field.codemode.off': 'No',
+  'settings.mcp.page.field.protocol': 'Protocol version',
 
   'settings.mcp.page.problem.nameRequired': 'Give the server a name.',
   'settings.mcp.page.problem.nameExists': 'There is already a server of this name.',
@@ -91,5 +96,4 @@ export const mcp = {
   'settings.mcp.page.problem.number': 'Times and ports are whole numbers, and a port is at most 65535.',
   'settings.mcp.page.deleteDialog.title': 'Delete “{name}”?',
   'settings.mcp.page.deleteDialog.description': 'It is removed from opencode.json. The agent loses its tools.',
-  'settings.mcp.page.toast.deleteFailed': 'The server could not be deleted',
 } as const

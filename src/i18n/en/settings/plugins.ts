@@ -50,7 +50,8 @@ export const plugins = {
   'settings.plugins.update.available': 'Update',
   'settings.plugins.update.failed': 'The plugin could not be updated',
   'settings.plugins.sidebar.actions.refresh': 'Look for updates',
-  'settings.plugins.toast.refreshFailed': 'It can’t be told whether there are updates',
+  'settings.plugins.toast.newest': 'There is no newer version',
+  'settings.plugins.toast.refreshFailed': 'This OpenCode can’t tell whether there are updates',
 
   'settings.plugins.toast.saveFailed': 'The plugin could not be saved',
   'settings.plugins.deleteDialog.title': 'Delete “{name}”?',

@@ -37,6 +37,7 @@ export const skills = {
   'settings.skills.page.files.newNamePlaceholder': 'scripts/check.sh',
   'settings.skills.page.files.add': 'Add file',
   'settings.skills.page.files.content': 'Text of {path}',
+  'settings.skills.page.files.rename': 'Rename {path}',
   'settings.skills.page.files.remove': 'Delete {path}',
   'settings.skills.page.files.removeQuestion': 'Delete {path}?',
 } as const

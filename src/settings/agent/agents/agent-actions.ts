@@ -2,11 +2,14 @@ import { isPrimaryAgentMode } from '../../../config/agent-labels'
 import { selectAgentsForDirectory, selectDisabledAgentsForDirectory, useAgentsStore } from '../../../config/catalogues/agents-store'
 import type { CatalogueWriteResult } from '../../../config/catalogues/catalogue-store'
 import { useConfigStore } from '../../../config/config-store'
+import type { Translate } from '../../../i18n/translate'
 import type { AgentRecord } from '../../../runtime/opencode/records'
 import { useProjectsStore } from '../../../sessions/projects/projects-store'
+import { toast } from '../../../ui/toast'
 import { changeSessionDefaults } from '../../pages/sessions/session-defaults'
 import { isTouchedDraft } from '../kit/editing/drafts'
 import { askBeforeUnload } from '../kit/editing/item-edits'
+import { tellWriteResult } from '../kit/editing/write-result'
 import { nameItemCopy, nameNewItem } from '../kit/item-names'
 
 askBeforeUnload(() => isTouchedDraft(useAgentsStore.getState().agentDraft))
@@ -45,6 +48,15 @@ export async function renameAgent({ name, scope }: AgentRecord, newName: string,
     if (defaultAgent === name && (!isOfOneProject || path === directory)) updateProjectMeta(id, { defaultAgent: newName })
   }
   return result
+}
+
+/** Says what came of it, if that isn't plain to see. */
+export async function switchAgent(name: string, isOn: boolean, directory: string | null, t: Translate): Promise<void> {
+  try {
+    tellWriteResult(await useAgentsStore.getState().updateAgent(name, { disabled: !isOn }, directory), t)
+  } catch (error) {
+    toast.failure(t(isOn ? 'settings.agents.sidebar.toast.enableFailed' : 'settings.agents.sidebar.toast.disableFailed', { name }), error)
+  }
 }
 
 /** There has to be one to talk to. */

@@ -20,11 +20,11 @@ import { useItemEdits } from '../kit/editing/use-item-edits'
 import { tellWriteResult } from '../kit/editing/write-result'
 import { EmptyPage } from '../kit/empty-page'
 import { ScopeChoice } from '../kit/fields/scope-choice'
-import { toItemName } from '../kit/item-names'
+import { isNameTaken, toItemName } from '../kit/item-names'
 import { ItemPath } from '../kit/item-path'
 import { ScopeMark } from '../kit/scope-mark'
 import { useSettingsDirectory, useSettingsProject } from '../kit/settings-directory'
-import { beginAgent, listAgentNames } from './agent-actions'
+import { beginAgent, listAgentNames, switchAgent } from './agent-actions'
 import { AgentFields } from './agent-fields'
 import { agentEditsOf, type AgentValues, readAgentValues, writeAgentValues } from './agent-values'
 import { applyRuleChanges, withoutOwnRules } from './permission-rules'
@@ -41,7 +41,7 @@ export function AgentPage() {
   if (isDraft) return <NewAgent directory={directory} />
   if (agent) return <StoredAgent key={`${directory} ${agent.name}`} agent={agent} directory={directory} />
   if (disabled) {
-    const enable = () => void useAgentsStore.getState().updateAgent(disabled.name, { disabled: false }, directory)
+    const enable = () => void switchAgent(disabled.name, true, directory, t)
     return (
       <EmptyPage icon="eye-off" title={t('settings.agents.page.disabled.title', { name: disabled.name })} description={disabled.description}>
         <Button variant="outline" size="sm" onClick={enable}>{t('settings.agents.sidebar.actions.enable')}</Button>
@@ -71,7 +71,7 @@ function NewAgent({ directory }: { directory: string | null }) {
     setAgentDraft({ ...agentDraft, ...writeAgentValues(changes, agentDraft?.request) })
   }
   const create = async () => {
-    if (listAgentNames(directory).includes(name)) throw new Error(t('settings.item.nameTaken', { name }))
+    if (isNameTaken(name, listAgentNames(directory))) throw new Error(t('settings.item.nameTaken', { name }))
     const result = await createAgent({ ...useAgentsStore.getState().agentDraft, name }, directory)
     setAgentDraft(null)
     // The user may have gone on to another one.
@@ -143,7 +143,8 @@ function StoredAgent({ agent, directory }: StoredAgentProps) {
 }
 
 function AgentForm({ agent, directory, definition }: StoredAgentProps & { definition: Definition }) {
-  const { name, path, scope } = agent
+  const { t } = useI18n()
+  const { name, path, scope, isFromElsewhere } = agent
   const { config, permissions } = definition
   const stored = useMemo(() => readAgentValues({ ...config, permissions: permissions.agent }), [config, permissions])
   const edits = useItemEdits<AgentValues>({
@@ -158,8 +159,8 @@ function AgentForm({ agent, directory, definition }: StoredAgentProps & { defini
   return (
     <SettingsPageFrame
       title={isBuiltIn ? formatAgentLabel([], name) : name}
-      titleAccessory={<ScopeMark scope={isBuiltIn ? undefined : scope} />}
-      description={path && <ItemPath path={path} />}
+      titleAccessory={!isFromElsewhere && <ScopeMark scope={isBuiltIn ? undefined : scope} />}
+      description={isFromElsewhere ? t('settings.agents.page.elsewhere') : path && <ItemPath path={path} />}
       onBlurCapture={edits.onBlurCapture}
     >
       <SaveNotice edits={edits} />

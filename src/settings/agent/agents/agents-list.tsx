@@ -11,12 +11,13 @@ import { mayReplaceDraft } from '../kit/editing/drafts'
 import { dropEdits, itemEditsKey, saveItem } from '../kit/editing/item-edits'
 import { tellWriteResult } from '../kit/editing/write-result'
 import { useItemDialog } from '../kit/lists/item-dialogs'
+import { isNameTaken } from '../kit/item-names'
 import { ItemList, type ItemSection } from '../kit/lists/item-list'
 import { type ItemAction, type ListedItem, toDraftRow } from '../kit/lists/item-row'
 import { useListLoad } from '../kit/lists/use-list-load'
 import { SettingsProjectSelector } from '../kit/project-selector'
 import { useSettingsDirectory } from '../kit/settings-directory'
-import { beginAgent, copyAgent, isLastPrimaryAgent, listAgentNames, renameAgent } from './agent-actions'
+import { beginAgent, copyAgent, isLastPrimaryAgent, listAgentNames, renameAgent, switchAgent } from './agent-actions'
 import { agentEditsOf } from './agent-values'
 
 const modeIcons: Partial<Record<AgentRecord['mode'], IconName>> = { primary: 'chat-3', subagent: 'node-tree' }
@@ -49,23 +50,13 @@ export function AgentsList({ onItemSelect }: { onItemSelect?: () => void }) {
     title: t('settings.agents.sidebar.renameDialog.title', { name: agent.name }),
     description: t('settings.agents.sidebar.renameDialog.description'),
     name: agent.name,
-    findProblem: (next) => (listAgentNames(directory).includes(next) ? t('settings.item.nameTaken', { name: next }) : null),
+    findProblem: (next) => (isNameTaken(next, listAgentNames(directory), agent.name) ? t('settings.item.nameTaken', { name: next }) : null),
     async run(next) {
       // What is typed on its page belongs to it.
       if (!(await saveItem(itemEditsKey(agentEditsOf(directory, agent.name))))) throw new Error(t('settings.item.unsavedFirst'))
       tellWriteResult(await renameAgent(agent, next, directory), t)
     },
   })
-  const switchOff = async (agent: AgentRecord | DisabledAgent, isOff: boolean) => {
-    const { name } = agent
-    try {
-      const result = await useAgentsStore.getState().updateAgent(name, { disabled: isOff }, directory)
-      tellWriteResult(result, t)
-    } catch (error) {
-      const text = t(isOff ? 'settings.agents.sidebar.toast.disableFailed' : 'settings.agents.sidebar.toast.enableFailed', { name })
-      toast.failure(text, error)
-    }
-  }
   const remove = ({ name, scope, path }: Pick<AgentRecord, 'name' | 'scope' | 'path'>) => ask({
     kind: 'remove',
     title: t('settings.agents.sidebar.dialog.deleteTitle', { name }),
@@ -82,8 +73,9 @@ export function AgentsList({ onItemSelect }: { onItemSelect?: () => void }) {
     return { label: t('settings.common.actions.duplicate'), icon: 'file-copy', onSelect: () => void duplicate(agent) }
   }
   const toRow = (agent: AgentRecord): ListedItem => {
-    const { name, description, mode, group, scope } = agent
+    const { name, description, mode, group, scope, isFromElsewhere } = agent
     const isBuiltIn = isBuiltInAgent(agent)
+    const isOwn = !isBuiltIn && !isFromElsewhere
     const isNeeded = isLastPrimaryAgent(agent, directory)
     const icon = modeIcons[mode]
     return {
@@ -93,12 +85,12 @@ export function AgentsList({ onItemSelect }: { onItemSelect?: () => void }) {
       marker: icon && <Icon name={icon} className="size-3.5 shrink-0 text-faint-foreground" />,
       isOfProject: !isBuiltIn && scope === 'project',
       actions: [
-        ...(isBuiltIn ? [] : [{ label: t('settings.common.actions.rename'), icon: 'edit', onSelect: () => rename(agent) } as const]),
+        ...(isOwn ? [{ label: t('settings.common.actions.rename'), icon: 'edit', onSelect: () => rename(agent) } as const] : []),
         duplicateAction(agent),
         ...(isNeeded ? [] : [
-          { label: t('settings.agents.sidebar.actions.disable'), icon: 'eye-off', onSelect: () => void switchOff(agent, true) } as const,
+          { label: t('settings.agents.sidebar.actions.disable'), icon: 'eye-off', onSelect: () => void switchAgent(name, false, directory, t) } as const,
         ]),
-        ...(isBuiltIn || isNeeded ? [] : [
+        ...(!isOwn || isNeeded ? [] : [
           { label: t('settings.common.actions.delete'), icon: 'delete-bin', isDestructive: true, onSelect: () => remove(agent) } as const,
         ]),
       ],
@@ -108,18 +100,20 @@ export function AgentsList({ onItemSelect }: { onItemSelect?: () => void }) {
     name: agent.name,
     description: agent.description,
     isMuted: true,
-    actions: [{ label: t('settings.agents.sidebar.actions.enable'), icon: 'eye', onSelect: () => void switchOff(agent, false) }],
+    actions: [{ label: t('settings.agents.sidebar.actions.enable'), icon: 'eye', onSelect: () => void switchAgent(agent.name, true, directory, t) }],
   })
 
   const listed = agents.filter((agent) => isAgentListedInSettings(agent) && !disabled.some(({ name }) => name === agent.name))
-  const own = listed.filter((agent) => !isBuiltInAgent(agent))
+    .toSorted((one, other) => one.name.localeCompare(other.name))
+  const own = listed.filter((agent) => !isBuiltInAgent(agent) && !agent.isFromElsewhere)
   const groups = [...new Set(own.flatMap(({ group }) => group ?? []))].sort((one, other) => one.localeCompare(other))
   const rowsOf = (group?: string) => own.filter((agent) => agent.group === group).map(toRow)
   const sections: ItemSection[] = [
     { id: 'draft', items: draft ? [toDraftRow(draft, t('settings.agents.page.title.new'))] : [] },
     { id: 'own', title: t('settings.agents.sidebar.section.custom'), items: rowsOf() },
-    ...groups.map((group) => ({ id: `group ${group}`, title: group, items: rowsOf(group) })),
+    ...groups.map((group) => ({ id: `group ${group}`, title: group, foldKey: `agents ${group}`, items: rowsOf(group) })),
     { id: 'built-in', title: t('settings.agents.sidebar.section.builtIn'), items: listed.filter(isBuiltInAgent).map(toRow) },
+    { id: 'elsewhere', title: t('settings.agents.sidebar.section.elsewhere'), items: listed.filter(({ isFromElsewhere }) => isFromElsewhere).map(toRow) },
     { id: 'disabled', title: t('settings.agents.sidebar.section.disabled'), items: disabled.map(toDisabledRow) },
   ]
   const begin = () => {

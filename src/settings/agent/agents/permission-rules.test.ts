@@ -1,7 +1,8 @@
 import { describe, expect, test } from 'vitest'
+import { effectOf as decide } from '../../../../server/agent/permissions/rules'
 import type { AgentPermissionRule } from '../../../contract/config'
 import {
-  addPattern, applyRuleChanges, effectOf, finishRules, listPatterns, removePattern, type Rules, setEffect, setPatternEffect, typePattern,
+  addPattern, applyRuleChanges, effectOf, finishRules, listOverruled, listPatterns, removePattern, type Rules, setEffect, setPatternEffect, typePattern,
 } from './permission-rules'
 
 /** "shell git * = allow" */
@@ -19,8 +20,8 @@ test.each<[string, (rules: Rules) => Rules, string[]]>([
   ['nothing', (rules) => rules, present],
   ['the default', (rules) => setEffect(rules, '*', 'allow'), ['* * = allow', ...present.slice(1)]],
   ['a kind', (rules) => setEffect(rules, 'shell', null), present.filter((line) => line !== 'shell * = ask')],
-  ['a kind that has only patterns', (rules) => setEffect(rules, 'own', 'allow'), present.toSpliced(4, 0, 'own * = allow')],
-  ['a new kind', (rules) => setEffect(rules, 'read', 'deny'), [...present, 'read * = deny']],
+  ['a kind that has only patterns', (rules) => setEffect(rules, 'own', 'allow'), present.toSpliced(1, 0, 'own * = allow')],
+  ['a new kind', (rules) => setEffect(rules, 'read', 'deny'), present.toSpliced(1, 0, 'read * = deny')],
   // Both rules are one line of the page.
   ['a repeated pattern', (rules) => setPatternEffect(rules, 5, 'ask'), present.with(3, 'shell git * = ask').with(5, 'shell git * = ask')],
   ['a removed pattern', (rules) => removePattern(rules, 5), [...present.slice(0, 3), 'own x = deny']],
@@ -44,6 +45,18 @@ test('a rule counts only when no later one for more kinds overrules it', () => {
   const changed = setEffect(rules, 'edit', 'deny')
   expect(write(changed)).toEqual(['edit x = allow', '* * = allow', 'edit * = deny', 'edit y = ask'])
   expect(effectOf(changed, 'edit')).toBe('deny')
+})
+
+test('a choice for a kind lifts no prohibition of the agent, and names those of everybody that it does', () => {
+  const general = read('* * = allow', 'read *.env = ask', 'shell * = ask', 'shell git push * = deny', 'shell ls * = allow')
+  const own = read('* /etc/* = deny', 'shell rm * = deny')
+  const chosen = setEffect(setEffect(own, 'shell', 'allow'), 'read', 'allow')
+  const all = [...general, ...finishRules(chosen)]
+  const effects = [['read', '/etc/passwd'], ['shell', 'rm x'], ['read', '.env'], ['shell', 'git push x']]
+  expect(effects.map(([action, resource]) => decide(all, action!, [resource!]))).toEqual(['deny', 'deny', 'allow', 'allow'])
+  expect(listOverruled(all, 'read')).toEqual(read('read *.env = ask'))
+  expect(listOverruled(all, 'shell')).toEqual(read('shell git push * = deny'))
+  expect(listOverruled(all, 'edit')).toEqual([])
 })
 
 describe('when somebody else has changed the rules meanwhile', () => {

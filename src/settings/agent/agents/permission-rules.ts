@@ -33,7 +33,7 @@ export function listPatterns(rules: Rules, action: string): number[] {
   })
 }
 
-/** The kinds that the agent has rules for. "*" isn't one: a rule for it with a resource of its own is left alone. */
+/** The kinds that the agent has rules for. "*" isn't one: the rules for it stand beside the choice for everything else. */
 export function listActions(rules: Rules): string[] {
   return [...new Set(rules.map(({ action }) => action))].filter((action) => action !== '*')
 }
@@ -44,9 +44,9 @@ export function setEffect(rules: Rules, action: string, effect: Effect | null): 
   const others = rules.filter((rule) => !isMeant(rule))
   if (effect === null) return others
   if (effectOf(rules, action) !== null) return rules.map((rule) => (isMeant(rule) ? { ...rule, effect } : rule))
-  // What is more special has to come later.
+  // What is more special has to come later, or it wouldn't count any more: a prohibition for one folder, for instance.
   const general = others.findLastIndex(overrules(action))
-  const first = action === '*' ? 0 : others.findIndex((rule, place) => place > general && rule.action === action)
+  const first = others.findIndex((rule, place) => place > general && overlaps(rule.action, action))
   return others.toSpliced(first < 0 ? others.length : first, 0, { action, resource: '*', effect })
 }
 
@@ -107,6 +107,23 @@ export function applyRuleChanges(present: readonly AgentPermissionRule[], seen: 
   }, kept)
 }
 
+const strictness: Record<Effect, number> = { allow: 0, ask: 1, deny: 2 }
+
+/**
+ * Stricter rules for single resources that don't count any more because of what is chosen for this kind, which comes after them. `rules`:
+ * all that hold for the agent.
+ */
+export function listOverruled(rules: readonly AgentPermissionRule[], action: string): AgentPermissionRule[] {
+  const choice = rules.findLastIndex((rule) => rule.action === action && isGeneral(rule))
+  const before = rules.slice(0, Math.max(choice, 0))
+  const since = before.findLastIndex((rule) => isGeneral(rule) && fits(rule.action, action)) + 1
+  return before.filter((rule, index) => {
+    const isLast = rules.findLastIndex(isPair(rule.action, rule.resource)) === index
+    const isStricter = strictness[rule.effect] > strictness[rules[choice]!.effect]
+    return index >= since && isLast && isStricter && !isGeneral(rule) && overlaps(rule.action, action)
+  })
+}
+
 /** What applies to everything of a kind by rules of which the last that fits decides. */
 export function decideEffect(rules: readonly AgentPermissionRule[], action: string): Effect {
   return rules.findLast((rule) => rule.resource === '*' && fits(rule.action, action))?.effect ?? 'ask'
@@ -115,6 +132,8 @@ export function decideEffect(rules: readonly AgentPermissionRule[], action: stri
 function fits(pattern: string, action: string): boolean {
   return pattern === action || (pattern.endsWith('*') && action.startsWith(pattern.slice(0, -1)))
 }
+
+const overlaps = (one: string, other: string) => fits(one, other) || fits(other, one)
 
 /** What would hold without the agent's own rules, which come last. */
 export function withoutOwnRules(effective: readonly AgentPermissionRule[], own: readonly AgentPermissionRule[]): readonly AgentPermissionRule[] {

@@ -8,8 +8,8 @@ import { Input } from '../../../ui/input'
 import { SettingsSegmentedControl } from '../../../ui/settings/settings-segmented-control'
 import { SettingsCard, SettingsCardRow } from '../../kit/settings-card'
 import {
-  addPattern, decideEffect, type Effect, effectOf, isRefusedPattern, listActions, listPatterns, removePattern, type Rules, setEffect,
-  setPatternEffect, typePattern,
+  addPattern, decideEffect, type Effect, effectOf, finishRules, isRefusedPattern, listActions, listOverruled, listPatterns, removePattern,
+  type Rules, setEffect, setPatternEffect, typePattern,
 } from './permission-rules'
 
 /** OpenCode's own kinds of actions, with an example of what a rule can name. */
@@ -41,7 +41,7 @@ type PermissionsProps = {
 /** What an agent may do. */
 export function PermissionsCard({ directory, ...props }: PermissionsProps) {
   const { t } = useI18n()
-  const { rules } = props
+  const { rules, choose } = props
   const servers = useMcpConfigStore((state) => state.getMcpServersForDirectory(directory))
   useEffect(() => void useMcpConfigStore.getState().loadMcpConfigs({ directory }), [directory])
   const serverActions = servers.map(({ name }) => `${name}_*`)
@@ -62,7 +62,13 @@ export function PermissionsCard({ directory, ...props }: PermissionsProps) {
         <ActionRow key={name} action={`${name}_*`} label={t('settings.agents.page.permission.mcp', { name })} {...props} />
       ))}
       {others.map((action) => <ActionRow key={action} action={action} label={action} {...props} />)}
-      <NewAction onAdd={(action) => setAdded([...added, action])} />
+      <NewAction
+        onAdd={(action) => {
+          if (isKnown(action) || serverActions.includes(action) || others.includes(action)) return
+          setAdded([...added, action])
+          choose(setEffect(rules, action, 'ask'))
+        }}
+      />
     </SettingsCard>
   )
 }
@@ -71,13 +77,23 @@ type ActionRowProps = Omit<PermissionsProps, 'directory'> & { action: string; la
 
 function ActionRow({ action, label, example = '', rules, inherited, edit, choose }: ActionRowProps) {
   const { t } = useI18n()
-  const patterns = action === '*' ? [] : listPatterns(rules, action)
+  const patterns = listPatterns(rules, action)
   const own = effectOf(rules, action)
   const usual = decideEffect([...inherited, ...setEffect(rules, action, null)], action)
   const nameOf = (effect: Effect) => t(`settings.agents.page.permissionsEditor.action.${effect}`)
+  const overruled = own === null ? [] : listOverruled([...inherited, ...finishRules(rules)], action)
+  const describe = (rule: AgentPermissionRule) => {
+    const kind = rule.action === action || rule.action === '*' ? '' : `${rule.action} `
+    return `${kind}${rule.resource} (${nameOf(rule.effect)})`
+  }
   return (
     <SettingsCardRow
       label={label}
+      description={overruled.length > 0 && (
+        <span className="wrap-anywhere text-warning">
+          {t('settings.agents.page.permissionsEditor.overrules', { rules: overruled.map(describe).join(', ') })}
+        </span>
+      )}
       footer={patterns.length > 0 && (
         <ul className="flex flex-col gap-2">
           {patterns.map((index) => (
@@ -105,22 +121,24 @@ function ActionRow({ action, label, example = '', rules, inherited, edit, choose
         </ul>
       )}
     >
-      <SettingsSegmentedControl<Effect | 'inherit'>
-        aria-label={label}
-        value={own ?? 'inherit'}
-        options={[
-          { value: 'inherit', label: t('settings.agents.page.permissionsEditor.action.inherit', { action: nameOf(usual) }) },
-          ...effects.map((effect) => ({ value: effect, label: nameOf(effect) })),
-        ]}
-        onChange={(effect) => choose(setEffect(rules, action, effect === 'inherit' ? null : effect))}
-      />
-      <IconButton
-        icon="add"
-        label={t('settings.agents.page.permissionsEditor.actions.addRule', { name: label })}
-        // A rule for single things has to say which kind they are.
-        className={action === '*' ? 'invisible -ms-4' : '-ms-4'}
-        onClick={() => edit(addPattern(rules, action))}
-      />
+      <span className="flex items-center gap-2">
+        <SettingsSegmentedControl<Effect | 'inherit'>
+          aria-label={label}
+          value={own ?? 'inherit'}
+          options={[
+            { value: 'inherit', label: t('settings.agents.page.permissionsEditor.action.inherit', { action: nameOf(usual) }) },
+            ...effects.map((effect) => ({ value: effect, label: nameOf(effect) })),
+          ]}
+          onChange={(effect) => choose(setEffect(rules, action, effect === 'inherit' ? null : effect))}
+        />
+        <IconButton
+          icon="add"
+          label={t('settings.agents.page.permissionsEditor.actions.addRule', { name: label })}
+          // A new rule for single things has to say which kind they are.
+          className={action === '*' ? 'invisible' : undefined}
+          onClick={() => edit(addPattern(rules, action))}
+        />
+      </span>
     </SettingsCardRow>
   )
 }

@@ -10,16 +10,16 @@ export function listCommandNames(directory: string | null): string[] {
   return selectCommandsForDirectory(useCommandsStore.getState(), directory).map(({ name }) => name)
 }
 
-/** Each skill is a command, too. Those have a page of their own. */
+/** Each skill is a command, too. Those have a page of their own, unless a file defines a command of that name: it runs in place of the skill. */
 export function useListedCommands(directory: string | null): readonly CommandRecord[] {
   const commands = useCommandsStore((state) => selectCommandsForDirectory(state, directory))
   const skills = useSkillsStore((state) => selectSkillsForDirectory(state, directory))
-  return commands.filter(({ name }) => !skills.some((skill) => skill.name === name))
+  return commands.filter(({ name, scope }) => scope !== undefined || !skills.some((skill) => skill.name === name))
 }
 
 /** Others come from OpenCode itself, a plugin or an MCP server. */
 export function canChangeCommand(command: CommandRecord): boolean {
-  return isBuiltInCommand(command) || command.path !== undefined
+  return isBuiltInCommand(command) || command.scope !== undefined
 }
 
 /** Goes on with the one that is begun, if there is one. */

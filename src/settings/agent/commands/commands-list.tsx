@@ -10,7 +10,7 @@ import { type ItemAction, type ListedItem, toDraftRow } from '../kit/lists/item-
 import { useListLoad } from '../kit/lists/use-list-load'
 import { SettingsProjectSelector } from '../kit/project-selector'
 import { useSettingsDirectory } from '../kit/settings-directory'
-import { beginCommand, copyCommand, listCommandNames, useListedCommands } from './command-actions'
+import { beginCommand, canChangeCommand, copyCommand, listCommandNames, useListedCommands } from './command-actions'
 import { commandEditsOf } from './command-values'
 
 export function CommandsList({ onItemSelect }: { onItemSelect?: () => void }) {
@@ -56,16 +56,16 @@ export function CommandsList({ onItemSelect }: { onItemSelect?: () => void }) {
   })
 
   const toRow = (command: CommandRecord): ListedItem => {
-    const { name, description, scope, path } = command
+    const { name, description, scope } = command
     const isBuiltIn = isBuiltInCommand(command)
     const actions: (ItemAction | false)[] = [
-      !isBuiltIn && path !== undefined && { label: t('settings.common.actions.rename'), icon: 'edit', onSelect: () => rename(command) },
+      !isBuiltIn && scope !== undefined && { label: t('settings.common.actions.rename'), icon: 'edit', onSelect: () => rename(command) },
       { label: t('settings.common.actions.duplicate'), icon: 'file-copy', onSelect: () => void duplicate(command) },
       // A version that everybody on the project has is deleted like any other command.
       isBuiltIn && scope === 'user' && {
         label: t('settings.common.actions.reset'), icon: 'arrow-go-back', isDestructive: true, onSelect: () => remove(command, 'reset'),
       },
-      path !== undefined && !(isBuiltIn && scope === 'user') && {
+      scope !== undefined && !(isBuiltIn && scope === 'user') && {
         label: t('settings.common.actions.delete'), icon: 'delete-bin', isDestructive: true, onSelect: () => remove(command, 'delete'),
       },
     ]
@@ -77,11 +77,12 @@ export function CommandsList({ onItemSelect }: { onItemSelect?: () => void }) {
   const rowsOf = (isWanted: (command: CommandRecord) => boolean) => {
     return commands.filter(isWanted).toSorted((one, other) => one.name.localeCompare(other.name)).map(toRow)
   }
-  const isOwn = (command: CommandRecord) => command.path !== undefined && !isBuiltInCommand(command)
+  const isOwn = (command: CommandRecord) => command.scope !== undefined && !isBuiltInCommand(command)
   const sections: ItemSection[] = [
     { id: 'draft', items: draft ? [toDraftRow(draft, t('settings.commands.page.title.new'))] : [] },
     { id: 'own', title: t('settings.commands.sidebar.section.custom'), items: rowsOf(isOwn) },
-    { id: 'built-in', title: t('settings.commands.sidebar.section.builtIn'), items: rowsOf((command) => !isOwn(command)) },
+    { id: 'built-in', title: t('settings.commands.sidebar.section.builtIn'), items: rowsOf(isBuiltInCommand) },
+    { id: 'elsewhere', title: t('settings.commands.sidebar.section.elsewhere'), items: rowsOf((command) => !canChangeCommand(command)) },
   ]
   return (
     <>

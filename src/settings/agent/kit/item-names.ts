@@ -14,6 +14,11 @@ export function nameItemCopy(original: string, taken: Iterable<string>): string 
   return name
 }
 
+/** "General" beside "general" would look like the same. `present`: the name that the item has now. */
+export function isNameTaken(name: string, taken: readonly string[], present?: string): boolean {
+  return taken.some((other) => other !== present && other.toLowerCase() === name.toLowerCase())
+}
+
 /** Names are typed in commands and messages, where a blank would end them. */
 export function toItemName(typed: string): string {
   return typed.trim().replaceAll(/\s+/g, '-')

@@ -4,21 +4,31 @@ import { explainFailure } from '../../../sessions/describe-failure'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { captureRuntime } from '../../../runtime/runtime-guard'
 import { Button } from '../../../ui/button'
+import { TryAgainButton } from '../../../ui/load-failure'
 import { toast } from '../../../ui/toast'
 import { SettingsCard, SettingsCardRow } from '../../kit/settings-card'
 import { McpServerSignIn } from './mcp-server-sign-in'
 import { McpStatusPill } from './mcp-status'
+import { refreshMcpStatus } from './use-mcp-servers'
 
-type ConnectionCardProps = { name: string; status: McpServerStatus | undefined; isEnabled: boolean; directory: string | null }
+type ConnectionCardProps = {
+  name: string
+  status: McpServerStatus | undefined
+  /** Why OpenCode couldn't be asked. */
+  statusError: string | null
+  isEnabled: boolean
+  directory: string | null
+}
 
 /** How the server does now, and why it doesn't. */
-export function ConnectionCard({ name, status, isEnabled, directory }: ConnectionCardProps) {
+export function ConnectionCard({ name, status, statusError, isEnabled, directory }: ConnectionCardProps) {
   const { t } = useI18n()
   const [isBusy, setBusy] = useState(false)
   const state = status?.status
   const isConnected = state?.status === 'connected'
   const signIn = isEnabled && state?.status === 'needs_auth' ? status?.integrationID : undefined
-  const reason = state && 'error' in state ? state.error : undefined
+  const isUnread = state === undefined && statusError !== null
+  const reason = state && 'error' in state ? state.error : isUnread ? statusError : undefined
   const toggle = async () => {
     const runtime = captureRuntime()
     const { connect, disconnect } = useMcpStatusStore.getState()
@@ -33,10 +43,11 @@ export function ConnectionCard({ name, status, isEnabled, directory }: Connectio
   return (
     <SettingsCard>
       <SettingsCardRow
-        label={<span className="flex items-center gap-2" role="status">{t('settings.mcp.page.status.title')}<McpStatusPill status={status} isEnabled={isEnabled} /></span>}
+        label={<span className="flex items-center gap-2" role="status">{t('settings.mcp.page.status.title')}<McpStatusPill status={status} isEnabled={isEnabled} hasFailed={isUnread} /></span>}
         description={isEnabled && (state?.status === 'needs_auth' ? t('settings.mcp.page.status.needsAuthHint') : <span className="wrap-anywhere">{reason}</span>)}
       >
-        {isEnabled && !signIn && (
+        {isEnabled && isUnread && <TryAgainButton onClick={() => refreshMcpStatus(directory)} />}
+        {isEnabled && !isUnread && !signIn && (
           <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void toggle()}>
             {t(isBusy && !isConnected ? 'settings.mcp.page.actions.connecting' : isConnected ? 'settings.mcp.page.actions.disconnect' : 'settings.mcp.page.actions.connect')}
           </Button>

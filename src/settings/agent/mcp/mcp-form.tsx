@@ -1,10 +1,11 @@
 import { useId } from 'react'
-import type { McpServerDraft } from '../../../config/catalogues/mcp-servers'
+import { type McpServerDraft, mcpProtocols } from '../../../config/catalogues/mcp-servers'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { TranslationKey } from '../../../i18n/translate'
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from '../../../ui/collapsible'
 import { Icon } from '../../../ui/icons/icon'
 import { Input } from '../../../ui/input'
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../../ui/popups/select'
 import { SettingsSegmentedControl } from '../../../ui/settings/settings-segmented-control'
 import { ToggleSwitch } from '../../../ui/toggle-switch'
 import { fieldWidth } from '../../kit/field-width'
@@ -87,13 +88,16 @@ export function McpForm({ values, edit, isNew = false }: FormProps & { isNew?: b
 
 type TextField = { [Field in keyof McpServerDraft]: McpServerDraft[Field] extends string ? Field : never }[keyof McpServerDraft]
 
-const oauthFields = ['oauthClientId', 'oauthClientSecret', 'oauthScope', 'oauthRedirectUri', 'oauthCallbackPort'] as const satisfies TextField[]
+const oauthFields = [
+  'oauthClientId', 'oauthClientSecret', 'oauthScope', 'oauthRedirectUri', 'oauthCallbackPort', 'oauthAuthServerMetadataUrl',
+] as const satisfies TextField[]
 const timeoutFields = ['timeoutStartup', 'timeoutCatalog', 'timeoutExecution'] as const satisfies TextField[]
 
 /** What hardly anybody needs. */
 function MoreFields({ values, edit }: FormProps) {
   const { t } = useI18n()
   const isRemote = values.type === 'remote'
+  const nameProtocol = (protocol: string) => (protocol === 'legacy' ? t('settings.mcp.page.field.codemode.default') : protocol)
   return (
     <Collapsible className="pt-7">
       <CollapsibleTrigger className="group w-auto justify-start gap-1 font-semibold">
@@ -113,6 +117,19 @@ function MoreFields({ values, edit }: FormProps) {
               options={(['default', 'on', 'off'] as const).map((value) => ({ value, label: t(`settings.mcp.page.field.codemode.${value}`) }))}
               onChange={(codemode) => edit({ codemode })}
             />
+          </SettingsCardRow>
+          <SettingsCardRow label={t('settings.mcp.page.field.protocol')}>
+            <Select value={values.protocol} onValueChange={(protocol) => edit({ protocol: String(protocol) })}>
+              <SelectTrigger aria-label={t('settings.mcp.page.field.protocol')} className={fieldWidth}>
+                <SelectValue>{nameProtocol(values.protocol)}</SelectValue>
+              </SelectTrigger>
+              <SelectContent>
+                {/* One that is written in the file and not known here stays. */}
+                {[...new Set(['legacy', ...mcpProtocols, values.protocol])].map((protocol) => (
+                  <SelectItem key={protocol} value={protocol}>{nameProtocol(protocol)}</SelectItem>
+                ))}
+              </SelectContent>
+            </Select>
           </SettingsCardRow>
         </SettingsCard>
       </CollapsibleContent>

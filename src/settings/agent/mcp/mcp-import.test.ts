@@ -16,6 +16,12 @@ test.each([
   })
 })
 
+test('a variable called "url" makes no remote server', () => {
+  expect(parseMcpServerImport('{ "command": "npx", "env": { "url": "https://a.example" } }')).toMatchObject({
+    ok: true, fields: { type: 'local', command: ['npx'], environment: [{ key: 'url', value: 'https://a.example' }] },
+  })
+})
+
 test('a remote server signs in unless that is switched off', () => {
   const read = (more: string) => parseMcpServerImport(`{ "type": "http", "url": " https://a.example/mcp ", "headers": { "X": "1" }${more} }`)
   const remote = { type: 'remote', url: 'https://a.example/mcp', command: [], headers: [{ key: 'X', value: '1' }] }

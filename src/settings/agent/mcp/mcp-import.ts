@@ -35,10 +35,10 @@ export function parseMcpServerImport(text: string): McpImport {
     if (others.length > 0) return fail('severalServers', { count: others.length + 1, place })
     return isRecord(entry) ? normalizeMcpImportEntry(name, entry) : fail('noEntry', { place })
   }
-  const named = findSingleNamedMcpEntry(root)
-  if (named) return normalizeMcpImportEntry(named.name, named.entry)
+  // Its variables may have names such as "url".
   if (looksLikeMcpEntry(root)) return normalizeMcpImportEntry(typeof root.name === 'string' ? root.name.trim() : '', root)
-  return fail('unknown')
+  const named = findSingleNamedMcpEntry(root)
+  return named ? normalizeMcpImportEntry(named.name, named.entry) : fail('unknown')
 }
 
 const describedErrors = [

@@ -13,7 +13,7 @@ import { useMcpServers } from './use-mcp-servers'
 export function McpServersList({ onItemSelect }: { onItemSelect?: () => void }) {
   const { t } = useI18n()
   const directory = useSettingsDirectory()
-  const { servers, statusOf, isLoading, hasFailed, problem, onRetry } = useMcpServers(directory)
+  const { servers, statusOf, statusError, isLoading, hasFailed, problem, onRetry } = useMcpServers(directory)
   const draft = useMcpConfigStore((state) => state.mcpDraft)
   const selected = useMcpConfigStore((state) => state.selectedMcpName)
   const { askToDelete, dialog } = useMcpDeletion(directory)
@@ -26,7 +26,7 @@ export function McpServersList({ onItemSelect }: { onItemSelect?: () => void }) 
   const stored = servers.map((server) => ({
     name: server.name,
     description: describe(server),
-    marker: <McpStatusDot status={statusOf(server.name)} isEnabled={!server.disabled} />,
+    marker: <McpStatusDot status={statusOf(server.name)} isEnabled={!server.disabled} hasFailed={statusError !== null} />,
     isOfProject: server.scope === 'project',
     isMuted: server.disabled,
     actions: [
@@ -54,7 +54,7 @@ export function McpServersList({ onItemSelect }: { onItemSelect?: () => void }) 
         hasFailed={hasFailed}
         problem={problem}
         onRetry={onRetry}
-        empty={{ icon: 'server', title: t('settings.mcp.grid.empty'), description: t('settings.mcp.grid.emptyHint') }}
+        empty={onItemSelect && { icon: 'server', title: t('settings.mcp.grid.empty'), description: t('settings.mcp.grid.emptyHint') }}
       />
       {dialog}
     </>

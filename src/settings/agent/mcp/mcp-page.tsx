@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import { useMcpConfigStore } from '../../../config/catalogues/mcp-config-store'
 import type { McpServerConfig, McpServerDraft } from '../../../config/catalogues/mcp-servers'
-import { type McpServerStatus, useMcpStatusStore } from '../../../config/catalogues/mcp-status-store'
+import type { McpServerStatus } from '../../../config/catalogues/mcp-status-store'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { Button } from '../../../ui/button'
 import { SettingsPageFrame } from '../../kit/page-frame'
@@ -18,32 +18,33 @@ import { readMcpDraft } from './mcp-drafts'
 import { McpForm } from './mcp-form'
 import { toServerName } from './mcp-import'
 import { findMcpProblem } from './mcp-problems'
-import { discardMcpDraft, draftName, editMcpDraft, isMcpDraftBegun, startMcpDraft } from './mcp-selection'
-import { useMcpServers } from './use-mcp-servers'
+import { discardMcpDraft, draftName, editMcpDraft, isMcpDraftBegun, mcpEditsOf, startMcpDraft } from './mcp-selection'
+import { refreshMcpStatus, useMcpServers } from './use-mcp-servers'
 
 export function McpServerPage() {
   const { t } = useI18n()
   const directory = useSettingsDirectory()
-  const { servers, statusOf, isLoading } = useMcpServers(directory)
+  const { servers, statusOf, statusError, isLoading } = useMcpServers(directory)
   const selected = useMcpConfigStore((state) => state.selectedMcpName)
   const draft = useMcpConfigStore((state) => state.mcpDraft)
   if (selected === draftName && draft) return <NewServer draft={draft as McpServerDraft} servers={servers} directory={directory} />
   const server = servers.find(({ name }) => name === selected)
-  if (server) return <StoredServer key={`${directory} ${server.name}`} server={server} status={statusOf(server.name)} directory={directory} />
+  if (server) {
+    const status = { status: statusOf(server.name), statusError }
+    return <StoredServer key={`${directory} ${server.name}`} server={server} {...status} directory={directory} />
+  }
   if (isLoading) return null
   const hasServers = servers.length > 0
   return (
     <EmptyPage
       icon="server"
       title={t(hasServers ? 'settings.mcp.page.choose' : 'settings.mcp.page.first')}
-      description={hasServers ? t('settings.mcp.page.chooseHint') : undefined}
+      description={t(hasServers ? 'settings.mcp.page.chooseHint' : 'settings.mcp.grid.emptyHint')}
     >
       <Button variant="outline" size="sm" onClick={startMcpDraft}>{t('settings.mcp.sidebar.actions.addServerTitle')}</Button>
     </EmptyPage>
   )
 }
-
-const refreshStatus = (directory: string | null) => useMcpStatusStore.getState().refresh({ directory, silent: true })
 
 type NewServerProps = { draft: McpServerDraft; servers: readonly McpServerConfig[]; directory: string | null }
 
@@ -61,9 +62,8 @@ function NewServer({ draft, servers, directory }: NewServerProps) {
     store().setMcpDraft(null)
     if (isShown) store().setSelectedMcp(name)
     tellWriteResult(result, t)
-    void refreshStatus(directory)
+    void refreshMcpStatus(directory)
   }
-  const isEmpty = draft.command.length === 0 && !draft.url
   return (
     <SettingsPageFrame title={t('settings.mcp.page.newTitle')}>
       <DraftActions
@@ -73,27 +73,27 @@ function NewServer({ draft, servers, directory }: NewServerProps) {
         onCreate={create}
         onDiscard={discardMcpDraft}
       >
-        {isEmpty && <ImportCard onImport={editMcpDraft} />}
+        <ImportCard onImport={editMcpDraft} />
         <div className="pt-7 first:pt-0"><McpForm isNew values={draft} edit={editMcpDraft} /></div>
       </DraftActions>
     </SettingsPageFrame>
   )
 }
 
-type StoredServerProps = { server: McpServerConfig; status: McpServerStatus | undefined; directory: string | null }
+type StoredServerProps = { server: McpServerConfig; status: McpServerStatus | undefined; statusError: string | null; directory: string | null }
 
-function StoredServer({ server, status, directory }: StoredServerProps) {
+function StoredServer({ server, status, statusError, directory }: StoredServerProps) {
   const { t } = useI18n()
   const { name } = server
   const stored = useMemo(() => readMcpDraft(server), [server])
   const edits = useItemEdits<McpServerDraft>({
-    of: ['mcp', directory, name],
+    of: mcpEditsOf(directory, name),
     name,
     stored,
     savesItself: false,
     async save(changes) {
       tellWriteResult(await useMcpConfigStore.getState().updateMcp(name, { ...stored, ...changes }, directory), t)
-      void refreshStatus(directory)
+      void refreshMcpStatus(directory)
     },
   })
   const { values } = edits
@@ -101,8 +101,10 @@ function StoredServer({ server, status, directory }: StoredServerProps) {
   return (
     <SettingsPageFrame title={name}>
       <ChangesForm edits={edits} problem={problem && t(problem)}>
-        <ConnectionCard name={name} status={status} isEnabled={!server.disabled} directory={directory} />
+        <ConnectionCard name={name} status={status} statusError={statusError} isEnabled={!server.disabled} directory={directory} />
         <div className="pt-7"><McpForm values={values} edit={edits.edit} /></div>
+        {/* The name and who has the server stay as they are. */}
+        <div className="pt-7"><ImportCard onImport={({ name: _name, scope: _scope, ...fields }) => edits.edit(fields)} /></div>
       </ChangesForm>
     </SettingsPageFrame>
   )

@@ -7,6 +7,9 @@ import { newMcpDraft } from './mcp-drafts'
 /** Stands for the server that is being written: no stored one has an empty name. */
 export const draftName = ''
 
+/** By which the unsaved changes of a server are known. */
+export const mcpEditsOf = (directory: string | null, name: string) => ['mcp', directory, name]
+
 /** Goes on with the one that was begun. */
 export function startMcpDraft(): void {
   const { mcpDraft, setMcpDraft, setSelectedMcp } = useMcpConfigStore.getState()

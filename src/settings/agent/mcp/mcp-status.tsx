@@ -15,12 +15,13 @@ const states: Partial<Record<string, Shown>> = {
 }
 
 const unknown: Shown = { tone: 'neutral', label: 'settings.mcp.page.status.unknown' }
+const unread: Shown = { tone: 'warning', label: 'settings.mcp.page.status.unread' }
 
-/** `status`: as OpenCode tells it; left out when it doesn't know the server. */
-type McpStatusProps = { status: McpServerStatus | undefined; isEnabled: boolean }
+/** `status`: as OpenCode tells it; left out when it doesn't know the server. `hasFailed`: it couldn't be asked. */
+type McpStatusProps = { status: McpServerStatus | undefined; isEnabled: boolean; hasFailed: boolean }
 
-function stateOf({ status, isEnabled }: McpStatusProps): Shown {
-  return (isEnabled ? states[status?.status.status ?? ''] : states.disabled) ?? unknown
+function stateOf({ status, isEnabled, hasFailed }: McpStatusProps): Shown {
+  return (isEnabled ? states[status?.status.status ?? ''] : states.disabled) ?? (hasFailed ? unread : unknown)
 }
 
 export function McpStatusPill(props: McpStatusProps) {

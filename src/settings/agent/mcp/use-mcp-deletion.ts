@@ -2,8 +2,10 @@ import { type ReactNode } from 'react'
 import { useMcpConfigStore } from '../../../config/catalogues/mcp-config-store'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { describeInterruption } from '../kit/editing/interruption'
+import { dropEdits, itemEditsKey } from '../kit/editing/item-edits'
 import { tellWriteResult } from '../kit/editing/write-result'
 import { useItemDialog } from '../kit/lists/item-dialogs'
+import { mcpEditsOf } from './mcp-selection'
 
 /** Draw `dialog` somewhere. */
 export function useMcpDeletion(directory: string | null): { askToDelete: (name: string) => void; dialog: ReactNode } {
@@ -15,8 +17,9 @@ export function useMcpDeletion(directory: string | null): { askToDelete: (name: 
     description: [t('settings.mcp.page.deleteDialog.description'), describeInterruption(t)].filter(Boolean).join(' '),
     action: t('settings.common.actions.delete'),
     async run() {
+      dropEdits(itemEditsKey(mcpEditsOf(directory, name)))
       const result = await useMcpConfigStore.getState().deleteMcp(name, directory)
-      if (!result.ok) throw new Error(t('settings.mcp.page.toast.deleteFailed'))
+      if (!result.ok) throw new Error(result.message)
       tellWriteResult(result, t)
     },
   })

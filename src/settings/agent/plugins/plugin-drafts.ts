@@ -32,6 +32,9 @@ export function choosePlugin(id: string): void {
   setSelected(id)
 }
 
+/** By which the unsaved changes of a plugin are known. */
+export const pluginEditsOf = (directory: string | null, id: string) => ['plugin', directory, id]
+
 export function discardPluginDraft(): void {
   const { setDraft, setSelected } = usePluginsStore.getState()
   setDraft(null)

@@ -74,6 +74,11 @@ export function describePlugin(item: PluginEntry | PluginFile, { registryInfo, r
   return { ...common, tone: 'success', label: 'settings.plugins.status.loaded', reason }
 }
 
+/** As far as is known now. */
+export function hasUpdate(item: PluginEntry | PluginFile): boolean {
+  return describePlugin(item, usePluginsStore.getState(), pluginDirectoryKey(resolveConfigDirectory())).update !== null
+}
+
 export function usePluginStatus(item: PluginEntry | PluginFile): PluginStatus {
   return usePluginStatuses()(item)
 }

@@ -65,7 +65,7 @@ export function PluginsList({ onItemSelect }: { onItemSelect?: () => void }) {
         hasFailed={hasFailed}
         problem={problem}
         onRetry={onRetry}
-        empty={{ icon: 'plug-2', title: t('settings.plugins.grid.empty'), description: t('settings.plugins.grid.emptyHint') }}
+        empty={onItemSelect && { icon: 'plug-2', title: t('settings.plugins.grid.empty'), description: t('settings.plugins.grid.emptyHint') }}
       />
       {dialog}
     </>

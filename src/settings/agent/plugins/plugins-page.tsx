@@ -36,7 +36,7 @@ export function PluginsPage() {
     <EmptyPage
       icon="plug-2"
       title={t(hasPlugins ? 'settings.plugins.page.choose' : 'settings.plugins.page.first')}
-      description={hasPlugins ? t('settings.plugins.page.chooseHint') : undefined}
+      description={t(hasPlugins ? 'settings.plugins.page.chooseHint' : 'settings.plugins.grid.emptyHint')}
     >
       <Button variant="outline" size="sm" onClick={startPluginDraft}>{t('settings.plugins.sidebar.actions.addTitle')}</Button>
     </EmptyPage>

@@ -5,7 +5,7 @@ import { StatusBadge } from '../../../ui/badges'
 import { Button } from '../../../ui/button'
 import { toast } from '../../../ui/toast'
 import { SettingsCard, SettingsCardRow } from '../../kit/settings-card'
-import { usePluginStatus } from './plugin-status'
+import { hasUpdate, usePluginStatus } from './plugin-status'
 import { describeUpdate, runPluginUpdate } from './run-plugin-update'
 
 /** How a plugin does, and the newer version if there is one. */
@@ -18,12 +18,14 @@ export function StatusCard({ item }: { item: PluginEntry | PluginFile }) {
   const look = async () => {
     const runtime = captureRuntime()
     const { loadRegistryInfo, checkUpdates } = usePluginsStore.getState()
-    const [hasAsked, isChecked] = await Promise.all([loadRegistryInfo({ force: true }), checkUpdates()])
+    const [, isChecked] = await Promise.all([loadRegistryInfo({ force: true }), checkUpdates()])
+    if (!runtime.isCurrent()) return
     const { registryInfo } = usePluginsStore.getState()
-    const kind = 'spec' in item ? registryInfo[item.spec]?.kind : undefined
-    const isAnswered = hasAsked && kind !== 'npm-network' && kind !== 'address'
-    // Not every OpenCode can look itself.
-    if (!isAnswered && !isChecked && runtime.isCurrent()) toast.error(t('settings.plugins.toast.refreshFailed'))
+    const info = 'spec' in item ? registryInfo[item.spec] : undefined
+    // The registry knows the newest version, but only a configuration that names one says which is installed.
+    const isCompared = info?.kind === 'npm-ok' && info.currentVersion !== undefined && info.spec.endsWith(`@${info.currentVersion}`)
+    if (!isChecked && !isCompared) toast.warning(t('settings.plugins.toast.refreshFailed'))
+    else if (!hasUpdate(item)) toast.success(t('settings.plugins.toast.newest'))
   }
   const notes = [
     reason && ('key' in reason ? t(reason.key) : reason.text), isRegistryAway && t('settings.plugins.registry.badge.network.tooltip'),

@@ -8,7 +8,7 @@ import { ChangesForm } from '../kit/editing/changes-form'
 import { useItemEdits } from '../kit/editing/use-item-edits'
 import { tellWriteResult } from '../kit/editing/write-result'
 import { ScopeChoice } from '../kit/fields/scope-choice'
-import { findEntryProblem, readEntryValues, readOptions, type StoredEntryValues } from './plugin-drafts'
+import { findEntryProblem, pluginEditsOf, readEntryValues, readOptions, type StoredEntryValues } from './plugin-drafts'
 import { EntryFields } from './plugin-fields'
 import { pluginDisplayName } from './plugin-names'
 import { StatusCard } from './status-card'
@@ -19,7 +19,7 @@ export function StoredEntry({ entry, directory }: { entry: PluginEntry; director
   const stored = useMemo(() => readEntryValues(entry), [entry])
   const name = pluginDisplayName(entry.spec)
   const edits = useItemEdits<StoredEntryValues>({
-    of: ['plugin', directory, entry.id],
+    of: pluginEditsOf(directory, entry.id),
     name,
     stored,
     savesItself: false,

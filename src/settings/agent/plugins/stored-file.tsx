@@ -8,6 +8,7 @@ import { PageProblem } from '../../kit/page-problem'
 import { ChangesForm } from '../kit/editing/changes-form'
 import { useItemEdits } from '../kit/editing/use-item-edits'
 import { tellWriteResult } from '../kit/editing/write-result'
+import { pluginEditsOf } from './plugin-drafts'
 import { ProgramField } from './plugin-fields'
 import { StatusCard } from './status-card'
 
@@ -43,7 +44,7 @@ export function StoredFile({ file, directory }: StoredFileProps) {
 function FileEditor({ file: { id, fileName }, directory, content, onSaved }: StoredFileProps & { content: string; onSaved: (content: string) => void }) {
   const { t } = useI18n()
   const edits = useItemEdits({
-    of: ['plugin-file', directory, id],
+    of: pluginEditsOf(directory, id),
     name: fileName,
     stored: { content },
     savesItself: false,

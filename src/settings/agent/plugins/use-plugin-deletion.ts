@@ -2,8 +2,10 @@ import type { ReactNode } from 'react'
 import { type PluginEntry, type PluginFile, usePluginsStore } from '../../../config/catalogues/plugins-store'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { describeInterruption } from '../kit/editing/interruption'
+import { dropEdits, itemEditsKey } from '../kit/editing/item-edits'
 import { tellWriteResult } from '../kit/editing/write-result'
 import { useItemDialog } from '../kit/lists/item-dialogs'
+import { pluginEditsOf } from './plugin-drafts'
 import { pluginDisplayName } from './plugin-names'
 
 /** Draw `dialog` somewhere. */
@@ -20,7 +22,8 @@ export function usePluginDeletion(): { askToDelete: (item: PluginEntry | PluginF
       path: isFile ? item.absolutePath : undefined,
       action: t('settings.common.actions.delete'),
       async run() {
-        const { deleteFile, deleteEntry } = usePluginsStore.getState()
+        const { loadedDirectory, deleteFile, deleteEntry } = usePluginsStore.getState()
+        dropEdits(itemEditsKey(pluginEditsOf(loadedDirectory, item.id)))
         const result = await (isFile ? deleteFile : deleteEntry)(item.id)
         if (!result.ok) throw new Error(result.message ?? t('settings.plugins.toast.deleteFailed'))
         tellWriteResult(result, t)

@@ -14,6 +14,7 @@ import { Spinner } from '../../../ui/spinner'
 import { toast } from '../../../ui/toast'
 import { getSettingsDirectory } from '../kit/settings-directory'
 import { CatalogItemRow } from './catalog-item-row'
+import { countSkills } from './catalog-sources'
 import { catalogSelectionKey, type ItemSelection, readSelection, toggleItem } from './item-selection'
 import type { CatalogEditing } from './skill-catalog-dialog'
 import { changeUserCatalogs, isUserCatalog } from './user-catalogs'
@@ -44,14 +45,18 @@ export function CatalogSkills({ query: typed, onEditCatalog, onInstall, onDelete
   return (
     <section className="flex flex-col gap-2.5 pt-7">
       <header className="flex min-h-7 items-center gap-1">
-        <h2 className="me-auto truncate text-ui font-semibold"><bdi>{title}</bdi></h2>
+        <h2 className="truncate text-ui font-semibold"><bdi>{title}</bdi></h2>
+        <span role="status" className="me-auto ps-1 text-meta whitespace-nowrap text-muted-foreground tabular-nums">
+          {query && visible.length > 0 && countSkills(visible.length, t)}
+        </span>
         <SourceActions source={query ? null : source} onEdit={onEditCatalog} />
       </header>
       <div className="rounded-lg border border-border bg-elevated">
-        {selection.all.length > 1 && (
+        {selection.all.length > 0 && (
           <SelectionBar
             selection={selection}
             sourceName={query ? sources.find(({ id }) => id === selection.activeSourceId)?.label : undefined}
+            hasOthers={visible.some(({ sourceId }) => sourceId !== selection.activeSourceId)}
             onSelect={(items) => setKeys(new Set(items.map(catalogSelectionKey)))}
             onInstall={onInstall}
             onDelete={onDelete}
@@ -150,10 +155,12 @@ type SelectionBarProps = Pick<CatalogSkillsProps, 'onInstall' | 'onDelete'> & {
   selection: ItemSelection
   /** Where it isn't said above. */
   sourceName?: string
+  /** Skills of other sources are listed, too. */
+  hasOthers: boolean
   onSelect(items: readonly SkillCatalogItem[]): void
 }
 
-function SelectionBar({ selection: { items, all }, sourceName, onSelect, onInstall, onDelete }: SelectionBarProps) {
+function SelectionBar({ selection: { items, all }, sourceName, hasOthers, onSelect, onInstall, onDelete }: SelectionBarProps) {
   const { t } = useI18n()
   const isWhole = items.length === all.length
   const label = t(isWhole ? 'settings.skills.catalog.page.actions.deselectAll' : 'settings.skills.catalog.installFromRepo.actions.selectAll')
@@ -176,6 +183,9 @@ function SelectionBar({ selection: { items, all }, sourceName, onSelect, onInsta
             <Button variant="destructive" size="sm" onClick={() => onDelete(toDelete)}>{t('settings.skills.catalog.page.actions.delete')}</Button>
           )}
         </span>
+      )}
+      {items.length > 0 && hasOthers && (
+        <p className="basis-full text-meta text-muted-foreground">{t('settings.skills.catalog.page.oneCatalog')}</p>
       )}
     </div>
   )

@@ -1,6 +1,9 @@
 import { useSkillsCatalogStore } from '../../../config/catalogues/skills-catalog-store'
 import type { SkillCatalogSource } from '../../../contract/config'
+import { formatDate } from '../../../i18n/format-date'
 import { useI18n } from '../../../i18n/i18n-provider'
+import type { Translate } from '../../../i18n/translate'
+import { formatTokenCount } from '../../../lib/token-count'
 import { mergeClassNames } from '../../../ui/class-names'
 import { Icon } from '../../../ui/icons/icon'
 import { Spinner } from '../../../ui/spinner'
@@ -45,8 +48,34 @@ function SourceCard({ source: { id, label, source } }: { source: SkillCatalogSou
         <SourceState id={id} />
       </span>
       <span dir="ltr" className="truncate font-mono text-meta text-muted-foreground">{hideCredentials(source)}</span>
+      <SourceFacts id={id} />
     </button>
   )
+}
+
+function SourceFacts({ id }: { id: string }) {
+  const { t } = useI18n()
+  const { stars, repoUpdatedAt } = useSkillsCatalogStore((state) => state.factsBySource[id]) ?? {}
+  if (stars === undefined && !repoUpdatedAt) return null
+  return (
+    <span className="flex items-center gap-2 text-meta text-muted-foreground">
+      {stars !== undefined && (
+        <span role="img" aria-label={t('settings.skills.catalog.page.source.stars', { count: stars })} className="flex items-center gap-1 tabular-nums">
+          <Icon name="star" className="size-3" />
+          {formatTokenCount(stars)}
+        </span>
+      )}
+      {repoUpdatedAt && (
+        <span className="truncate">
+          {t('settings.skills.catalog.page.source.updated', { date: formatDate(Date.parse(repoUpdatedAt), { dateStyle: 'medium' }) })}
+        </span>
+      )}
+    </span>
+  )
+}
+
+export function countSkills(count: number, t: Translate): string {
+  return t(count === 1 ? 'settings.skills.catalog.page.source.skillsCount.one' : 'settings.skills.catalog.page.source.skillsCount', { count })
 }
 
 function SourceState({ id }: { id: string }) {
@@ -61,6 +90,5 @@ function SourceState({ id }: { id: string }) {
     return <span className={place}><Spinner className="text-muted-foreground" /><span className="sr-only">{t('settings.skills.catalog.page.source.loading')}</span></span>
   }
   if (count === undefined) return null
-  const key = count === 1 ? 'settings.skills.catalog.page.source.skillsCount.one' : 'settings.skills.catalog.page.source.skillsCount'
-  return <span className={mergeClassNames(place, 'text-muted-foreground tabular-nums')}>{t(key, { count })}</span>
+  return <span className={mergeClassNames(place, 'text-muted-foreground tabular-nums')}>{countSkills(count, t)}</span>
 }

@@ -5,20 +5,39 @@ import { IconButton } from '../../../ui/icon-button'
 import { Icon } from '../../../ui/icons/icon'
 import { Input } from '../../../ui/input'
 import { SettingsCard } from '../../kit/settings-card'
+import { isNameTaken } from '../kit/item-names'
+import { useItemDialog } from '../kit/lists/item-dialogs'
 
 type SkillFilesCardProps = {
   paths: readonly string[]
   /** Rejects with a text for the user. */
   onAdd(path: string): unknown
   onRemove(path: string): void
+  /** Rejects with a text for the user. Left out: the files keep their names. */
+  onRename?(path: string, newPath: string): unknown
   /** The content of the file that is open. */
   renderFile(path: string): ReactNode
 }
 
 /** Scripts, examples and texts that the instructions speak of. One of them is open at a time. */
-export function SkillFilesCard({ paths, onAdd, onRemove, renderFile }: SkillFilesCardProps) {
+export function SkillFilesCard({ paths, onAdd, onRemove, onRename, renderFile }: SkillFilesCardProps) {
   const { t } = useI18n()
   const [openPath, setOpenPath] = useState<string | null>(null)
+  const { ask, dialog } = useItemDialog()
+  const findProblem = (path: string, present?: string) => {
+    return isNameTaken(path, paths, present) ? t('settings.skills.page.toast.fileExists', { path }) : null
+  }
+  const rename = (path: string) => ask({
+    kind: 'rename',
+    title: t('settings.skills.page.files.rename', { path }),
+    name: path,
+    toName: toFilePath,
+    findProblem: (next) => findProblem(next, path),
+    async run(next) {
+      await onRename?.(path, next)
+      setOpenPath((open) => (open === path ? next : open))
+    },
+  })
   return (
     <SettingsCard title={t('settings.skills.page.section.files')} description={t('settings.skills.page.section.files.hint')} settingsItem="skills.files">
       {paths.map((path) => {
@@ -36,6 +55,7 @@ export function SkillFilesCard({ paths, onAdd, onRemove, renderFile }: SkillFile
                 <bdi className="truncate font-mono text-code">{path}</bdi>
                 <Icon name={isOpen ? 'arrow-up-s' : 'arrow-down-s'} className="ms-auto text-muted-foreground" />
               </button>
+              {onRename && <IconButton icon="edit" label={t('settings.skills.page.files.rename', { path })} onClick={() => rename(path)} />}
               <IconButton icon="delete-bin" label={t('settings.skills.page.files.remove', { path })} onClick={() => onRemove(path)} />
             </div>
             {isOpen && <div className="border-t border-border">{renderFile(path)}</div>}
@@ -44,20 +64,24 @@ export function SkillFilesCard({ paths, onAdd, onRemove, renderFile }: SkillFile
       })}
       <NewFile
         onAdd={async (path) => {
-          if (paths.some((known) => known.toLowerCase() === path.toLowerCase())) throw new Error(t('settings.skills.page.toast.fileExists', { path }))
+          const problem = findProblem(path)
+          if (problem) throw new Error(problem)
           await onAdd(path)
           setOpenPath(path)
         }}
       />
+      {dialog}
     </SettingsCard>
   )
 }
+
+const toFilePath = (typed: string) => typed.trim().replaceAll('\\', '/').replace(/^\.?\//, '')
 
 function NewFile({ onAdd }: { onAdd(path: string): Promise<unknown> }) {
   const { t } = useI18n()
   const [text, setText] = useState('')
   const [problem, setProblem] = useState<string | null>(null)
-  const path = text.trim().replaceAll('\\', '/').replace(/^\.?\//, '')
+  const path = toFilePath(text)
   const add = async () => {
     try {
       await onAdd(path)

@@ -50,6 +50,9 @@ function NewSkill({ directory }: { directory: string | null }) {
     if (useSkillsStore.getState().selectedSkillName === draft.name) setSelectedSkill(name)
     tellWriteResult(result, t)
   }
+  const refuseSkillFile = (path: string) => {
+    if (path.toLowerCase() === 'skill.md') throw new Error(t('settings.skills.page.toast.ownFile'))
+  }
   const missing = !name ? t('settings.item.nameRequired') : !description.trim() ? t('settings.skills.page.toast.descriptionRequired') : null
   const discard = () => {
     setSkillDraft(null)
@@ -75,8 +78,12 @@ function NewSkill({ directory }: { directory: string | null }) {
         <SkillFilesCard
           paths={supportingFiles.map(({ path }) => path)}
           onAdd={(path) => {
-            if (path.toLowerCase() === 'skill.md') throw new Error(t('settings.skills.page.toast.ownFile'))
+            refuseSkillFile(path)
             change({ supportingFiles: [...supportingFiles, { path, content: '' }] })
+          }}
+          onRename={(path, newPath) => {
+            refuseSkillFile(newPath)
+            change({ supportingFiles: supportingFiles.map((file) => (file.path === path ? { ...file, path: newPath } : file)) })
           }}
           onRemove={(path) => change({ supportingFiles: supportingFiles.filter((file) => file.path !== path) })}
           renderFile={(path) => (

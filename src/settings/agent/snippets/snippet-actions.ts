@@ -1,4 +1,4 @@
-import { selectSnippetsForDirectory, useSnippetsStore } from '../../../config/catalogues/snippets-store'
+import { type Snippet, selectSnippetsForDirectory, useSnippetsStore } from '../../../config/catalogues/snippets-store'
 import { isTouchedDraft } from '../kit/editing/drafts'
 import { askBeforeUnload } from '../kit/editing/item-edits'
 import { nameNewItem } from '../kit/item-names'
@@ -12,6 +12,9 @@ export function beginSnippet(directory: string | null): void {
   if (!state.snippetDraft) state.setSnippetDraft({ name, scope: 'global' })
   state.setSelectedSnippet(name)
 }
+
+/** By which its unsaved changes are known. */
+export const snippetEditsOf = (directory: string | null, scope: Snippet['scope'], name: string) => ['snippet', directory, scope, name]
 
 /** Other names of a snippet, as they are typed: between commas, and perhaps with the "#" that they are used with. */
 export function readAliases(text: string): string[] {

@@ -16,7 +16,7 @@ import { toItemName } from '../kit/item-names'
 import { ItemPath } from '../kit/item-path'
 import { ScopeMark } from '../kit/scope-mark'
 import { useSettingsDirectory, useSettingsProject } from '../kit/settings-directory'
-import { beginSnippet, readAliases } from './snippet-actions'
+import { beginSnippet, readAliases, snippetEditsOf } from './snippet-actions'
 
 /** The snippet that is selected in the list, or the new one. */
 export function SnippetPage() {
@@ -35,7 +35,7 @@ export function SnippetPage() {
     <EmptyPage
       icon="file-text"
       title={t(hasSnippets ? 'settings.snippets.page.empty.title' : 'settings.snippets.page.empty.first')}
-      description={hasSnippets ? t('settings.snippets.page.empty.description') : undefined}
+      description={t(hasSnippets ? 'settings.snippets.page.empty.description' : 'settings.snippets.sidebar.empty.description')}
     >
       <Button variant="outline" size="sm" onClick={() => beginSnippet(directory)}>{t('settings.snippets.sidebar.actions.create')}</Button>
     </EmptyPage>
@@ -94,7 +94,7 @@ function StoredSnippet({ snippet, directory }: { snippet: Snippet; directory: st
   const aliases = snippet.aliases.join(', ')
   const stored = useMemo(() => ({ description, aliases, content }), [description, aliases, content])
   const edits = useItemEdits<SnippetValues>({
-    of: ['snippet', directory, scope, name],
+    of: snippetEditsOf(directory, scope, name),
     name: `#${name}`,
     stored,
     // Written another way, they are the same.

@@ -1,12 +1,13 @@
 import { type Snippet, selectSnippetsForDirectory, useSnippetsStore } from '../../../config/catalogues/snippets-store'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { dropEdits, itemEditsKey } from '../kit/editing/item-edits'
 import { useItemDialog } from '../kit/lists/item-dialogs'
 import { ItemList } from '../kit/lists/item-list'
 import { type ListedItem, toDraftRow } from '../kit/lists/item-row'
 import { useListLoad } from '../kit/lists/use-list-load'
 import { SettingsProjectSelector } from '../kit/project-selector'
 import { useSettingsDirectory } from '../kit/settings-directory'
-import { beginSnippet } from './snippet-actions'
+import { beginSnippet, snippetEditsOf } from './snippet-actions'
 
 const longestPreview = 80
 
@@ -30,7 +31,10 @@ export function SnippetsList({ onItemSelect }: { onItemSelect?: () => void }) {
     description: t('settings.item.file'),
     path: filePath,
     action: t('settings.common.actions.delete'),
-    run: () => useSnippetsStore.getState().deleteSnippet(name, { scope, directory }),
+    run() {
+      dropEdits(itemEditsKey(snippetEditsOf(directory, scope, name)))
+      return useSnippetsStore.getState().deleteSnippet(name, { scope, directory })
+    },
   })
   const toRow = (snippet: Snippet): ListedItem => {
     const { name, scope, description, content } = snippet
@@ -64,7 +68,7 @@ export function SnippetsList({ onItemSelect }: { onItemSelect?: () => void }) {
         ]}
         selected={onItemSelect || selectedScope ? null : selected}
         onSelect={(name) => select(name)}
-        empty={{ icon: 'file-text', title: t('settings.snippets.sidebar.empty.title'), description: t('settings.snippets.sidebar.empty.description') }}
+        empty={onItemSelect && { icon: 'file-text', title: t('settings.snippets.sidebar.empty.title'), description: t('settings.snippets.sidebar.empty.description') }}
         {...loading}
       />
       {dialog}

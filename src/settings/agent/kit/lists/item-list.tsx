@@ -2,12 +2,13 @@ import { type ReactNode, useId, useState } from 'react'
 import { useI18n } from '../../../../i18n/i18n-provider'
 import { matchesFuzzyQuery } from '../../../../ui/fuzzy'
 import { IconButton } from '../../../../ui/icon-button'
-import type { IconName } from '../../../../ui/icons/icon'
+import { Icon, type IconName } from '../../../../ui/icons/icon'
 import { TryAgainButton } from '../../../../ui/load-failure'
 import { Placeholder } from '../../../../ui/placeholder'
 import { moveThroughRows } from '../../../../ui/row-keys'
 import { ScrollableOverlay } from '../../../../ui/scrolling/scroll-area'
 import { SearchInput } from '../../../../ui/search-input'
+import { toggleSection, useFoldedSections } from './folded-sections'
 import { ItemRow, type ListedItem } from './item-row'
 
 // The list beside a page of items: agents, commands, snippets, skills. Who uses it says what there is, and it does the rest: searching,
@@ -27,7 +28,13 @@ import { ItemRow, type ListedItem } from './item-row'
 // Names for new items and copies are in `item-names.ts`, the dialogs to rename and delete in `item-dialogs.tsx`, and how the page of an
 // item saves itself in `use-item-edits.ts`.
 
-export type ItemSection = { id?: string; title?: string; items: readonly ListedItem[] }
+export type ItemSection = {
+  id?: string
+  title?: string
+  items: readonly ListedItem[]
+  /** The user can fold it up, which is kept under this key. */
+  foldKey?: string
+}
 
 type ItemListProps = {
   title: string
@@ -43,7 +50,8 @@ type ItemListProps = {
   /** Why it has. */
   problem?: string | null
   onRetry?(): void
-  empty: { icon: IconName; title: string; description: string }
+  /** Left out where the page beside the list says it. */
+  empty?: { icon: IconName; title: string; description: string }
 }
 
 /** Below that one sees them all. */
@@ -69,7 +77,16 @@ export function ItemList(props: ItemListProps) {
         {(count >= leastToSearch || query !== '') && <SearchInput value={query} label={t('settings.item.list.search')} onValueChange={setQuery} />}
       </div>
       <ScrollableOverlay outerClassName="min-h-0 grow" className="flex flex-col gap-4 px-2 pb-4" onKeyDown={moveThroughRows}>
-        {found.map((section, index) => <Section key={section.id ?? section.title ?? index} section={section} selected={selected} onSelect={onSelect} />)}
+        {found.map((section, index) => (
+          <Section
+            key={section.id ?? section.title ?? index}
+            section={section}
+            // What was searched for shows in any case.
+            isFoldable={section.foldKey !== undefined && query === ''}
+            selected={selected}
+            onSelect={onSelect}
+          />
+        ))}
         {hasFailed && (
           <Placeholder
             isFailure
@@ -81,7 +98,7 @@ export function ItemList(props: ItemListProps) {
           </Placeholder>
         )}
         {count === 0 && !hasFailed && isLoading && <Placeholder isBusy className="h-auto" />}
-        {count === 0 && !hasFailed && !isLoading && <Placeholder className="h-auto px-3" icon={empty.icon} title={empty.title}>{empty.description}</Placeholder>}
+        {count === 0 && !hasFailed && !isLoading && empty && <Placeholder className="h-auto px-3" icon={empty.icon} title={empty.title}>{empty.description}</Placeholder>}
         {count > 0 && found.length === 0 && (
           <p role="status" className="px-2 text-meta text-muted-foreground">{t('settings.item.list.noResults', { query })}</p>
         )}
@@ -90,14 +107,29 @@ export function ItemList(props: ItemListProps) {
   )
 }
 
-type SectionProps = Pick<ItemListProps, 'selected' | 'onSelect'> & { section: ItemSection }
+type SectionProps = Pick<ItemListProps, 'selected' | 'onSelect'> & { section: ItemSection; isFoldable: boolean }
 
-function Section({ section: { title, items }, selected, onSelect }: SectionProps) {
+function Section({ section: { title, items, foldKey = '' }, isFoldable, selected, onSelect }: SectionProps) {
   const titleId = useId()
+  const isFolded = useFoldedSections(({ folded }) => folded.includes(foldKey)) && isFoldable
   return (
     <section aria-labelledby={title && titleId}>
-      {title && <h2 id={titleId} className="px-2 pb-1 text-meta font-medium text-faint-foreground">{title}</h2>}
-      <ul>
+      {title && !isFoldable && <h2 id={titleId} className="px-2 pb-1 text-meta font-medium text-faint-foreground">{title}</h2>}
+      {title && isFoldable && (
+        <h2 className="pb-1 text-meta font-medium text-faint-foreground">
+          <button
+            type="button"
+            aria-expanded={!isFolded}
+            className="flex w-full items-center gap-1 rounded-md px-2 py-0.5 text-start hover:bg-hover active:bg-active pointer-coarse:min-h-touch"
+            onClick={() => toggleSection(foldKey)}
+          >
+            <bdi id={titleId} className="truncate">{title}</bdi>
+            <span className="tabular-nums">{items.length}</span>
+            <Icon name={isFolded ? 'arrow-down-s' : 'arrow-up-s'} className="ms-auto size-3.5" />
+          </button>
+        </h2>
+      )}
+      <ul hidden={isFolded}>
         {items.map((item) => (
           <li key={item.id ?? item.name}>
             <ItemRow
