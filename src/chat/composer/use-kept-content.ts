@@ -4,16 +4,18 @@ import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useRefusedMessage } from '../../shell/refused-message'
+import { lateModule } from '../../ui/late-module'
 import { findDictation, useDictationStore } from '../../voice/dictation-store'
-import { recoverMessages } from '../outbox/deliver'
+import { recoverMessages } from '../outbox/post-message'
 import { isSessionStarting, leaveStartingDraft, redirectOutbox } from '../outbox/outbox'
-import { reportLateArrivals } from '../sending/failed-sends'
 import type { ComposerTarget } from './composer-types'
 import { moveContent } from './content/composer-content'
 import { saveComposerTexts } from './content/composer-texts'
 import { gatherFromFormerFolders } from './content/former-folders'
 import { loadStoredAttachments } from './content/stored-attachments'
 import { nowhere } from './use-composer-target'
+
+const lateFailedSends = lateModule(() => import('../sending/failed-sends'))
 
 /** In milliseconds. Until then a closed window still counts as one that sees to its messages itself. */
 const timeToClose = 1_000
@@ -72,6 +74,6 @@ export function useKeptContent(target: ComposerTarget, isPinned: boolean): void 
     }
   }, [isConnected, isPinned, isAnythingShown, runtimeKey])
   useEffect(() => {
-    if (isConnected && sessionId) void reportLateArrivals({ runtimeKey, sessionId, directory })
+    if (isConnected && sessionId) void lateFailedSends.load().then((module) => module?.reportLateArrivals({ runtimeKey, sessionId, directory }))
   }, [isConnected, runtimeKey, sessionId, directory])
 }

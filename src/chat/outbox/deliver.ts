@@ -19,8 +19,8 @@ import { hasContent, sessionContentPlace } from '../composer/content/composer-co
 import { renderPromptCommand } from '../composer/submit/composer-commands'
 import { mergeQueuedSend } from '../composer/submit/merge-queued'
 import { fingerprintOfPrepared, keepExisting, prepareMessage, trimLineBreaks } from '../composer/submit/prepare-message'
-import { askFirstSideQuestion } from '../composer/submit/side-question'
 import { showMissingModel } from '../pickers/models/missing-model'
+import { askFirstSideQuestion } from '../side/first-question'
 import { skillInstructionText, wrapSystemNote } from '../sending/agent-notes'
 import { reportEarlierArrival } from '../sending/dispatch-input'
 import { hasArrived, hasArrivedEarlier, reconcileWithFailedSends, settleFailedSend } from '../sending/failed-sends'
@@ -30,7 +30,7 @@ import { sendMessage } from '../sending/send-message'
 import { awaitProjectFolder } from '../sending/session-from-draft'
 import type { SendChoice } from '../sending/send-types'
 import { isTakingBack, whenNothingIsTakenBack } from '../sending/take-backs'
-import { type NewMessage, openLeftMessages, type OutboxEntry, type OutgoingMessage, putIntoOutbox, readdress } from './outbox'
+import { type NewMessage, openLeftMessages, type OutboxEntry, type OutgoingMessage, readdress } from './outbox'
 import { findReturnPlace } from './return-place'
 
 /** Between two questions whether a message has arrived. */
@@ -44,12 +44,8 @@ class LeftBehindError extends Error {}
 class NoModelError extends Error {}
 class QueueNotTakenError extends Error {}
 
-/** Takes a message over from its composer, at once. Settles when it has arrived, or everything is back where it was. Never rejects. */
-export function postMessage(message: NewMessage): Promise<void> {
-  return deliver(putIntoOutbox(message))
-}
-
-async function deliver(entry: OutboxEntry): Promise<void> {
+/** Settles when the message has arrived, or everything is back where it was. Never rejects. */
+export async function deliver(entry: OutboxEntry): Promise<void> {
   try {
     if (entry.message.draft) await joinSession(entry)
     const { road } = entry.message

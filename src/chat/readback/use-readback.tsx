@@ -1,8 +1,9 @@
 import { type ReactNode, useCallback, useEffect, useId, useRef } from 'react'
+import { lateModule } from '../../ui/late-module'
 import { lateView } from '../../ui/late-view'
 import { useReadbackStore } from './readback-store'
-import { buildReadbackDigest, chooseReadbackModel, requestReadback } from './request-readback'
 
+const lateReadback = lateModule(() => import('./request-readback'), { isOnDemand: true })
 const ReadbackPanel = lateView(() => import('./readback-panel').then((module) => module.ReadbackPanel))
 
 type ReadbackOptions = {
@@ -38,10 +39,15 @@ export function useReadback({ enabled, sessionId, directory, onAccept }: Readbac
     request.current?.abort()
     const { signal } = (request.current = new AbortController())
     const { start, finish } = useReadbackStore.getState()
-    const model = chooseReadbackModel()
     start(owner, prompt)
-    if (!model) return finish({ kind: 'unconfigured' })
-    const result = await requestReadback({ prompt, digest: buildReadbackDigest(sessionId, directory), sessionId, model, signal })
+    const module = await lateReadback.load()
+    const model = module?.chooseReadbackModel()
+    const ask = async () => {
+      if (!module) return { kind: 'failed' as const }
+      if (!model) return { kind: 'unconfigured' as const }
+      return module.requestReadback({ prompt, digest: module.buildReadbackDigest(sessionId, directory), sessionId, model, signal })
+    }
+    const result = await ask()
     if (!signal.aborted && useReadbackStore.getState().pending?.owner === owner) finish(result)
   }, [owner, sessionId, directory])
 

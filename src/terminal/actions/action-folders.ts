@@ -1,5 +1,10 @@
 import type { FolderTerminals } from '../sessions/terminal-store'
-import { isActionLive } from './use-project-actions'
+
+const live = new Set(['starting', 'running', 'stopping'])
+
+export function isActionLive(status: string | undefined): boolean {
+  return status !== undefined && live.has(status)
+}
 
 export function runsAction({ tabs }: FolderTerminals): boolean {
   return tabs.some(({ actionId, status }) => actionId !== null && isActionLive(status))

@@ -3,12 +3,13 @@ import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
 import { Icon } from '../../ui/icons/icon'
+import { isActionLive } from './action-folders'
 import { actionIcon } from './action-icons'
 import type { ActionPlace } from './action-place'
 import { runAction, stopAction } from './run-action'
 import { RunStateIcon } from './run-state-icon'
 import { useCurrentActions } from './use-current-actions'
-import { isActionLive, type ProjectAction, useActionRun } from './use-project-actions'
+import { type ProjectAction, useActionRun } from './use-project-actions'
 
 /** Starts or stops an action with one click. Absent where there are none. */
 export function ProjectActionButton() {

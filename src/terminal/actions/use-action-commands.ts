@@ -3,10 +3,11 @@ import { useShallow } from 'zustand/react/shallow'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { PaletteCommand } from '../../shell/palette-commands'
 import { useTerminalStore } from '../sessions/terminal-store'
+import { isActionLive } from './action-folders'
 import { actionIcon } from './action-icons'
 import { useActionPlace } from './action-place'
 import { runAction, stopAction } from './run-action'
-import { findRun, isActionLive, useProjectActions } from './use-project-actions'
+import { findRun, useProjectActions } from './use-project-actions'
 
 /** Starts or stops each action of the chat's project, for the command palette. One that is being stopped has no command. */
 export function useActionCommands(): readonly PaletteCommand[] {

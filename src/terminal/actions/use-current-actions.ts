@@ -2,10 +2,11 @@ import { useEffect } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useTerminalStore } from '../sessions/terminal-store'
+import { isActionLive } from './action-folders'
 import { type ActionPlace, folderOfRuns, useActionPlace } from './action-place'
 import { followRun } from './follow-run'
 import { useLastActions } from './last-action'
-import { findRun, isActionLive, type ProjectAction, useProjectActions } from './use-project-actions'
+import { findRun, type ProjectAction, useProjectActions } from './use-project-actions'
 
 type CurrentActions = {
   place: ActionPlace

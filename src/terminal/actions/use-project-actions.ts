@@ -74,9 +74,3 @@ export function useActionRun(place: ActionPlace, action: ProjectAction) {
 export function findRun(place: ActionPlace, action: Pick<ProjectAction, 'id' | 'runIn'>): TerminalTab | undefined {
   return getFolderTerminals(folderOfRuns(place, action)).tabs.find((tab) => tab.actionId === action.id)
 }
-
-const live = new Set(['starting', 'running', 'stopping'])
-
-export function isActionLive(status: string | undefined): boolean {
-  return status !== undefined && live.has(status)
-}

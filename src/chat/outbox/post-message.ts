@@ -1,0 +1,32 @@
+import { pause } from '../../lib/pause'
+import { lateModule } from '../../ui/late-module'
+import { type NewMessage, putIntoOutbox } from './outbox'
+
+// How messages reach the agent is much code, which no window needs before its first message.
+
+const delivery = lateModule(() => import('./deliver'), { isUrgent: true })
+
+type Delivery = NonNullable<ReturnType<typeof delivery.get>>
+
+const untilNextTry = 1_000
+
+/** A message is in the outbox by then, and waits there however long this takes. */
+async function loadDelivery(): Promise<Delivery> {
+  for (;;) {
+    const module = await delivery.load()
+    if (module) return module
+    await pause(untilNextTry)
+  }
+}
+
+/** Takes a message over from its composer, at once. Settles when it has arrived, or everything is back where it was. Never rejects. */
+export function postMessage(message: NewMessage): Promise<void> {
+  const entry = putIntoOutbox(message)
+  const present = delivery.get()
+  return present ? present.deliver(entry) : loadDelivery().then(({ deliver }) => deliver(entry))
+}
+
+/** Sees to what an earlier page has left. */
+export async function recoverMessages(): Promise<void> {
+  return (await loadDelivery()).recoverMessages()
+}

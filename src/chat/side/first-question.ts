@@ -1,0 +1,35 @@
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { getBtwPanelState, useBtwPanelStore } from '../../sessions/btw-panel-store'
+import { moveContent, sessionContentPlace } from '../composer/content/composer-content'
+import { mergeQueuedSend } from '../composer/submit/merge-queued'
+import { prepareMessage } from '../composer/submit/prepare-message'
+import type { OutboxEntry } from '../outbox/outbox'
+import { skillInstructionText } from '../sending/agent-notes'
+import type { SendChoice } from '../sending/send-types'
+import { claimBtwSend, createBtwSession } from './side-conversation'
+
+/** The first question makes the side conversation. */
+export async function askFirstSideQuestion({ message: { target, content } }: OutboxEntry, choice: SendChoice): Promise<void> {
+  const { runtimeKey, directory } = target
+  const parentSessionId = target.sessionId!
+  const { setPanelState, clearPanelState } = useBtwPanelStore.getState()
+  const preparing = prepareMessage(content, target)
+  try {
+    const [token, prepared] = await Promise.all([claimBtwSend(parentSessionId, runtimeKey, () => preparing), preparing])
+    if (!token) throw new Error('There is a side conversation by now')
+    const { text: question, attachments, additionalParts, skillNames: names } = mergeQueuedSend([], prepared)
+    const session = await createBtwSession({
+      parentSessionId, expectedRuntimeKey: runtimeKey, question, directory, ...choice, attachments, additionalParts,
+      skills: names.length > 0 ? { names, instructionFor: skillInstructionText } : undefined,
+      permissionMode: getBtwPanelState(parentSessionId).pendingPermissionMode,
+    })
+    if (runtimeKey !== getRuntimeKey()) return clearPanelState(parentSessionId)
+    const identity = { runtimeKey, directory: session.directory || directory, sessionId: session.id }
+    moveContent(target, sessionContentPlace(identity, target.inputKey))
+    setPanelState(parentSessionId, { pending: false, creating: false, pendingSend: undefined })
+  } catch (error) {
+    if (runtimeKey !== getRuntimeKey()) clearPanelState(parentSessionId)
+    else setPanelState(parentSessionId, { pending: true, creating: false, collapsed: false, pendingSend: undefined })
+    throw error
+  }
+}
