@@ -11,6 +11,7 @@ import { readMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
 import { isSessionSuggestedDone } from '../../sessions/metadata/session-work'
 import { useSidebarSelectionStore } from '../../sessions/lists/sidebar-selection-store'
 import { useTitleJobsStore } from '../../sessions/operations/title-jobs'
+import { useRunningActions } from '../../shell/running-actions'
 import { useSessionDisplayModeStore } from '../../shell/session-display-mode-store'
 import { getOpenMainSurface } from '../../shell/ui-state/ui-main-surfaces'
 import { useUIStore } from '../../shell/ui-store'
@@ -19,8 +20,6 @@ import { useSessionNotificationStore } from '../../sync/activity/session-notific
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { useRemembered } from '../../sync/store-slice'
 import { useTurnActivityStore } from '../../sync/activity/turn-activity-store'
-import { listActionFolders } from '../../terminal/actions/action-folders'
-import { useTerminalStore } from '../../terminal/sessions/terminal-store'
 import { hasSameFields } from '../model/same-fields'
 import { isNestingContext, type SessionRow } from '../model/sidebar-row'
 import { useSidebarViewStore, type MenuPlace } from '../sidebar-view-store'
@@ -54,7 +53,7 @@ const searchQuery = follow(useSidebarViewStore, (state) => state.searchQuery)
 const editingRowKey = follow(useSidebarViewStore, (state) => state.editingRowKey)
 const menuRowKey = follow(useSidebarViewStore, (state) => state.openSidebarMenuKey)
 const menuPlace = follow(useSidebarViewStore, (state) => state.menuPlace)
-const actionFolders = follow(useTerminalStore, listActionFolders)
+const actionFolders = follow(useRunningActions, (state) => state.folders)
 const projects = follow(useProjectsStore, (state) => state.projects)
 const gitDirectories = follow(useGitStore, (state) => state.directories)
 const worktreeDiscoveries = follow(useSessionUiStore, (state) => state.worktreeDiscoveryByProject)

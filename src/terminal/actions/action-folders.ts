@@ -1,4 +1,5 @@
-import type { FolderTerminals } from '../sessions/terminal-store'
+import { useRunningActions } from '../../shell/running-actions'
+import { type FolderTerminals, useTerminalStore } from '../sessions/terminal-store'
 
 const live = new Set(['starting', 'running', 'stopping'])
 
@@ -10,7 +11,13 @@ export function runsAction({ tabs }: FolderTerminals): boolean {
   return tabs.some(({ actionId, status }) => actionId !== null && isActionLive(status))
 }
 
-/** The folders in which an action runs, one a line: the same text as long as these are the same. */
-export function listActionFolders({ folders }: { folders: Readonly<Record<string, FolderTerminals>> }): string {
-  return Object.entries(folders).flatMap(([folder, terminals]) => (runsAction(terminals) ? folder : [])).join('\n')
+function showActionFolders({ folders }: { folders: Readonly<Record<string, FolderTerminals>> }): void {
+  const running = Object.entries(folders).flatMap(([folder, terminals]) => (runsAction(terminals) ? folder : []))
+  useRunningActions.setState({ folders: running.join('\n') })
+}
+
+/** Lets lists of projects and sessions know where something runs, without the terminals' own code. */
+export function followActionFolders(): () => void {
+  showActionFolders(useTerminalStore.getState())
+  return useTerminalStore.subscribe(showActionFolders)
 }

@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { followActionFolders } from '../actions/action-folders'
 import { touchTerminals } from './terminal-calls'
 
 const interval = 60 * 60_000
@@ -10,5 +11,6 @@ export function TerminalKeepAlive({ enabled }: { enabled: boolean }) {
     const timer = setInterval(() => touchTerminals().catch(() => {}), interval)
     return () => clearInterval(timer)
   }, [enabled])
+  useEffect(followActionFolders, [])
   return null
 }

@@ -1,10 +1,12 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../button'
-import { Checkbox } from '../checkbox'
+import { lateView } from '../late-view'
 import { confirmQuestion } from './confirm-question'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from './dialog'
 import { useLastShown } from '../use-last-shown'
+
+const ConfirmOption = lateView(() => import('./confirm-option').then((module) => module.ConfirmOption))
 
 export type ConfirmDialogOptions = {
   title: string
@@ -81,7 +83,7 @@ function ConfirmDialog({ options, onSettle }: ConfirmDialogProps) {
           <DialogTitle>{shown?.title}</DialogTitle>
           {shown?.message && <DialogDescription className="whitespace-pre-line">{shown.message}</DialogDescription>}
         </DialogHeader>
-        {shown?.option && <Option {...shown.option} />}
+        {shown?.option && <ConfirmOption {...shown.option} />}
         <DialogFooter>
           <Button ref={declineRef} variant="outline" size="sm" onClick={() => onSettle(false)}>
             {shown?.decline ?? t('dialog.common.actions.cancel')}
@@ -92,19 +94,5 @@ function ConfirmDialog({ options, onSettle }: ConfirmDialogProps) {
         </DialogFooter>
       </DialogContent>
     </Dialog>
-  )
-}
-
-function Option({ label, isOn, choose }: NonNullable<ConfirmDialogOptions['option']>) {
-  const [isChecked, setChecked] = useState(isOn)
-  const change = (next: boolean) => {
-    setChecked(next)
-    choose(next)
-  }
-  return (
-    <label className="flex min-h-7 items-center gap-2 select-none pointer-coarse:min-h-touch">
-      <Checkbox ariaLabel={label} checked={isChecked} onChange={change} />
-      {label}
-    </label>
   )
 }

@@ -6,8 +6,7 @@ import { useDirectoryStore } from '../../../sessions/directories/directory-store
 import { projectDisplayLabel } from '../../../sessions/lists/list-labels'
 import { ProjectIcon } from '../../../sessions/projects/project-icon'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
-import { listActionFolders } from '../../../terminal/actions/action-folders'
-import { useTerminalStore } from '../../../terminal/sessions/terminal-store'
+import { useRunningActions } from '../../../shell/running-actions'
 import { Icon } from '../../../ui/icons/icon'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../../ui/popups/tooltip'
 import type { SessionNode } from '../../model/session-node'
@@ -86,7 +85,7 @@ const ProjectHeader = memo(function ProjectHeader({ rowKey, project, rootsRef, c
 
 /** In the project's folder or in one of its worktrees. */
 function useRunsAction(root: string): boolean {
-  const folders = useTerminalStore(listActionFolders)
+  const folders = useRunningActions((state) => state.folders)
   const worktrees = useSessionUiStore((state) => state.availableWorktreesByProject.get(root))
   if (!folders) return false
   const own = new Set([root, ...(worktrees ?? []).map(({ path }) => normalizePath(path))])
