@@ -102,12 +102,22 @@ test('keys lead out of the list of sessions', async ({ page, workspace: { agent 
   await expect(page).not.toHaveURL(/session=/)
 })
 
-test('held sideways, a request of the agent leaves the button that stops it', async ({ page, workspace: { agent } }) => {
+test('held sideways, a request of the agent leaves the button that stops it, and makes room for what is typed', async ({ page, workspace: { agent } }) => {
   await page.setViewportSize({ width: 844, height: 390 })
   const session = await agent.createSession({ title: 'Asks' })
   await openWindow(page, session)
   await agent.show(session, 'permission')
   for (const name of ['Allow once', 'Stop']) await page.getByRole('button', { name, exact: true }).tap({ trial: true })
+
+  const allow = page.getByRole('button', { name: 'Allow once', exact: true })
+  await page.getByRole('textbox', { name: 'Message', exact: true }).focus()
+  for (const words of ['Not', ' yet']) {
+    await page.keyboard.type(words)
+    await expect(allow).toBeHidden()
+    await page.getByRole('button', { name: 'Show the permission request' }).tap()
+    await expect(allow).toBeVisible()
+    await page.getByRole('textbox', { name: 'Message', exact: true }).focus()
+  }
 })
 
 test('a request that moves up or down below a finger never brings it the opposite answer', async ({ page, workspace: { agent } }) => {
@@ -168,7 +178,7 @@ test('an answer of one\'s own shows above the keyboard while it is written', asy
   await agent.show(session, 'question')
   await page.getByText('Metric').tap()
   await page.getByRole('button', { name: 'Next' }).tap()
-  await page.getByText('Something else').tap()
+  await page.getByText('Something else', { exact: true }).tap()
   const answer = page.getByPlaceholder('Your answer')
   await expect(answer).toBeFocused()
   await showKeyboard(page, 350)

@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test'
 import { mkdir, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
-import { chatOf } from './composer'
+import { chatOf, handOver, readPrompts } from './composer'
 import { panelOf, togglePanel } from './panels-and-settings'
 import { expect, git, openWindow, test } from './workspace'
 
@@ -113,8 +113,15 @@ test('a comment follows its lines, and nothing half-written is lost', async ({ p
   await expect(page.getByText('2 comments on files that aren’t listed here')).toBeVisible()
   await expect(fieldFor(page, 'Line 12')).toBeFocused()
   await page.keyboard.type(' it')
+  await handOver(fieldFor(page, 'Line 12'), 'paste', { images: ['shot.png'] })
   await page.reload()
-  await expect(fieldFor(page, 'Line 12')).toHaveText('Half of it')
+  await expect(fieldFor(page, 'Line 12')).toHaveText('Half of it shot.png ')
+
+  // The next message takes it along, with its picture.
+  const chat = chatOf(page)
+  await chat.ready()
+  await chat.send('See to this')
+  await expect.poll(() => readPrompts(agent, session)).toMatchObject([{ files: [{ name: 'shot.png' }] }])
 })
 
 test('a comment on an older commit stays at its line, although the file has another name by now', async ({ page, workspace: { project, agent } }) => {

@@ -3,6 +3,7 @@ import type { SessionNoticeKind } from '../../src/contract/notifications'
 import type { ServerEvents } from '../../src/contract/opencode'
 import type { MorvalenMetadata } from '../../src/contract/sessions'
 import { readSetting } from '../../src/contract/settings'
+import { questionOfForm } from '../../src/lib/question-of-form'
 import { isSessionGone, readOpenCodeData, sessionPath } from '../opencode/ask-opencode'
 import type { Notifier, Services } from '../services'
 import { composeNotice } from './notice-texts'
@@ -48,16 +49,11 @@ export function createNotifier(services: Needs): Notifier {
     if (type !== 'form.created') return
     const form = data.form as FormInfo
     // Forms outside a session belong to something that the user is doing just now, such as signing in.
-    if (form.sessionID !== 'global') tell('question', form.sessionID, questionOf(form))
+    if (form.sessionID !== 'global') tell('question', form.sessionID, questionOfForm(form))
   })
 
   return {
     tellOfQuestion: (sessionId, question) => tell('question', sessionId, question),
     keepQuietWhile: (test) => void continuations.push(test),
   }
-}
-
-/** The title of the agent's questions is only a word or two above them. */
-function questionOf({ title, fields, metadata }: FormInfo): string {
-  return (metadata?.kind === 'question' && fields[0]?.title) || title
 }

@@ -15,15 +15,16 @@ const longestText = 4_000
 const system = `You help a person pick up their work with a coding agent. You get the last request and the agent's reply to it.
 
 Answer with one JSON object and nothing else:
-{"recap": string, "suggestion": string, "done": boolean}
+{"recap": string, "suggestion": string, "done": boolean, "review": boolean}
 
 - "recap": one sentence that says where the work stands.
 - "suggestion": the short prompt that the person would most likely send next, in their voice. Empty when there is no clear next step.
 - "done": true only when the request is fulfilled and nothing is left open.
+- "review": true only when the reply tells of files that were changed.
 Write in the person's language.`
 
 const text = z.string().transform((value) => value.trim().slice(0, 1_000)).catch('')
-const modelAnswer = z.object({ recap: text, suggestion: text, done: z.boolean().catch(false) })
+const modelAnswer = z.object({ recap: text, suggestion: text, done: z.boolean().catch(false), review: z.boolean().catch(false) })
 
 /** After a finished turn the small model notes with the session where the work stands and what could come next. */
 export const sessionAssistRoom: Room = (_routes, services) => {
@@ -65,7 +66,8 @@ async function writeAssist(services: Services, sessionId: string, signal: AbortS
   const wantsRecap = readSetting(settings.read(), 'sessionRecapEnabled')
   const wantsSuggestion = readSetting(settings.read(), 'sessionSuggestionEnabled')
   const wantsVerdict = readSetting(settings.read(), 'sessionWorkEnabled') && own?.work?.state === 'open'
-  if (signal.aborted || own?.kind === 'btw' || !(wantsRecap || wantsSuggestion || wantsVerdict)) return
+  const offersReview = readSetting(settings.read(), 'sessionReviewOfferEnabled')
+  if (signal.aborted || own?.kind === 'btw' || !(wantsRecap || wantsSuggestion || wantsVerdict || offersReview)) return
 
   const path = sessionPath(sessionId)
   const { parentID, location, model, time } = await readOpenCodeData<SessionInfo>(openCode, path, null)
@@ -79,12 +81,13 @@ async function writeAssist(services: Services, sessionId: string, signal: AbortS
   const answer = modelAnswer.safeParse(readJsonReply(reply.text)).data
   if (!answer) throw new UnusableAnswer()
   if (signal.aborted) return
-  const { recap, suggestion, done } = answer
+  const { recap, suggestion, done, review } = answer
 
   // OpenCode's clock may be ahead of this one.
   const made = { forMessageID: exchange.answerId, generatedAt: Math.max(Date.now(), time.idle ?? 0) }
   const assist = { recap: wantsRecap ? recap : '', suggestion: wantsSuggestion ? suggestion : '', ...made }
-  const notes: MorvalenMetadata = { assist, ...(wantsVerdict && { verdict: { done, review: false, ...made } }) }
+  const verdict = { done, review: offersReview && done && review, ...made }
+  const notes: MorvalenMetadata = { assist, ...((wantsVerdict || offersReview) && { verdict }) }
   await sessions.patchMetadata(sessionId, { morvalen: notes })
 }
 

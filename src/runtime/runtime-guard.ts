@@ -1,3 +1,4 @@
+import { withCode } from '../lib/error-code'
 import { getRuntimeKey } from './endpoint'
 
 export type RuntimeGuard = {
@@ -18,7 +19,12 @@ export function captureRuntime(): RuntimeGuard {
     runtimeKey,
     isCurrent,
     assertCurrent() {
-      if (!isCurrent()) throw new Error('Runtime changed')
+      if (!isCurrent()) throw runtimeChangedError()
     },
   }
+}
+
+/** The window talks to another server than the one that something was meant for. */
+export function runtimeChangedError(message = 'Runtime changed'): Error {
+  return withCode(new Error(message), 'server-changed')
 }

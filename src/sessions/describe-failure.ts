@@ -1,12 +1,12 @@
 import type { TranslationKey } from '../i18n/translate'
 import { translateNow } from '../i18n/translate-now'
+import { hasErrorCode } from '../lib/error-code'
 import { ServerCallError } from '../runtime/call-server'
 import { isTransientNetworkError, OpenCodeApiError } from '../runtime/opencode/errors'
 import { findSession } from '../sync/session-family'
 
 /** The first that fits decides. */
 const knownReasons: [RegExp, TranslationKey][] = [
-  [/runtime changed/i, 'common.failure.serverChanged'],
   [/directory is unknown|folder of this session is not known/i, 'common.failure.folderUnknown'],
   [/request failed with \d+|malformed|was not JSON|did not return/i, 'common.failure.server'],
 ]
@@ -24,6 +24,7 @@ export function describeFailure(error: unknown): string | undefined {
   if (error instanceof ServerCallError) return error.message || undefined
   const missing = describeMissingSession(error)
   if (missing) return missing
+  if (hasErrorCode(error, 'server-changed')) return translateNow('common.failure.serverChanged')
   const text = error instanceof OpenCodeApiError ? error.detail : error instanceof Error ? error.message : String(error ?? '')
   const known = knownReasons.find(([pattern]) => pattern.test(text))
   if (known) return translateNow(known[1])

@@ -1,4 +1,5 @@
 import { getRuntimeKey } from '../runtime/endpoint'
+import { runtimeChangedError } from '../runtime/runtime-guard'
 import { setSessionPinOnServer } from '../sessions/lists/pinned-sessions'
 import { sessionPinKey, usePinnedSessionsStore } from '../sessions/lists/pinned-sessions-store'
 
@@ -15,7 +16,7 @@ export async function toggleSessionPin({ directory, sessionId }: { directory: st
   markSessionPinPending(key, isPinned)
 
   const change = (tails.get(key) ?? Promise.resolve()).then(async () => {
-    if (getRuntimeKey() !== runtimeKey) throw new Error('Runtime changed')
+    if (getRuntimeKey() !== runtimeKey) throw runtimeChangedError()
     if (!(await setSessionPinOnServer(sessionId, directory, isPinned))) throw new Error('The server did not take the pin')
   })
   const tail = change.catch(() => {})

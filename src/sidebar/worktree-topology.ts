@@ -2,7 +2,7 @@ import { useConfigStore } from '../config/config-store'
 import { currentBranchOf } from '../git/state/read-branch'
 import { useGitStore } from '../git/state/git-store'
 import { normalizePath } from '../lib/paths'
-import { captureRuntime } from '../runtime/runtime-guard'
+import { captureRuntime, runtimeChangedError } from '../runtime/runtime-guard'
 import { awaitStartTurn } from '../runtime/start-order'
 import { findProjectForDirectory } from '../sessions/projects/find-project'
 import { useProjectsStore } from '../sessions/projects/projects-store'
@@ -86,7 +86,7 @@ export async function refreshProjectWorktrees(project: Project, currentWorktree:
   if (!path) throw new Error('Unable to resolve worktree project')
   newestRefreshes.set(path, runtime)
   const listed = await discoverProjectWorktrees(project, { force: true })
-  if (!runtime.isCurrent()) throw new Error('Runtime changed during worktree refresh')
+  if (!runtime.isCurrent()) throw runtimeChangedError('Runtime changed during worktree refresh')
   const { projects } = useProjectsStore.getState()
   if (!projects.some((known) => known.id === project.id && normalizePath(known.path) === path)) {
     throw new Error('Project removed during worktree refresh')

@@ -1,5 +1,7 @@
 import { useEffect, useState } from 'react'
+import { translateNow } from '../i18n/translate-now'
 import { copyText } from './copy-text'
+import { say } from './say'
 
 const feedbackTime = 2_000
 
@@ -11,7 +13,11 @@ export function useCopied(): [isCopied: boolean, markCopied: () => void] {
     const timer = setTimeout(() => setCopies(0), feedbackTime)
     return () => clearTimeout(timer)
   }, [copies])
-  return [copies > 0, () => setCopies((count) => count + 1)]
+  const markCopied = () => {
+    setCopies((count) => count + 1)
+    say(translateNow('common.copy.done'))
+  }
+  return [copies > 0, markCopied]
 }
 
 /** The same for a button that copies a text. */

@@ -20,8 +20,8 @@ function readMaterial(prompt: string, conversation: SessionMessageInfo[]): Mater
   for (const [, path = ''] of prompt.matchAll(/^- ([^\s:]*[^\s:/.][/.][^\s:]+)$/gm)) files.set(path, false)
   for (const [, before, path = ''] of prompt.matchAll(/^--- (\S+).*\n\+\+\+ b\/(.+)$/gm)) files.set(path, before === '/dev/null')
   const spoken = conversation.flatMap((message) => (message.type === 'user' && message.text.trim() ? [message.text.trim()] : []))
-  // What the prompt is about stands behind its instructions.
-  const about = prompt.split(/\n(?:-{3,}|[^\n]{3,80}:)\n/).at(-1) ?? prompt
+  // What the prompt is about stands behind its instructions. A line before a paragraph is a part of it.
+  const about = prompt.split(/\n(?:-{3,}\n|[^\n]{3,80}:\n(?=\S))/).at(-1) ?? prompt
   return { files: Array.from(files, ([path, isNew]) => ({ path, isNew })), text: (spoken.at(-1) ?? about).trim() }
 }
 

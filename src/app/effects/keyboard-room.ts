@@ -65,6 +65,8 @@ function showWrittenLine(field: Element): void {
   const { focusNode = null } = editor ? (getSelection() ?? {}) : {}
   const line = (focusNode instanceof Element ? focusNode : focusNode?.parentElement)?.closest('.cm-line')
   const sideways = editor?.scrollLeft ?? 0
+  // What is done with the text stands beside the field. Where there is no room for both, the line comes first.
+  field.closest('section, form, [role="group"]')?.scrollIntoView({ block: 'nearest' })
   ;(line ?? field).scrollIntoView({ block: 'nearest' })
   if (editor) editor.scrollLeft = sideways
 }

@@ -17,7 +17,7 @@ export function FloatingPanels({ target, sessionId, sidePanel }: FloatingPanelsP
   return (
     <>
       <RequestDock sessionId={sessionId} directory={target.directory} hidden={isSide} givesWay={givesWay} />
-      {sessionId && <BtwPanel parentSessionId={sessionId} panel={sidePanel} hidden={hasRequests && !isSide} onExit={leave} />}
+      {sessionId && <BtwPanel parentSessionId={sessionId} panel={sidePanel} hidden={hasRequests && !isSide} givesWay={givesWay} onExit={leave} />}
     </>
   )
 }

@@ -1,12 +1,12 @@
 import { expect, it, vi } from 'vitest'
-import { addAttachedFile } from '../../sessions/attachments/add-attached-file'
+import { attachFiles } from '../../sessions/attachments/add-attached-file'
 import { DeferredEnter } from './deferred-enter'
 import { fitInsertion, uniqueAttachmentNames } from './paste-text'
 import { snippetPickerPosition } from './snippet-picker-position'
 import { composerTypingAid } from './typing-aid'
 import { createPastedImages } from './use-pasted-images'
 
-vi.mock('../../sessions/attachments/add-attached-file', () => ({ addAttachedFile: vi.fn(async () => true) }))
+vi.mock('../../sessions/attachments/add-attached-file', () => ({ attachFiles: vi.fn(async () => ['attached']) }))
 
 it.each([
   ['a «b» c', '`', 'a `«b»` c'],
@@ -45,7 +45,7 @@ it('attaches only the pasted images that the saved comment still cites', async (
   const edit = images.takePastedImages({ files, getData: () => '' } as unknown as DataTransfer, 'see', { start: 3, end: 3 })
   expect(edit?.insertion).toBe(' [image.png] [image-2.png] ')
   await images.attachCitedImages('see [image-2.png]')
-  expect(vi.mocked(addAttachedFile).mock.calls.map(([{ name, size }]) => [name, size])).toEqual([['image-2.png', 2]])
+  expect(vi.mocked(attachFiles).mock.calls.flatMap(([files]) => files.map(({ name, size }) => [name, size]))).toEqual([['image-2.png', 2]])
   expect(images.pendingFilenames.size).toBe(0)
 })
 

@@ -14,6 +14,7 @@ import { getQueueForTarget, useMessageQueueStore } from '../../sessions/queue/me
 import { whenOpenCodeAnswers } from '../../sessions/sending/await-connection'
 import { cancelOpenFormsOnSend, dismissOpenPermissionsOnSend } from '../../sessions/sending/open-requests'
 import { pendingWorktreeRequests } from '../../sessions/worktrees/pending-worktree-requests'
+import { say } from '../../ui/say'
 import { toast } from '../../ui/toast'
 import { hasContent, sessionContentPlace } from '../composer/content/composer-content'
 import { renderPromptCommand } from '../composer/submit/composer-commands'
@@ -272,6 +273,7 @@ async function queue(entry: OutboxEntry): Promise<void> {
     await addToQueue(queueTarget, item, attempt.messageId, content.precedes).catch(async (error: unknown) => {
       if (!(await settleFailedSend(queueTarget, attempt, !isQueueRefusal(error)))) throw error
     })
+    say(translateNow('chat.queuedMessage.said'))
     if (pushesOut) toast.warning(translateNow('chat.queuedMessage.toast.full', { limit: longestQueue }))
   } finally {
     hide()

@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { translateNow } from '../../i18n/translate-now'
 import { createMessageId, createSessionId } from '../../lib/message-id'
 import { changeRecords, deleteRecords, readRecords } from '../../runtime/draft-database'
 import { getRuntimeKey } from '../../runtime/endpoint'
@@ -11,6 +12,7 @@ import { returnToQueue } from '../../sessions/queue/message-queue'
 import { type QueuedMessage, queueTarget } from '../../sessions/queue/message-queue-store'
 import { type NewSessionDraft, useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
+import { say } from '../../ui/say'
 import type { ComposerTarget } from '../composer/composer-types'
 import {
   type ComposerContent, type ContentPlace, giveBackContent, hasContent, noContent, readContent, sessionContentPlace, takeContent,
@@ -221,7 +223,10 @@ export function leaveStartingDraft(target: ComposerTarget): void {
 
 /** The user would rather not send it after all. */
 export function takeBackMessage(id: string): void {
-  void entries.get(id)?.giveBack('withdrawn')
+  const entry = entries.get(id)
+  if (!entry) return
+  void entry.giveBack('withdrawn')
+  say(translateNow('chat.outbox.takenBack'))
 }
 
 /** A message is on its way that makes the session of this composer. */

@@ -4,6 +4,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { useChatActions } from '../../sessions/chat-scope'
 import { mergeClassNames } from '../../ui/class-names'
 import { LinkButton } from '../../ui/link-button'
+import { say } from '../../ui/say'
 import { renderAttachmentReferences } from '../messages/user/mention-chips'
 import { type OutgoingMessage, takeBackMessage, useOutbox } from './outbox'
 
@@ -26,9 +27,13 @@ function WaitingMessage({ message: { id, state, content } }: { message: Outgoing
     const timer = setTimeout(() => setDue(true), noticeDelay)
     return () => clearTimeout(timer)
   }, [])
-  if (!isDue) return null
   const names = content.attachments.map(({ filename }) => filename)
   const converting = content.attachments.filter(({ isConverting }) => isConverting).map(({ filename }) => filename)
+  const reason = converting.length > 0 ? t('chat.outbox.waitingForFiles', { names: converting.join(', ') }) : t('chat.outbox.waiting')
+  useEffect(() => {
+    if (isDue) say(reason)
+  }, [isDue, reason])
+  if (!isDue) return null
   const takeBack = () => {
     takeBackMessage(id)
     focusInput()
@@ -44,8 +49,8 @@ function WaitingMessage({ message: { id, state, content } }: { message: Outgoing
       >
         {content.text.trim() ? renderAttachmentReferences(content.text.slice(0, 2000), names, id) : names.join(', ')}
       </p>
-      <span role="status" className="mt-1 flex gap-2 text-meta text-muted-foreground">
-        {converting.length > 0 ? t('chat.outbox.waitingForFiles', { names: converting.join(', ') }) : t('chat.outbox.waiting')}
+      <span className="mt-1 flex gap-2 text-meta text-muted-foreground">
+        {reason}
         {state === 'waiting' && <LinkButton onClick={takeBack}>{t('chat.outbox.takeBack')}</LinkButton>}
       </span>
     </div>

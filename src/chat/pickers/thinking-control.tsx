@@ -35,7 +35,7 @@ export function ThinkingControl({ choice, onOpenSheet }: ThinkingControlProps) {
     <button
       type="button"
       aria-label={label}
-      className={onOpenSheet ? `${controlClasses} max-w-16 shrink-0!` : controlClasses}
+      className={onOpenSheet ? `${controlClasses} max-w-16 shrink-0! @max-[20rem]/footer:hidden` : controlClasses}
       {...(onOpenSheet && { onMouseDown: keepFocus, onClick: onOpenSheet })}
     >
       {!onOpenSheet && <Icon name="brain-ai-3" className={variant ? 'size-3.5 text-info' : 'size-3.5'} />}

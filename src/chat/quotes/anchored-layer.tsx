@@ -41,10 +41,16 @@ export function AnchoredLayer({ getAnchorRect, onAnchorLost, ref, className, ...
     window.addEventListener('resize', placeSoon, { signal: listeners.signal })
     const sizes = new ResizeObserver(place)
     sizes.observe(layer)
+    // Lines above the text come and go without any scrolling.
+    const changes = new MutationObserver((records) => {
+      if (records.some(({ target }) => !layer.contains(target))) placeSoon()
+    })
+    changes.observe(document.body, { subtree: true, childList: true, characterData: true, attributeFilter: ['style', 'class'] })
     place()
     return () => {
       listeners.abort()
       sizes.disconnect()
+      changes.disconnect()
       cancelAnimationFrame(frame)
     }
   }, [getAnchorRect, onAnchorLost])

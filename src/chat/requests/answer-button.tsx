@@ -6,13 +6,15 @@ import { swallowHeldKey } from './deliberate-press'
 type AnswerButtonProps = Omit<ButtonProps, 'onClick' | 'disabled'> & {
   /** While false the button does nothing, but keeps the focus. */
   isReady: boolean
+  /** Also while it isn't, for a moment in which a press may still be meant for something else. */
+  looksReady?: boolean
   /** It only turns the page, which may be done in quick succession. */
   isStep?: boolean
   onPress(): void
 }
 
 /** One press, one answer: neither the second half of a double click nor a held key counts. */
-export function AnswerButton({ isReady, isStep = false, onPress, className, ...props }: AnswerButtonProps) {
+export function AnswerButton({ isReady, looksReady = isReady, isStep = false, onPress, className, ...props }: AnswerButtonProps) {
   const isMobile = useUIStore((state) => state.isMobile)
   return (
     <Button
@@ -23,6 +25,7 @@ export function AnswerButton({ isReady, isStep = false, onPress, className, ...p
       className={mergeClassNames(
         'h-auto min-h-7 px-3 py-0.5 @max-lg:px-2.5 leading-4 whitespace-normal transition-opacity pointer-coarse:min-h-touch',
         isMobile && 'min-h-touch',
+        looksReady && 'aria-disabled:opacity-100',
         className,
       )}
       onKeyDown={(event) => event.repeat && event.key === 'Enter' && event.preventDefault()}

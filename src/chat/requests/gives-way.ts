@@ -1,29 +1,52 @@
-import { useState, useSyncExternalStore } from 'react'
+import { useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react'
 import { followMediaQueries } from '../../runtime/media-queries'
+import { draftKey } from '../../sessions/drafts/composer-drafts'
 import { findDictation, isSpeaking, useDictationStore } from '../../voice/dictation-store'
 import type { ComposerTarget } from '../composer/composer-types'
+import { getComposerText, subscribeComposerTexts } from '../composer/content/composer-texts'
 
 /** There a request lies over the composer: see `ComposerFloatingPanel`. */
 const lowWindow = '(max-height: 26rem)'
 
 const subscribe = (onChange: () => void) => followMediaQueries([lowWindow], onChange, [])
 
-/** Whether a request would hide that a dictation has failed, or takes long. Most words are there sooner, and move nothing. */
+/** Whether a request would hide what the user types, or that a dictation has failed or takes long. */
 export function useGivesWay(target: ComposerTarget): boolean {
   const isLow = useSyncExternalStore(subscribe, () => matchMedia(lowWindow).matches)
+  const isTyping = useIsTyping(target)
   /** Null: no words are awaited. */
   const hasTrouble = useDictationStore((dictations) => {
     const state = findDictation(dictations, target)
+    // Most words are there sooner, and move nothing.
     return state && !isSpeaking(state) ? state.status === 'failed' || state.isSlow : null
   })
   const [hadTrouble, setTrouble] = useState(false)
   // Whoever tries again sees what becomes of it.
   const isHidden = hasTrouble !== null && (hasTrouble || hadTrouble)
   if (isHidden !== hadTrouble) setTrouble(isHidden)
-  return isLow && isHidden
+  return isLow && (isHidden || isTyping)
 }
 
-/** Whether only the header of a request shows. The user can always open it again. */
+/** From the first key until the message is sent, or its words are deleted. */
+function useIsTyping({ identity }: ComposerTarget): boolean {
+  const [typedIn, setTypedIn] = useState<string | null>(null)
+  const key = draftKey(identity)
+  useEffect(() => followTyping(() => setTypedIn(key)), [key])
+  const endIfEmpty = useEffectEvent(() => getComposerText(identity).text === '' && setTypedIn(null))
+  useEffect(() => subscribeComposerTexts(() => endIfEmpty()), [])
+  return typedIn === key
+}
+
+/** Answers how to stop. */
+function followTyping(onKey: () => void): () => void {
+  const listeners = new AbortController()
+  document.addEventListener('input', ({ target }) => {
+    if ((target as Element).closest('[data-chat-input="true"]')) onKey()
+  }, { capture: true, signal: listeners.signal })
+  return () => listeners.abort()
+}
+
+/** Whether only the header of a request shows. The user can always open it again, until they type on. */
 export function useCollapsed(givesWay: boolean): [collapsed: boolean, setCollapsed: (collapsed: boolean) => void] {
   const [collapsed, setCollapsed] = useState(givesWay)
   const [gaveWay, setGaveWay] = useState(givesWay)
@@ -31,5 +54,7 @@ export function useCollapsed(givesWay: boolean): [collapsed: boolean, setCollaps
     setGaveWay(givesWay)
     setCollapsed(givesWay)
   }
+  const foldAgain = useEffectEvent(() => givesWay && setCollapsed(true))
+  useEffect(() => followTyping(() => foldAgain()), [])
   return [collapsed, setCollapsed]
 }

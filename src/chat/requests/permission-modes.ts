@@ -23,9 +23,13 @@ export function applyNewSessionPermissionMode(sessionId: string, chosen?: Permis
     .catch((error: unknown) => console.warn('Failed to apply the permission mode to the new session:', error))
 }
 
-/** The user is told when that can't be done. */
-export async function setSessionPermissionMode(sessionId: string, mode: PermissionMode): Promise<void> {
-  await usePermissionStore.getState().setSessionMode(sessionId, mode).catch(() => {
+/** Answers whether that could be done. If not, the user is told. */
+export async function setSessionPermissionMode(sessionId: string, mode: PermissionMode): Promise<boolean> {
+  try {
+    await usePermissionStore.getState().setSessionMode(sessionId, mode)
+    return true
+  } catch {
     toast.error(translateNow('chat.chatInput.toast.togglePermissionAutoAcceptFailed'))
-  })
+    return false
+  }
 }

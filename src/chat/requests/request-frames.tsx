@@ -124,7 +124,7 @@ export function DockProgress({ current, total }: { current: number; total: numbe
   return <bdi className="shrink-0 text-meta text-muted-foreground tabular-nums">{t('chat.formDock.progress', { current, total })}</bdi>
 }
 
-type StepDotsProps = { steps: readonly { label: string; isDone?: boolean }[]; current: number; onSelect(index: number): void }
+type StepDotsProps = { steps: readonly { label: string }[]; current: number; onSelect(index: number): void }
 
 export function StepDots({ steps, current, onSelect }: StepDotsProps) {
   const { direction } = useI18n()
@@ -132,7 +132,7 @@ export function StepDots({ steps, current, onSelect }: StepDotsProps) {
   const moves: Record<string, number> = direction === 'rtl' ? { ArrowLeft: 1, ArrowRight: -1 } : { ArrowLeft: -1, ArrowRight: 1 }
   return (
     <div role="tablist" className="flex min-w-0 flex-wrap">
-      {steps.map(({ label, isDone }, index) => (
+      {steps.map(({ label }, index) => (
         <button
           key={index}
           type="button"
@@ -151,9 +151,7 @@ export function StepDots({ steps, current, onSelect }: StepDotsProps) {
             onSelect(next)
           }}
         >
-          <span
-            className={mergeClassNames('size-2 rounded-full bg-foreground/15', isDone && 'bg-primary/40', index === current && 'bg-primary')}
-          />
+          <span className={`size-2 rounded-full ${index === current ? 'bg-primary' : 'bg-foreground/15'}`} />
         </button>
       ))}
     </div>

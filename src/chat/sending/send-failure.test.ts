@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { withCode } from '../../lib/error-code'
 import { markNetworkFailure, OpenCodeApiError } from '../../runtime/opencode/errors'
 import { describeSendFailure } from './send-failure'
 
@@ -8,8 +9,8 @@ test.each([
   [refused('unexpected status', 413), 'attachmentsTooLarge'],
   [new Error('413 after a timeout'), 'attachmentsTooLarge'],
   [refused('ENOSPC: no space left on device, write', 500), 'diskFull'],
-  [new Error('Message was not sent because the runtime changed.'), 'serverChanged'],
-  [new Error('OpenCode did not start in time. The message was not sent.'), 'agentSilent'],
+  [withCode(new Error('Not sent'), 'server-changed'), 'serverChanged'],
+  [new Error('Not sent', { cause: withCode(new Error('Too late'), 'agent-silent') }), 'agentSilent'],
   [markNetworkFailure(refused('transport failure')), 'unreachable'],
   ['Failed to send message', 'unreachable'],
 ])('%s is told as %s', (error, key) => {

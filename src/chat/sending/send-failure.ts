@@ -1,16 +1,24 @@
 import type { TranslationKey } from '../../i18n/translate'
 import { translateNow } from '../../i18n/translate-now'
+import { type ErrorCode, hasErrorCode } from '../../lib/error-code'
 import { isTransientNetworkError, OpenCodeApiError } from '../../runtime/opencode/errors'
 import { describeFailure, describeMissingSession } from '../../sessions/describe-failure'
 import { toast, type ToastOptions } from '../../ui/toast'
 
-/** The first that fits decides. */
-const knownFailures: [RegExp, TranslationKey][] = [
+/** In the words of OpenCode and what lies before it. */
+const refusals: [RegExp, TranslationKey][] = [
   [/payload too large|entity too large|\b413\b/, 'chat.chatInput.toast.attachmentsTooLarge'],
   [/enospc|edquot|no space left|disk is full|\b507\b/, 'chat.chatInput.toast.diskFull'],
-  [/runtime changed/, 'chat.chatInput.toast.serverChanged'],
-  [/did not start in time|does not answer/, 'chat.chatInput.toast.agentSilent'],
-  [/failed to create session|failed to prepare chat directory/, 'chat.chatInput.toast.sessionNotCreated'],
+]
+
+/** Of this window. The first that fits decides. */
+const ownFailures: [ErrorCode, TranslationKey][] = [
+  ['server-changed', 'chat.chatInput.toast.serverChanged'],
+  ['agent-silent', 'chat.chatInput.toast.agentSilent'],
+  ['session-not-created', 'chat.chatInput.toast.sessionNotCreated'],
+]
+
+const interruptions: [RegExp, TranslationKey][] = [
   [/may still be processing|being processed|^failed to send message$/, 'chat.chatInput.toast.unreachable'],
   [/web page instead of|runtime_unavailable/, 'chat.chatInput.toast.unreachable'],
 ]
@@ -25,7 +33,8 @@ function failureDetail(error: unknown): string {
 export function describeSendFailure(error: unknown): { key: TranslationKey; detail?: string } {
   const detail = describeMissingSession(error) ?? failureDetail(error)
   const status = error instanceof OpenCodeApiError && error.status ? ` ${error.status}` : ''
-  const known = knownFailures.find(([pattern]) => pattern.test(`${detail}${status}`.toLowerCase()))
+  const isSaid = ([pattern]: [RegExp, TranslationKey]) => pattern.test(`${detail}${status}`.toLowerCase())
+  const known = refusals.find(isSaid) ?? ownFailures.find(([code]) => hasErrorCode(error, code)) ?? interruptions.find(isSaid)
   if (known) return { key: known[1] }
   if (isTransientNetworkError(error)) return { key: 'chat.chatInput.toast.unreachable' }
   return { key: 'chat.chatInput.toast.messageSendFailed', detail: detail || undefined }

@@ -3,6 +3,7 @@ import { createProjectWorktree } from '../../git/worktrees/create-worktree'
 import { removeWorktree } from '../../git/worktrees/remove-worktree'
 import { generateWorktreeName } from '../../git/worktrees/worktree-names'
 import { waitForWorktreeSetup } from '../../git/worktrees/worktree-setup'
+import { withCode } from '../../lib/error-code'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { assertRuntimeUnchanged } from '../../runtime/opencode/client-core'
@@ -45,7 +46,7 @@ export async function createSessionFromAssistantMessage(answer: SourceAnswer, ch
   const made = choices.createWorktree ? await makeWorktree(answer.sessionId, source) : null
   assertRuntimeUnchanged(runtimeKey)
   const directory = made?.worktree.path ?? source
-  let failure: unknown = new Error('Failed to create session')
+  let failure: unknown = withCode(new Error('Failed to create session'), 'session-not-created')
   const session = await createSessionFromDraftPlace({ directory }).catch((error: unknown) => {
     failure = error
     return null

@@ -2,6 +2,7 @@ import { useConfigStore } from '../../config/config-store'
 import { useSelectionStore } from '../../config/choices/selection-store'
 import { activateDirectory } from '../../config/loading/activate-directory'
 import { waitForWorktreeSetup } from '../../git/worktrees/worktree-setup'
+import { withCode } from '../../lib/error-code'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { assertRuntimeUnchanged } from '../../runtime/opencode/client-core'
@@ -44,7 +45,7 @@ export async function createSessionFromDraft(
   const request = {
     id: draft.sessionId, title: draft.title, directory: place, metadata, reason: 'submitted-draft', ...resolveSendSelection(given),
   }
-  let failure: unknown = new Error('Failed to create session')
+  let failure: unknown = withCode(new Error('Failed to create session'), 'session-not-created')
   const session = await createSessionFromDraftPlace(request, draft).catch((error: unknown) => {
     failure = error
     return null
@@ -79,7 +80,7 @@ async function prepareChatFolder(draft: NewSessionDraft): Promise<string> {
     // A draft that was left takes its folder along.
     return (isDraftShown(draft) && (await prepareChatDraftDirectory())) || (await prepareChatDirectory())
   } catch (cause) {
-    throw new Error('Failed to prepare chat directory', { cause })
+    throw withCode(new Error('Failed to prepare chat directory', { cause }), 'session-not-created')
   }
 }
 

@@ -10,6 +10,7 @@ import { isImeComposing } from '../../ui/ime-composing'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { ComposerFloatingPanel } from '../requests/floating-panel'
+import { useCollapsed } from '../requests/gives-way'
 import { useHasRequests } from '../requests/waiting-requests'
 import { DockToggle } from '../requests/request-frames'
 import { useStripAction } from '../strips/strip-parts'
@@ -21,15 +22,18 @@ type BtwPanelProps = {
   parentSessionId: string | null
   panel: BtwPanelView
   hidden?: boolean
+  givesWay: boolean
   /** The user wants to write to the parent again. */
   onExit(): void
 }
 
 /** A side conversation, above the composer of its parent. */
-export const BtwPanel = memo(function BtwPanel({ parentSessionId, panel, hidden = false, onExit }: BtwPanelProps) {
+export const BtwPanel = memo(function BtwPanel({ parentSessionId, panel, hidden = false, givesWay, onExit }: BtwPanelProps) {
   const { t } = useI18n()
   const { focusInput } = useChatActions()
-  const { btwSessionId, btwDirectory, boundaryMessageID, collapsed, creating, pending } = panel
+  const { btwSessionId, btwDirectory, boundaryMessageID, creating, pending } = panel
+  const [gaveWay, setGaveWay] = useCollapsed(givesWay)
+  const collapsed = panel.collapsed || gaveWay
   const sessionRef = parentSessionId && btwSessionId && btwDirectory ? { parentSessionId, btwSessionId, directory: btwDirectory } : null
   const isShown = !hidden && parentSessionId !== null && (sessionRef !== null || creating || pending)
 
@@ -43,7 +47,12 @@ export const BtwPanel = memo(function BtwPanel({ parentSessionId, panel, hidden 
     focusInput()
   }
 
-  const header = sessionRef ? <SessionHeader sessionRef={sessionRef} collapsed={collapsed} /> : (
+  function toggle(): void {
+    setGaveWay(false)
+    if (parentSessionId) useBtwPanelStore.getState().setPanelState(parentSessionId, { collapsed: !collapsed })
+  }
+
+  const header = sessionRef ? <SessionHeader sessionRef={sessionRef} collapsed={collapsed} onToggle={toggle} /> : (
     <>
       <span role="status" className="flex min-h-7 min-w-0 grow items-center gap-2 px-1.5">
         <Title isWorking={creating}>{t(creating ? 'chat.btw.loading' : 'chat.btw.draftHint')}</Title>
@@ -73,10 +82,10 @@ function Title({ isWorking, children }: { isWorking: boolean; children: ReactNod
   )
 }
 
-function SessionHeader({ sessionRef, collapsed }: { sessionRef: BtwSessionRef; collapsed: boolean }) {
+function SessionHeader({ sessionRef, collapsed, onToggle }: { sessionRef: BtwSessionRef; collapsed: boolean; onToggle(): void }) {
   const { t } = useI18n()
   const { focusInput } = useChatActions()
-  const { parentSessionId, btwSessionId, directory } = sessionRef
+  const { btwSessionId, directory } = sessionRef
   const isIdle = useSessionIdle(btwSessionId, directory)
   const isAsking = useHasRequests(btwSessionId, directory)
   const [isPromoting, run] = useStripAction(() => toast.error(t('chat.btw.toast.promoteFailed')))
@@ -85,7 +94,7 @@ function SessionHeader({ sessionRef, collapsed }: { sessionRef: BtwSessionRef; c
       <DockToggle
         collapsed={collapsed}
         label={t(collapsed ? 'chat.btw.expandAria' : 'chat.btw.collapseAria')}
-        onToggle={() => useBtwPanelStore.getState().setPanelState(parentSessionId, { collapsed: !collapsed })}
+        onToggle={onToggle}
       >
         <Title isWorking={collapsed && !isIdle && !isAsking}>{collapsed && isAsking && t('chat.btw.waiting')}</Title>
       </DockToggle>

@@ -1,8 +1,10 @@
 import { memo } from 'react'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { useUIStore } from '../../shell/ui-store'
+import { mergeClassNames } from '../../ui/class-names'
 import { CompactDraftTargetBar } from './compact-target-bar'
 import { DraftTargetPicker } from './draft-target-picker'
+import { hiddenWhenLow } from './hidden-when-low'
 import { useNewSessionDraftTarget } from './use-draft-target'
 
 /** Where the new session will work. An editor's window works in the editor's folder. */
@@ -15,7 +17,7 @@ function Row() {
   const isMobile = useUIStore((state) => state.isMobile)
   if (view.projects.length === 0) return null
   return (
-    <div className="mx-3 flex h-9 shrink-0 items-center gap-1 rounded-t-xl border border-b-0 bg-sidebar px-1">
+    <div className={mergeClassNames('mx-3 flex h-9 shrink-0 items-center gap-1 rounded-t-xl border border-b-0 bg-sidebar px-1', hiddenWhenLow)}>
       {isMobile ? <CompactDraftTargetBar view={view} /> : <DraftTargetPicker view={view} />}
     </div>
   )

@@ -38,13 +38,13 @@ export function DraftStarterChip({ item, disabled, onSubmit, onRemove, onToggleS
       {onToggleShared && (
         <CornerButton
           icon={item.shared ? 'user' : 'team'}
-          label={t(item.shared ? 'chat.draftStarters.makePersonal' : 'chat.draftStarters.share')}
+          label={t(item.shared ? 'chat.draftStarters.makePersonal' : 'chat.draftStarters.share', { name: item.label })}
           className="-start-1.5"
           onClick={() => onToggleShared(item)}
         />
       )}
       {onRemove && !item.shared && (
-        <CornerButton icon="close" label={t('chat.draftStarters.remove')} className="-end-1.5" onClick={() => onRemove(item)} />
+        <CornerButton icon="close" label={t('chat.draftStarters.removeNamed', { name: item.label })} className="-end-1.5" onClick={() => onRemove(item)} />
       )}
     </li>
   )

@@ -5,7 +5,7 @@ import { type QueuedMessage, type QueueTarget, useSessionQueue } from '../../ses
 import { lateModule, useLateModule } from '../../ui/late-module'
 import { lateView } from '../../ui/late-view'
 import { Spinner } from '../../ui/spinner'
-import { SessionDoneHintRow, SessionSuggestionChip } from './hint-strips'
+import { SessionDoneHintRow, SessionRecapRow, SessionSuggestionChip } from './hint-strips'
 import { StripRow } from './strip-parts'
 
 const SessionStrips = lateView(() => import('./session-strips').then((module) => module.SessionStrips), { isInFirstPicture: true })
@@ -42,7 +42,12 @@ export const ComposerStrips = memo(function ComposerStrips(props: ComposerStrips
             <queue.QueuedMessageStrip target={queueTarget} onEditMessage={props.onEditQueued} onSendMessage={props.onSendQueued} />
           )}
           <SessionDoneHintRow sessionId={sessionId} directory={directory} />
-          {!isSuggestionHidden && <SessionSuggestionChip sessionId={sessionId} directory={directory} onApply={props.onApplySuggestion} />}
+          {!isSuggestionHidden && (
+            <>
+              <SessionRecapRow sessionId={sessionId} directory={directory} />
+              <SessionSuggestionChip sessionId={sessionId} directory={directory} onApply={props.onApplySuggestion} />
+            </>
+          )}
         </>
       )}
     </div>

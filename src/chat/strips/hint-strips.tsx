@@ -1,6 +1,6 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { dismissSessionSuggestion, useSessionIdle, useSessionSuggestion } from '../../sessions/metadata/session-assist'
+import { dismissSessionSuggestion, useSessionIdle, useSessionRecap, useSessionSuggestion } from '../../sessions/metadata/session-assist'
 import { isSessionSuggestedDone, setSessionWorkState } from '../../sessions/metadata/session-work'
 import { useUIStore } from '../../shell/ui-store'
 import { useSessionRecordSelector } from '../../sync/sync-hooks'
@@ -9,6 +9,11 @@ import { keepFocus } from '../../ui/keep-focus'
 import { toast } from '../../ui/toast'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
 import { StripButton, StripCloseButton, stripMainClasses, type StripProps, StripRow, useStripAction } from './strip-parts'
+
+export function SessionRecapRow({ sessionId, directory }: StripProps) {
+  const recap = useSessionRecap(sessionId, directory)
+  return recap && <StripRow icon="history" className="py-1"><bdi title={recap} className="line-clamp-2">{recap}</bdi></StripRow>
+}
 
 export function SessionSuggestionChip({ sessionId, directory, onApply }: StripProps & { onApply(text: string): void }) {
   const { t } = useI18n()

@@ -3,6 +3,7 @@ import { RequestedReviewDialog } from '../../review/agents/requested-review'
 import { BackgroundShellsStrip } from './background-shells-strip'
 import { MissingFolderStrip } from './missing-folder-strip'
 import { RevertedMessagesStrip } from './reverted-messages-strip'
+import { ReviewOfferStrip } from './review-offer-strip'
 import type { StripProps } from './strip-parts'
 
 /** What is to be said of a session now and then. A new one has none of it, so its screen does without. */
@@ -15,6 +16,7 @@ export function SessionStrips({ isSettingUp, ...props }: StripProps & { isSettin
       <AutoReviewStrip {...props} />
       <BackgroundShellsStrip {...props} />
       <RevertedMessagesStrip {...props} />
+      <ReviewOfferStrip {...props} />
     </>
   )
 }

@@ -1,3 +1,4 @@
+import type { ErrorCode } from '../../lib/error-code'
 import { onRuntimeEndpointChanged } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { useConfigStore } from '../config-store'
@@ -6,6 +7,10 @@ import { useSendGateStore } from './send-gate-store'
 /** What a wait for OpenCode's first start fails with. The message is for the user. */
 class OpenCodeStartError extends Error {
   override name = 'OpenCodeStartError'
+
+  constructor(message: string, readonly code: ErrorCode) {
+    super(message)
+  }
 }
 
 export type OpenCodeStartGate = {
@@ -42,20 +47,21 @@ export const openCodeStartGate: OpenCodeStartGate = {
 function waitForConnectionOrChange(timeoutMs: number, texts: Texts): Promise<void> {
   const runtime = captureRuntime()
   return new Promise((resolve, reject) => {
-    const settle = (failure?: string) => {
+    const settle = (failure?: OpenCodeStartError) => {
       clearTimeout(timer)
       stopWatchingStore()
       stopWatchingRuntime()
-      if (failure) reject(new OpenCodeStartError(failure))
+      if (failure) reject(failure)
       else resolve()
     }
-    const timer = setTimeout(() => settle(texts.timeout), timeoutMs)
+    const leave = () => settle(new OpenCodeStartError(texts.switched, 'server-changed'))
+    const timer = setTimeout(() => settle(new OpenCodeStartError(texts.timeout, 'agent-silent')), timeoutMs)
     const stopWatchingStore = useConfigStore.subscribe(({ isConnected }) => {
-      if (!runtime.isCurrent()) settle(texts.switched)
+      if (!runtime.isCurrent()) leave()
       else if (isConnected) settle()
     })
     const stopWatchingRuntime = onRuntimeEndpointChanged(() => {
-      if (!runtime.isCurrent()) settle(texts.switched)
+      if (!runtime.isCurrent()) leave()
     })
   })
 }
@@ -88,7 +94,7 @@ export function runAfterOpenCodeStart<Result>(send: () => Promise<Result>, timeo
   const run = async () => {
     await waitForOpenCodeBeforeSend(timeoutMs)
     await previous
-    if (!runtime.isCurrent()) throw new OpenCodeStartError(sendTexts.switched)
+    if (!runtime.isCurrent()) throw new OpenCodeStartError(sendTexts.switched, 'server-changed')
     return send()
   }
   const result = run()

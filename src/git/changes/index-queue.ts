@@ -3,6 +3,7 @@ import { translateNow } from '../../i18n/translate-now'
 import { normalizePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { untilPainted } from '../../ui/after-paint'
+import { say } from '../../ui/say'
 import { toast } from '../../ui/toast'
 import { stageGitPaths, unstageGitPaths } from '../api/changes-api'
 import { showMovedFiles } from '../state/git-state'
@@ -26,6 +27,9 @@ export function moveIndexPaths(directory: string, paths: readonly string[], dire
   for (const path of paths) batch.paths.add(path)
   batch.ends.push(showMovedFiles(directory, paths, direction))
   queue.run ??= work(directory, queue).finally(() => queues.delete(key))
+  // Their rows go to another group, and the focus to another row.
+  const path = paths.length === 1 ? paths[0]! : translateNow('gitView.changes.manyFiles', { count: paths.length })
+  say(translateNow(direction === 'stage' ? 'gitView.changes.staged' : 'gitView.changes.unstaged', { path }))
 }
 
 /** Settles when git has done all that was clicked. */

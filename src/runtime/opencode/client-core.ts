@@ -1,4 +1,5 @@
 import type { OpenCodeClient } from '@opencode-ai/client'
+import { withCode } from '../../lib/error-code'
 import { oneAtATime } from '../../lib/in-turn'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { getApiBaseUrl, getRuntimeKey } from '../endpoint'
@@ -99,7 +100,9 @@ export function createClientCore() {
 
 /** Stops a send whose server the window has left. Without a key any server will do. */
 export function assertRuntimeUnchanged(runtimeKey: string | null | undefined): void {
-  if (runtimeKey && runtimeKey !== getRuntimeKey()) throw new NotSentError('Message was not sent because the runtime changed.')
+  if (runtimeKey && runtimeKey !== getRuntimeKey()) {
+    throw withCode(new NotSentError('Message was not sent because the runtime changed.'), 'server-changed')
+  }
 }
 
 /** Folders of spaces belong to the OpenCode of their space. */

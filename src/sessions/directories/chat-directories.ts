@@ -3,7 +3,7 @@ import { randomId } from '../../lib/random-id'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { runtimeFetch } from '../../runtime/request'
-import { captureRuntime } from '../../runtime/runtime-guard'
+import { captureRuntime, runtimeChangedError } from '../../runtime/runtime-guard'
 
 // Chats that belong to no project work in a folder of their own on the server, below a chats root.
 
@@ -129,7 +129,7 @@ function isInside(path: string | null | undefined, root: string): boolean {
 export async function prepareChatDirectory(date = new Date()): Promise<string> {
   const runtime = captureRuntime()
   const { configured } = await resolveChatRoots()
-  if (!runtime.isCurrent()) throw new Error('Runtime changed while preparing chat directory')
+  if (!runtime.isCurrent()) throw runtimeChangedError('Runtime changed while preparing chat directory')
   const path = `${configured}/${localDay(date)}/session-${randomId()}`
   const { success } = await opencodeClient.createDirectory(path)
   if (!success) throw new Error('The chat directory could not be created')
@@ -147,7 +147,7 @@ export async function deleteChatDirectory(path: string): Promise<void> {
   if (!folder) return
   const runtime = captureRuntime()
   const roots = Object.values(await resolveChatRoots())
-  if (!runtime.isCurrent()) throw new Error('Runtime changed while deleting chat directory')
+  if (!runtime.isCurrent()) throw runtimeChangedError('Runtime changed while deleting chat directory')
   // Windows does not tell letter case apart: a root may be written in another way.
   const holdsRoot = roots.some((root) => isPathWithin(root, folder))
   if (holdsRoot || !roots.some((root) => isInside(folder, root))) return

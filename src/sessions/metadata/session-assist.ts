@@ -1,3 +1,4 @@
+import { useEffect, useState } from 'react'
 import type { MorvalenMetadata } from '../../contract/sessions'
 import { isRecord } from '../../lib/is-record'
 import type { SessionRecord } from '../../runtime/opencode/records'
@@ -42,6 +43,26 @@ export function useSessionSuggestion(sessionId: Id, directory: Id): string | nul
   const suggestion = useSessionRecordSelector(sessionId, directory, selectSuggestion)
   const isEnabled = useUIStore((state) => state.sessionSuggestionEnabled)
   return useSessionIdle(sessionId, directory) && isEnabled ? suggestion : null
+}
+
+/** Whoever has just read the answer needs no recap of it. */
+const recapDelay = 60_000
+
+const selectRecap = (session: SessionRecord | undefined) => getSessionAssistSuggestion(session)?.recap || null
+const selectIdleTime = (session: SessionRecord | undefined) => session?.time.idle ?? 0
+
+/** Where the work stands, for those who come back to it; none while the session works. */
+export function useSessionRecap(sessionId: Id, directory: Id): string | null {
+  const recap = useSessionRecordSelector(sessionId, directory, selectRecap)
+  const dueTime = useSessionRecordSelector(sessionId, directory, selectIdleTime) + recapDelay
+  const isEnabled = useUIStore((state) => state.sessionRecapEnabled)
+  const isIdle = useSessionIdle(sessionId, directory)
+  const [reached, setReached] = useState(0)
+  useEffect(() => {
+    const timer = setTimeout(() => setReached(dueTime), dueTime - Date.now())
+    return () => clearTimeout(timer)
+  }, [dueTime])
+  return isIdle && isEnabled && reached === dueTime ? recap : null
 }
 
 /** For every window. Rejects when the server refuses. */

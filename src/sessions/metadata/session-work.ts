@@ -21,6 +21,12 @@ export function isSessionSuggestedDone(session: Pick<SessionRecord, 'metadata' |
   return isSessionInWork(session) && verdict?.done === true && isOfLastTurn(verdict, session)
 }
 
+/** The last turn has finished something that can be looked through. */
+export function isSessionReviewOfferable(session: Pick<SessionRecord, 'metadata' | 'time'>): boolean {
+  const { verdict } = readMorvalenMetadata(session)
+  return verdict?.review === true && isOfLastTurn(verdict, session)
+}
+
 function applyWorkState(metadata: Metadata, state: SessionWorkState, time: number): Metadata {
   const { work } = readMorvalenMetadata({ metadata })
   if (work?.state === state) return metadata

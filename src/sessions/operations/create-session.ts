@@ -1,3 +1,4 @@
+import { withCode } from '../../lib/error-code'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { OpenCodeApiError } from '../../runtime/opencode/errors'
 import type { ModelReference } from '../../runtime/opencode/model-reference'
@@ -47,6 +48,6 @@ export async function createSession(request: NewSessionRequest = {}): Promise<Se
     return session
   } catch (error) {
     const reason = error instanceof OpenCodeApiError ? error.detail : String(error)
-    throw new Error(`Failed to create session: ${reason}`, { cause: error })
+    throw withCode(new Error(`Failed to create session: ${reason}`, { cause: error }), 'session-not-created')
   }
 }

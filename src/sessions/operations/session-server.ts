@@ -2,6 +2,7 @@ import type { z } from 'zod'
 import { archiveAnswer, metadataAnswer, unarchiveAnswer } from '../../contract/sessions'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { runtimeFetch } from '../../runtime/request'
+import { runtimeChangedError } from '../../runtime/runtime-guard'
 
 // The server's own calls for sessions. None of them rejects: a failure is told by its reason.
 
@@ -72,5 +73,5 @@ export function isRuntimeChanged(expectedRuntimeKey: string | null | undefined):
 }
 
 export function assertExpectedRuntime(expectedRuntimeKey: string | null | undefined): void {
-  if (isRuntimeChanged(expectedRuntimeKey)) throw new Error('runtime changed')
+  if (isRuntimeChanged(expectedRuntimeKey)) throw runtimeChangedError()
 }

@@ -9,7 +9,7 @@ import { onRuntimeEndpointWillChange } from '../../runtime/endpoint'
 import { opencodeClient } from '../../runtime/opencode/client'
 import type { MessageWithParts, SessionRecord } from '../../runtime/opencode/records'
 import { isVSCodeWebView } from '../../runtime/platform'
-import { captureRuntime } from '../../runtime/runtime-guard'
+import { captureRuntime, runtimeChangedError } from '../../runtime/runtime-guard'
 import type { HistoryTarget, MessageLoader } from '../../sync/messages/message-loader'
 import { useSyncContext } from '../../sync/sync-context'
 import { notify } from '../notify'
@@ -91,7 +91,7 @@ function useSessionTitleGeneration(sessionID: string, directory: string | null) 
     if (!directory || !canGenerateTitles()) throw new Error('Session title generation is unavailable')
     const check = () => {
       signal.throwIfAborted()
-      if (captureRuntime().runtimeKey !== runtimeKey) throw new Error('Runtime changed')
+      if (captureRuntime().runtimeKey !== runtimeKey) throw runtimeChangedError()
     }
     check()
     const session = await opencodeClient.getSession(sessionID, directory)

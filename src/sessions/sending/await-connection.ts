@@ -1,6 +1,7 @@
 import { useConfigStore } from '../../config/config-store'
 import { probeConnection } from '../../config/opencode/connection-check'
 import { countAsWaitingSend, waitForOpenCodeBeforeSend } from '../../config/opencode/opencode-start-gate'
+import { withCode } from '../../lib/error-code'
 import { pause } from '../../lib/pause'
 import { needsStreamedFetch } from '../../runtime/endpoint'
 import { assertRuntimeUnchanged } from '../../runtime/opencode/client-core'
@@ -42,5 +43,5 @@ async function awaitLostConnection(): Promise<void> {
     if (await probeConnection({ timeoutMs: Math.min(probe, left) })) return
     await pause(Math.min(askingInterval, end - Date.now()))
   }
-  throw new Error('OpenCode does not answer. The message was not sent.')
+  throw withCode(new Error('OpenCode does not answer. The message was not sent.'), 'agent-silent')
 }

@@ -1,3 +1,4 @@
+import { runtimeChangedError } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 
 // A draft can be sent while its worktree is still being made. The send then waits here for the folder.
@@ -39,5 +40,5 @@ export const pendingWorktreeRequests = {
 }
 
 registerRuntimeReset('worktree-discovery', () => {
-  for (const id of requests.keys()) pendingWorktreeRequests.reject(id, new Error('Runtime changed'))
+  for (const id of requests.keys()) pendingWorktreeRequests.reject(id, runtimeChangedError())
 })

@@ -140,11 +140,10 @@ function DirectoryEntryRow({ id, entry: { type, name, path }, isActive, isProjec
     <div
       ref={ref}
       role="row"
-      aria-selected={isTicked}
       className={mergeClassNames('flex h-8 scroll-my-1 items-center rounded-md pe-1 pointer-coarse:h-touch', isActive && 'bg-hover')}
       onPointerMove={onPoint}
     >
-      <div id={id} role="gridcell" className="h-full min-w-0 grow">
+      <div id={id} role="gridcell" aria-selected={isTicked} className="h-full min-w-0 grow">
         <button type="button" tabIndex={-1} className="flex size-full items-center gap-2 px-2 text-start" onClick={() => onOpen(path)}>
           <Icon name={type === 'up' ? 'arrow-left-s' : 'folder-6'} className="text-muted-foreground rtl:-scale-x-100" />
           <bdi className="truncate">{type === 'up' ? t('directoryExplorerDialog.browse.up') : name}</bdi>

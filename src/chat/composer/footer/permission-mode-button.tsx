@@ -26,7 +26,7 @@ export function PermissionModeButton({ target }: { target: ComposerTarget }) {
       </DropdownMenuTrigger>
       <DropdownMenuContent side="top" finalFocus={false} className="w-72">
         <DropdownMenuLabel>{t('chat.chatInput.permissionMode.title')}</DropdownMenuLabel>
-        <DropdownMenuRadioGroup value={mode} onValueChange={(chosen) => choose(chosen as PermissionMode)}>
+        <DropdownMenuRadioGroup value={mode} onValueChange={(chosen) => void choose(chosen as PermissionMode)}>
           {modes.map((each) => (
             <DropdownMenuRadioItem key={each} value={each} closeOnClick>
               <Icon name={permissionModeIcons[each].icon} className={permissionModeIcons[each].color} />

@@ -59,7 +59,7 @@ export function PhoneOptions({ target }: { target: ComposerTarget }) {
               className="gap-1.5 px-3"
               disabled={!isAvailable}
               aria-pressed={each === mode}
-              onClick={() => choose(each)}
+              onClick={() => void choose(each)}
             >
               <Icon {...iconOf(each)} />
               {t(`chat.chatInput.permissionMode.${each}Short`)}

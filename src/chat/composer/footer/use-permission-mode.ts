@@ -3,10 +3,12 @@ import { useBtwPanelStore } from '../../../sessions/btw-panel-store'
 import { usePinnedChatScope } from '../../../sessions/chat-scope'
 import { setDraftPermissionMode } from '../../../sessions/drafts/session-draft'
 import { type PermissionMode, useSessionUiStore } from '../../../sessions/session-ui-store'
+import { translateNow } from '../../../i18n/translate-now'
 import { useShortcutActions } from '../../../shell/shortcuts/use-shortcut-actions'
 import { useUIStore } from '../../../shell/ui-store'
 import { usePermissionStore } from '../../../sync/requests/permission-store'
 import type { IconName } from '../../../ui/icons/icon'
+import { say } from '../../../ui/say'
 import { resolveNewSessionPermissionMode, setSessionPermissionMode } from '../../requests/permission-modes'
 import type { ComposerTarget } from '../composer-types'
 
@@ -34,10 +36,12 @@ export function usePermissionMode(target: ComposerTarget, openList: () => void) 
   const isAvailable = sessionId !== null || draftId !== null || sideParentId !== null
   useShortcutActions(isPinned ? {} : { toggle_permission_auto_accept: () => isAvailable && openList() })
 
-  const choose = (next: PermissionMode) => {
-    if (sessionId) void setSessionPermissionMode(sessionId, next)
-    else if (sideParentId) useBtwPanelStore.getState().setPanelState(sideParentId, { pendingPermissionMode: next })
+  const choose = async (next: PermissionMode) => {
+    if (sessionId) {
+      if (!(await setSessionPermissionMode(sessionId, next))) return
+    } else if (sideParentId) useBtwPanelStore.getState().setPanelState(sideParentId, { pendingPermissionMode: next })
     else setDraftPermissionMode(next)
+    say(translateNow(`chat.chatInput.permissionMode.${next}`))
   }
   const modes: PermissionMode[] = safetyAvailable || mode === 'safety' ? ['ask', 'safety', 'auto'] : ['ask', 'auto']
   return { mode, modes, choose, isAvailable }

@@ -1,4 +1,4 @@
-import { type DragEvent, useRef, useState } from 'react'
+import { type DragEvent, useEffect, useRef, useState } from 'react'
 import { draggedPathType } from '../../../lib/dragged-file'
 import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import type { Composer } from '../composer-types'
@@ -16,6 +16,17 @@ export function useFileDrop({ editor: editorRef, target }: Composer) {
     depth.current = Math.max(0, next)
     setDragOver(next > 0)
   }
+  // Firefox reports no leaving when a drag is cancelled. While one lasts the mouse doesn't move.
+  useEffect(() => {
+    if (!isDragOver) return undefined
+    const listeners = new AbortController()
+    const end = () => {
+      depth.current = 0
+      setDragOver(false)
+    }
+    for (const type of ['dragend', 'mousemove']) window.addEventListener(type, end, { capture: true, signal: listeners.signal })
+    return () => listeners.abort()
+  }, [isDragOver])
 
   const handlers = {
     onDragEnter: (event: DragEvent) => isForComposer(event) && changeDepth(depth.current + 1),

@@ -2,6 +2,7 @@ import type { TranslationKey } from '../../../i18n/translate'
 import { translateNow } from '../../../i18n/translate-now'
 import { normalizePath } from '../../../lib/paths'
 import { opencodeClient } from '../../../runtime/opencode/client'
+import { runtimeChangedError } from '../../../runtime/runtime-guard'
 import { awaitOpenCodeConnection } from '../../../sessions/sending/await-connection'
 import { requestReview } from '../../../review/agents/requested-review'
 import { toast } from '../../../ui/toast'
@@ -49,7 +50,7 @@ export async function runAction(composer: Composer, { name, argument }: ActionCo
 async function runForkCommand({ target, readChoice }: Composer, sourceId: string, text: string): Promise<void> {
   const { forkSessionCommand } = await import('../../sending/fork')
   const fork = await forkSessionCommand(sourceId)
-  if (!fork) throw new Error('Runtime changed')
+  if (!fork) throw runtimeChangedError()
   if (!text) return
   void postMessage({
     road: 'agent', target: toSessionTarget(target, normalizePath(fork.directory), fork.id), content: { ...noContent, text },

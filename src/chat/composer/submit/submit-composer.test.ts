@@ -24,6 +24,7 @@ const stored = vi.hoisted(() => new Map<string, string>())
 const mayTakeBack = vi.hoisted(() => vi.fn(async () => true))
 
 vi.mock('../../../ui/toast', () => ({ toast: { error: () => {}, info: vi.fn(), warning: () => {} } }))
+vi.mock('../../../ui/say', () => ({ say: () => {} }))
 vi.mock('../../sending/ask-beside-later-changes', () => ({ askBesideLaterChanges: mayTakeBack }))
 // A prompt without an answer is asked after as often as ever, but without the seconds in between.
 vi.mock('../../../lib/pause', () => ({ pause: async () => {} }))

@@ -1,5 +1,5 @@
 import type { FormExternalField, FormMultiselectField, FormStringField } from '@opencode-ai/client'
-import { type ComponentProps, type ReactNode, useId, useRef } from 'react'
+import { type ComponentProps, type KeyboardEvent, type ReactNode, useId, useRef } from 'react'
 import { flushSync } from 'react-dom'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { StatusBadge } from '../../../ui/badges'
@@ -21,7 +21,8 @@ export function FormFieldInput({ field, control }: { field: FormField; control: 
   const id = useId()
   const state = stateOf(control.values, field.key)
   const problem = control.showsErrors ? findFieldProblem(field, control.values) : null
-  const isRequired = field.type !== 'external' && field.required
+  const takesAnswer = field.type !== 'external' && field.type !== 'boolean'
+  const isRequired = takesAnswer && field.required
   const update = (patch: Partial<FormFieldState>) => control.updateValue(field.key, patch)
   const typed = {
     value: state.text,
@@ -68,7 +69,7 @@ export function FormFieldInput({ field, control }: { field: FormField; control: 
     >
       <p className="flex items-baseline gap-2">
         <bdi id={`${id}-title`} className={mergeClassNames('font-medium', problem && 'text-error')}>{fieldTitle(field)}</bdi>
-        {isRequired && <span className="shrink-0 text-meta text-muted-foreground">{t('chat.formCard.required')}</span>}
+        {takesAnswer && !isRequired && <span className="shrink-0 text-meta text-muted-foreground">{t('chat.formCard.optional')}</span>}
       </p>
       {field.description && <div id={`${id}-description`}><FormMarkdown content={field.description} size="micro" /></div>}
       {renderControl()}
@@ -108,6 +109,15 @@ function Options({ field, state: { selected, custom }, update, children }: Optio
     list.current?.querySelector('textarea')?.focus()
   }
 
+  /** The arrows have led from the choices into the text, and lead back from its beginning. */
+  function goBack(event: KeyboardEvent<HTMLElement>): void {
+    if (isMultiple || event.key !== 'ArrowUp' || (event.target as HTMLTextAreaElement).selectionEnd !== 0) return
+    event.preventDefault()
+    const before = [...(list.current?.querySelectorAll('input') ?? [])].at(-2)
+    before?.focus()
+    before?.click()
+  }
+
   return (
     <div ref={list} className="flex flex-col gap-0.5">
       {field.options?.map(({ value, label, description }, index) => {
@@ -122,7 +132,7 @@ function Options({ field, state: { selected, custom }, update, children }: Optio
         )
       })}
       {(field.custom || custom) && <Choice type={type} name={name} checked={custom} onChange={chooseOwn}>{t('chat.formCard.other')}</Choice>}
-      {custom && <div className="mt-1">{children}</div>}
+      {custom && <div className="mt-1" onKeyDown={goBack}>{children}</div>}
     </div>
   )
 }

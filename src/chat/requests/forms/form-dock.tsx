@@ -2,6 +2,7 @@ import { type MouseEvent, useEffect, useLayoutEffect, useMemo, useRef } from 're
 import { readWebSearchChoiceForm } from '../../../config/catalogues/web-search-output'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { FormRequest } from '../../../runtime/opencode/records'
+import { questionOfForm } from '../../../lib/question-of-form'
 import { useUIStore } from '../../../shell/ui-store'
 import { useNewRequestEffect } from '../../../sync/sync-hooks'
 import { Button } from '../../../ui/button'
@@ -85,7 +86,6 @@ function FormDockPanel({ form, forms, others, givesWay }: FormDockProps) {
       index: index + 1,
       title: one.title?.trim() || t('chat.questionCard.questionFallback', { index: index + 1 }),
     }),
-    isDone: stateOf(values, one.key).acknowledged || (formFieldAnswer(one, values) !== undefined && !findFieldProblem(one, values)),
   }))
   const header = (
     <>
@@ -115,7 +115,7 @@ function FormDockPanel({ form, forms, others, givesWay }: FormDockProps) {
       ariaLabel={title}
       onKeyDown={(event) => collapsed || handleFormKey(event, { goOn, submit })}
     >
-      <Announcement>{t('chat.formCard.announcement', { title })}</Announcement>
+      <Announcement>{t('chat.formCard.announcement', { title: questionOfForm(form) || title })}</Announcement>
       <div ref={ref} hidden={collapsed} className={panelColumnClasses}>
         <RequestContent key={field?.key}>
           <DockBody label={title}>
@@ -144,7 +144,7 @@ function Footer({ control, onNext }: { control: FormControl; onNext(): void }) {
       {!isComplete && showsErrors && <p className="px-3 pt-2 text-end text-meta text-error">{t('chat.formCard.missingRequired')}</p>}
       <AnswerRow
         className="px-3 pt-2 pb-3"
-        refusals={<AnswerButton variant="ghost" isReady={isReady} onPress={dismiss}>{t('chat.questionCard.dismiss')}</AnswerButton>}
+        refusals={<AnswerButton variant="ghost" isReady={isReady} looksReady={!isSending} onPress={dismiss}>{t('chat.questionCard.dismiss')}</AnswerButton>}
       >
         {step > 0 && (
           <Button variant="secondary" size={size} disabled={isSending} className="pointer-coarse:min-h-touch" onClick={goBack}>
@@ -155,6 +155,7 @@ function Footer({ control, onNext }: { control: FormControl; onNext(): void }) {
         <AnswerButton
           data-form-submit=""
           isReady={isLast ? isReady : !isSending}
+          looksReady={!isSending}
           isStep={!isLast}
           onPress={isLast ? submit : onNext}
         >

@@ -20,11 +20,12 @@ export function WebSearchConsentBody({ form, consent }: { form: FormRequest; con
   const { t } = useI18n()
   const ref = useRef<HTMLDivElement>(null)
   const { isReady, isSending, answer, dismiss } = useFormReply(form, ref)
+  const readiness = { isReady, looksReady: !isSending }
   const isChoice = consent.step === 'choice'
   const renderOption = ({ value, label }: (typeof consent.options)[number]) => {
     const known = isChoice ? knownChoices.get(value) : undefined
     return (
-      <AnswerButton key={value} variant={known?.variant ?? 'outline'} isReady={isReady} onPress={() => answer({ [consent.fieldKey]: value })}>
+      <AnswerButton key={value} variant={known?.variant ?? 'outline'} {...readiness} onPress={() => answer({ [consent.fieldKey]: value })}>
         {known ? t(known.label) : label}
       </AnswerButton>
     )
@@ -38,7 +39,7 @@ export function WebSearchConsentBody({ form, consent }: { form: FormRequest; con
       <AnswerRow
         refusals={(
           <>
-            <AnswerButton variant="ghost" isReady={isReady} onPress={dismiss}>{t('chat.webSearchConsent.notNow')}</AnswerButton>
+            <AnswerButton variant="ghost" {...readiness} onPress={dismiss}>{t('chat.webSearchConsent.notNow')}</AnswerButton>
             {consent.options.filter(isRefusal).map(renderOption)}
           </>
         )}

@@ -1,10 +1,11 @@
 import type { PermissionReply } from '@opencode-ai/client'
-import { type ReactNode, useRef } from 'react'
+import { type ComponentProps, type ReactNode, useRef } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { PermissionRequest } from '../../../runtime/opencode/records'
 import { formatShortcutBinding } from '../../../shell/shortcuts/labels'
 import { respondToPermission } from '../../../sync/requests/answer-requests'
 import { Icon } from '../../../ui/icons/icon'
+import { say } from '../../../ui/say'
 import { Spinner } from '../../../ui/spinner'
 import { getToolDisplayInfo } from '../../tools/tool-registry'
 import { AnswerButton } from '../answer-button'
@@ -29,12 +30,19 @@ export function PermissionPrompt({ permission, frame }: PermissionPromptProps) {
   const end = useRef<HTMLDivElement>(null)
   const state = useAnswerState(permission.id)
   const wasSeen = useWasSeen(end)
-  const canDeny = useIsArmed(root) && isAnswerable(state)
+  const isOpen = isAnswerable(state)
+  const canDeny = useIsArmed(root) && isOpen
   const canAllow = useIsArmed(root, wasSeen) && wasSeen === true && canDeny
+  const allowing = { isReady: canAllow, looksReady: isOpen && wasSeen !== false }
   const offersAlways = offersAlwaysReply(permission.save)
 
   function respond(reply: PermissionReply): void {
-    answerOnce(permission.id, () => respondToPermission(permission.sessionID, permission.id, reply)).catch((error: unknown) => {
+    const send = async () => {
+      const wasOpen = await respondToPermission(permission.sessionID, permission.id, reply)
+      if (wasOpen) say(t(`chat.permissionCard.replied.${reply}`))
+      return wasOpen
+    }
+    answerOnce(permission.id, send).catch((error: unknown) => {
       console.error('[PermissionCard] Failed to respond to permission:', error)
     })
   }
@@ -43,7 +51,7 @@ export function PermissionPrompt({ permission, frame }: PermissionPromptProps) {
 
   usePermissionKeys(root, offersAlways, (reply) => {
     if (reply === 'reject' ? canDeny : canAllow) respond(reply)
-    else if (isAnswerable(state)) showEnd()
+    else if (isOpen) showEnd()
   })
 
   return (
@@ -62,6 +70,7 @@ export function PermissionPrompt({ permission, frame }: PermissionPromptProps) {
           <AnswerButton
             variant="ghost"
             isReady={canDeny}
+            looksReady={isOpen}
             aria-keyshortcuts="Alt+Backspace"
             className="@max-lg:max-w-23"
             onPress={() => respond('reject')}
@@ -71,8 +80,8 @@ export function PermissionPrompt({ permission, frame }: PermissionPromptProps) {
           </AnswerButton>
         )}
       >
-        {offersAlways && <AlwaysButton permission={permission} isReady={canAllow} onPress={() => respond('always')} />}
-        <AnswerButton isReady={canAllow} aria-keyshortcuts="Alt+Enter" className="@max-lg:max-w-30" onPress={() => respond('once')}>
+        {offersAlways && <AlwaysButton permission={permission} {...allowing} onPress={() => respond('always')} />}
+        <AnswerButton {...allowing} aria-keyshortcuts="Alt+Enter" className="@max-lg:max-w-30" onPress={() => respond('once')}>
           {state === 'sending' ? <Spinner className="size-3.5" /> : <Icon name="check" className="size-3.5" />}
           {t('chat.permissionCard.allowOnce')}
           <KeyHint reply="once" />
@@ -82,7 +91,7 @@ export function PermissionPrompt({ permission, frame }: PermissionPromptProps) {
   )
 }
 
-function AlwaysButton({ permission, ...press }: { permission: PermissionRequest; isReady: boolean; onPress(): void }) {
+function AlwaysButton({ permission, ...press }: Pick<ComponentProps<typeof AnswerButton>, 'isReady' | 'looksReady' | 'onPress'> & { permission: PermissionRequest }) {
   const { t } = useI18n()
   const patterns = alwaysAllowPatterns(permission)
   const shown = patterns.map(useDisplayPattern()).join(', ')

@@ -12,11 +12,9 @@ import { mergeClassNames } from '../../../ui/class-names'
 import { Icon } from '../../../ui/icons/icon'
 import { LinkButton } from '../../../ui/link-button'
 import { DraftStarters } from '../../start/draft-starters'
+import { hiddenWhenLow } from '../../start/hidden-when-low'
 
 // The screen of a new session: a title above the composer, and ways to begin below it.
-
-/** Beside the keyboard of a phone held sideways there is only room for the composer. */
-const hiddenWhenLow = '[@media(max-height:18rem)]:hidden'
 
 export function DraftTitle() {
   const { t } = useI18n()
@@ -41,7 +39,7 @@ export function DraftBeginnings() {
   const { t } = useI18n()
   const needsProject = useProjectsStore((state) => state.hasServerSnapshot && state.projects.length === 0) && !isVSCodeWebView()
   return (
-    <div className={mergeClassNames('mv-draft-beginnings chat-input-column flex flex-col items-center gap-6 pb-4', hiddenWhenLow)}>
+    <div className={mergeClassNames('mv-draft-beginnings chat-input-column flex flex-col items-center gap-6 pb-4 in-[.mv-keyboard-open]:hidden', hiddenWhenLow)}>
       {needsProject && (
         <div className="flex flex-col items-center gap-2.5 pt-2 text-center text-muted-foreground">
           <p>{t('chat.start.noProjects')}</p>

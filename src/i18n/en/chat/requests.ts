@@ -32,6 +32,9 @@ export const requests = {
   'chat.permissionCard.alwaysCovers': '“Always allow” covers:',
   'chat.permissionCard.alwaysCoversAll': '“Always allow” covers every request of this kind, not only this one.',
   'chat.permissionCard.deny': 'Deny',
+  'chat.permissionCard.replied.once': 'Allowed once',
+  'chat.permissionCard.replied.always': 'Always allowed',
+  'chat.permissionCard.replied.reject': 'Denied',
   'chat.permissionCard.replyFailed': 'Your answer was not confirmed. Check the connection and answer again.',
   'chat.permissionCard.preview.line': '{name} (line {line})',
   'chat.permissionCard.preview.lines': '{name} (lines 1-{count})',
@@ -54,7 +57,7 @@ export const requests = {
 
   'chat.formCard.inputNeeded': 'Input needed',
   'chat.formCard.announcement': 'The agent has a question: {title}',
-  'chat.formCard.required': 'Required',
+  'chat.formCard.optional': 'Optional',
   'chat.formCard.yes': 'Yes',
   'chat.formCard.other': 'Something else',
   'chat.formCard.yourAnswer': 'Your answer',

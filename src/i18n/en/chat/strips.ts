@@ -7,6 +7,7 @@ export const strips = {
   'chat.missingFolder.draftMoved': 'It starts in {folder} instead.',
 
   'chat.queuedMessage.title': 'Queued messages',
+  'chat.queuedMessage.said': 'Message queued',
   'chat.queuedMessage.hint.working': 'Sent after this answer',
   'chat.queuedMessage.hint.next': 'Sent in a moment',
   'chat.queuedMessage.hint.linedUp': 'Sent after the message before it',
@@ -86,6 +87,9 @@ export const strips = {
   'chat.suggestion.dismissAria': 'Dismiss the suggestion',
   'chat.work.doneHint.text': 'This work looks finished',
   'chat.work.doneHint.action': 'Mark as done',
+  'chat.work.reviewHint.text': 'There are finished changes to look at',
+  'chat.work.reviewHint.aiReview': 'Have them reviewed',
+  'chat.work.reviewHint.explain': 'Have them explained',
 
   'chat.btw.title': 'Side question',
   'chat.btw.draftHint': 'Ask about this session without adding to it',

@@ -87,7 +87,9 @@ export const chat = {
   'settings.morvalen.visual.section.sessionAssistance': 'Help around a session',
   'settings.morvalen.visual.field.draftStartersVisible': 'Suggestions below a new session',
   'settings.morvalen.visual.field.sessionRecap': 'Recaps',
-  'settings.chat.recap.description': 'A sentence on what a session was about, when you point at it.',
+  'settings.chat.recap.description': 'A sentence on where a session stands: when you point at it, and above the message field after a minute.',
   'settings.morvalen.visual.field.sessionSuggestion': 'A next step above the message field',
   'settings.chat.suggestion.description': 'Written by the small model when the agent has finished.',
+  'settings.morvalen.visual.field.sessionReviewOffer': 'Offer a review of finished work',
+  'settings.chat.reviewOffer.description': 'Above the message field, once the small model takes the work for finished.',
 } as const

@@ -215,6 +215,11 @@ export const assistanceSections: readonly PreferenceSection[] = [
         label: 'settings.morvalen.visual.field.sessionSuggestion', description: 'settings.chat.suggestion.description',
         keywords: 'next step chip follow up',
       },
+      {
+        id: 'chat.session-review-offer', control: 'switch', setting: 'sessionReviewOfferEnabled', isOffered: notOnPhone,
+        label: 'settings.morvalen.visual.field.sessionReviewOffer', description: 'settings.chat.reviewOffer.description',
+        keywords: 'walkthrough explain changes finished done',
+      },
     ],
   },
 ]

@@ -1,0 +1,34 @@
+import { useI18n } from '../../i18n/i18n-provider'
+import { requestReview } from '../../review/agents/requested-review'
+import { showWalkthroughOf } from '../../review/walkthrough/walkthrough-choices-store'
+import { isVSCodeWebView } from '../../runtime/platform'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { useSessionIdle } from '../../sessions/metadata/session-assist'
+import { isSessionReviewOfferable } from '../../sessions/metadata/session-work'
+import { useUIStore } from '../../shell/ui-store'
+import { useSessionRecordSelector } from '../../sync/sync-hooks'
+import { StripButton, type StripProps, StripRow } from './strip-parts'
+
+const selectOffer = (session: SessionRecord | undefined) => {
+  return session !== undefined && !session.revert?.messageID && isSessionReviewOfferable(session)
+}
+
+/** Once work is finished: another agent looks through it, or explains it. For those who have switched it on. */
+export function ReviewOfferStrip({ sessionId, directory }: StripProps) {
+  const { t } = useI18n()
+  const isEnabled = useUIStore((state) => state.sessionReviewOfferEnabled && !state.isMobile) && !isVSCodeWebView()
+  const isIdle = useSessionIdle(sessionId, directory)
+  const hasWork = useSessionRecordSelector(sessionId, directory, selectOffer)
+  if (!isEnabled || !directory || !isIdle || !hasWork) return null
+  const explain = () => {
+    showWalkthroughOf(directory, { kind: 'working-tree', scope: 'all' })
+    useUIStore.getState().openContextPanelTab(directory, { mode: 'walkthrough', targetDirectory: null })
+  }
+  return (
+    <StripRow icon="file-edit">
+      <span className="grow truncate">{t('chat.work.reviewHint.text')}</span>
+      <StripButton onClick={() => requestReview(sessionId)}>{t('chat.work.reviewHint.aiReview')}</StripButton>
+      <StripButton onClick={explain}>{t('chat.work.reviewHint.explain')}</StripButton>
+    </StripRow>
+  )
+}
