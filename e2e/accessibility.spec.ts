@@ -197,7 +197,7 @@ test.describe('on a phone', () => {
     await writeFile(join(workspace.project, 'README.md'), '# Changed\n')
     await openWindow(page, await workspace.agent.createSession())
     const panel = page.getByLabel('Right panel', { exact: true })
-    for (const [name, shown] of [[/^Git/, 'More for README.md'], [/^Files/, 'More for README.md'], [/^Changes/, 'Discard change 1']] as const) {
+    for (const [name, shown] of [[/^Git/, 'More for README.md'], [/^Files/, 'More for README.md'], [/^Changes/, 'Single changes of this file']] as const) {
       await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name }).tap()
       await expect(panel.getByRole('button', { name: shown })).toBeVisible()
       const small = await panel.locator('button, [role="button"]').evaluateAll((buttons) => buttons.filter((button) => {

@@ -64,6 +64,25 @@ test('a panel opens, is resized, goes elsewhere and closes with the mouse, and i
   await expect(field(page)).toHaveValue('half a thought')
 })
 
+test('where moving a panel restarts the page that runs in it, nobody loses that unasked', async ({ page }) => {
+  await railButton(page, 'Notes').click()
+  await panel(page, 'Right').locator('[data-surface-body]').first().evaluate((body) => {
+    Reflect.deleteProperty(Element.prototype, 'moveBefore')
+    body.insertAdjacentHTML('beforeend', '<iframe sandbox="allow-scripts" srcdoc="<input>"></iframe>')
+  })
+  const move = async (answer: string) => {
+    await railButton(page, 'Notes').click({ button: 'right' })
+    await page.getByRole('menuitem', { name: 'Move to the left panel' }).click()
+    await page.getByRole('dialog').getByRole('button', { name: answer }).click()
+  }
+  const entered = panel(page, 'Right').locator('iframe').contentFrame().getByRole('textbox')
+  await entered.fill('an order')
+  await move('Cancel')
+  await expect(entered).toHaveValue('an order')
+  await move('Move and restart')
+  await expect(panel(page, 'Left').locator('iframe')).toBeVisible()
+})
+
 test('the same with the keyboard alone', async ({ page }) => {
   await railButton(page, 'Notes').press('Enter')
   const { width } = await sizeOf(panel(page, 'Right'))

@@ -222,7 +222,7 @@ test('among 2,000 sessions few rows are mounted, and a row is drawn again only w
   await page.keyboard.type('project')
   await expect(page.getByRole('search')).toContainText('2001 matches')
   await row(page, 'Fresh').hover()
-  await page.mouse.wheel(0, 50_000)
+  await page.mouse.wheel(0, 42_000)
   await expect(row(page, 'project-16')).toBeInViewport()
   expect(await list(page).locator('[data-session-row]').count()).toBeLessThan(45)
 })

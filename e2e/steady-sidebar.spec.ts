@@ -1,4 +1,7 @@
 import type { Page } from '@playwright/test'
+import { mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { projectIdForPath } from '../src/contract/projects'
 import { expect, git, openWindow, test } from './workspace'
 
 const list = (page: Page) => page.getByRole('navigation', { name: 'Projects and their sessions' })
@@ -36,6 +39,26 @@ test('rows stay where the pointer is while other agents begin to work', async ({
   await expect(rows(page)).toHaveText([/Newest/, /Middle/, /Oldest/, /From elsewhere/])
   await page.getByRole('banner').hover()
   await expect(rows(page)).toHaveText([/Oldest/, /From elsewhere/, /Newest/, /Middle/])
+})
+
+test('projects in the order of their use follow the work once nobody points at them', async ({ page, workspace }) => {
+  const { agent, home, project } = workspace
+  const other = join(home, 'dock')
+  await mkdir(other)
+  await workspace.saveSettings({ projects: [project, other].map((path) => ({ id: projectIdForPath(path), path })), activeProjectId: projectIdForPath(project) })
+  await agent.createSession({ title: 'Crane', directory: other })
+  await page.addInitScript(() => {
+    const state = { sidebarViewMode: 'projects', projectSortOrder: 'recent' }
+    localStorage.setItem('session-display-mode', JSON.stringify({ state, version: 10 }))
+  })
+  await openWindow(page)
+  const projects = list(page).getByRole('button', { name: /^(harbor|dock)$/ })
+  await expect(projects).toHaveText([/harbor/, /dock/])
+  await row(page, 'Crane').click()
+  await expect(row(page, 'Crane')).toHaveAttribute('aria-current', 'page')
+  await expect(projects).toHaveText([/harbor/, /dock/])
+  await page.getByRole('textbox', { name: 'Message' }).click()
+  await expect(projects).toHaveText([/dock/, /harbor/])
 })
 
 test('two presses for a new worktree make one, and the draft never aims at the project itself', async ({ page, workspace }) => {

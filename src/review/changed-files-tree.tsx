@@ -1,6 +1,7 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { DiffCountsText } from '../chat/tools/diffs/diff-counts'
+import { ChangeIcon } from '../git/changes/change-icon'
 import { flattenChangesTree } from '../git/changes/changes-tree'
 import { StatusLetter } from '../git/changes/status-letter'
 import { useI18n } from '../i18n/i18n-provider'
@@ -8,7 +9,6 @@ import { toggleSetMember } from '../lib/collections'
 import { revealHiddenCharacters } from '../lib/hidden-characters'
 import { changedFileBasename } from '../lib/paths'
 import { useDeviceInfo } from '../runtime/platform'
-import { FileIcon } from '../ui/icons/file-icon'
 import { Icon } from '../ui/icons/icon'
 import { moveThroughRows } from '../ui/row-keys'
 import { ScrollableOverlay } from '../ui/scrolling/scroll-area'
@@ -96,7 +96,7 @@ function FileRow({ file, directory, depth, isSelected, className, style, onSelec
       style={style}
       onClick={() => onSelect(path)}
     >
-      <FileIcon filePath={label} className="size-4 shrink-0" />
+      <ChangeIcon path={label} nested={file.change?.nested} />
       <bdi className={`min-w-0 flex-1 truncate ${isDeleted ? 'line-through' : ''}`}>{revealHiddenCharacters(changedFileBasename(label))}</bdi>
       <CommentCount file={file} folder={directory} />
       {lines && <DiffCountsText added={lines.insertions} removed={lines.deletions} />}

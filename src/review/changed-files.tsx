@@ -11,6 +11,7 @@ import { ScrollableOverlay } from '../ui/scrolling/scroll-area'
 import { ChangedFilesTree, inTreeOrder } from './changed-files-tree'
 import { DiffScrollerProvider, useDiffScroller } from './diff/diff-scroller'
 import { FileSection, type SectionPlace } from './files/file-section'
+import { useFilesInSight } from './files-in-sight'
 import type { ReviewFile } from './files/review-files'
 import { changeReading, followPlace, goToFile, type Reading, setFileOpen, useReading } from './reading-store'
 import { useReviewChoicesStore } from './review-choices-store'
@@ -30,8 +31,6 @@ const leastForLayouts = 480
 const nameHeight = 36
 /** So many files are open at first. Of more, the names come first. */
 const mostOpenAtFirst = 12
-/** Of thousands of files, these are drawn until somebody scrolls on. */
-const filesPerPage = 200
 
 type ChangedFilesProps = Omit<SectionPlace, 'isSplit' | 'canSplit' | 'canChange'> & {
   /** Tells it from others. */
@@ -111,15 +110,13 @@ type ArrangementProps = { list: string; files: readonly ReviewFile[]; reading: R
 function AllFiles({ list, files, reading, sought, place, controls }: ArrangementProps & Pick<ChangedFilesProps, 'controls'>) {
   const { t } = useI18n()
   const scroller = useRef<HTMLDivElement>(null)
-  const end = useRef<HTMLDivElement>(null)
   const [areFew] = useState(files.length <= mostOpenAtFirst)
   const { openByPath, areOthersOpen } = reading
   const isOpen = (path: string) => openByPath.get(path) ?? areOthersOpen ?? areFew
   const toggle = useCallback((path: string, isNowOpen: boolean) => setFileOpen(list, path, isNowOpen), [list])
-  const [pages, setPages] = useState(1)
   const indexOf = (wanted: { path: string } | null | undefined) => files.findIndex(({ path }) => path === wanted?.path)
   const placeIndex = indexOf(reading.place)
-  const shown = Math.max(pages * filesPerPage, placeIndex + 1, indexOf(sought?.line) + 1)
+  const drawn = useFilesInSight(scroller, files, isOpen, [placeIndex, indexOf(sought?.line)])
   useLayoutEffect(() => {
     const area = scroller.current
     const isShown = () => area !== null && area.clientHeight > 0
@@ -129,14 +126,6 @@ function AllFiles({ list, files, reading, sought, place, controls }: Arrangement
       if (isShown()) changeReading(list, { place: findTopFile(area!) })
     }
   }, [list])
-
-  const hasMore = shown < files.length
-  useEffect(() => {
-    if (!end.current) return
-    const observer = new IntersectionObserver(([entry]) => entry!.isIntersecting && setPages((count) => count + 1), { root: scroller.current, rootMargin: '2000px 0px' })
-    observer.observe(end.current)
-    return () => observer.disconnect()
-  }, [hasMore, shown])
 
   const isAnyOpen = files.some(({ path }) => isOpen(path))
   return (
@@ -151,10 +140,16 @@ function AllFiles({ list, files, reading, sought, place, controls }: Arrangement
       )}
       <DiffScrollerProvider element={scroller}>
         <ScrollArea scroller={scroller} hasRoomBelow={placeIndex > 0}>
-          {files.slice(0, shown).map((file) => (
-            <FileSection key={file.path} file={file} isOpen={isOpen(file.path)} isSought={sought?.line?.path === file.path} onToggle={toggle} {...place} />
-          ))}
-          {hasMore && <div ref={end} className="h-px" />}
+          {drawn.map((part) => ('height' in part ? <div key={`/${part.index}`} style={{ height: part.height }} /> : (
+            <FileSection
+              key={part.file.path}
+              file={part.file}
+              isOpen={isOpen(part.file.path)}
+              isSought={sought?.line?.path === part.file.path}
+              onToggle={toggle}
+              {...place}
+            />
+          )))}
         </ScrollArea>
         <ScrollToFile place={reading.place} isSought={reading.reached?.path === reading.place?.path} />
         <ShowSoughtLine sought={sought} />
@@ -179,7 +174,7 @@ function ScrollToFile({ place, isSought }: Pick<Reading, 'place'> & { isSought: 
     if (!area || !section) return
     steadyScroll.leave(() => {
       const seen = area.getBoundingClientRect()
-      const end = [...area.querySelectorAll('[data-review-file]')].at(-1)!.getBoundingClientRect().bottom
+      const end = area.firstElementChild!.lastElementChild!.getBoundingClientRect().bottom
       const way = section.getBoundingClientRect().top - seen.top
       area.scrollTop += isSought ? way : Math.min(way, Math.max(0, end - seen.bottom))
     })

@@ -1,9 +1,11 @@
-import { useMemo } from 'react'
+import { useMemo, useState } from 'react'
+import { useShallow } from 'zustand/react/shallow'
 import { normalizePath } from '../lib/paths'
 import { isVSCodeWebView } from '../runtime/platform'
 import { useProjectsStore, type ProjectRecord } from '../sessions/projects/projects-store'
 import { moveItem } from '../shell/move-item'
 import { useSessionDisplayModeStore, type SessionDisplayModeState } from '../shell/session-display-mode-store'
+import { keepIfSame } from '../sync/same-content'
 import { sortProjectsForSidebar, type ProjectSortOrder } from './model/project-order'
 import type { SidebarProject } from './model/sidebar-group'
 
@@ -17,22 +19,25 @@ export function selectProjectSortOrder(state: SessionDisplayModeState): ProjectS
   return selectViewMode(state) === 'timeline' ? 'manual' : state.projectSortOrder
 }
 
-/** A project that did not change keeps its section. */
-const converted = new WeakMap<ProjectRecord, SidebarProject>()
+/** By id. A project in which nothing changed that shows keeps its section. */
+const converted = new Map<string, SidebarProject>()
 
-function toSidebarProject(record: ProjectRecord): SidebarProject {
-  const project = converted.get(record) ?? { ...record, normalizedPath: normalizePath(record.path) }
-  converted.set(record, project)
+function toSidebarProject({ lastOpenedAt: _, ...record }: ProjectRecord): SidebarProject {
+  const project = keepIfSame(converted.get(record.id), { ...record, normalizedPath: normalizePath(record.path) })
+  converted.set(record.id, project)
   return project
 }
 
-export function useSidebarProjects(): readonly SidebarProject[] {
-  const projects = useProjectsStore((state) => state.projects)
-  const manualOrder = useProjectsStore((state) => state.manualProjectOrder)
+/** `isInUse`: somebody points at the list. No project may slip away then because work began in another one. */
+export function useSidebarProjects(isInUse = false): readonly SidebarProject[] {
   const order = useSessionDisplayModeStore(selectProjectSortOrder)
-  return useMemo(() => {
-    return sortProjectsForSidebar(projects.map(toSidebarProject).filter(({ normalizedPath }) => normalizedPath), order, manualOrder)
-  }, [projects, order, manualOrder])
+  const [held, setHeld] = useState<readonly ProjectRecord[] | null>(null)
+  if (isInUse !== (held !== null)) setHeld(isInUse ? useProjectsStore.getState().projects : null)
+  const heldTimes = useMemo(() => new Map(held?.map(({ id, lastOpenedAt }) => [id, lastOpenedAt])), [held])
+  return useProjectsStore(useShallow(({ projects, manualProjectOrder }) => {
+    const timed = projects.map((project) => (heldTimes.has(project.id) ? { ...project, lastOpenedAt: heldTimes.get(project.id) } : project))
+    return sortProjectsForSidebar(timed, order, manualProjectOrder).map(toSidebarProject).filter(({ normalizedPath }) => normalizedPath)
+  }))
 }
 
 /** The ids in the order that the user gave them. It is not always that of the store's list, which other devices change, too. */

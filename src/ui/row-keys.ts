@@ -3,7 +3,7 @@ import { untilPainted } from './after-paint'
 import { isTextEntryTarget } from './text-entry'
 
 /** How far these keys lead, in heights of the list. */
-const farKeys: Readonly<Record<string, number>> = { Home: -Infinity, End: Infinity, PageUp: -1, PageDown: 1 }
+export const farKeys: Readonly<Record<string, number>> = { Home: -Infinity, End: Infinity, PageUp: -1, PageDown: 1 }
 
 /**
  * The keys of a list whose rows are buttons, for the element around them. Each row (`li` or `listitem`) marks its button with
@@ -58,7 +58,8 @@ async function goFar(list: HTMLElement, way: number): Promise<void> {
   ;(seen.at(end) ?? rows.at(end))?.focus()
 }
 
-function findScroller(list: HTMLElement): HTMLElement {
+/** What scrolls the element up and down. */
+export function findScroller(list: HTMLElement): HTMLElement {
   for (let element: HTMLElement | null = list; element; element = element.parentElement) {
     if (element.scrollHeight > element.clientHeight && /auto|scroll/.test(getComputedStyle(element).overflowY)) return element
   }

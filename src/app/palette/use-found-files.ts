@@ -1,8 +1,8 @@
 import { useEffect, useMemo, useState } from 'react'
 import { isPathWithin, relativePath } from '../../lib/paths'
-import { opencodeClient } from '../../runtime/opencode/client'
 import type { FileSearchHit } from '../../runtime/opencode/file-system'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { findFiles } from '../../sessions/directories/find-files'
 import { type FilePlace, findFilePlaces } from '../../terminal/canvas/file-places'
 import { fuzzyFilter, fuzzyRank } from '../../ui/fuzzy'
 
@@ -37,7 +37,7 @@ export function useFoundFiles(directory: string | null, query: string): FoundFil
     }
     const timer = setTimeout(() => {
       // The client has told the console; the rest of the palette works without files.
-      findFiles(wanted, directory).then(take, () => take([]))
+      findByName(wanted, directory).then(take, () => take([]))
     }, pause)
     return () => {
       isWanted = false
@@ -58,8 +58,8 @@ export function readFileQuery(query: string, directory: string | null): FilePlac
   return { path: isWhole ? relativePath(path, directory) : path.replace(/^\.\//, ''), line, column }
 }
 
-async function findFiles(query: string, directory: string): Promise<FileSearchHit[]> {
-  const ask = (text: string) => opencodeClient.searchFiles(text, { directory, limit: mostAsked, type: 'file' })
+async function findByName(query: string, directory: string): Promise<FileSearchHit[]> {
+  const ask = (text: string) => findFiles(text, { directory, limit: mostAsked, type: 'file' })
   const files = await ask(query)
   // OpenCode takes a blank for a letter of the name.
   return files.length > 0 || !/\s/.test(query) ? files : ask(query.replaceAll(/\s+/g, ''))

@@ -34,7 +34,7 @@ export function WorkStatusPanel() {
       <h2 className="sr-only">{t('chat.workStatus.ariaLabel')}</h2>
       <Sections key={sessionId ?? 'draft'} sessionId={sessionId} directory={directory} onChoose={() => setChoosing(true)} />
       <IconButton
-        icon="equalizer-2"
+        icon="checkbox-multiple"
         label={t('chat.workStatus.sections.open')}
         tooltipSide="left"
         className="absolute end-2 top-2 size-6 pointer-coarse:size-9"

@@ -5,11 +5,10 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { useDeviceInfo } from '../../runtime/platform'
 import { Checkbox } from '../../ui/checkbox'
 import { IconButton } from '../../ui/icon-button'
-import { FileIcon } from '../../ui/icons/file-icon'
-import { Icon } from '../../ui/icons/icon'
 import { FileNameAndFolder } from '../../ui/text/file-name-and-folder'
 import { useSideName } from '../merging/choose-side'
 import { markResolved, revertFiles } from './change-files'
+import { ChangeIcon } from './change-icon'
 import type { FileMenuTarget } from './changed-file-menu'
 import type { ChangesGroupId, ViewedFile } from './changes-rows'
 import { describeFileStatus } from './file-status'
@@ -61,7 +60,7 @@ export const ChangedFileRow = memo(function ChangedFileRow(props: ChangedFileRow
   const described = nested === 'repository' ? t('gitView.changes.repository') : from ? t('gitView.changes.renamed', { path, from }) : path
   return (
     <div ref={frame} className="group/row flex h-full items-center gap-2 rounded-md pe-1.5 hover:bg-hover" style={{ paddingInlineStart: 8 + depth * 14 }}>
-      {nested === 'repository' ? <Icon name="git-repository" className="size-3.5 shrink-0 text-muted-foreground" /> : (
+      {nested === 'repository' ? <span className="size-3.5 shrink-0" /> : (
         <Checkbox checked={isStaged} onChange={toggle} ariaLabel={t(`gitView.changes.${actionLabel}`, { path })} tabIndex={tabIndex} />
       )}
       <button
@@ -74,7 +73,7 @@ export const ChangedFileRow = memo(function ChangedFileRow(props: ChangedFileRow
         onClick={() => onView({ path, group })}
         onKeyDown={onKeyDown}
       >
-        <FileIcon filePath={path} className="size-4 shrink-0" />
+        <ChangeIcon path={path} nested={nested} />
         <FileNameAndFolder path={path} hasFolder={!isTree} nameClassName={status.letter === 'D' ? 'text-muted-foreground line-through' : ''} />
       </button>
       {file.missingIn && <span className="max-w-1/2 shrink-0 truncate text-meta text-muted-foreground">{t('gitView.side.missing', { side: missingIn })}</span>}

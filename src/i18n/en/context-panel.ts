@@ -16,6 +16,9 @@ export const contextPanel = {
   'contextPanel.moveAllTo.left': 'Move all of this kind to the left panel',
   'contextPanel.moveAllTo.right': 'Move all of this kind to the right panel',
   'contextPanel.moveAllTo.bottom': 'Move all of this kind to the bottom panel',
+  'contextPanel.moveRunningPage.title': 'Move the panel and restart its page?',
+  'contextPanel.moveRunningPage.message': 'A page is running in it. This browser restarts pages when they move, and what you entered there is lost.',
+  'contextPanel.moveRunningPage.action': 'Move and restart',
 
   'contextPanel.actions.close': 'Close panel',
   'contextPanel.actions.expand': 'Expand panel',

@@ -99,6 +99,8 @@ export const review = {
   'diffView.submodule.trackedChanges': 'It holds changes that aren’t committed.',
   'diffView.submodule.untrackedFiles': 'This submodule holds new files that aren’t committed.',
 
+  'diffView.hunk.menu': 'Single changes of this file',
+  'diffView.hunk.line': 'Line {line}',
   'diffView.hunk.stageTitle': 'Stage change {index}',
   'diffView.hunk.unstageTitle': 'Unstage change {index}',
   'diffView.hunk.discardTitle': 'Discard change {index}',

@@ -9,6 +9,13 @@ export function listColumns({ shadowRoot }: Element): Column[] {
   })
 }
 
+/** The names of what stands between the lines that are drawn, and of what has the focus there. */
+export function listDrawnNotes(container: HTMLElement): string[] {
+  const rows = listColumns(container).flatMap(({ lines }) => [...lines.children].filter((row) => row.hasAttribute('data-line-annotation')))
+  const names = rows.flatMap((row) => [...row.querySelectorAll('slot')].map(({ name }) => name))
+  return [...names, container.querySelector(':scope > :focus-within')?.slot ?? '']
+}
+
 /**
  * Where lines above were left out, the component puts an element before the others, and all of them move within what surrounds
  * them: the browser would paint them anew. Here they keep their places.

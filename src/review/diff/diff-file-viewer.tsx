@@ -1,5 +1,5 @@
 import type { FileDiffOptions } from '@pierre/diffs'
-import { useLayoutEffect, useMemo, useRef, useState, type CSSProperties, type ReactNode } from 'react'
+import { useEffect, useLayoutEffect, useMemo, useRef, useState, type CSSProperties, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import { markdownSyntaxVariables } from '../../markdown/code/syntax-variables'
 import { useThemeSystem } from '../../theme/theme-system'
@@ -8,7 +8,8 @@ import { toast } from '../../ui/toast'
 import type { DiffComments } from '../comments/diff-comments'
 import { SelectedLinesComment } from '../comments/selected-lines-comment'
 import { improveAccess, pressFocusedButton } from './diff-access'
-import { keepPlaces } from './diff-columns'
+import { keepPlaces, listDrawnNotes } from './diff-columns'
+import type { DiffSide } from './diff-lines'
 import { useDiffScroller } from './diff-scroller'
 import { diffTheme, getDiffWorkers } from './diff-workers'
 import './diff.css'
@@ -16,6 +17,7 @@ import rowRules from './diff-rows.css?inline'
 import { FileDiffRenderer } from './file-diff-renderer'
 import { frameHunk } from './framed-hunk'
 import { getHunkAnchors, type ParsedFileDiff, type WholeFiles } from './patch-file-diff'
+import { followPointedHunk } from './pointed-hunk'
 import { useCommentableLines, useMarkedLines } from './use-commentable-lines'
 
 /** Longer files stay plain: scrolled quickly, colours cost more than the lines. */
@@ -51,6 +53,12 @@ export function DiffFileViewer({ fileDiff, isSplit, wrapsLines, reachesEnd = fal
   const canExpand = loadWholeFiles !== undefined
   const hasActions = renderHunkActions !== undefined
   const anchors = useMemo(() => (hasActions ? getHunkAnchors(fileDiff) : []), [fileDiff, hasActions])
+  // There may be thousands of hunks: only those have buttons whose lines are there.
+  const [drawnNotes, setDrawnNotes] = useState('')
+  const drawnAnchors = useMemo(() => {
+    const names = new Set(drawnNotes.split(' '))
+    return anchors.filter((anchor) => names.has(slotOf(anchor)))
+  }, [anchors, drawnNotes])
 
   const framed = useRef<number | null>(null)
   const frameLines = (index: number | null) => {
@@ -96,6 +104,7 @@ export function DiffFileViewer({ fileDiff, isSplit, wrapsLines, reachesEnd = fal
       onPostRender: (element) => {
         keepPlaces(element, hasEvenRows)
         improveAccess(element)
+        if (hasActions) setDrawnNotes(listDrawnNotes(element).join(' '))
         commenting.takeDrawnLines()
         if (framed.current !== null) frameHunk(element, fileDiff.hunks[framed.current] ?? null)
         const isOther = renderer.current?.showsOtherDiff() ?? true
@@ -119,17 +128,19 @@ export function DiffFileViewer({ fileDiff, isSplit, wrapsLines, reachesEnd = fal
     drawn.keepUnfolded(fileDiff)
     drawn.render({ fileDiff, fileContainer: container, lineAnnotations: annotations })
     steadyScroll.renderers.set(container, drawn)
-  }, [fileDiff, isSplit, wrapsLines, reachesEnd, canExpand, hasEvenRows, annotations, commenting, container, lineWindow, steadyScroll])
+  }, [fileDiff, isSplit, wrapsLines, reachesEnd, canExpand, hasActions, hasEvenRows, annotations, commenting, container, lineWindow, steadyScroll])
   useMarkedLines({ container, renderer, comments }, fileDiff)
+  useEffect(() => (hasActions ? followPointedHunk(container, fileDiff) : undefined), [hasActions, container, fileDiff])
 
   return (
     <div ref={frame} dir="ltr" className="mv-diff" style={colors}>
       {/* Together they stay in the order of the lines. */}
       {renderHunkActions && createPortal(
-        anchors.map(({ key, index, side, lineNumber }) => (
+        drawnAnchors.map(({ key, index, ...line }) => (
           <div
             key={key}
-            slot={`annotation-${side}-${lineNumber}`}
+            slot={slotOf(line)}
+            data-hunk={index}
             className="mv-diff-hunk-actions"
             onPointerEnter={() => frameLines(index)}
             onPointerLeave={() => frameLines(null)}
@@ -141,14 +152,19 @@ export function DiffFileViewer({ fileDiff, isSplit, wrapsLines, reachesEnd = fal
         )),
         container,
       )}
-      {notes.map(({ id, side, lineNumber, content }) => createPortal(
-        <div slot={`annotation-${side}-${lineNumber}`} className="mv-diff-comment">{content}</div>,
+      {notes.map(({ id, content, ...line }) => createPortal(
+        <div slot={slotOf(line)} className="mv-diff-comment">{content}</div>,
         container,
         id,
       ))}
       {comments && <SelectedLinesComment container={container} onComment={(range, text) => comments.begin(range, { text })} />}
     </div>
   )
+}
+
+/** Where the component shows what belongs to a line. */
+function slotOf({ side, lineNumber }: { side: DiffSide; lineNumber: number }): string {
+  return `annotation-${side}-${lineNumber}`
 }
 
 function createDiffContainer(): HTMLElement {

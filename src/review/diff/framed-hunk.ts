@@ -1,6 +1,6 @@
 import { listColumns } from './diff-columns'
 import { lineSelector, readLine } from './line-keys'
-import type { ParsedHunk } from './patch-file-diff'
+import { holdsLine, type ParsedHunk } from './patch-file-diff'
 
 /** Frames all lines that a hunk changes: its buttons stand at the last of them, and may take others far above. Null: none. */
 export function frameHunk(container: HTMLElement, hunk: ParsedHunk | null): void {
@@ -14,6 +14,5 @@ export function frameHunk(container: HTMLElement, hunk: ParsedHunk | null): void
 function isChangedBy(hunk: ParsedHunk, row: HTMLElement): boolean {
   if (!row.dataset.lineType?.startsWith('change-')) return false
   const { side, lineNumber } = readLine(row)
-  const [start, count] = side === 'additions' ? [hunk.additionStart, hunk.additionCount] : [hunk.deletionStart, hunk.deletionCount]
-  return lineNumber >= start && lineNumber < start + count
+  return holdsLine(hunk, side, lineNumber)
 }

@@ -1,6 +1,8 @@
 import type { SelectedLineRange } from '@pierre/diffs'
 import { selectionCommentKeyText } from '../../chat/quotes/read-selection'
 import { translateNow } from '../../i18n/translate-now'
+import { untilPainted } from '../../ui/after-paint'
+import { farKeys, findScroller } from '../../ui/row-keys'
 import { listColumns } from './diff-columns'
 import type { DiffSide } from './diff-lines'
 
@@ -38,8 +40,26 @@ export type LineKeys = {
 export function followLineKeys(container: HTMLElement, { select, comment }: LineKeyActions): LineKeys {
   let anchor: Line | null = null
   let focused: { line: Line; element: HTMLElement } | null = null
+  let farStepsUnderWay = 0
+  const moveTo = (next: HTMLElement, from: Line | null) => {
+    anchor = from && (anchor ?? from)
+    select(anchor && toRange(anchor, readLine(next)))
+    offerLine(next)
+    next.focus()
+  }
   const takeKey = (event: KeyboardEvent) => {
     const line = lineOf(event)
+    const way = event.ctrlKey || event.metaKey || event.altKey ? undefined : farKeys[event.key]
+    // Whoever holds the key goes on before a line has the focus.
+    if (way && (line || farStepsUnderWay > 0)) {
+      event.preventDefault()
+      const from = !event.shiftKey ? null : line ? readLine(line) : anchor
+      farStepsUnderWay += 1
+      return void goFar(container, way, line).then((next) => {
+        farStepsUnderWay -= 1
+        if (next && farStepsUnderWay === 0) moveTo(next, from)
+      })
+    }
     if (!line) return
     const own = readLine(line)
     const text = event.key === 'Enter' ? '' : selectionCommentKeyText(event)
@@ -52,10 +72,7 @@ export function followLineKeys(container: HTMLElement, { select, comment }: Line
     const next = findNext(line, event.key)
     if (!next) return
     event.preventDefault()
-    anchor = event.shiftKey ? (anchor ?? own) : null
-    select(anchor && toRange(anchor, readLine(next)))
-    offerLine(next)
-    next.focus()
+    moveTo(next, event.shiftKey ? own : null)
   }
   const keepFocus = () => {
     if (focused && document.activeElement === document.body) focusLine(container, focused.line)
@@ -97,6 +114,40 @@ function findNext(line: Element, key: string): HTMLElement | null {
   let next = step && line[step]
   while (step && next && !next.matches(lineSelector)) next = next[step]
   return next instanceof HTMLElement ? next : null
+}
+
+/** The name of the file covers the upper edge, in pixels. */
+const coveredHeight = 36
+
+/**
+ * Scrolls within the diff and answers a line there: `way` is in heights of the view. Lines exist only around the screen, so that the diff
+ * itself holds the focus meanwhile.
+ */
+async function goFar(container: HTMLElement, way: number, from: HTMLElement | null): Promise<HTMLElement | undefined> {
+  const area = findScroller(container)
+  const column = Math.max(0, listColumns(container).findIndex(({ lines }) => lines === from?.parentElement))
+  container.tabIndex = -1
+  container.classList.add('outline-none')
+  container.focus({ preventScroll: true })
+  const scroll = () => {
+    const [view, diff] = [area.getBoundingClientRect(), container.getBoundingClientRect()]
+    const [toStart, toEnd] = [Math.min(0, diff.top - view.top - coveredHeight), Math.max(0, diff.bottom - view.bottom)]
+    area.scrollTop += Math.max(toStart, Math.min(toEnd, way * (area.clientHeight - coveredHeight)))
+  }
+  scroll()
+  await untilPainted()
+  // Lines that were never drawn may be higher than was thought.
+  if (!Number.isFinite(way)) {
+    scroll()
+    await untilPainted()
+  }
+  if (document.activeElement !== container || container.shadowRoot?.activeElement) return undefined
+  const { top, bottom } = area.getBoundingClientRect()
+  const lines = [...(listColumns(container)[column]?.lines.children ?? [])].filter((row) => {
+    const place = row.getBoundingClientRect()
+    return row.matches(lineSelector) && place.top > top + coveredHeight - 1 && place.bottom < bottom + 1
+  })
+  return lines.at(way < 0 ? 0 : -1) as HTMLElement | undefined
 }
 
 function focusLine({ shadowRoot }: HTMLElement, { lineNumber, side }: Line): void {

@@ -67,6 +67,12 @@ export function addWholeFiles(diff: ParsedFileDiff, { before, after }: WholeFile
   if (isPartial) hydratePartialDiff('merge', diff, { oldFile: { name, contents: before }, newFile: { name, contents: after } })
 }
 
+/** Whether a hunk holds this line of one version, changed or not. */
+export function holdsLine(hunk: ParsedHunk, side: 'deletions' | 'additions', lineNumber: number): boolean {
+  const [start, count] = side === 'additions' ? [hunk.additionStart, hunk.additionCount] : [hunk.deletionStart, hunk.deletionCount]
+  return lineNumber >= start && lineNumber < start + count
+}
+
 /** Where the buttons of a hunk stand: at its last changed line. `key`: it keeps that when others go, and when it moves. */
 export type HunkAnchor = { key: string; index: number; side: 'deletions' | 'additions'; lineNumber: number }
 

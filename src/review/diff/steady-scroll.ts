@@ -137,14 +137,15 @@ function findAnchor(area: HTMLElement, renderers: ReadonlyMap<Element, FileDiffR
     return bottom > edge + (height > nameHeight + 2 ? nameHeight + 1 : 1)
   }
   const sections = area.querySelectorAll('[data-review-file]')
-  const section = sections[findFirst(sections, isRead)] ?? sections[sections.length - 1]
+  const place = Math.min(findFirst(sections, isRead), sections.length - 1)
+  const section = sections[place]
   if (!section) return null
   const container = section.getBoundingClientRect().top < edge ? [...section.querySelectorAll('diffs-container')].find(endsBelow) : undefined
   const renderer = container && renderers.get(container)
   const line = renderer?.findLine(edge + nameHeight)
   const anchor = { section, line: renderer && line ? { ...line, renderer } : null }
   const top = findTop(anchor, area) ?? 0
-  return { ...anchor, top, seen: top, found: top, scrollTop: area.scrollTop, next: section.nextElementSibling }
+  return { ...anchor, top, seen: top, found: top, scrollTop: area.scrollTop, next: sections[place + 1] ?? null }
 }
 
 /** Null: it isn't there any more. */

@@ -1,6 +1,7 @@
 import { useMemo, useRef, useState, type ReactNode } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { isImageFile } from '../../lib/file-kinds'
+import { useDeviceInfo } from '../../runtime/platform'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { TryAgainButton } from '../../ui/load-failure'
@@ -14,7 +15,8 @@ import { readWholeFiles } from '../diff/whole-files'
 import { useWrapsLines } from '../use-wraps-lines'
 import { type DiffSource, readFileDiff } from './diff-source'
 import { HunkActionBar } from './hunk-action-bar'
-import { PictureDiff } from './picture-diff'
+import { HunkMenu } from './hunk-menu'
+import { PictureDiff, unreadPictureHeight } from './picture-diff'
 import type { FileChange } from './review-files'
 import { describeSubmodule, isSubmodulePatch } from './submodule-notes'
 import { useFilePatch } from './use-file-patch'
@@ -39,10 +41,12 @@ type RepositoryFileDiffProps = FileDiffProps & {
   /** False far from the screen: what is there stays, and is not read again. */
   isSeen: boolean
   canChange: boolean
+  /** Where fingers find what can be done with the file's parts. */
+  menuPlace?: HTMLElement | null
 }
 
 /** A file's change as git tells it. It follows whoever writes in the file. */
-export function RepositoryFileDiff({ directory, file, source, isSeen, canChange, isSplit, isWanted: isSought = false, onWant }: RepositoryFileDiffProps) {
+export function RepositoryFileDiff({ directory, file, source, isSeen, canChange, menuPlace = null, isSplit, isWanted: isSought = false, onWant }: RepositoryFileDiffProps) {
   const { t } = useI18n()
   const frame = useRef<HTMLDivElement>(null)
   const { path, change, lines } = file
@@ -56,23 +60,24 @@ export function RepositoryFileDiff({ directory, file, source, isSeen, canChange,
   // Once it was read it stays open, however much is written meanwhile.
   const [wasRead, setRead] = useState(false)
   const isOpen = isWanted || wasRead || count <= mostChangedLines
-  const signature = `${change?.index}${change?.working_dir} ${lines?.insertions} ${lines?.deletions}`
   const isHeld = () => holdsSelection(frame.current)
   const isUnfolded = useRef(false)
   const readWhole = async (shown: string) => {
     isUnfolded.current = true
     return readWholeFiles(await readFileDiff(directory, source, { path, from: change?.from, contextLines: 1_000_000 }), shown)
   }
-  const { answer, reload } = useFilePatch(
-    { directory, path, from: change?.from, source, signature }, isSeen && isOpen, isHeld,
+  const { answer, reload, change: makeChange } = useFilePatch(
+    { directory, path, from: change?.from, source, lines }, isSeen && isOpen, isHeld,
     ({ diff }) => (isUnfolded.current ? readWhole(diff) : null),
   )
   const { diff: patch, failure, whole, isCut = false, reachesEnd = false } = answer ?? {}
-  const { busyAt, act } = useHunkActions({ directory, file, patch: patch ?? '', reload, frame })
+  const { busyAt, act } = useHunkActions({ directory, file, patch: patch ?? '', makeChange, frame })
   const isPicture = isImageFile(path)
   // It became a link, or the other way round: neither half can go alone.
   const hasTwoHalves = patch?.includes('\ndiff --git ') === true
   const canAct = canChange && !isCut && !change?.nested && change?.index !== 'U' && !hasTwoHalves
+  const { hasCoarsePointer } = useDeviceInfo()
+  const actions = { isStaged: source === 'staged', onAction: (...press: Parameters<typeof act>) => void act(...press) }
   if (answer && !wasRead) setRead(true)
   if (!isOpen) return <LargeDiff count={count} onShow={want} />
   return (
@@ -95,7 +100,8 @@ export function RepositoryFileDiff({ directory, file, source, isSeen, canChange,
             reachesEnd={reachesEnd}
             wholeFiles={whole}
             loadWholeFiles={() => readWhole(patch)}
-            renderHunkActions={canAct ? (index) => <HunkActionBar index={index} isStaged={source === 'staged'} busy={busyAt(index)} onAction={(...press) => void act(...press)} /> : undefined}
+            renderHunkActions={canAct && !hasCoarsePointer ? (index) => <HunkActionBar index={index} busy={busyAt(index)} {...actions} /> : undefined}
+            hunkMenu={canAct && hasCoarsePointer && <HunkMenu patch={patch} place={menuPlace} busyAt={busyAt} {...actions} />}
           />
         )}
       {isCut && <Note>{t('diffView.state.cut')}</Note>}
@@ -110,10 +116,12 @@ type PatchDiffProps = FileDiffProps & {
   wholeFiles?: WholeFiles
   loadWholeFiles?: () => Promise<WholeFiles>
   renderHunkActions?: (index: number) => ReactNode
+  /** The same for fingers. */
+  hunkMenu?: ReactNode
 }
 
 /** A patch, with what it says beside its lines. */
-export function PatchDiff({ file, patch, isSplit, isWanted = false, onWant, reachesEnd, wholeFiles, loadWholeFiles, renderHunkActions }: PatchDiffProps) {
+export function PatchDiff({ file, patch, isSplit, isWanted = false, onWant, reachesEnd, wholeFiles, loadWholeFiles, renderHunkActions, hunkMenu }: PatchDiffProps) {
   const { t } = useI18n()
   const hidesWhitespace = useUIStore((state) => state.diffHideWhitespace)
   const wrapsLines = useWrapsLines()
@@ -155,6 +163,7 @@ export function PatchDiff({ file, patch, isSplit, isWanted = false, onWant, reac
         </Note>
       )}
       {comments?.above}
+      {whole && diff === whole && hunkMenu}
       {diff && diff.hunks.length > 0 && (
         <DiffFileViewer
           fileDiff={diff}
@@ -211,18 +220,19 @@ function LargeDiff({ count, onShow }: { count: number; onShow: () => void }) {
 }
 
 /** In pixels, before the diff is there. */
-export function estimateHeight({ lines, status, isDeleted }: FileChange): number {
+export function estimateHeight({ path, lines, status, isDeleted }: FileChange): number {
+  if (isImageFile(path)) return unreadPictureHeight
   const count = lines ? lines.insertions + lines.deletions : 1
   const unchanged = status.letter === 'A' || isDeleted ? 0 : 6
   return count > mostChangedLines ? 36 : (count + unchanged) * 20
 }
 
-/** As high as the diff will be, so that little moves when it comes. Most are there before the wheel shows. */
+/** As high as the diff will be, so that little moves when it comes. Only one that takes long has a wheel: many at once would flicker. */
 function Loading({ file }: { file: FileChange }) {
   const { t } = useI18n()
   return (
     <div role="status" aria-label={t('diffView.state.loadingDiff')} style={{ height: estimateHeight(file) }}>
-      <div className="mv-after-a-while grid h-full max-h-12 place-items-center text-muted-foreground"><Spinner /></div>
+      <div className="mv-after-a-while grid h-full max-h-12 place-items-center text-muted-foreground" style={{ animationDelay: '1s' }}><Spinner /></div>
     </div>
   )
 }

@@ -2,6 +2,7 @@ import { memo, useEffect, useRef, useState } from 'react'
 import { DiffCountsText } from '../../chat/tools/diffs/diff-counts'
 import { DiffLayoutToggle } from '../../chat/tools/diffs/diff-layout'
 import { firstChangedLine } from '../../chat/tools/diffs/patch-text'
+import { ChangeIcon } from '../../git/changes/change-icon'
 import { moveIndexPaths } from '../../git/changes/index-queue'
 import { StatusLetter } from '../../git/changes/status-letter'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -9,7 +10,6 @@ import { captureRuntime } from '../../runtime/runtime-guard'
 import { useUIStore } from '../../shell/ui-store'
 import { isSameContent } from '../../sync/same-content'
 import { Icon } from '../../ui/icons/icon'
-import { FileIcon } from '../../ui/icons/file-icon'
 import { IconButton } from '../../ui/icon-button'
 import { FileNameAndFolder } from '../../ui/text/file-name-and-folder'
 import { CommentCount } from '../comments/comment-count'
@@ -56,12 +56,13 @@ export const FileSection = memo(function FileSection(props: FileSectionProps) {
   const [section, isNear] = useIsNear(isOpen)
   const [isMade, setMade] = useState(false)
   const [isWanted, setWanted] = useState(false)
+  const [menuPlace, setMenuPlace] = useState<HTMLElement | null>(null)
   if (isOpen && isNear && !isMade) setMade(true)
   const height = isOpen ? estimateHeight(file) : 0
   const title = (
     <>
       {onToggle && <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="shrink-0" />}
-      <FileIcon filePath={label} className="size-4 shrink-0" />
+      <ChangeIcon path={label} nested={file.change?.nested} />
       <FileNameAndFolder path={label} nameClassName={`font-medium ${isDeleted ? 'text-muted-foreground line-through' : ''}`} />
     </>
   )
@@ -85,10 +86,11 @@ export const FileSection = memo(function FileSection(props: FileSectionProps) {
           />
         )}
         <FileTools {...{ file, directory, panelDirectory, scope, compared }} />
+        {isOpen && <span ref={setMenuPlace} className="empty:hidden" />}
       </h2>
       {isOpen && (isMade ? (
         <CommentedFile file={file} folder={directory} isOnDisk={scope === 'working' || (compared !== null && 'since' in compared)}>
-          <SectionBody {...props} isSplit={isSplit} isNear={isNear && isVisible} isAsked={isWanted} onWant={() => setWanted(true)} />
+          <SectionBody {...props} isSplit={isSplit} isNear={isNear && isVisible} isAsked={isWanted} menuPlace={menuPlace} onWant={() => setWanted(true)} />
         </CommentedFile>
       ) : <div style={{ height }} />)}
     </section>
@@ -98,8 +100,8 @@ export const FileSection = memo(function FileSection(props: FileSectionProps) {
 /** Counts come after the names, and WebKit wouldn't paint them without an animation. No other engine knows the property asked for. */
 const drawnLate = 'supports-[-webkit-nbsp-mode:space]:animate-[mv-appear_150ms]'
 
-/** In pixels. */
-const headerHeight = 37
+/** In pixels, with the line below it. */
+export const headerHeight = 37
 
 type FileToolsProps = Pick<FileSectionProps, 'file' | 'directory' | 'panelDirectory' | 'scope' | 'compared'>
 
@@ -149,15 +151,15 @@ async function openAtChange({ file, directory, panelDirectory, scope, compared }
   else openContextFile(panelDirectory, place)
 }
 
-type SectionBodyProps = FileSectionProps & { isNear: boolean; isAsked: boolean; onWant: () => void }
+type SectionBodyProps = FileSectionProps & { isNear: boolean; isAsked: boolean; menuPlace: HTMLElement | null; onWant: () => void }
 
-function SectionBody({ isSought, isAsked, onWant, file, directory, scope, compared, canChange, isSplit, isNear, isVisible }: SectionBodyProps) {
+function SectionBody({ isSought, isAsked, menuPlace, onWant, file, directory, scope, compared, canChange, isSplit, isNear, isVisible }: SectionBodyProps) {
   const { drafts, open } = useCommentedFile()!.controller
   // What was written about a long change isn't closed away with it.
   const isWanted = isAsked || isSought || drafts.length + open.length > 0
   if (file.patch !== undefined) return <PatchDiff file={file} patch={file.patch} {...{ isSplit, isWanted, onWant }} />
   if (file.change?.nested === 'repository') return <NestedRepositoryChanges directory={file.place} isSplit={isSplit} isVisible={isVisible && isNear} />
-  return <RepositoryFileDiff {...{ directory, file, canChange, isSplit, isWanted, onWant }} source={compared ?? scope ?? 'working'} isSeen={isNear} />
+  return <RepositoryFileDiff {...{ directory, file, canChange, menuPlace, isSplit, isWanted, onWant }} source={compared ?? scope ?? 'working'} isSeen={isNear} />
 }
 
 /** Of hundreds of names beside each other only a few are still near when all files are opened. */

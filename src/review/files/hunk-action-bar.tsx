@@ -13,27 +13,33 @@ type HunkActionBarProps = {
   onAction: (index: number, action: HunkAction) => void
 }
 
-const looks: Record<HunkAction, { icon: IconName; label: TranslationKey; className: string }> = {
+export const hunkActionLooks: Record<HunkAction, { icon: IconName; label: TranslationKey; className: string }> = {
   stage: { icon: 'add', label: 'diffView.hunk.stageTitle', className: 'text-success hover:text-success' },
   unstage: { icon: 'subtract', label: 'diffView.hunk.unstageTitle', className: '' },
   revert: { icon: 'arrow-go-back', label: 'diffView.hunk.discardTitle', className: 'text-error hover:text-error' },
 }
 
+export function listHunkActions(isStaged: boolean): HunkAction[] {
+  return isStaged ? ['unstage'] : ['revert', 'stage']
+}
+
 /** What can be done with one part of a file's change. */
 export function HunkActionBar({ index, isStaged, busy, onAction }: HunkActionBarProps) {
   const { t } = useI18n()
-  const actions: HunkAction[] = isStaged ? ['unstage'] : ['revert', 'stage']
   return (
-    <span data-hunk-actions={index} className="flex select-none rounded-md border bg-elevated">
-      {actions.map((action) => {
-        const { icon, label, className } = looks[action]
+    <span data-hunk-actions={index} aria-busy={busy !== undefined} className="flex select-none rounded-md border bg-elevated">
+      {listHunkActions(isStaged).map((action) => {
+        const { icon, label, className } = hunkActionLooks[action]
         if (busy === action) return <Spinner key={action} className="m-0.75 size-3.5" />
         return (
           <IconButton
             key={action}
             icon={icon}
             label={t(label, { index: index + 1 })}
-            className={`size-5 pointer-coarse:size-10 ${className}`}
+            title={t(label, { index: index + 1 })}
+            // One of ours would cost more than all else here, and these come while somebody scrolls.
+            hasTooltip={false}
+            className={`size-5 ${className}`}
             iconClassName="size-3.5"
             aria-disabled={busy !== undefined || undefined}
             // After the first press of a double click the next part of the file may have moved under the pointer.

@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react'
 import { DiffCountsText } from '../../chat/tools/diffs/diff-counts'
+import { ChangeIcon } from '../../git/changes/change-icon'
 import { isStaged } from '../../git/changes/changes-rows'
 import { fetchStatus } from '../../git/state/git-state'
 import { useRepository } from '../../git/view/use-repository'
@@ -9,7 +10,6 @@ import { compareNames } from '../../lib/compare-names'
 import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
 import { addProject } from '../../sessions/projects/open-projects'
 import { Button } from '../../ui/button'
-import { FileIcon } from '../../ui/icons/file-icon'
 import { Icon } from '../../ui/icons/icon'
 import { FailureLine } from '../../ui/load-failure'
 import { Spinner } from '../../ui/spinner'
@@ -56,7 +56,7 @@ export function NestedRepositoryChanges({ directory, isSplit, isVisible }: Neste
             >
               <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="shrink-0" />
               <StatusLetter status={file.status} />
-              <FileIcon filePath={file.path} className="size-4 shrink-0" />
+              <ChangeIcon path={file.path} nested={file.change?.nested} />
               <span className="flex min-w-0 flex-1" title={file.path}><FileNameAndFolder path={file.path} /></span>
               {file.lines && <DiffCountsText added={file.lines.insertions} removed={file.lines.deletions} />}
             </button>

@@ -14,6 +14,9 @@ type PictureDiffProps = {
   version: string
 }
 
+/** In pixels, with nothing in it yet. */
+export const unreadPictureHeight = 160
+
 /** A picture before and after. */
 export function PictureDiff({ directory, file, source, isSplit, version }: PictureDiffProps) {
   const { t } = useI18n()
@@ -31,7 +34,7 @@ export function PictureDiff({ directory, file, source, isSplit, version }: Pictu
       isOver = true
     }
   }, [directory, path, from, source, version])
-  if (!pictures) return <div className="h-40" />
+  if (!pictures) return <div style={{ height: unreadPictureHeight }} />
   const { before, after } = pictures
   if (!before && !after) return <p className="px-3 py-1.5 text-meta text-muted-foreground">{t('diffView.image.unavailable')}</p>
   return (

@@ -8,7 +8,7 @@ import { onGitMutation } from '../../git/api/change-repository'
 import { explainFailure } from '../../sessions/describe-failure'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
 import { keepIfSame } from '../../sync/same-content'
-import type { WholeFiles } from '../diff/patch-file-diff'
+import { splitPatch, type WholeFiles } from '../diff/patch-file-diff'
 import { canChangeLater, type DiffSource, readFileDiff } from './diff-source'
 import { inOwnFrame, inTurn } from './in-turn'
 
@@ -24,8 +24,8 @@ type Request = {
   path: string
   from?: string
   source: DiffSource
-  /** Another one when the list of changed files says something new of it. */
-  signature: string
+  /** As the list of changed files counts them. */
+  lines: { insertions: number; deletions: number } | undefined
 }
 export type FilePatch = Partial<GitDiff> & {
   failure?: string
@@ -35,13 +35,18 @@ export type FilePatch = Partial<GitDiff> & {
 
 /** The change of a file as git tells it, read again for as long as somebody sees it. Null before the first answer. */
 export function useFilePatch(
-  { directory, path, from, source, signature }: Request,
+  { directory, path, from, source, lines }: Request,
   isSeen: boolean,
   /** While it answers true, what others change doesn't show yet. What somebody asked for does. */
   isHeld: () => boolean,
   /** Answers null while nobody reads more than the patch. */
   readWhole: (patch: GitDiff) => Promise<WholeFiles> | null,
-): { answer: FilePatch | null; reload: () => Promise<void> } {
+): {
+  answer: FilePatch | null
+  reload: () => Promise<void>
+  /** Reads the file again after a change of its own. Ends when that shows. */
+  change: (makeChange: () => Promise<void>) => Promise<void>
+} {
   const [answer, setAnswer] = useState<FilePatch | null>(null)
   const held = useRef(isHeld)
   const wholeReader = useRef(readWhole)
@@ -72,6 +77,8 @@ export function useFilePatch(
   }, [directory, path, from, source])
   const read = useCallback(() => (latest.current = readNow()), [readNow])
 
+  const ownChanges = useRef(0)
+  const lookAgain = useRef(() => {})
   useEffect(() => {
     if (!isSeen) return
     if (!canChangeLater(source)) {
@@ -98,13 +105,22 @@ export function useFilePatch(
       if (isPathWithin(changed, directory) || isPathWithin(directory, changed)) void look()
     }
     void look()
-    const stops = [onGitRefreshHint((hint) => lookIfInside(hint.directory)), onGitMutation(lookIfInside)]
+    lookAgain.current = () => void look()
+    const stops = [
+      onGitRefreshHint((hint) => lookIfInside(hint.directory)),
+      onGitMutation((changed) => ownChanges.current === 0 && lookIfInside(changed)),
+    ]
     return () => {
       isOver = true
+      lookAgain.current = () => {}
       clearTimeout(timer)
       for (const stop of stops) stop()
     }
-  }, [isSeen, read, directory, source, signature])
+  }, [isSeen, read, directory, source])
+  useEffect(() => {
+    // Mostly the list only learns now what this has shown since the same change.
+    if (!hasLines(shown.current?.diff ?? '', lines)) lookAgain.current()
+  }, [lines])
 
   const reload = useCallback(async () => {
     isAsked.current = true
@@ -115,7 +131,23 @@ export function useFilePatch(
       await known
     }
   }, [read])
-  return { answer, reload }
+  const change = useCallback(async (makeChange: () => Promise<void>) => {
+    const runtime = captureRuntime()
+    ownChanges.current += 1
+    try {
+      await makeChange()
+    } finally {
+      ownChanges.current -= 1
+    }
+    if (runtime.isCurrent()) await reload()
+  }, [reload])
+  return { answer, reload, change }
+}
+
+function hasLines(diff: string, lines: Request['lines']): boolean {
+  const changed = splitPatch(diff).hunks.join('')
+  const count = (sign: RegExp) => changed.match(sign)?.length ?? 0
+  return count(/^\+/gm) === lines?.insertions && count(/^-/gm) === lines.deletions
 }
 
 async function giveUp(): Promise<never> {

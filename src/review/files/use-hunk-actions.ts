@@ -13,7 +13,8 @@ type Options = {
   directory: string
   file: FileChange
   patch: string
-  reload: () => Promise<void>
+  /** Ends once the diff shows the change. */
+  makeChange: (change: () => Promise<void>) => Promise<void>
   /** Holds the buttons. */
   frame: RefObject<HTMLElement | null>
 }
@@ -24,7 +25,7 @@ type Press = { hunk: string; hasTwin: boolean; action: HunkAction }
  * Stages, unstages and reverts single hunks. Nobody has to wait for the last one to press the next: the server does one after the
  * other. The buttons of each rest until the new diff is there.
  */
-export function useHunkActions({ directory, file, patch, reload, frame }: Options) {
+export function useHunkActions({ directory, file, patch, makeChange, frame }: Options) {
   const [underWay, setUnderWay] = useState<readonly Press[]>([])
   const { head, hunks } = useMemo(() => splitPatch(patch), [patch])
   // What was staged above it has moved it, perhaps.
@@ -43,12 +44,13 @@ export function useHunkActions({ directory, file, patch, reload, frame }: Option
     const press = { hunk, hasTwin, action }
     setUnderWay((others) => [...others, press])
     void goOn()
-    try {
-      await applyGitHunk(directory, { path: file.path, from: file.change?.from, hunk, hasTwin, action })
-    } catch (error) {
-      if (runtime.isCurrent()) toast.error(translateNow('diffView.hunk.failed'), { description: error instanceof Error ? error.message : undefined })
-    }
-    if (runtime.isCurrent()) await reload()
+    await makeChange(async () => {
+      try {
+        await applyGitHunk(directory, { path: file.path, from: file.change?.from, hunk, hasTwin, action })
+      } catch (error) {
+        if (runtime.isCurrent()) toast.error(translateNow('diffView.hunk.failed'), { description: error instanceof Error ? error.message : undefined })
+      }
+    })
     setUnderWay((others) => others.filter((other) => other !== press))
     void goOn()
   }

@@ -87,13 +87,10 @@ async function addEditorFolder(path: string): Promise<ProjectRecord | null> {
 
 /** Also moves the window to the project's folder. */
 export function setActiveProject(projectId: string): void {
-  const { projects, activeProjectId, editProjects } = useProjectsStore.getState()
+  const { projects, activeProjectId, setActiveProjectIdOnly } = useProjectsStore.getState()
   const project = projects.find(({ id }) => id === projectId)
   if (areProjectsOfEditor || !project || projectId === activeProjectId) return
-  const lastOpenedAt = Date.now()
-  editProjects((list) => list.map((entry) => (entry.id === projectId ? { ...entry, lastOpenedAt } : entry)), {
-    activeProjectId: projectId,
-  })
+  setActiveProjectIdOnly(projectId)
   useDirectoryStore.getState().setDirectory(project.path)
 }
 

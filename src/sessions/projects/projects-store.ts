@@ -73,9 +73,12 @@ export const useProjectsStore = create<ProjectsState & ProjectsActions>()((set, 
     },
 
     setActiveProjectIdOnly(projectId) {
-      const { projects, activeProjectId } = get()
-      if (areProjectsOfEditor || projectId === activeProjectId || !projects.some(({ id }) => id === projectId)) return
-      change({ activeProjectId: projectId })
+      const { projects, activeProjectId, editProjects } = get()
+      if (projectId === activeProjectId || !projects.some(({ id }) => id === projectId)) return
+      const lastOpenedAt = Date.now()
+      editProjects((list) => list.map((entry) => (entry.id === projectId ? { ...entry, lastOpenedAt } : entry)), {
+        activeProjectId: projectId,
+      })
     },
 
     renameProject(projectId, label) {

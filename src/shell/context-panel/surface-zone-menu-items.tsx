@@ -3,6 +3,7 @@ import { DropdownMenuItem } from '../../ui/popups/dropdown-menu'
 import { Icon } from '../../ui/icons/icon'
 import { contextZones, zoneOfSurface, type ContextSurfaceMode, type ContextZone } from './context-surfaces'
 import { useUIStore } from '../ui-store'
+import { dockSurface } from './dock-surface'
 import { moveToZoneKey, zoneIcons } from './zone-labels'
 
 type SurfaceZoneMenuItemsProps = { mode: ContextSurfaceMode; hasSeveralTabs?: boolean; onMoved?: (zone: ContextZone) => void }
@@ -11,15 +12,13 @@ type SurfaceZoneMenuItemsProps = { mode: ContextSurfaceMode; hasSeveralTabs?: bo
 export function SurfaceZoneMenuItems({ mode, hasSeveralTabs, onMoved }: SurfaceZoneMenuItemsProps) {
   const { t, direction } = useI18n()
   const current = useUIStore((state) => zoneOfSurface(state.contextSurfaceZones, mode))
-  const moveTo = useUIStore((state) => state.moveContextSurfaceToZone)
   return contextZones
     .filter((zone) => zone !== current)
     .map((zone) => (
       <DropdownMenuItem
         key={zone}
-        onSelect={() => {
-          moveTo(mode, zone)
-          onMoved?.(zone)
+        onSelect={async () => {
+          if (await dockSurface(mode, zone)) onMoved?.(zone)
         }}
       >
         <Icon name={zoneIcons[zone]} />

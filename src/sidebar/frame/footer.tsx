@@ -48,7 +48,7 @@ const buttons: readonly FooterButton[] = [
   },
   {
     // Where there are no keys, nothing else opens it.
-    icon: 'search',
+    icon: 'slash-commands-2',
     labelKey: 'commandPalette.title',
     isOffered: (_, isPhone, isTouch) => isPhone || isTouch,
     press: (state) => state.setCommandPaletteOpen(true),

@@ -10,7 +10,7 @@ export function ViewOptionsMenu({ className }: { className?: string }) {
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
-        <IconButton icon="equalizer-2" label={t('sessions.sidebar.header.actions.viewOptions')} className={className} />
+        <IconButton icon="list-settings" label={t('sessions.sidebar.header.actions.viewOptions')} className={className} />
       </DropdownMenuTrigger>
       <DropdownMenuContent className="min-w-60">
         <ViewOptions />

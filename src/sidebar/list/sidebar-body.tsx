@@ -66,9 +66,9 @@ type SessionListProps = BodyProps & Omit<ComponentProps<typeof SidebarProjectsLi
 
 /** It runs with every change of a session, and lets only what changed be drawn. */
 function SessionList({ isVisible, showOnlyMainWorkspace, scrollElement, selectionRef, confirm }: SessionListProps) {
-  const projects = useSidebarProjects()
-  const gitBranches = useCurrentBranchByDirectory()
   const isInUse = useListInUse(scrollElement)
+  const projects = useSidebarProjects(isInUse)
+  const gitBranches = useCurrentBranchByDirectory()
   const sections = useProjectSections(projects, gitBranches, isInUse)
   const model = useRowModel({ ...sections, projects, gitBranches, showOnlyMainWorkspace, idsInSight: useSessionsInSight(isInUse) })
   useArchivedSessionFolders(sections.projectSections)

@@ -20,6 +20,9 @@ export type Limit = { initial: number; increment: number }
 
 export const defaultLimit: Limit = { initial: 5, increment: 10 }
 
+/** A first letter may find thousands in each list, and nobody reads so far. */
+const searchLimit: Limit = { initial: 100, increment: 100 }
+
 /** What a list collected, without what it was made from: that leads to all earlier models, and would keep them in memory. */
 export type RowBlock = Pick<
   RowList,
@@ -113,7 +116,7 @@ export class RowList {
   addLimited(nodes: readonly SessionNode[], options: LimitedList, addNode: (node: SessionNode) => void): void {
     const { containerKey, depth, isAlwaysShown } = options
     const { idsInSight } = this.input
-    const limit = this.input.search ? null : options.limit
+    const limit = this.input.search && options.limit ? searchLimit : options.limit
     const budget = limit ? Math.max(limit.initial, this.input.visibleCountByContainer.get(containerKey) ?? 0) : Infinity
     let [counted, hiddenCount] = [0, 0]
     for (const node of nodes) {

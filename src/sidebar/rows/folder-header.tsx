@@ -7,7 +7,7 @@ import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
 import { requestBulkRemoval, requestFolderDeletion } from '../dialogs/session-questions'
 import { CollapsedActivityIcon } from '../list/headers/collapsed-activity-icon'
-import { HeaderRow } from '../list/headers/header-parts'
+import { HeaderLead, HeaderRow } from '../list/headers/header-parts'
 import { rowIndent, type FolderRow } from '../model/sidebar-row'
 import { clearFolderRename, startFolderRename, useSidebarViewStore } from '../sidebar-view-store'
 import { useCollapsedActivityState } from '../use-collapsed-activity-state'
@@ -73,14 +73,9 @@ export const SidebarFolderHeader = memo(function SidebarFolderHeader({ row, onNe
       onClick={toggle}
       {...focus}
     >
-      <span className="mv-row-lead">
-        <Icon name={collapsed || row.empty ? 'folder' : 'folder-open'} className="mv-row-glyph size-3.5" />
-        {canExpand && (
-          <span className="mv-row-chevron">
-            <Icon name={collapsed ? 'arrow-right-s' : 'arrow-down-s'} className="size-3.5" />
-          </span>
-        )}
-      </span>
+      <HeaderLead collapsed={canExpand ? collapsed : undefined}>
+        <Icon name={collapsed || row.empty ? 'folder' : 'folder-open'} className="size-3.5" />
+      </HeaderLead>
       {isRenaming && (
         <RenameField
           name={folder.name}

@@ -11,7 +11,7 @@ import { useMinuteClock } from '../../ui/use-ticker'
 import type { SessionRow } from '../model/sidebar-row'
 import { branchOfRow, projectLabelOfRow } from './row-facts'
 import type { RowState } from './row-state'
-import { Mark, RequestLabel } from './session-status'
+import { Mark, RequestLabel, StatusGlyph } from './session-status'
 
 type RowProps = { row: SessionRow; state: RowState }
 
@@ -22,12 +22,13 @@ export function RowClock({ children }: { children: ReactNode }) {
   return <ClockContext value={useMinuteClock()}>{children}</ClockContext>
 }
 
-/** What stands at the end of the title's line. */
-export function RowMarks({ row, state, id }: RowProps & { id: string }) {
+/** What stands at the end of the title's line. `hasMark`: also the session's state, which has no room before the title. */
+export function RowMarks({ row, state, id, hasMark }: RowProps & { id: string; hasMark: boolean }) {
   const { t } = useI18n()
   const now = useContext(ClockContext)
   return (
     <span id={id} className="mv-row-marks ms-auto flex shrink-0 items-center gap-1 text-micro text-faint-foreground tabular-nums">
+      {hasMark && <StatusGlyph mark={state.mark} />}
       {state.showsPin && <Mark icon="pushpin" label={t('sessions.sidebar.session.status.pinned')} />}
       {state.runsAction && <Mark icon="pulse" label={t('sessions.sidebar.projectAction.active')} className="text-info" />}
       {state.looksDone && <Mark icon="check" label={t('sessions.sidebar.session.work.doneSuggested')} className="text-success" />}

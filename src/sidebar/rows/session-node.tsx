@@ -41,6 +41,8 @@ export const SidebarSessionNode = memo(function SidebarSessionNode({ row }: { ro
 
   const wantsAttention = mark === 'unread' || mark === 'failed' || mark === 'asking'
   const isTwoLine = isTwoLineContext(row.renderContext)
+  // Nobody points at a row there, so its chevron needs the place for itself.
+  const hasMarkAtEnd = alwaysShowActions && hasChildren && isSelected === undefined
   const hasActions = !isEditing && (menuPlace !== null || ((wasVisited || alwaysShowActions) && isSelected === undefined))
   return (
     <div
@@ -67,7 +69,7 @@ export const SidebarSessionNode = memo(function SidebarSessionNode({ row }: { ro
       }}
       onBlur={focus.onBlur}
     >
-      <LeadingSlot id={`${id}-state`} row={row} mark={mark} hasChildren={hasChildren} isSelected={isSelected} />
+      <LeadingSlot id={`${id}-state`} row={row} mark={hasMarkAtEnd ? undefined : mark} hasChildren={hasChildren} isSelected={isSelected} />
       {isEditing && (
         <RenameField
           data-session-rename-form={row.key}
@@ -98,7 +100,7 @@ export const SidebarSessionNode = memo(function SidebarSessionNode({ row }: { ro
           <bdi id={`${id}-title`} className={wantsAttention ? 'truncate font-medium' : 'truncate'}>
             {highlightSearchMatch(title, state.query)}
           </bdi>
-          <RowMarks id={`${id}-marks`} row={row} state={state} />
+          <RowMarks id={`${id}-marks`} row={row} state={state} hasMark={hasMarkAtEnd} />
         </span>
         {isTwoLine && <SecondLine row={row} state={state} />}
       </div>
@@ -114,7 +116,7 @@ function colorsOf({ isCurrent, isSelected, mark }: RowState): string {
   return `hover:bg-hover active:bg-active data-[actions=open]:bg-hover ${mark ? 'text-foreground' : 'text-muted-foreground'}`
 }
 
-type LeadingSlotProps = { id: string; row: SessionRow; mark: SessionStatus['mark']; hasChildren: boolean; isSelected: boolean | undefined }
+type LeadingSlotProps = { id: string; row: SessionRow; mark: SessionStatus['mark'] | undefined; hasChildren: boolean; isSelected: boolean | undefined }
 
 /** The session's state. The chevron of its sub-sessions takes that place while the row is pointed at. */
 function LeadingSlot({ id, row, mark, hasChildren, isSelected }: LeadingSlotProps) {

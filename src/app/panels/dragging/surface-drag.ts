@@ -1,6 +1,7 @@
 import { contextPanelDirectoryKey } from '../../../shell/context-panel/context-panel'
 import type { SurfaceDrag } from '../../../shell/context-panel/context-surface-views'
-import { contextZones } from '../../../shell/context-panel/context-surfaces'
+import { contextZones, type ContextZone } from '../../../shell/context-panel/context-surfaces'
+import { dockSurface } from '../../../shell/context-panel/dock-surface'
 import { useUIStore } from '../../../shell/ui-store'
 import { computeDropTargets, contains, mirror, type Point, type Rectangle, type ZoneRectangles } from './drop-targets'
 import { endSurfaceDrag, useSurfaceDrag, type DraggedSurface } from './surface-drag-store'
@@ -60,9 +61,12 @@ function finishSurfaceDrop(directory: string): boolean {
   const { drag, hovered } = useSurfaceDrag.getState()
   endSurfaceDrag()
   if (!drag || !hovered) return false
-  const { moveContextSurfaceToZone, showContextSurface } = useUIStore.getState()
-  if (hovered !== drag.from) moveContextSurfaceToZone(drag.mode, hovered)
-  const key = contextPanelDirectoryKey(directory)
-  if (key) showContextSurface(key, drag.mode)
+  void dropOn(hovered, drag, directory)
   return true
+}
+
+async function dropOn(zone: ContextZone, { mode, from }: DraggedSurface, directory: string): Promise<void> {
+  const isThere = zone === from || (await dockSurface(mode, zone))
+  const key = contextPanelDirectoryKey(directory)
+  if (isThere && key) useUIStore.getState().showContextSurface(key, mode)
 }

@@ -29,12 +29,12 @@ function FileTabIcon({ path }: { path: string }) {
   )
 }
 
-/** Two columns: what was, and what is. */
+/** Two columns: what was, and what is. On a button it has its colours only while the panel is open. */
 export function DiffIcon({ className }: { className?: string }) {
   return (
     <span className={mergeClassNames('relative inline-grid', className)}>
-      <span className="absolute inset-y-[12%] start-[12%] w-[36%] bg-error/25" />
-      <span className="absolute inset-y-[12%] end-[12%] w-[36%] bg-success/25" />
+      <span className="absolute inset-y-[12%] start-[12%] w-[36%] bg-error/25 in-aria-[pressed=false]:bg-current/20" />
+      <span className="absolute inset-y-[12%] end-[12%] w-[36%] bg-success/25 in-aria-[pressed=false]:bg-current/20" />
       <Icon name="layout-column" className="relative size-full" />
     </span>
   )

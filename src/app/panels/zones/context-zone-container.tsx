@@ -33,7 +33,7 @@ export function ContextZoneContainer(props: ContextZoneContainerProps) {
   return (
     <ZoneBodyPortal zone={zone}>
       <div
-        data-surface-body=""
+        data-surface-body={mode}
         inert={!isShown}
         className={mergeClassNames('absolute inset-0 flex min-h-0 flex-col', !isShown && 'mv-resting-surface', className)}
         onKeyDown={(event) => handleZoneKeys(event, directory, zone)}

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react'
-import { opencodeClient } from '../../../runtime/opencode/client'
 import type { FileSearchHit } from '../../../runtime/opencode/file-system'
 import { captureRuntime } from '../../../runtime/runtime-guard'
+import { findFiles } from '../../../sessions/directories/find-files'
 import { type MentionFileEntry, normalizeFileQuery, rankMentionSearchResults } from './mention-results'
 
 const pause = 180
@@ -19,7 +19,7 @@ export function useMentionSearch(directory: string | undefined, typed: string): 
     let isWanted = true
     // The client has told the console of a failure.
     const search = (type: 'file' | 'directory', limit: number) => {
-      return opencodeClient.searchFiles(query, { directory, limit, type }).catch(() => [])
+      return findFiles(query, { directory, limit, type }).catch(() => [])
     }
     const timer = setTimeout(async () => {
       const [files, folders] = await Promise.all([search('file', 80), search('directory', 20)])

@@ -2,7 +2,6 @@ import { useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { MessageRecord } from '../../../runtime/opencode/records'
 import { isVSCodeWebView } from '../../../runtime/platform'
-import { useChatActions } from '../../../sessions/chat-scope'
 import { useGlobalSessions } from '../../../sessions/lists/global-sessions'
 import { setMessageContextPin } from '../../../sessions/metadata/message-context-pin'
 import { getDirectoryForSession } from '../../../sessions/directories/session-directory'
@@ -13,7 +12,6 @@ import type { MessageAction } from './message-action'
 /** Null where messages can't be pinned. */
 export function useContextPinAction({ id, sessionID, role, time }: MessageRecord): MessageAction | null {
   const { t } = useI18n()
-  const { focusInput } = useChatActions()
   const [isPending, setPending] = useState(false)
   const isPinned = useGlobalSessions(({ entityById }) =>
     readContextObligatoryMessages(entityById.get(sessionID)).some((pin) => pin.id === id),
@@ -21,11 +19,11 @@ export function useContextPinAction({ id, sessionID, role, time }: MessageRecord
   if (isVSCodeWebView()) return null
 
   const toggle = async () => {
+    if (isPending) return
     setPending(true)
     try {
       const pin = { id, createdAt: time.created, role: role === 'user' ? role : 'assistant' } as const
       await setMessageContextPin(sessionID, getDirectoryForSession(sessionID), pin, !isPinned)
-      requestAnimationFrame(focusInput)
     } catch (error) {
       console.error('[chat-message] failed to update context pin', error)
       toast.error(t('chat.messageBody.actions.contextPinFailed'))
@@ -38,7 +36,6 @@ export function useContextPinAction({ id, sessionID, role, time }: MessageRecord
     label: t(isPinned ? 'chat.messageBody.actions.unpinContext' : 'chat.messageBody.actions.pinContext'),
     icon: isPinned ? 'pushpin-2-fill' : 'pushpin-2',
     pressed: isPinned,
-    disabled: isPending,
     onPointerRow: true,
     onSelect: toggle,
   }

@@ -40,12 +40,13 @@ export const SidebarGroupSection = memo(function SidebarGroupSection({ row }: { 
   return (
     <HeaderRow ref={rowRef} className="text-muted-foreground" {...{ actions, onFocus, onBlur }}>
       <HeaderButton
-        glyph={<GroupGlyph group={group} isRemoving={isRemoving} />}
+        glyph={<Icon name={worktree ? 'git-branch' : 'archive'} className="size-3.5" />}
         collapsed={canToggle ? collapsed : undefined}
         title={group.description ?? undefined}
         onClick={() => canToggle && toggleRow(row)}
       >
         <bdi className="truncate font-medium">{label}</bdi>
+        {worktree && <WorktreeState worktree={worktree} isRemoving={isRemoving} />}
         {collapsed && !group.isArchivedBucket && <HiddenActivity nodes={group.sessions} />}
         {!row.forceExpanded && <HeaderCount count={group.sessions.length} />}
       </HeaderButton>
@@ -53,15 +54,14 @@ export const SidebarGroupSection = memo(function SidebarGroupSection({ row }: { 
   )
 })
 
-function GroupGlyph({ group: { worktree, directory }, isRemoving }: { group: SidebarGroup; isRemoving: boolean }) {
+function WorktreeState({ worktree, isRemoving }: { worktree: WorktreeRecord; isRemoving: boolean }) {
   const { t } = useI18n()
-  const isSettingUp = useWorktreeBootstrapPending(directory)
-  if (!worktree) return <Icon name="archive" className="size-3.5" />
+  const isSettingUp = useWorktreeBootstrapPending(worktree.path)
   if (isRemoving || isSettingUp || worktree.worktreeStatus === 'pending') {
     const label = t(`sessions.sidebar.group.${isRemoving ? 'removing' : 'settingUp'}`)
     return <Icon name="loader-4" aria-label={label} className="size-3.5 animate-spin" />
   }
-  if (worktree.worktreeStatus === 'ready') return <Icon name="git-branch" className="size-3.5" />
+  if (worktree.worktreeStatus === 'ready') return null
   return <Icon name="alert" aria-label={t('sessions.sidebar.group.needsAttention')} className="size-3.5 text-warning" />
 }
 

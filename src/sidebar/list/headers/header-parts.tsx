@@ -39,7 +39,7 @@ type HeaderButtonProps = ComponentProps<'button'> & {
   glyph: ReactNode
 }
 
-/** Opens and closes what is below the header. A chevron takes the place of the glyph while it is pointed at. */
+/** Opens and closes what is below the header. */
 export function HeaderButton({ collapsed, glyph, children, ...props }: HeaderButtonProps) {
   return (
     <button
@@ -51,16 +51,25 @@ export function HeaderButton({ collapsed, glyph, children, ...props }: HeaderBut
       {...props}
       className="mv-row-line flex min-w-0 grow items-center gap-2 self-stretch text-start outline-none active:opacity-70"
     >
-      <span className="mv-row-lead">
-        <span className="mv-row-glyph flex">{glyph}</span>
-        {collapsed !== undefined && (
-          <span className="mv-row-chevron text-muted-foreground">
-            <Icon name={collapsed ? 'arrow-right-s' : 'arrow-down-s'} className="size-3.5" />
-          </span>
-        )}
-      </span>
+      <HeaderLead collapsed={collapsed}>{glyph}</HeaderLead>
       {children}
     </button>
+  )
+}
+
+/** A chevron takes the place of the glyph while the header is pointed at, and for good where nobody points. */
+export function HeaderLead({ collapsed, children }: { collapsed: boolean | undefined; children: ReactNode }) {
+  const { alwaysShowActions } = useSidebarOptions()
+  const canToggle = collapsed !== undefined
+  return (
+    <span className="mv-row-lead">
+      {!(canToggle && alwaysShowActions) && <span className="mv-row-glyph flex">{children}</span>}
+      {canToggle && (
+        <span className="mv-row-chevron text-muted-foreground">
+          <Icon name={collapsed ? 'arrow-right-s' : 'arrow-down-s'} className="size-3.5" />
+        </span>
+      )}
+    </span>
   )
 }
 
