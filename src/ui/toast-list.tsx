@@ -108,13 +108,15 @@ function manageFocus(section: HTMLElement | null): (() => void) | undefined {
     if (relatedTarget instanceof HTMLElement && !section.contains(relatedTarget)) former = relatedTarget
     hold(true)
   }, { signal })
-  section.addEventListener('focusout', ({ target }) => {
-    // Only then is it known where the focus went: nowhere, for whoever goes on behind the last element of the page.
-    queueMicrotask(() => {
-      const isGone = !(target as Element).isConnected
-      if (isGone || section.contains(document.activeElement)) return
-      former = null
-      hold(false)
+  const release = () => {
+    former = null
+    hold(false)
+  }
+  section.addEventListener('focusout', ({ target, relatedTarget }) => {
+    if (relatedTarget instanceof Element) return void (!section.contains(relatedTarget) && release())
+    // The message may have ended, or another window have the focus. Else the user has gone on behind the last element of the page.
+    setTimeout(() => {
+      if ((target as Element).isConnected && !section.contains(document.activeElement)) release()
     })
   }, { signal })
   section.addEventListener('keydown', (event) => {
