@@ -31,7 +31,7 @@ import { sendMessage } from '../sending/send-message'
 import { awaitProjectFolder } from '../sending/session-from-draft'
 import type { SendChoice } from '../sending/send-types'
 import { isTakingBack, whenNothingIsTakenBack } from '../sending/take-backs'
-import { type NewMessage, openLeftMessages, type OutboxEntry, type OutgoingMessage, readdress } from './outbox'
+import { type LeftMessage, type NewMessage, type OutboxEntry, type OutgoingMessage, readdress } from './outbox'
 import { findReturnPlace } from './return-place'
 
 /** Between two questions whether a message has arrived. */
@@ -283,8 +283,7 @@ async function queue(entry: OutboxEntry): Promise<void> {
 // ---- after a reload or a crash
 
 /** What had not left, or never arrived, goes on from here. What can't is back where it was written. */
-export async function recoverMessages(): Promise<void> {
-  const left = await openLeftMessages()
+export async function goOnWith(left: readonly LeftMessage[]): Promise<void> {
   await Promise.all(left.map(async ({ entry, canGoOn }) => {
     const { attempt, draft, road, state, followsUndo, taken, target, content } = entry.message
     const isLeftBehind = followsUndo || (state === 'lined-up' && entry.before.length === 0)

@@ -302,12 +302,12 @@ function findSameDraft({ target, directoryOverride }: NewSessionDraft): number {
 /** Who comes back later than this doesn't expect the agent to begin by itself. */
 const longestAbsence = 10 * 60_000
 
-/**
- * Opens again what pages have left that went away. `canGoOn`: it is all there, was sent just now, and no other window can do
- * the same.
- */
-export async function openLeftMessages(): Promise<{ entry: OutboxEntry; canGoOn: boolean }[]> {
-  const opened: { entry: OutboxEntry; canGoOn: boolean }[] = []
+/** `canGoOn`: it is all there, was sent just now, and no other window can do the same. */
+export type LeftMessage = { entry: OutboxEntry; canGoOn: boolean }
+
+/** Opens again what pages have left that went away. */
+export async function openLeftMessages(): Promise<LeftMessage[]> {
+  const opened: LeftMessage[] = []
   for (const key of await findLeftNotes(notePrefix)) {
     const id = key.slice(notePrefix.length)
     if (entries.has(id)) continue

@@ -1,6 +1,6 @@
 import { pause } from '../../lib/pause'
 import { lateModule } from '../../ui/late-module'
-import { type NewMessage, putIntoOutbox } from './outbox'
+import { type NewMessage, openLeftMessages, putIntoOutbox } from './outbox'
 
 // How messages reach the agent is much code, which no window needs before its first message.
 
@@ -26,7 +26,8 @@ export function postMessage(message: NewMessage): Promise<void> {
   return present ? present.deliver(entry) : loadDelivery().then(({ deliver }) => deliver(entry))
 }
 
-/** Sees to what an earlier page has left. */
+/** Sees to what an earlier page has left. Nearly always that is nothing. */
 export async function recoverMessages(): Promise<void> {
-  return (await loadDelivery()).recoverMessages()
+  const left = await openLeftMessages()
+  if (left.length > 0) await (await loadDelivery()).goOnWith(left)
 }

@@ -11,7 +11,7 @@ import { refreshSessionMessages } from '../../../sessions/sending/revert-and-for
 import { makeSession, openSessionWindow } from '../../../sessions/test-session-window'
 import { installTestNetwork, openTestServer, type TestServer, type TestWindow } from '../../../sync/test-window'
 import { toast } from '../../../ui/toast'
-import { recoverMessages } from '../../outbox/deliver'
+import { recoverMessages } from '../../outbox/post-message'
 import { reportLateArrivals } from '../../sending/failed-sends'
 import { installTrouble, noTrouble, offline, setTrouble } from '../../sending/test-trouble'
 import { revertSessionToMessage } from '../../sending/undo-redo'
