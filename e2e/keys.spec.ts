@@ -98,7 +98,7 @@ test('every shortcut that the help lists does something, and the help lists no o
   await showsAndLeaves(highlighted)()
   await attempt('Next favorite model', 'Ctrl+Alt+]', 'Control+Alt+]', choice('Model: Instant'))
   await attempt('Previous favorite model', 'Ctrl+Alt+[', 'Control+Alt+[', choice('Model: Steady'))
-  await attempt('Change permission mode', 'Ctrl+K A', 'Control+k a', choice(/^Permissions: allow/))
+  await attempt('Change permission mode', 'Ctrl+K A', 'Control+k a', showsAndLeaves(page.getByRole('menuitemradio', { name: /^Allow all/ })))
   const focusMode = card.getByRole('button', { name: /focus mode/i, pressed: true })
   await attempt('Enlarge message field', 'Ctrl+Shift+E', 'Control+Shift+e', ...onAndOff(focusMode))
 
@@ -264,7 +264,8 @@ gallery.describe('around a chat', () => {
       ['Shift+Tab', 'review, large'],
       ['Control+Shift+t', 'review, large, low'],
       ['Control+Alt+]', 'review, small'],
-      ['Control+Alt+[', 'review, large'],
+      // It thinks as it did before.
+      ['Control+Alt+[', 'review, large, low'],
     ]) {
       await page.keyboard.press(keys!)
       await expect(chosen, keys).toHaveText(choice!)
@@ -272,7 +273,7 @@ gallery.describe('around a chat', () => {
     await page.getByRole('textbox', { name: 'Terminal' }).focus()
     await page.keyboard.press('Tab')
     await expect(page.getByRole('button', { name: 'Select' })).toBeFocused()
-    await expect(chosen).toHaveText('review, large')
+    await expect(chosen).toHaveText('review, large, low')
   })
 
   gallery('in a terminal all keys are its own', async ({ page }) => {

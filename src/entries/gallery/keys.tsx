@@ -3,6 +3,8 @@ import { CommandPalette } from '../../app/palette/command-palette'
 import { HelpDialog } from '../../app/help/help-dialog'
 import { useGlobalShortcuts } from '../../app/keys/use-global-shortcuts'
 import { useComposerShortcuts } from '../../chat/composer/use-composer-shortcuts'
+import { useModelChoice } from '../../chat/pickers/models/use-model-choice'
+import { useShownChoice } from '../../chat/pickers/shown-choices'
 import { changeDirectoryConfig, useConfigStore } from '../../config/config-store'
 import { testAgent, testProvider } from '../../config/test-catalogue'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
@@ -98,6 +100,7 @@ function Chats() {
         <section data-chat-column="main" className="flex w-64 flex-col gap-2 rounded-lg border p-3">
           <p>The main chat</p>
           <Composer aria-label="Message" />
+          <Choice />
         </section>
         <section
           data-chat-column="pinned"
@@ -118,6 +121,13 @@ function Chats() {
       </div>
     </div>
   )
+}
+
+/** What a composer's controls would show. */
+function Choice() {
+  const ref = useRef<HTMLDivElement>(null)
+  useShownChoice(ref, useModelChoice('ses_main', null))
+  return <div ref={ref} data-slot="model-controls" />
 }
 
 /** As much of a composer as the keys need. */
