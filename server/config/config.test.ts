@@ -242,8 +242,9 @@ describe('single catalogues', () => {
     expect((await room.call('GET', '/api/config/skills/check')).body).toMatchObject({
       scope: 'user', source: 'agents', sources: { md: { instructions: 'Do it', supportingFiles: [{ path: 'scripts/run.sh' }] } },
     })
+    room.put('project/opencode.json', JSON.stringify({ permissions: [{ action: 'skill', resource: 'ch*', effect: 'deny' }] }))
     const list = (await room.call('GET', '/api/config/skills')).body
-    expect(list).toMatchObject({ openCodeSkillsUnavailable: true, skills: [{ name: 'fix' }, { name: 'check' }] })
+    expect(list).toMatchObject({ openCodeSkillsUnavailable: true, skills: [{ name: 'fix' }, { name: 'check', isForbidden: true }] })
     expect((await room.call('DELETE', '/api/config/skills/check/files/SKILL.md')).status).toBe(400)
     expect((await room.call('DELETE', '/api/config/skills/check')).status).toBe(200)
     expect(existsSync(join(room.disk, '.agents/skills/tools/check'))).toBe(false)

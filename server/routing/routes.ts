@@ -35,7 +35,7 @@ export const routingRoom: Room = ({ http }, services) => {
       classifier: state,
       tokenPresent: token !== null,
       customEndpoint: endpoint && { url: endpoint.url, model: endpoint.model, keyPresent: Boolean(endpoint.key), pinned: false },
-      enterpriseMode: false,
+      enterpriseMode: Boolean(services.environment.policy),
     }
   }
 

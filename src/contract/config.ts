@@ -128,6 +128,8 @@ export type ListedSkill = {
   source: SkillSource
   sources: { md: { description?: string } }
   renamable: boolean
+  /** The configuration keeps it from all agents that have no rule of their own for it. */
+  isForbidden?: true
 }
 export type SkillsAnswer = { skills: ListedSkill[]; openCodeSkillsUnavailable?: true }
 export type SkillDetailAnswer = Pick<ListedSkill, 'name' | 'scope' | 'source'> & {

@@ -38,8 +38,8 @@ export type GitDiff = z.output<typeof gitDiffSchema>
 
 const pathsSchema = z.array(z.string().min(1)).min(1)
 
-/** POST /stage and /unstage. */
-export const stageRequestSchema = z.object({ paths: pathsSchema })
+/** POST /stage and /unstage. `isBulk`: nobody has chosen the single files. */
+export const stageRequestSchema = z.object({ paths: pathsSchema, isBulk: z.boolean().optional() })
 
 /**
  * POST /choose-side resolves a conflict with the whole file of one side, or without the file if that side has none. Lines that were

@@ -135,6 +135,8 @@ export const worktreeEntrySchema = z.object({
   worktreeStatus: z.enum(['ready', 'pending', 'invalid', 'missing', 'not-a-repo']),
   headState: z.enum(['branch', 'detached', 'unborn']),
   worktreeSource: z.enum(['created-for-session', 'existing']),
+  /** Its files are there, and the project's setup commands still run. */
+  isBeingSetUp: z.literal(true).optional(),
   /** Nothing of a contributor's fork may run before the user said so. */
   provenance: z.object({ kind: z.literal('contributor-fork') }).optional(),
 })

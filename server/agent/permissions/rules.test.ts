@@ -1,22 +1,6 @@
 import type { PermissionRule } from '@opencode-ai/client'
 import { expect, test } from 'vitest'
-import { effectOf, matches } from './rules'
-
-test.each([
-  ['*', '', true],
-  ['git *', 'git status', true],
-  ['git *', 'git', false],
-  ['*.env.*', 'config/.env.local', true],
-  ['*.env', '.env.example', false],
-  ['a*b*c', 'a-b-b-c', true],
-  ['a?c', 'abc', true],
-  ['a?c', 'ac', false],
-  ['src/(x)', 'src/(x)', true],
-])('%s fits %s: %s', (pattern, text, expected) => expect(matches(pattern, text)).toBe(expected))
-
-test('a pattern full of stars answers at once', () => {
-  expect(matches('*a'.repeat(40) + 'b', 'a'.repeat(5_000))).toBe(false)
-})
+import { effectOf } from './rules'
 
 const rules: PermissionRule[] = [
   { action: '*', resource: '*', effect: 'allow' },

@@ -1,4 +1,5 @@
 import type { PermissionEffect, PermissionRule } from '@opencode-ai/client'
+import { matchesWildcards } from '../../../src/lib/wildcards'
 
 /** The last rule that fits a resource decides on it; of several resources the strictest answer counts. */
 export function effectOf(rules: PermissionRule[], action: string, resources: string[]): PermissionEffect {
@@ -8,27 +9,5 @@ export function effectOf(rules: PermissionRule[], action: string, resources: str
 }
 
 function effectOfOne(rules: PermissionRule[], action: string, resource: string): PermissionEffect {
-  return rules.findLast((rule) => matches(rule.action, action) && matches(rule.resource, resource))?.effect ?? 'ask'
-}
-
-/** `*` stands for any text and `?` for one character. Compared step by step, so that no pattern can take long. */
-export function matches(pattern: string, text: string): boolean {
-  let at = 0
-  let place = 0
-  let star = -1
-  let resume = 0
-  while (at < text.length) {
-    if (pattern[place] === '*') {
-      star = place++
-      resume = at
-    } else if (place < pattern.length && (pattern[place] === '?' || pattern[place] === text[at])) {
-      place++
-      at++
-    } else if (star >= 0) {
-      place = star + 1
-      at = ++resume
-    } else return false
-  }
-  while (pattern[place] === '*') place++
-  return place === pattern.length
+  return rules.findLast((rule) => matchesWildcards(rule.action, action) && matchesWildcards(rule.resource, resource))?.effect ?? 'ask'
 }

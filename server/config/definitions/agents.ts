@@ -179,7 +179,7 @@ async function readAgent(openCode: OpenCodeLink, name: string, directory: string
 }
 
 /** What the configuration says for all agents. */
-async function readGeneralRules({ places }: ConfigTarget): Promise<AgentPermissionRule[]> {
+export async function readGeneralRules({ places }: Pick<ConfigTarget, 'places'>): Promise<AgentPermissionRule[]> {
   return (await readDocuments(places)).toReversed().flatMap(({ config }) => readRules(config.permissions))
 }
 

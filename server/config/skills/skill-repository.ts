@@ -166,9 +166,6 @@ function describeFailure(errors: string): RepositoryFailure {
   if (/could not read (Username|Password)|Authentication failed|Permission denied|prompts disabled|\b40[13]\b/i.test(errors)) {
     return new RepositoryFailure('authRequired', 'This repository needs a sign-in.')
   }
-  if (/Host key verification failed/i.test(errors)) {
-    return new RepositoryFailure('unknown', 'This machine does not know that server yet. Clone a project from there first: then you can look at its key.')
-  }
   if (/resolve host|unable to access|Connection|timed out|network/i.test(errors)) {
     return new RepositoryFailure('unknown', 'The repository cannot be reached.')
   }

@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path'
 import {
   type ListedSkill, newSkill, type SkillDetailAnswer, skillFile, skillPatch, type SkillsAnswer,
 } from '../../../src/contract/config'
+import { matchesWildcards } from '../../../src/lib/wildcards'
 import { fileCall } from '../../files/file-failures'
 import { isBelow, isSameOrBelow } from '../../files/paths'
 import { moveToFreeName } from '../../files/replace-file'
@@ -13,6 +14,7 @@ import { readBody } from '../../http/body'
 import { HttpFailure } from '../../http/failure'
 import { readOpenCodeData } from '../../opencode/ask-opencode'
 import type { OpenCodeLink, Room } from '../../services'
+import { readGeneralRules } from '../definitions/agents'
 import { changeDefinition, type DefinitionChange } from '../editing/definition-text'
 import { putFolder } from '../editing/put-folder'
 import { editText, inTurn, readText } from '../editing/text-file'
@@ -146,8 +148,8 @@ export const skillsRoom: Room = ({ http }, services) => {
 
 /** One skill a name, as OpenCode has it: of several files it says which one counts. Folders of other tools that it doesn't read are left out. */
 async function listSkills(openCode: OpenCodeLink, { directory, places }: ConfigTarget): Promise<SkillsAnswer> {
-  const [files, known, shared] = await Promise.all([
-    listSkillFiles(places), readUsedSkills(openCode, directory), readSharedFolders(openCode, directory),
+  const [files, known, shared, isForbidden] = await Promise.all([
+    listSkillFiles(places), readUsedSkills(openCode, directory), readSharedFolders(openCode, directory), readProhibitions(places),
   ])
   const skills = new Map<string, ListedSkill>()
   for (const file of files) {
@@ -159,7 +161,15 @@ async function listSkills(openCode: OpenCodeLink, { directory, places }: ConfigT
     if (file) skills.set(info.name, listFile(file))
     else if (!skills.has(info.name)) skills.set(info.name, describeForeignSkill(info, directory))
   }
-  return { skills: [...skills.values()], ...(known === null && { openCodeSkillsUnavailable: true }) }
+  const listed = [...skills.values()].map((skill) => (isForbidden(skill.name) ? { ...skill, isForbidden: true as const } : skill))
+  return { skills: listed, ...(known === null && { openCodeSkillsUnavailable: true }) }
+}
+
+/** Which skills no agent may read, unless it has rules of its own. Of the rules for all the last one that fits decides. */
+async function readProhibitions(places: ConfigTarget['places']): Promise<(name: string) => boolean> {
+  // A damaged configuration is told of elsewhere.
+  const rules = await readGeneralRules({ places }).catch(() => [])
+  return (name) => rules.findLast(({ action, resource }) => matchesWildcards(action, 'skill') && matchesWildcards(resource, name))?.effect === 'deny'
 }
 
 function readDescription({ fields }: Pick<SkillFile, 'fields'>): string | undefined {

@@ -17,7 +17,7 @@ export async function commit(checkout: Checkout, { message, files, stage, amend 
   if (amend && (await findCommit(root, 'HEAD')) !== amend) {
     throw new HttpFailure(409, 'Another commit is the last one by now.', { code: 'changed' })
   }
-  if (stage) await stageFiles(checkout, files, signal)
+  if (stage) await stageFiles(checkout, files, { isBulk: true, signal })
   try {
     const staged = (await readStatus(checkout)).files.filter(({ index }) => !' ?U'.includes(index)).map(({ path }) => path)
     const seen = new Set(files)

@@ -48,7 +48,7 @@ export function enterChangeCalls(http: Hono, finders: CheckoutFinders): void {
     return answerJson({ state: await (paths ? stateOfChanges(checkout.root, await findChanges(checkout, paths)) : readCheckoutState(checkout)) })
   })
 
-  enterChange('stage', stageRequestSchema, (checkout, { paths }, signal) => stageFiles(checkout, paths, signal))
+  enterChange('stage', stageRequestSchema, (checkout, { paths, isBulk }, signal) => stageFiles(checkout, paths, { isBulk, signal }))
   enterChange('unstage', stageRequestSchema, (checkout, { paths }, signal) => unstageFiles(checkout, paths, signal))
   enterChange('choose-side', chooseSideRequestSchema, chooseSide)
   enterChange('revert', revertRequestSchema, revertFiles)

@@ -1,6 +1,7 @@
 import type { ChangedFile } from '../../../src/contract/git'
 import { HttpFailure } from '../../http/failure'
 import type { Checkout } from '../checkout'
+import { findOutdated } from '../network/parts'
 import { findBase } from '../repository'
 import { runChange, tryChange } from '../run/change-checkout'
 import { askGit } from '../run/run-git'
@@ -9,13 +10,26 @@ import { readStatus } from './status'
 // Paths travel through git's standard input, where any number of them fits. These commands take each for itself; `git add` and
 // `git reset` would compare every path with every file of the repository.
 
-export async function stageFiles(checkout: Checkout, paths: readonly string[], signal?: AbortSignal): Promise<void> {
-  const files = await findChanges(checkout, paths)
+type StageOptions = { /** Nobody has chosen the single files. */ isBulk?: boolean; signal?: AbortSignal }
+
+export async function stageFiles(checkout: Checkout, paths: readonly string[], { isBulk = false, signal }: StageOptions): Promise<void> {
+  const found = await findChanges(checkout, paths)
+  const files = isBulk ? await withoutOutdated(checkout, found) : found
   const repository = files.find(({ nested }) => nested === 'repository')
   if (repository) {
     throw new HttpFailure(409, `"${repository.path}" is a repository of its own. Its files would not be in the commit.`)
   }
   await runChange(checkout.root, ['update-index', '--add', '--remove', '--replace', '-z', '--stdin'], { input: joinPaths(files), signal })
+}
+
+/** A submodule that a merge or another branch has left behind would go back to its old commit for everybody. */
+async function withoutOutdated({ root }: Checkout, files: readonly ChangedFile[]): Promise<readonly ChangedFile[]> {
+  const modules = files.filter(({ nested, working_dir }) => nested === 'submodule' && working_dir !== ' ').map(({ path }) => path)
+  const outdated = modules.length > 0 ? await findOutdated(root, modules) : []
+  const meant = files.filter(({ path }) => !outdated.includes(path))
+  if (meant.length > 0 || outdated.length === 0) return meant
+  const names = outdated.map((path) => `"${path}"`).join(', ')
+  throw new HttpFailure(409, `Only submodules that have not been updated differ: ${names}. Update them. To go back to their old commits, stage each by itself.`)
 }
 
 /** The index as in the last commit. A renamed file gets its old name back, too. */

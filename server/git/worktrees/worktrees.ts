@@ -51,7 +51,8 @@ export class Worktrees {
       const worktreeSource = bootstrap ? 'created-for-session' : 'existing'
       const { branch, headState } = worktree
       const worktreeStatus = statusOf(worktree, bootstrap)
-      return { path, name: basename(path), branch, worktreeRoot: path, worktreeStatus, headState, worktreeSource }
+      const isBeingSetUp = bootstrap?.setup === 'running' || undefined
+      return { path, name: basename(path), branch, worktreeRoot: path, worktreeStatus, headState, worktreeSource, isBeingSetUp }
     })
   }
 

@@ -10,9 +10,10 @@ export type SkillRecord = {
   description: string
   group?: string
   renamable: boolean
+  isForbidden?: boolean
 }
 
-export function toSkillRecord({ name, path, scope, source, sources, renamable }: ListedSkill): SkillRecord {
+export function toSkillRecord({ name, path, scope, source, sources, renamable, isForbidden }: ListedSkill): SkillRecord {
   return {
     name, path,
     scope: scope ?? 'user',
@@ -20,6 +21,7 @@ export function toSkillRecord({ name, path, scope, source, sources, renamable }:
     description: sources?.md?.description ?? '',
     group: skillGroupFromPath(path),
     renamable: renamable === true,
+    ...(isForbidden && { isForbidden }),
   }
 }
 

@@ -228,5 +228,6 @@ function changeSkill(skills: readonly SkillRecord[], name: string, change: Skill
     description: change.description ?? known?.description ?? '',
     group: skillGroupFromPath(path),
     renamable: known?.renamable ?? true,
+    isForbidden: known?.isForbidden,
   })
 }

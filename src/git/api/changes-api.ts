@@ -35,8 +35,8 @@ export function getWholeGitDiff(directory: string, { staged, since, commit }: Pi
   return callServer('/api/git/whole-diff', gitDiffSchema, { directory, query, failure: 'Failed to get git diff' })
 }
 
-export async function stageGitPaths(directory: string, paths: readonly string[]): Promise<void> {
-  await changeRepository('stage', gitSuccessSchema, { directory, body: { paths }, failure: 'Failed to stage git changes' })
+export async function stageGitPaths(directory: string, paths: readonly string[], isBulk: boolean): Promise<void> {
+  await changeRepository('stage', gitSuccessSchema, { directory, body: { paths, isBulk }, failure: 'Failed to stage git changes' })
 }
 
 export async function unstageGitPaths(directory: string, paths: readonly string[]): Promise<void> {

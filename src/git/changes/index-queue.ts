@@ -12,7 +12,13 @@ import { showMovedFiles } from '../state/git-state'
 // joins the batch that waits.
 
 type Direction = 'stage' | 'unstage'
-type Batch = { direction: Direction; paths: Set<string>; ends: (() => void)[] }
+type Batch = {
+  direction: Direction
+  /** Files were taken together. What is chosen by itself is staged in any case. */
+  isBulk: boolean
+  paths: Set<string>
+  ends: (() => void)[]
+}
 type Queue = { waiting: Batch[]; run: Promise<void> | null }
 
 const queues = new Map<string, Queue>()
@@ -22,8 +28,9 @@ export function moveIndexPaths(directory: string, paths: readonly string[], dire
   const key = queueKey(directory)
   const queue = queues.get(key) ?? { waiting: [], run: null }
   queues.set(key, queue)
+  const isBulk = paths.length > 1
   let batch = queue.waiting.at(-1)
-  if (batch?.direction !== direction) queue.waiting.push((batch = { direction, paths: new Set(), ends: [] }))
+  if (batch?.direction !== direction || batch.isBulk !== isBulk) queue.waiting.push((batch = { direction, isBulk, paths: new Set(), ends: [] }))
   for (const path of paths) batch.paths.add(path)
   batch.ends.push(showMovedFiles(directory, paths, direction))
   queue.run ??= work(directory, queue).finally(() => queues.delete(key))
@@ -41,7 +48,7 @@ function queueKey(directory: string): string {
   return `${getRuntimeKey()}\n${normalizePath(directory)}`
 }
 
-type Work = { run(directory: string, paths: string[]): Promise<void>; failure: TranslationKey }
+type Work = { run(directory: string, paths: string[], isBulk: boolean): Promise<void>; failure: TranslationKey }
 
 const works: Record<Direction, Work> = {
   stage: { run: stageGitPaths, failure: 'gitView.changes.stageFailed' },
@@ -53,11 +60,11 @@ async function work(directory: string, { waiting }: Queue): Promise<void> {
   // One click may bring several calls of this in a row. To send thousands of names takes longer than a frame.
   await untilPainted()
   for (let batch = waiting.shift(); batch; batch = waiting.shift()) {
-    const { direction, paths, ends } = batch
+    const { direction, isBulk, paths, ends } = batch
     // What was clicked on another server stays there.
     if (getRuntimeKey() !== runtimeKey) return
     try {
-      await works[direction].run(directory, [...paths])
+      await works[direction].run(directory, [...paths], isBulk)
     } catch (error) {
       toast.failure(translateNow(works[direction].failure), error)
     }

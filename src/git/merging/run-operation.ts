@@ -42,9 +42,10 @@ export async function runOperation(
     option: { label: translateNow('gitView.stash.comesBack'), isOn: comesBack, choose: (isOn) => (comesBack = isOn) },
   })
   if (!isMeant || !runtime.isCurrent()) return false
+  let isPutAway = false
   try {
     const stash = translateNow('gitView.stash.message', { name })
-    if (!comesBack) await createStash(directory, stash)
+    if (!comesBack) isPutAway = (await createStash(directory, stash)) !== null
     const result = await begin(comesBack ? stash : undefined)
     if (!runtime.isCurrent()) return false
     if (result.conflict && comesBack) toast.info(translateNow('gitView.stash.kept'))
@@ -52,6 +53,8 @@ export async function runOperation(
     return tellResult(directory, name, result)
   } catch (error) {
     tellFailure(error)
+    // Nothing has happened, and yet they are gone from the files.
+    if (isPutAway && runtime.isCurrent()) toast.warning(translateNow('gitView.stash.waiting'))
     return false
   }
 }

@@ -83,7 +83,7 @@ function WorktreeRow({ worktree }: { worktree: WorktreeRecord }) {
   const home = useDirectoryStore((state) => state.homeDirectory)
   const isRemoving = useWorktreeRemoving(worktree.path)
   const { label, branch, path, worktreeStatus } = worktree
-  const isBeingSetUp = useWorktreeBootstrapPending(path)
+  const isBeingSetUp = useWorktreeBootstrapPending(path) || worktree.isBeingSetUp
   const state = isRemoving ? 'removing' : isBeingSetUp ? 'pending' : worktreeStatus
   const rowRef = useRef<HTMLLIElement>(null)
   useLayoutEffect(() => {

@@ -42,7 +42,7 @@ export const gitIdentities = {
   'gitView.hydration.lfsMissing': 'Git LFS is not installed on the server’s machine. Without it, large files stay away.',
   'gitView.hydration.outdatedSingle': '{path} is still at the commit it had before',
   'gitView.hydration.outdated': '{count} submodules are still at the commit they had before',
-  'gitView.hydration.outdatedHint': 'The branch wants another one by now. Committed like this, everybody would get the old one back.',
+  'gitView.hydration.outdatedHint': 'The branch wants another one by now. Committing or staging everything leaves this out.',
   'gitView.hydration.update': 'Update',
   'gitView.hydration.retry': 'Get what is missing',
 

@@ -83,7 +83,7 @@ function toWorktreeRecord(entry: WorktreeEntry, projectDirectory: string): Workt
   const path = normalizePath(entry.path)
   const branch = entry.branch.replace(/^refs\/heads\//, '').trim()
   const name = entry.name.trim() || pathBaseName(path)
-  const { worktreeStatus, headState, worktreeSource, provenance } = entry
+  const { worktreeStatus, headState, worktreeSource, isBeingSetUp, provenance } = entry
   return {
     source: 'sdk',
     name,
@@ -95,6 +95,7 @@ function toWorktreeRecord(entry: WorktreeEntry, projectDirectory: string): Workt
     worktreeStatus,
     headState,
     worktreeSource,
+    ...(isBeingSetUp && { isBeingSetUp }),
     ...(provenance && { provenance }),
   }
 }

@@ -15,6 +15,8 @@ export type WorktreeRecord = {
   worktreeStatus: WorktreeStatus
   headState: 'branch' | 'detached' | 'unborn'
   worktreeSource: 'created-for-session' | 'existing'
+  /** Its setup commands ran when it was listed. The window that made it knows that sooner. */
+  isBeingSetUp?: true
   /** The branch of a contributor's fork: nothing of it may run unasked. */
   provenance?: { kind: 'contributor-fork' }
   /** Views add it where they know it. */
@@ -124,6 +126,7 @@ export function mergeWorktreeStatuses(
 
 const comparedFields = [
   'path', 'branch', 'name', 'label', 'projectDirectory', 'worktreeRoot', 'headState', 'worktreeStatus', 'worktreeSource', 'source',
+  'isBeingSetUp',
 ] as const
 
 export function sameWorktreeLists(one: WorktreesByProject, other: WorktreesByProject): boolean {

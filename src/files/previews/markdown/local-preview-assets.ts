@@ -41,10 +41,9 @@ export function useLocalPreviewAssets({ container, filePath, workspaceRoot, onOp
     const followLink = (event: MouseEvent) => handleClick(event, container, folder, openFile)
     container.addEventListener('click', followLink, { capture: true })
     scan()
-    // An agent may have drawn a picture anew.
+    // An agent may have drawn a picture anew, or one that was missing until now.
     const stopHints = onGitRefreshHint(async () => {
-      if (!(await images.renew())) return
-      for (const element of container.querySelectorAll(`[${assetName}]`)) element.removeAttribute(assetName)
+      if (await images.renew()) for (const element of container.querySelectorAll(`[${assetName}]`)) element.removeAttribute(assetName)
       scan()
     })
     return () => {

@@ -5,6 +5,8 @@ export const skills = {
   'settings.skills.sidebar.actions.create': 'New skill',
   'settings.skills.sidebar.section.own': 'Your own',
   'settings.skills.sidebar.section.others': 'Come with OpenCode',
+  'settings.skills.sidebar.forbidden': 'Forbidden',
+  'settings.skills.sidebar.forbiddenHint': 'The permissions in OpenCode’s configuration keep agents from reading it.',
   'settings.skills.sidebar.empty.title': 'No skills',
   'settings.skills.sidebar.empty.description': 'A skill is know-how that agents read when they need it.',
   'settings.skills.sidebar.renameDialog.title': 'Rename {name}',

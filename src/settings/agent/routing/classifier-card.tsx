@@ -34,9 +34,9 @@ export function ClassifierCard() {
 
   const isUsable = (id: Source) => id === 'off' || classifier.sources.some((source) => source.id === id && source.usable)
   const isOffered = (id: Source) => {
-    if (id === 'off') return true
-    if (id === 'custom') return !isGoverned || endpoint?.pinned === true
-    return !isGoverned && (isUsable(id) || id === classifier.selected)
+    if (id === 'off' || id === classifier.selected) return true
+    // It would be one more service that messages go to. Those that are connected are for the organization to decide on.
+    return id === 'custom' ? !isGoverned || endpoint?.pinned === true : isUsable(id)
   }
   const offered = (Object.keys(sourceNames) as Source[]).filter(isOffered)
   const missing = (Object.keys(sourceNames) as Source[]).filter((id) => !isOffered(id))
@@ -58,7 +58,7 @@ export function ClassifierCard() {
               description={t(pinned ? 'settings.classification.custom.pinned' : text, { model, url })}
               footer={isEditing && <CustomClassifierEndpointForm onClose={() => setEditing(false)} />}
             >
-              {!pinned && !isEditing && (
+              {!pinned && !isEditing && !isGoverned && (
                 <Button variant="outline" size="sm" onClick={() => setEditing(true)}>
                   {t(endpoint ? 'settings.classification.source.custom.change' : 'settings.classification.source.custom.setUp')}
                 </Button>

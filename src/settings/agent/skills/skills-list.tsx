@@ -1,6 +1,7 @@
 import type { SkillRecord } from '../../../config/catalogues/skill-records'
 import { selectSkillsForDirectory, useSkillsStore } from '../../../config/catalogues/skills-store'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { StatusBadge } from '../../../ui/badges'
 import { toast } from '../../../ui/toast'
 import { mayReplaceDraft } from '../kit/editing/drafts'
 import { dropEdits, itemEditsKey, saveItem } from '../kit/editing/item-edits'
@@ -59,9 +60,11 @@ export function SkillsList({ onItemSelect }: { onItemSelect?: () => void }) {
     },
   })
   const toRow = (skill: SkillRecord): ListedItem => {
-    const { name, description, scope, renamable } = skill
+    const { name, description, scope, renamable, isForbidden = false } = skill
     return {
       name, description,
+      isMuted: isForbidden,
+      marker: isForbidden && <StatusBadge title={t('settings.skills.sidebar.forbiddenHint')}>{t('settings.skills.sidebar.forbidden')}</StatusBadge>,
       isOfProject: renamable && scope === 'project',
       // Others come with OpenCode, a plugin or a folder that its configuration names.
       actions: renamable ? [

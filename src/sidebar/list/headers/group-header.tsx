@@ -57,7 +57,7 @@ export const SidebarGroupSection = memo(function SidebarGroupSection({ row }: { 
 function WorktreeState({ worktree, isRemoving }: { worktree: WorktreeRecord; isRemoving: boolean }) {
   const { t } = useI18n()
   const isSettingUp = useWorktreeBootstrapPending(worktree.path)
-  if (isRemoving || isSettingUp || worktree.worktreeStatus === 'pending') {
+  if (isRemoving || isSettingUp || worktree.isBeingSetUp || worktree.worktreeStatus === 'pending') {
     const label = t(`sessions.sidebar.group.${isRemoving ? 'removing' : 'settingUp'}`)
     return <Icon name="loader-4" aria-label={label} className="size-3.5 animate-spin" />
   }
