@@ -70,9 +70,10 @@ test('a merge with conflicts is aborted, begun again over other changes, and fin
   await writeFile(join(project, 'water.txt'), 'sea and river\n')
   await git(project, 'add', '.')
   await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await page.getByRole('textbox', { name: 'Commit message' }).fill('Let the river in')
   await banner(page).getByRole('button', { name: 'Continue' }).click()
   await expect(banner(page)).toBeHidden()
-  expect(await git(project, 'log', '-1', '--format=%B')).toBe("Merge branch 'river'")
+  expect(await git(project, 'log', '-1', '--format=%B')).toBe('Let the river in')
   expect(await git(project, 'stash', 'list')).toContain('Before: Merge river')
 })
 

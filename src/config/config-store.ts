@@ -60,7 +60,7 @@ export type SettingsFields = {
   settingsDefaultFileViewerPreview: boolean
   /** A model id of the Zen provider. */
   settingsZenModel: string | undefined
-  settingsMessageStreamTransport: SettingValue<'messageStreamTransport'> | undefined
+  settingsMessageStreamTransport: SettingValue<'messageStreamTransport'>
 }
 
 type SettingsReading = {
@@ -90,7 +90,7 @@ const initialSettings: SettingsFields = {
   settingsGitmojiEnabled: settings.gitmojiEnabled.initial,
   settingsDefaultFileViewerPreview: settings.defaultFileViewerPreview.initial,
   settingsZenModel: undefined,
-  settingsMessageStreamTransport: undefined,
+  settingsMessageStreamTransport: settings.messageStreamTransport.initial,
 }
 
 const initialVoice = Object.fromEntries(voiceSettingKeys.map((key) => [key, settings[key].initial])) as VoiceSettings

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { GitStatus, WorktreeEntry } from '../../../src/contract/git'
@@ -92,6 +92,17 @@ test('a branch is merged, not the tag of the same name', async () => {
   git('tag', 'topic', 'main')
   await post('merge', { branch: 'topic' })
   expect(text('b.txt')).toBe('b\n')
+})
+
+test('a merge that finds the index locked is not taken for begun', async () => {
+  commit('Mine', { 'c.txt': 'c\n' })
+  put({ '.git/index.lock': '' })
+  expect((await post('merge', { branch: 'topic' })).body.code).toBe('locked')
+  // Finishing it would have undone what the other branch has done.
+  expect((await get<GitStatus>('status')).attentionReason).toBeUndefined()
+  rmSync(join(room.project, '.git/index.lock'))
+  expect((await post<MergeResult>('merge', { branch: 'topic' })).body.conflict).toBe(false)
+  expect([text('a.txt'), text('b.txt')]).toEqual(['one\nTOPIC\nthree\n', 'b\n'])
 })
 
 test('a commit tells its files, also of a rename, the first commit and a merge', async () => {

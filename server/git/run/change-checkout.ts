@@ -37,10 +37,20 @@ export async function tryChange(root: string, args: string[], options: RunOption
   const variables = { GIT_LITERAL_PATHSPECS: '1', ...options.variables }
   for (const begin = Date.now(); ;) {
     const result = await tryGit(root, args, { ...options, variables, outlivesServer: true })
-    if (result.isFine || codeOf(result.messages) !== 'locked' || Date.now() - begin > patience) return result
+    // Git takes this merge for begun. Whoever finished it would undo what the other side has done.
+    if (args[0] === 'merge' && !result.isFine && unwritable.test(result.messages)) await tryGit(root, ['merge', '--quit'], { variables })
+    if (result.isFine || !isLocked(args, result) || Date.now() - begin > patience) return result
     await pause(150)
   }
 }
+
+/** Stashing fails without a word when another program holds the index. */
+function isLocked([command]: string[], { code, messages, output }: RunResult): boolean {
+  return codeOf(messages) === 'locked' || (command === 'stash' && code === 1 && messages + output === '')
+}
+
+/** What a merge says when another program holds the index at its beginning. */
+const unwritable = /\bUnable to write index\.$/m
 
 /** Answers what git prints; else fails with its own words and the code that the window knows. */
 export async function runChange(root: string, args: string[], options: RunOptions = {}): Promise<string> {
@@ -71,11 +81,14 @@ function findAdvice(words: string): string | false {
   if (/could not read log file '.*rebase-merge\/message'/.test(words)) {
     return 'Git knew no name to commit with when this rebase stopped, and cannot go on with it. Abort it, then begin again.'
   }
+  if (unwritable.test(words)) {
+    return 'Another program may be changing this repository. Try again. If none does, delete the file "index.lock" in its git folder.'
+  }
   return /\/dev\/tty/.test(words) && 'A hook of this repository wants to ask something. Do this in a terminal, where you can answer.'
 }
 
 const signs: readonly (readonly [GitFailureCode, RegExp])[] = [
-  ['locked', /\.lock': File exists|could not lock config file|Another git process seems to be running/],
+  ['locked', /\.lock': File exists|could not lock config file|Another git process seems to be running|Unable to write index\.$/m],
   ['no-identity', /Please tell me who you are|empty ident name|unable to auto-detect email address|no (name|email) was given/],
   ['operation-in-progress', new RegExp([
     'You have not concluded your', 'unmerged (files|paths)', 'resolve your current index first', 'needs merge', 'while (merging|rebasing|cherry-picking|reverting|bisecting)',

@@ -35,6 +35,7 @@ function OpenMark({ path }: { path: string }) {
 export function ChangeCount({ modified, added }: ChangeCounts) {
   const { t } = useI18n()
   const count = modified + added
+  if (count === 0) return null
   const label = t(count === 1 ? 'contextRail.surface.git.changesCountTooltipSingle' : 'contextRail.surface.git.changesCountTooltipPlural', { count })
   return (
     <span title={label} className="flex shrink-0 gap-1.5 px-0.5 text-meta tabular-nums">

@@ -9,6 +9,7 @@ import { LateDialog } from '../../ui/late-view'
 import { PanelNotice } from '../../ui/panel-notice'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
+import { commitStaged } from '../changes/commit-staged'
 import { stopGitChange } from '../changes/stop-change'
 import { useGitStore } from '../state/git-store'
 import { askAndAbort } from './ask-and-abort'
@@ -45,6 +46,8 @@ function Banner({ directory, status, operation }: BannerProps) {
   }
   const goOn = async () => {
     if (operation === 'bisect') return
+    // It takes the message that may stand in the panel.
+    if (operation === 'merge') return void (await commitStaged(directory))
     const { conflict, restoreFailure } = await continueOperation(directory, operation)
     if (conflict) openConflicts(directory)
     if (restoreFailure) toast.error(t('gitView.stash.restoreFailed'), { description: restoreFailure })

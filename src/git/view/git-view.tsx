@@ -109,9 +109,13 @@ function Repository({ directory, visible }: GitViewProps) {
           {t('gitView.silent.outdated')}
         </PanelNotice>
       )}
-      {status.isClean
-        ? <div className="flex min-h-40 shrink-0"><CleanTreeEmptyState stashCount={status.stashCount} onOpenStashes={status.stashCount ? () => setDialog('stashes') : undefined} /></div>
-        : <ChangesList directory={directory} files={status.files} changedLines={changedLines} onView={view} isVisible={visible} />}
+      {!status.isClean && <ChangesList directory={directory} files={status.files} changedLines={changedLines} onView={view} isVisible={visible} />}
+      {/* A merge may change no file, and still has to be committed. */}
+      {status.isClean && !status.attentionReason && (
+        <div className="flex min-h-40 shrink-0">
+          <CleanTreeEmptyState stashCount={status.stashCount} onOpenStashes={status.stashCount ? () => setDialog('stashes') : undefined} />
+        </div>
+      )}
       {(canCommit(status) || (isAmending && !status.attentionReason)) && <CommitComposer directory={directory} status={status} isVisible={visible} />}
       {/* Who sees the history sees the commit in it. */}
       <p aria-live="polite" className="sr-only">{success}</p>

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { MorvalenMetadata } from '../../contract/sessions'
 import { isRecord } from '../../lib/is-record'
+import { summarizeMarkdown } from '../../lib/markdown-summary'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { useUIStore } from '../../shell/ui-store'
 import { useSessionRecordSelector, useSessionStatus, useSessionStatusReady } from '../../sync/sync-hooks'
@@ -48,7 +49,7 @@ export function useSessionSuggestion(sessionId: Id, directory: Id): string | nul
 /** Whoever has just read the answer needs no recap of it. */
 const recapDelay = 60_000
 
-const selectRecap = (session: SessionRecord | undefined) => getSessionAssistSuggestion(session)?.recap || null
+const selectRecap = (session: SessionRecord | undefined) => summarizeMarkdown(getSessionAssistSuggestion(session)?.recap ?? '') || null
 const selectIdleTime = (session: SessionRecord | undefined) => session?.time.idle ?? 0
 
 /** Where the work stands, for those who come back to it; none while the session works. */

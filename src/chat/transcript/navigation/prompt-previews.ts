@@ -1,5 +1,7 @@
 import { summarizeMarkdown } from '../../../lib/markdown-summary'
 import type { MessageWithParts, PartRecord } from '../../../runtime/opencode/records'
+import { contextPayloadLabel } from '../../context/context-labels'
+import { readContextPayload } from '../../context/context-payload'
 import { partsToPlainText } from '../../context/plain-text'
 import { isHiddenUserMessage } from '../turns/message-kinds'
 import type { ChatTurn } from '../turns/turn-types'
@@ -24,7 +26,8 @@ function describe(parts: readonly PartRecord[]): Pick<PromptItem, 'text' | 'prev
   const text = partsToPlainText(parts, { user: true })
   // What the user typed says more than the quotes that came with it.
   const typed = partsToPlainText(parts.filter((part) => part.type === 'text' && !part.metadata)).trim()
-  return { text, preview: shorten(summarizeMarkdown(typed || text)) }
+  const attached = parts.flatMap((part) => readContextPayload(part) ?? []).map(contextPayloadLabel).join(' · ')
+  return { text, preview: shorten(summarizeMarkdown(typed || attached || text)) }
 }
 
 function shorten(text: string): string {
