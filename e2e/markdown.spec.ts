@@ -276,6 +276,7 @@ test('links open where they should', async ({ page, shown, show }) => {
     return addresses
   })
   await show('[web](https://example.com/a) [part](#below) [page](about.html?x) [app](editor://open?file=a) [chip](#morvalen-skill:review)')
+  for (const name of ['page', 'review']) await shown.getByRole('link', { name }).click({ button: 'middle' })
   for (const name of ['web', 'part', 'page', 'app', 'review']) await shown.getByRole('link', { name }).click()
   expect(await opened.jsonValue()).toEqual(['https://example.com/a'])
   expect(page.context().pages()).toHaveLength(1)
@@ -318,7 +319,7 @@ test('paths of files that exist are links to them', async ({ page, shown, show }
   const opened = ['src/a.ts:12:5', 'src/a.ts:1:1', 'deep/only.ts:1:1', 'src/c.ts:3:1', 'deep/only.ts:4:1', 'src/d.ts:1:1', 'src/[id]/my page.tsx:1:1']
   const places = [...opened, 'src/a.ts:7:1'].map((place) => `/project/${place}`)
   for (const [index, expected] of places.entries()) {
-    await links.nth(index).click()
+    await links.nth(index).click({ button: index % 2 ? 'middle' : 'left' })
     await expect(page.getByRole('status')).toHaveText(`Opened: ${expected}`)
   }
   await links.nth(0).press('Enter')

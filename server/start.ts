@@ -59,7 +59,9 @@ export async function startServer(environment: Environment, log: Log = terminalL
     }
   } catch (error) {
     await listener.close()
-    throw error
+    const isDiskFull = /^(ENOSPC|EDQUOT)$/.test((error as NodeJS.ErrnoException).code ?? '')
+    if (!isDiskFull) throw error
+    throw new StartFailure(`The disk of the data folder ${environment.dataDirectory} is full. Make room on it, then start again.`)
   }
 }
 

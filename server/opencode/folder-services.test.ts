@@ -5,7 +5,9 @@ import { OpenCode } from '@opencode-ai/client'
 import { expect, it, onTestFinished } from 'vitest'
 import { agentToolServerName } from '../../src/contract/agent-tools'
 import { readEnvironment } from '../environment'
+import type { OpenCodeEvent, OpenCodeLink } from '../services'
 import { startServer } from '../start'
+import { createFolderServices } from './folder-services'
 import { PublishedOpenCode } from './test-published/published-opencode'
 
 it('a changed configuration stops nobody at work, and the agent keeps our tools', async () => {
@@ -37,4 +39,29 @@ it('a changed configuration stops nobody at work, and the agent keeps our tools'
 
   await client.session.interrupt({ sessionID: session.id })
   await expect.poll(tools).toEqual([agentToolServerName])
+})
+
+it('takes no folder for idle while OpenCode can’t tell, and misses no end', async () => {
+  let tell: (event: Pick<OpenCodeEvent, 'type'>) => void = () => {}
+  let active: object | null = null
+  const dropped: unknown[] = []
+  const request = async (path: string, { method, directory }: { method?: string; directory?: string } = {}) => {
+    if (method === 'DELETE') return Response.json(dropped.push(directory))
+    if (path !== '/api/session/active') return Response.json({ data: { location: { directory: '/project' } } })
+    if (!active) return new Response(null, { status: 503 })
+    const answer = Response.json({ data: active })
+    // The session is done before its folder is known.
+    const isOver = Object.keys(active).length > 0
+    active = {}
+    if (isOver) tell({ type: 'session.execution.succeeded' })
+    return answer
+  }
+  const openCode = { request, onGap() {}, onEvent: (listener: typeof tell) => (tell = listener) } as unknown as OpenCodeLink
+  const folders = createFolderServices({ openCode, stream: { publish() {} }, log: { info() {}, warn() {} } })
+
+  await expect(folders.renew('/project')).rejects.toThrow('503')
+  expect(dropped).toEqual([])
+  active = { ses_1: {} }
+  expect(await folders.renew('/project')).toBe(false)
+  await expect.poll(() => dropped).toEqual(['/project'])
 })

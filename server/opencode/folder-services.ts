@@ -1,6 +1,7 @@
 import type { LocationRef, SessionInfo } from '@opencode-ai/client'
+import { HttpFailure } from '../http/failure'
 import type { FolderServices, Log, MessageStream, OpenCodeLink } from '../services'
-import { askOpenCode, readOpenCodeData, sessionPath } from './ask-opencode'
+import { askOpenCode, sessionPath } from './ask-opencode'
 
 type Options = { openCode: OpenCodeLink; stream: MessageStream; log: Log }
 
@@ -27,9 +28,12 @@ export function createFolderServices({ openCode, stream, log }: Options): Folder
     }))
   }
 
-  openCode.onEvent(({ type }) => {
-    if (!/^session\.execution\.(succeeded|failed|interrupted)$/.test(type)) return
+  function considerWaiting(): void {
     renewWaiting().catch((error: unknown) => log.warn('opencode', 'A folder could not be read anew', error))
+  }
+
+  openCode.onEvent(({ type }) => {
+    if (/^session\.execution\.(succeeded|failed|interrupted)$/.test(type)) considerWaiting()
   })
   // An OpenCode that starts anew reads everything anew.
   openCode.onGap(() => waiting.clear())
@@ -44,17 +48,27 @@ export function createFolderServices({ openCode, stream, log }: Options): Folder
       }
       const idle = folders.filter((folder) => !busy.has(folder.directory))
       await Promise.all(idle.map((folder) => drop(folder.directory, true)))
+      // What was at work may have ended before anybody waited for that.
+      considerWaiting()
       return idle.length === folders.length
     },
     onDropped: (listener) => void listeners.push(listener),
   }
 }
 
-/** Where sessions are at work. None when OpenCode can't tell. */
+/** Where sessions are at work. Rejects when OpenCode has trouble telling: they would end with what it drops. */
 async function listBusyFolders(openCode: OpenCodeLink): Promise<Set<string>> {
-  const active = await readOpenCodeData<Record<string, unknown>>(openCode, '/api/session/active', null).catch(() => ({}))
-  const sessions = await Promise.all(Object.keys(active).map((id) => {
-    return readOpenCodeData<SessionInfo>(openCode, sessionPath(id), null).catch(() => null)
-  }))
+  const active = await readIfKnown<Record<string, unknown>>(openCode, '/api/session/active')
+  const sessions = await Promise.all(Object.keys(active ?? {}).map((id) => readIfKnown<SessionInfo>(openCode, sessionPath(id))))
   return new Set(sessions.flatMap((session) => session?.location.directory ?? []))
+}
+
+/** Null: OpenCode knows no such thing, or not any more. */
+async function readIfKnown<Data>(openCode: OpenCodeLink, path: string): Promise<Data | null> {
+  try {
+    return (await askOpenCode<{ data: Data }>(openCode, path, { whenUnknown: 'OpenCode doesn’t know this.' })).data
+  } catch (error) {
+    if (error instanceof HttpFailure && error.status === 404) return null
+    throw error
+  }
 }

@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { normalizeInstance, type AuthStatus, type BindingRead, type DeviceResult, type DeviceSignIn } from '../../src/contract/source-control'
+import { gitlabInstance, normalizeInstance, type AuthStatus, type BindingRead, type DeviceResult, type DeviceSignIn } from '../../src/contract/source-control'
 import { serveTestRoom, type TestRoom } from '../files/test-room'
 import { requireCheckout } from '../git/checkout'
 import { neverAsks } from '../git/network/remotes'
@@ -107,6 +107,18 @@ test('who is signed in with the host’s command-line tool has an account until 
   await giveToken(github, 'token-ada')
   rmSync(token)
   expect(await readStatus(github)).toMatchObject({ accounts: [{ status: 'valid' }] })
+})
+
+test('a token in the environment goes to its own host only', async () => {
+  // So does the real one, whichever host it is asked for.
+  room.put({ 'bin/glab': '#!/bin/sh\necho $GITLAB_TOKEN\n' })
+  chmodSync(join(room.disk, 'bin/glab'), 0o755)
+  vi.stubEnv('PATH', `${join(room.disk, 'bin')}${delimiter}${process.env.PATH}`)
+  vi.stubEnv('GITLAB_TOKEN', 'token-ada')
+  const findUsers = async () => [await readStatus(gitlabInstance), await readStatus(gitlab())].map(({ accounts }) => accounts.length)
+  expect(await findUsers()).toEqual([1, 0])
+  vi.stubEnv('GITLAB_HOST', host.address)
+  expect(await findUsers()).toEqual([0, 1])
 })
 
 test.each([

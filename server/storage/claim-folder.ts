@@ -45,8 +45,10 @@ export async function claimFolder(
 
 /** False: there is one. Of two servers that are started at the same moment only one can make it. */
 async function makeNote(note: string, address: string): Promise<boolean> {
-  return writeFile(note, address, { flag: 'wx', mode: 0o600 }).then(() => true, (error: NodeJS.ErrnoException) => {
+  return writeFile(note, address, { flag: 'wx', mode: 0o600 }).then(() => true, async (error: NodeJS.ErrnoException) => {
     if (error.code === 'EEXIST') return false
+    // On a full disk it is made, and stays empty.
+    await rm(note, { force: true }).catch(() => {})
     throw error
   })
 }

@@ -6,7 +6,7 @@ import { ApiError } from './errors'
 
 const userName = 'opencode'
 const unusableName = /^(ENAMETOOLONG|ERR_INVALID_ARG_VALUE)$/
-const fullDisk = /^(ENOSPC|EDQUOT|EROFS)$/
+const closedDisk = /^(ENOSPC|EDQUOT|EROFS)$/
 
 /** Routes that let in only who may call, and answer every failure in the published form. */
 export function createRoutes(secret: string | null): AgentRoutes {
@@ -25,7 +25,7 @@ export function createRoutes(secret: string | null): AgentRoutes {
     if (error instanceof HttpFailure) return new ApiError('InvalidRequestError', error.message).toResponse()
     const code = 'code' in error ? String(error.code) : ''
     if (unusableName.test(code)) return new ApiError('InvalidRequestError', 'No file can have this name').toResponse()
-    if (fullDisk.test(code)) return new ApiError('ServiceUnavailableError', 'Nothing can be written: the disk is full').toResponse()
+    if (closedDisk.test(code)) return new ApiError('ServiceUnavailableError', 'Nothing can be written: the disk is full or read-only').toResponse()
     console.error(error)
     return new ApiError('UnknownError', 'The agent failed to answer. Its output has the details.').toResponse()
   })

@@ -3,6 +3,7 @@ import { lstat, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import { HttpFailure } from '../../http/failure'
 import { follow } from '../../processes/run-program'
+import { untilAborted } from '../../processes/until-aborted'
 import { readRegularFile } from '../../storage/regular-file'
 import type { Checkout } from '../checkout'
 import { startQuestion } from './start-git'
@@ -31,8 +32,9 @@ export async function withoutFilters(checkout: Checkout | null, signal?: AbortSi
   if (remembered?.stamp === stamp) return remembered.settings
   const shared = underWay.get(root)
   // Whoever has asked first may be gone by now, and has ended it.
-  const settings = shared?.stamp === stamp && (await shared.answer.catch(() => null))
+  const settings = shared?.stamp === stamp && (await untilAborted(shared.answer, signal).catch(() => null))
   if (settings) return settings
+  signal?.throwIfAborted()
   const answer = readAndRemember(root, stamp, signal)
   underWay.set(root, { stamp, answer })
   return answer.finally(() => underWay.get(root)?.answer === answer && underWay.delete(root))

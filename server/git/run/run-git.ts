@@ -4,6 +4,7 @@ import { stripVTControlCharacters } from 'node:util'
 import { pause } from '../../../src/lib/pause'
 import { HttpFailure } from '../../http/failure'
 import { follow, withOutputFiles, type RunOptions, type RunResult } from '../../processes/run-program'
+import { untilAborted } from '../../processes/until-aborted'
 import { findCheckout, type Checkout } from '../checkout'
 import { withoutFilters } from './file-programs'
 import { startGit, startLastingGit, startQuestion } from './start-git'
@@ -39,7 +40,7 @@ export async function tryAskGit(folder: string, args: string[], options: AskOpti
   const [command = ''] = args
   const isPlain = looksAtNoFile.test(command)
   if (!isPlain && !looksAtFiles.test(command)) throw new Error(`Nobody has made sure that "git ${command}" only reads.`)
-  return inTurn(folder, async () => {
+  return inTurn(folder, options.signal, async () => {
     const { variables } = options
     const limit = options.signal ? null : limitReading(folder)
     const signal = options.signal ?? limit!.signal
@@ -73,15 +74,8 @@ const tooLarge = 'Git has looked through this folder for five minutes and is not
 
 /** Who waits for a disk that is gone can't even be killed. */
 function refuseAtEnd(answer: Promise<RunResult>, { signal, lift }: Limit): Promise<RunResult> {
-  return new Promise((resolve, reject) => {
-    const refuse = () => reject(signal.reason as HttpFailure)
-    signal.addEventListener('abort', refuse)
-    // While it listens, all that git has said stays in memory.
-    void answer.then(resolve, reject).finally(() => {
-      lift()
-      signal.removeEventListener('abort', refuse)
-    })
-  })
+  void answer.then(lift, lift)
+  return untilAborted(answer, signal)
 }
 
 /** Nothing ever asks for a password or opens an editor. */
@@ -105,14 +99,26 @@ export function refusal({ code }: Pick<RunResult, 'code'>, reason: string, field
 const sideBySide = Math.max(2, Math.min(6, availableParallelism() - 1))
 /** In milliseconds. Who takes longer may wait for a disk that never answers, and keeps nobody else from his turn. */
 const longestTurn = 3_000
-const waiting: { folder: string; begin: () => void }[] = []
+type Waiting = { folder: string; begin: () => void }
+const waiting: Waiting[] = []
 let asked = 0
 /** How many questions have outlasted their turn, by folder. */
 const overdue = new Map<string, number>()
 
-async function inTurn<Result>(folder: string, ask: () => Promise<Result>): Promise<Result> {
-  await new Promise<void>((begin) => {
-    waiting.push({ folder, begin })
+async function inTurn<Result>(folder: string, signal: AbortSignal | undefined, ask: () => Promise<Result>): Promise<Result> {
+  signal?.throwIfAborted()
+  await new Promise<void>((resolve, reject) => {
+    const leave = () => {
+      waiting.splice(waiting.indexOf(place), 1)
+      reject(signal!.reason as Error)
+    }
+    const begin = () => {
+      signal?.removeEventListener('abort', leave)
+      resolve()
+    }
+    const place: Waiting = { folder, begin }
+    signal?.addEventListener('abort', leave)
+    waiting.push(place)
     letIn()
   })
   let isOverdue = false

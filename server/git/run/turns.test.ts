@@ -24,6 +24,8 @@ test.skipIf(process.platform === 'win32')('a repository that never answers keeps
   let hasAnswered = false
   void Promise.allSettled(asked).then(() => (hasAnswered = true))
   expect(await askGit(other, ['status'])).toContain('No commits yet')
+  // Who has little time, like the file tree, gets it back.
+  await expect(askGit(silent, ['ls-files'], { signal: AbortSignal.timeout(300) })).rejects.toThrow(/timeout/)
   expect(hasAnswered).toBe(false)
 
   const writer = await open(pipe, 'r+')

@@ -21,6 +21,8 @@ type Making<Stored, Digest> = {
 const sideBySide = 4
 /** Milliseconds. Who asks again sooner finds everything in memory. */
 const restTime = 10 * 60_000
+/** Milliseconds. A connection that was cut silently never answers, and everybody would wait for it. */
+const longestAnswer = 60_000
 
 /**
  * What a room has to know of the messages of all sessions, read from OpenCode when somebody asks and kept on disk. Nothing is
@@ -194,7 +196,7 @@ export class SessionDigests<Stored, Digest> {
 
   /** Null: OpenCode has no such thing. */
   async #ask<Data>(address: string): Promise<{ data: Data; cursor?: { next?: string } } | null> {
-    const response = await this.services.openCode.request(address)
+    const response = await this.services.openCode.request(address, { signal: AbortSignal.timeout(longestAnswer) })
     if (response.ok) return (await response.json()) as { data: Data }
     await response.body?.cancel()
     if (response.status === 404) return null

@@ -104,6 +104,7 @@ function attachFileReferenceLinks(container: HTMLElement, options: FileLinksOpti
   changes.observe(container, { childList: true, subtree: true })
   // Before the rules for links, which know only addresses.
   container.addEventListener('click', handleActivation, { capture: true, signal })
+  container.addEventListener('auxclick', (event) => event.button === 1 && handleActivation(event), { capture: true, signal })
   container.addEventListener(
     'keydown',
     (event) => {

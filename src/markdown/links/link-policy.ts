@@ -26,8 +26,7 @@ function attachMarkdownLinkPolicy(container: HTMLElement, policy: LinkPolicy): (
     if (!link || event.defaultPrevented) return
     if (policy.openSessionLink?.(address, policy.ownOrigins)) return event.preventDefault()
     if (isAppLink(address)) return takeAppLink(event, address)
-    // Seen from a text there is no page around it: the browser would open this application once more.
-    if (!/^[a-z][a-z0-9+.-]*:|^\/\//i.test(address)) return event.preventDefault()
+    if (!namesPlace(address)) return event.preventDefault()
     if (!policy.allowExternalHttp || !isPlainActivation(event) || !/^https?:$/.test(link.protocol)) return
     event.preventDefault()
     event.stopPropagation()
@@ -44,8 +43,10 @@ function attachMarkdownLinkPolicy(container: HTMLElement, policy: LinkPolicy): (
   container.addEventListener(
     'auxclick',
     (event) => {
-      const address = findLink(event)?.getAttribute('href') ?? ''
-      if (event.button === 1 && isAppLink(address)) takeAppLink(event, address)
+      const address = findLink(event)?.getAttribute('href')
+      if (event.button !== 1 || address == null) return
+      if (isAppLink(address)) takeAppLink(event, address)
+      else if (!namesPlace(address)) event.preventDefault()
     },
     { signal },
   )
@@ -53,6 +54,11 @@ function attachMarkdownLinkPolicy(container: HTMLElement, policy: LinkPolicy): (
   const refuseDrag = (event: DragEvent) => isAppLink(findLink(event)?.getAttribute('href') ?? '') && event.preventDefault()
   container.addEventListener('dragstart', refuseDrag, { signal })
   return () => controller.abort()
+}
+
+/** Any other address begins at the page around it. A text has none: the browser would open this application once more. */
+function namesPlace(address: string): boolean {
+  return /^[a-z][a-z0-9+.-]*:|^\/\//i.test(address)
 }
 
 function findLink({ target }: Event): HTMLAnchorElement | null {

@@ -8,6 +8,7 @@ test.each([
   ['https://git.example/{owner}/{repository}/tree/{branch}', 'https://git.example/sea/boats/harbor/tree/feature/Dark%20Mode'],
   ['https://{repository}-{branch}.preview.example/?of={branch}', 'https://harbor-feature-dark-mode.preview.example/?of=feature/Dark%20Mode'],
   ['http://localhost:3000/{commit}', null],
+  ['http://localhost:3000/{constructor}', null],
   ['javascript://{branch}', null],
 ])('%s leads to %s', (text, expected) => {
   const address = readNamedAddress(text)

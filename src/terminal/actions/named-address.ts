@@ -22,7 +22,7 @@ export function readNamedAddress(text: string): string | null {
 export function fillAddress(address: string, values: AddressValues): string | null {
   let isKnown = true
   const filled = address.replace(namedValue, (_all, name: string, place: number) => {
-    const value = values[name]
+    const value = Object.hasOwn(values, name) ? values[name] : undefined
     if (!value) isKnown = false
     else if (beginsServerName.test(address.slice(0, place))) return value.toLowerCase().replace(/[^a-z\d]+/g, '-').replace(/^-|-$/g, '')
     return value?.split('/').map(encodeURIComponent).join('/') ?? ''

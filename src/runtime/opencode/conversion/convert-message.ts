@@ -93,8 +93,9 @@ export function convertUserContent(
   return parts
 }
 
-function attachmentUrl({ data, mime, source }: PromptFileAttachment): string {
-  return !data && source.type === 'uri' ? source.uri : `data:${mime};base64,${data}`
+/** One that says neither what it holds nor where it lies is empty. */
+function attachmentUrl({ data, mime, source }: Partial<PromptFileAttachment>): string {
+  return !data && source?.type === 'uri' ? source.uri : `data:${mime};base64,${data ?? ''}`
 }
 
 /** `created` and `completed` are the message's: texts carry no times of their own. */

@@ -72,6 +72,11 @@ test.each([
   expect(parts).toMatchObject([{ tool: expect.any(String), state: { status: 'completed', time: { start: 1 } } }, text])
 })
 
+test('an attachment without content or place costs nothing but itself', () => {
+  const message = { id: 'm', type: 'user', time: { created: 1 }, text: 'Look', files: [{ mime: 'image/png' }] }
+  expect(convertSessionMessage(message as unknown as SessionMessageInfo, 's')!.parts).toMatchObject([{ text: 'Look' }, { type: 'file' }])
+})
+
 test.each([
   ['permission.refused', true], ['question.dismissed', true], ['question.empty', undefined], ['file.missing', undefined],
 ])('a call that ended with "%s" was refused by the user: %s', (type, isRefused) => expect(isRefusal({ type, message: 'No' })).toBe(isRefused))
