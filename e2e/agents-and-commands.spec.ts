@@ -140,7 +140,7 @@ test('a newcomer makes a command, a skill and a snippet, and OpenCode knows them
   await expect(settings).toBeHidden()
   await expect.poll(async () => {
     const headers = { 'content-type': 'application/json' }
-    const answer = await fetch(`${workspace.address}/api/config/expand-snippets`, { method: 'POST', headers, body: '{"text":"#simple"}' })
+    const answer = await fetch(`${workspace.address}/api/config/snippets/expand`, { method: 'POST', headers, body: '{"text":"#simple"}' })
     return answer.json()
   }).toEqual({ text: 'In plain words.' })
 })

@@ -301,11 +301,13 @@ describe('single catalogues', () => {
     await add('loop', 'again #loop', { description: 'Names itself' })
     expect((await add('fix', 'x')).status).toBe(409)
     const expand = async (text: string, directory?: null) => {
-      return (await room.call('POST', '/api/config/expand-snippets', { text }, directory)).body.text
+      return (await room.call('POST', '/api/config/snippets/expand', { text }, directory)).body.text
     }
     expect(await expand('#f #fix-all #fix-later #fixed #unknown $& https://x.y/a#fix')).toBe(
       'Fix it, briefly. Fix all Fix it, briefly.-later #fixed #unknown $& https://x.y/a#fix')
     expect(await expand('#tone #loop', null)).toBe('politely again #loop')
+    await add('expand', 'Say more')
+    expect(await expand('#expand')).toBe('Say more')
     expect((await room.call('PATCH', '/api/config/snippets/loop', { description: '', content: '  a\n  b' })).status).toBe(204)
     expect((await room.call('GET', '/api/config/snippets')).body).toContainEqual({
       name: 'loop', content: '  a\n  b', aliases: [], scope: 'global', source: 'global',

@@ -37,6 +37,11 @@ it('a changed configuration stops nobody at work, and the agent keeps our tools'
   expect(await client.session.active()).toHaveProperty(session.id)
   expect(await tools()).toContain('old')
 
+  // The change still waits when the connection was lost in between.
+  const isBack = new Promise<void>((resolve) => void server.services.openCode.onGap(resolve))
+  openCode.breakStreams()
+  await isBack
+
   await client.session.interrupt({ sessionID: session.id })
   await expect.poll(tools).toEqual([agentToolServerName])
 })

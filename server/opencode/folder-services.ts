@@ -23,7 +23,10 @@ export function createFolderServices({ openCode, stream, log }: Options): Folder
     const idle = [...waiting].filter(([directory]) => !busy.has(directory))
     for (const [directory] of idle) waiting.delete(directory)
     await Promise.all(idle.map(async ([directory, followers]) => {
-      await drop(directory, true)
+      await drop(directory, true).catch((error: unknown) => {
+        waiting.set(directory, [...followers, ...(waiting.get(directory) ?? [])])
+        throw error
+      })
       for (const follow of followers) follow()
     }))
   }
@@ -35,8 +38,8 @@ export function createFolderServices({ openCode, stream, log }: Options): Folder
   openCode.onEvent(({ type }) => {
     if (/^session\.execution\.(succeeded|failed|interrupted)$/.test(type)) considerWaiting()
   })
-  // An OpenCode that starts anew reads everything anew.
-  openCode.onGap(() => waiting.clear())
+  // Sessions may have ended unheard. Whether OpenCode has started anew, and so read everything already, nobody can tell.
+  openCode.onGap(considerWaiting)
 
   return {
     release: (directory) => drop(directory, false),

@@ -1,4 +1,5 @@
 import { translateNow } from '../i18n/translate-now'
+import { openInChat } from '../shell/show-chat'
 import { toast } from '../ui/toast'
 import { setCurrentSession } from './current-session'
 import { useSessionUiStore } from './session-ui-store'
@@ -33,5 +34,5 @@ export function openSessionFor(attention: Attention, session: { id: string; dire
   if (!attention.hasMoved()) {
     open()
     toast.success(text)
-  } else toast.success(text, { duration: 10_000, action: { label: translateNow('common.open'), onClick: open } })
+  } else toast.success(text, { duration: 10_000, action: { label: translateNow('common.open'), onClick: () => void openInChat(open) } })
 }

@@ -43,3 +43,8 @@ export async function returnToChat(): Promise<boolean> {
   showChat()
   return true
 }
+
+/** For the button of a notice: by the time that is pressed, anything may lie over the chat. */
+export async function openInChat(open: () => void): Promise<void> {
+  if (await returnToChat()) open()
+}

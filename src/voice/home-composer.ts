@@ -5,7 +5,7 @@ import { chatsProjectId, isInChatDirectory } from '../sessions/directories/chat-
 import { type DraftIdentity, draftKey } from '../sessions/drafts/composer-drafts'
 import { openNewSessionDraft } from '../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../sessions/session-ui-store'
-import { useUIStore } from '../shell/ui-store'
+import { openInChat } from '../shell/show-chat'
 import { isForgottenSession } from '../sync/forget-session'
 import { isCovered, shownComposers } from './shown-composers'
 
@@ -61,8 +61,8 @@ export function followHome(first: Composer) {
 }
 
 export function showDraft({ sessionId, directory }: DraftIdentity): void {
-  useUIStore.getState().setSettingsDialogOpen(false)
-  useUIStore.getState().closeMainSurfaces()
-  if (sessionId) setCurrentSession(sessionId, directory)
-  else openNewSessionDraft(directory === chatsProjectId ? { target: 'chat' } : { directoryOverride: directory })
+  void openInChat(() => {
+    if (sessionId) setCurrentSession(sessionId, directory)
+    else openNewSessionDraft(directory === chatsProjectId ? { target: 'chat' } : { directoryOverride: directory })
+  })
 }

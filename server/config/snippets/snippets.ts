@@ -25,16 +25,13 @@ export const snippetsRoom: Room = ({ http }, { workspace }) => {
     return answerJson(await listSnippets(places))
   }))
 
-  http.post('/api/config/expand-snippets', fileCall(async (context) => {
-    const { places } = await readTarget(context.req.raw, workspace)
-    const { text } = await readBody(context.req.raw, snippetExpansion)
-    return answerJson({ text: expandSnippets(text, await listSnippets(places)) })
-  }))
-
   http.post(`${path}/:name`, fileCall(async (context) => {
     const target = await readTarget(context.req.raw, workspace)
-    const { content: text, scope, ...fields } = await readBody(context.req.raw, newSnippet)
     const name = readName(context)
+    // A snippet may have the name of this call, too: what is sent tells them apart.
+    const request = await readBody(context.req.raw, name === 'expand' ? snippetExpansion.or(newSnippet) : newSnippet)
+    if ('text' in request) return answerJson({ text: expandSnippets(request.text, await listSnippets(target.places)) })
+    const { content: text, scope, ...fields } = request
     const folder = folderOf(placeFor(target, scope === 'project' ? 'project' : 'user'))
     await inTurn(async () => {
       const file = await pathInside(folder, `${name}.md`)

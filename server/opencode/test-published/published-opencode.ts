@@ -70,6 +70,11 @@ export class PublishedOpenCode {
     }
   }
 
+  /** The connection fails, and nothing else does. */
+  breakStreams(): void {
+    for (const stream of this.#streams) stream.destroy()
+  }
+
   // ---- calls
 
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {

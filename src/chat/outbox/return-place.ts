@@ -4,6 +4,7 @@ import { setCurrentSession } from '../../sessions/current-session'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { openInChat } from '../../shell/show-chat'
 import { findSession } from '../../sync/session-family'
 import type { ComposerTarget } from '../composer/composer-types'
 import type { ReturnPlace } from '../sending/send-failure'
@@ -15,8 +16,9 @@ export function findReturnPlace({ runtimeKey, sessionId, identity, contextTarget
   if (isShown || inputKey !== null || runtimeKey !== getRuntimeKey()) return undefined
   if (sessionId) {
     const title = findSession(sessionId)?.title.trim() || translateNow('sessions.sidebar.session.untitled')
-    return { name: translateNow('chat.chatInput.toast.inSession', { title }), open: () => setCurrentSession(sessionId, identity.directory) }
+    const open = () => void openInChat(() => setCurrentSession(sessionId, identity.directory))
+    return { name: translateNow('chat.chatInput.toast.inSession', { title }), open }
   }
   const place = identity.directory === chatsProjectId ? ({ target: 'chat' } as const) : { directoryOverride: contextTarget.directory }
-  return { name: translateNow('chat.chatInput.toast.inNewSession'), open: () => openNewSessionDraft(place) }
+  return { name: translateNow('chat.chatInput.toast.inNewSession'), open: () => void openInChat(() => openNewSessionDraft(place)) }
 }

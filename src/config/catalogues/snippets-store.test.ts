@@ -13,7 +13,7 @@ beforeEach(async () => {
     'GET /api/config/snippets': () => stored,
     'PATCH /api/config/snippets/greeting': null,
     'DELETE /api/config/snippets/greeting': null,
-    'POST /api/config/expand-snippets': { text: 'Hello!' },
+    'POST /api/config/snippets/expand': { text: 'Hello!' },
   })
   // A write is the one way to have the list read anew.
   await store().deleteSnippet('greeting')
@@ -37,6 +37,6 @@ test('only texts that may refer to a snippet go to the server', async () => {
   const texts = ['No reference', '# Title', 'See #12', '#hi', 'x #greeting-card']
   expect(await Promise.all(texts.map((text) => store().expandText(text)))).toEqual([...texts.slice(0, 3), 'Hello!', 'Hello!'])
   expect(store().getSnippetByName('hi')?.name).toBe('greeting')
-  server.answers['POST /api/config/expand-snippets'] = () => Response.json({ error: 'Too deep' }, { status: 400 })
+  server.answers['POST /api/config/snippets/expand'] = () => Response.json({ error: 'Too deep' }, { status: 400 })
   await expect(store().expandText('#hi')).rejects.toThrow('Too deep')
 })

@@ -85,7 +85,7 @@ export const useSnippetsStore = create<SnippetsState>()((set, get) => ({
     const mayRefer = references.some((reference) => names.some((name) => reference.startsWith(name)))
     if (catalogue.isFresh(directory) && !mayRefer) return text
     const request = { method: 'POST', directory: directoryOrDefault(directory), body: { text }, failure: 'Failed to expand snippets' }
-    const answer = await requestConfig('/api/config/expand-snippets', request)
+    const answer = await requestConfig('/api/config/snippets/expand', request)
     return (answer as { text?: string } | null)?.text ?? text
   },
 }))

@@ -28,11 +28,9 @@ function describeTree(mode: RemovalMode, session: SessionRecord) {
   return { descendantIds, sessionIds, runIds: listRunsToStop(sessionIds) }
 }
 
-type RemovalOptions = { skipConfirm?: boolean; findFocus?: FindFocus }
-
-export function requestSessionRemoval(mode: RemovalMode, session: SessionRecord, { skipConfirm, findFocus }: RemovalOptions = {}): void {
+export function requestSessionRemoval(mode: RemovalMode, session: SessionRecord, { findFocus }: { findFocus?: FindFocus } = {}): void {
   const tree = describeTree(mode, session)
-  if (!skipConfirm && wantsQuestion(mode, tree)) askQuestion({ kind: 'session', mode, session, ...tree, findFocus })
+  if (wantsQuestion(mode, tree)) askQuestion({ kind: 'session', mode, session, ...tree, findFocus })
   else void deleteOrArchiveSessionTree(mode, session, tree.descendantIds, t)
 }
 

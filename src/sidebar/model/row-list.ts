@@ -1,4 +1,3 @@
-import { normalizeCandidatePath } from '../../lib/paths'
 import { isPinnedIn } from './project-sections'
 import type { SidebarRowModelInput } from './row-model-input'
 import { indexSessionForest, type SessionNode } from './session-node'
@@ -84,15 +83,15 @@ export class RowList {
   /** A row for the session, and for its children as far as they are expanded. */
   addTree(root: SessionNode, place: TreePlace): void {
     const { search, expandedParents, pinnedSessionIds } = this.input
-    const { containerKey, projectId, ownerKey, selectionScopeKey, archived, renderContext, secondaryMeta } = place
+    const { containerKey, projectId, groupDirectory, ownerKey, selectionScopeKey, archived, renderContext, secondaryMeta } = place
     const forest = root.children.length > 0 ? indexSessionForest([root]) : null
     const offset = this.selectionDescendantIds.length
     for (const id of forest?.preorderIds ?? []) this.selectionDescendantIds.push(id)
 
-    const waiting = [{ node: root, depth: place.depth, groupDirectory: place.groupDirectory }]
+    const waiting = [{ node: root, depth: place.depth }]
     for (let next = waiting.pop(); next; next = waiting.pop()) {
-      const { node, depth, groupDirectory } = next
-      const { id, directory } = node.session
+      const { node, depth } = next
+      const { id } = node.session
       const hasChildren = node.children.length > 0
       const canExpand = hasChildren && isNestingContext(renderContext)
       const expanded = canExpand && (search !== null || expandedParents.has(expansionKey(renderContext, archived, id)))
@@ -106,9 +105,7 @@ export class RowList {
       const range = hasChildren ? forest?.subtreeRangeByNode.get(node) : undefined
       const descendantRange = range && ([offset + range[0] + 1, offset + range[1]] as const)
       this.selectionEntries.push({ id, rowKey, scopeKey: selectionScopeKey, groupDirectory, archived, descendantRange })
-      if (!expanded) continue
-      const inherited = normalizeCandidatePath(directory) ?? groupDirectory
-      for (const child of node.children.toReversed()) waiting.push({ node: child, depth: depth + 1, groupDirectory: inherited })
+      if (expanded) for (const child of node.children.toReversed()) waiting.push({ node: child, depth: depth + 1 })
     }
   }
 

@@ -81,6 +81,7 @@ export type SessionRow = Row<'session', {
   node: SessionNode
   depth: number
   projectId: string | null
+  /** Of the group in which it shows, also as a sub-session. It can lie in the folders there. */
   groupDirectory: string | null
   /** Between the folders of one owner, a project or the chats, a session can be moved. */
   ownerKey: string | null

@@ -4,7 +4,7 @@ import { commitAs } from '../../git/identities/commit-as'
 import { useProjectIdentity } from '../../git/identities/project-identity'
 import { useI18n } from '../../i18n/i18n-provider'
 import { toggleSetMember } from '../../lib/collections'
-import { formatPathForDisplay, normalizePath, parentDirectory, pathBaseName } from '../../lib/paths'
+import { formatPathForDisplay, isPathWithin, normalizePath, parentDirectory, pathBaseName } from '../../lib/paths'
 import { isDesktopLocalRuntime, pickDesktopDirectory } from '../../runtime/desktop-bridge'
 import { useDeviceInfo } from '../../runtime/platform'
 import { findChatInput } from '../../sessions/chat-scope'
@@ -53,9 +53,9 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
   const isListed = listing.entries.some(({ name, isDirectory }) => isDirectory && name === typed.name)
   const isNew = listing.status === 'missing' || (listing.status === 'ready' && typed.name !== '' && !isListed)
   const addsTicked = !isClone && ticked.size > 0
-  // The agent may do everything in a project, and Enter would be enough.
-  const isHome = target === home && !projectPaths.has(home)
-  const canConfirm = !isBusy && (addsTicked || (target !== '' && (isClone || (listing.status !== 'failed' && !isNew && !isHome))))
+  // The agent may do everything in a project, and Enter would be enough to give it all that the user has.
+  const isTooWide = isPathWithin(home, target) && !projectPaths.has(target)
+  const canConfirm = !isBusy && (addsTicked || (target !== '' && (isClone || (listing.status !== 'failed' && !isNew && !isTooWide))))
 
   async function finish(adding: Promise<boolean>): Promise<boolean> {
     setAdding(true)

@@ -54,6 +54,12 @@ export function recordSessionError(sessionId: string, directory: string, error: 
   keep(bySession)
 }
 
+/** Why the run failed that a message of this time belongs to, where that was heard. */
+export function findRecordedSessionError(sessionId: string, since: number): SessionStructuredError | undefined {
+  const { time, error } = useRecordedErrors.getState().bySession.get(sessionId) ?? {}
+  return error && time! >= since ? { type: error.name, message: error.message } : undefined
+}
+
 /** A new run begins: what the last one told is over. */
 export function clearRecordedSessionError(sessionId: string): void {
   const { bySession } = useRecordedErrors.getState()

@@ -3,6 +3,7 @@ import type { AssistantMessage, MessageRecord, PartRecord } from '../../runtime/
 import type { ChildStore, ChildStoreState } from '../directories/child-store'
 import { interruptTool, isOpenTool } from '../messages/merge-parts'
 import { sortedSearch } from '../messages/message-order'
+import { findRecordedSessionError } from './session-errors'
 
 export type ClosedMessage = {
   messageID: string
@@ -45,9 +46,9 @@ export function settleSessionFromOutcome(store: ChildStore, sessionID: string): 
   const { found, index } = sortedSearch(state.session, sessionID)
   const outcome = found ? state.session[index]!.outcome : undefined
   if (outcome !== 'interrupted' && outcome !== 'failed') return
-  // The answer itself says why its run failed.
-  const answer = outcome === 'failed' ? state.message[sessionID]?.findLast(({ role }) => role === 'assistant') : undefined
-  const error = answer?.role === 'assistant' ? answer.error : undefined
+  // The answer itself says why its run failed, or OpenCode has told.
+  const answer = outcome === 'failed' ? state.message[sessionID]?.findLast((message) => message.role === 'assistant') : undefined
+  const error = answer && (answer.error ?? findRecordedSessionError(sessionID, answer.time.created))
   const closed = closeOpenAssistantMessage(state, sessionID, Date.now(), error)
   if (closed) store.setState(withClosedMessage(state, sessionID, closed))
 }

@@ -1,5 +1,6 @@
 import { useCommandsStore } from '../../../config/catalogues/commands-store'
 import { splitSlashInput } from '../../../lib/slash-input'
+import { isVSCodeWebView } from '../../../runtime/platform'
 import { useUIStore } from '../../../shell/ui-store'
 import type { InputMode } from '../../sending/send-types'
 import type { ComposerTarget } from '../composer-types'
@@ -25,6 +26,9 @@ export type ActionCommand = { kind: 'action'; name: (typeof actions)[number]; ar
 export type PromptCommand = { kind: 'prompt'; name: keyof typeof magicPrompts; argument: string }
 export type ComposerCommand = ActionCommand | PromptCommand | { kind: 'side-question'; argument: string }
 
+/** For what takes much of it: phones have none, nor has the column of an editor. */
+export const hasRoom = () => !useUIStore.getState().isMobile && !isVSCodeWebView()
+
 /** Null for a text that goes out as it is. */
 export function parseComposerCommand(text: string, inputMode: InputMode, hasSession: boolean): ComposerCommand | null {
   const slash = inputMode === 'normal' ? splitSlashInput(text.trimStart()) : null
@@ -35,7 +39,7 @@ export function parseComposerCommand(text: string, inputMode: InputMode, hasSess
     return hasSession || name !== 'summary' ? { kind: 'prompt', name: name as PromptCommand['name'], argument } : null
   }
   if (name === 'btw') return hasSession ? { kind: 'side-question', argument } : null
-  if (name === 'handoff-review' && useUIStore.getState().isMobile) return null
+  if (name === 'handoff-review' && !hasRoom()) return null
   const action = actions.find((known) => known === name)
   // "/undo the renaming" is a wish to the agent: the action would throw the words away.
   return action && (action === 'fork' || !argument) ? { kind: 'action', name: action, argument } : null

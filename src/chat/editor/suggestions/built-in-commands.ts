@@ -7,7 +7,7 @@ export type BuiltInCommand = {
   worksInDraft?: true
   /** It takes no words: choosing it is enough. */
   runsAtOnce?: true
-  /** What it opens has no place on a phone. */
+  /** What it opens has no place on a phone or in the column of an editor. */
   needsRoom?: true
   /** OpenCode's own; the others are Morvalen's. */
   isBuiltIn?: true

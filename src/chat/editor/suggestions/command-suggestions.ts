@@ -1,9 +1,9 @@
 import { type CommandRecord, isBuiltInCommand } from '../../../config/catalogues/commands-store'
 import type { Translate } from '../../../i18n/translate'
 import { definedOnly } from '../../../runtime/opencode/defined-only'
-import { useUIStore } from '../../../shell/ui-store'
 import { fuzzyFilter } from '../../../ui/fuzzy'
 import type { IconName } from '../../../ui/icons/icon'
+import { hasRoom } from '../../composer/submit/composer-commands'
 import { builtInCommands } from './built-in-commands'
 
 export type CommandSuggestion = {
@@ -23,7 +23,7 @@ export function listCommandSuggestions(
   t: Translate,
 ): CommandSuggestion[] {
   const offered = builtInCommands.filter(({ worksInDraft, needsRoom }) => {
-    return needsRoom ? chat === 'session' && !useUIStore.getState().isMobile : chat === 'session' || (chat === 'draft' && worksInDraft)
+    return needsRoom ? chat === 'session' && hasRoom() : chat === 'session' || (chat === 'draft' && worksInDraft)
   })
   // On the side they would be about the session behind it.
   const served = chat === 'side' ? commands.filter(({ name }) => !builtInCommands.some((builtIn) => builtIn.name === name)) : commands

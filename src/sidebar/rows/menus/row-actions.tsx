@@ -62,7 +62,7 @@ export function RowActions({ row, menuPlace, onRename, findFocus }: RowActionsPr
   )
 }
 
-/** With Shift it deletes, and doesn't ask. */
+/** With Shift it deletes. */
 function ArchiveOrDeleteButton({ session, findFocus }: { session: SessionRecord; findFocus: FindFocus }) {
   const { t } = useI18n()
   const deletes = useShiftHeld()
@@ -74,7 +74,7 @@ function ArchiveOrDeleteButton({ session, findFocus }: { session: SessionRecord;
       onClick={({ shiftKey, detail }) => {
         // The second half of a double click meets the row that has moved up.
         if (detail > 1) return
-        requestSessionRemoval(shiftKey ? 'delete' : 'archive', session, { skipConfirm: shiftKey, findFocus })
+        requestSessionRemoval(shiftKey ? 'delete' : 'archive', session, { findFocus })
       }}
     />
   )
