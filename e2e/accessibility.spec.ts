@@ -153,7 +153,7 @@ for (const [name, viewport] of [['a wide window', undefined], ['a page enlarged 
       await composerOf(page).focus()
       await press(page, 'Alt+t Tab')
       await expect(notices.getByRole('button', { name: 'Open session' })).toBeFocused()
-      await page.keyboard.press('Escape')
+      await press(page, 'Tab Escape')
       await expect(composerOf(page)).toBeFocused()
     })
 

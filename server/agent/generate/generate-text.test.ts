@@ -39,4 +39,5 @@ test('takes plain text from the conversation', () => {
   const message = { type: 'user', id: 'msg_1', time: { created: 1 }, text: 'Explain the parser. In short.' } as const
   expect(generateText('Write a short title for this conversation.', [message])).toBe('Explain the parser')
   expect(generateText('Say what was asked.', [message])).toBe('Explain the parser. In short.')
+  expect(generateText('Sum it up.\nThe reply:\nRounded.\n\n- **Cause:** `scale` did not', [])).toBe('Rounded. Cause: scale did not')
 })

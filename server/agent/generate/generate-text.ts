@@ -36,9 +36,14 @@ function headline({ files, text }: Material): string {
 
 function summary({ files, text }: Material): string {
   if (files.length > 0) return points({ files, text }).map((point) => `- ${point}`).join('\n')
-  const plain = text.replace(/```[\s\S]*?(```|$)/g, ' ').replace(/\s+/g, ' ').trim()
+  const plain = withoutMarks(text).replace(/\s+/g, ' ').trim()
   const sentences = plain.match(/[^.!?]+[.!?]*/g) ?? []
   return sentences.slice(0, 3).join('').trim().slice(0, 600) || 'There is nothing to summarise.'
+}
+
+/** Where a summary is shown, nothing draws Markdown. */
+function withoutMarks(text: string): string {
+  return text.replace(/```[\s\S]*?(```|$)|<\/?[a-z][^>]*>/g, ' ').replace(/^[ \t>]*(?:[-*+]|#+)[ \t]+|\*\*|`/gm, '')
 }
 
 function points({ files, text }: Material): string[] {

@@ -16,6 +16,9 @@ import { defaultsSection, lookSection } from './project-tabs'
 
 type ProjectProps = { project: ProjectRecord }
 
+/** Seven in a row, so that they have room beside their label. */
+const choicesWidth = 'max-w-56 pointer-coarse:max-w-none'
+
 const change = ({ id }: ProjectRecord, patch: ProjectMetaPatch) => useProjectsStore.getState().updateProjectMeta(id, patch)
 
 export function ProjectGeneral({ project }: ProjectProps) {
@@ -40,7 +43,9 @@ export function ProjectGeneral({ project }: ProjectProps) {
           ),
           'projects.color': (
             <SettingsCardRow key="color" label={t('sessions.sidebar.projectEdit.color')} settingsItem="projects.color">
-              <ProjectColorChoices color={resolveProjectColor(project.color)} onChange={(color) => change(project, { color })} />
+              <div className={choicesWidth}>
+                <ProjectColorChoices color={resolveProjectColor(project.color)} onChange={(color) => change(project, { color })} />
+              </div>
             </SettingsCardRow>
           ),
           'projects.icon': (
@@ -51,7 +56,7 @@ export function ProjectGeneral({ project }: ProjectProps) {
               settingsItem="projects.icon"
               isMuted={Boolean(iconImage)}
             >
-              <div className="max-w-56 pointer-coarse:max-w-none">
+              <div className={choicesWidth}>
                 <ProjectSymbolChoices icon={icon} label={label} onChange={(next) => change(project, { icon: next })} />
               </div>
             </SettingsCardRow>

@@ -7,6 +7,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { StatusBadge } from '../../ui/badges'
 import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
+import { Icon } from '../../ui/icons/icon'
 import { ProviderLogo } from '../../ui/icons/provider-logo'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
@@ -36,8 +37,10 @@ export function ProviderRow({ provider, showsRest }: { provider: LimitProvider; 
     <SettingsCardRow
       label={
         <span className="flex items-center gap-2">
-          {/* Names stand in one column, also those of providers without a logo. */}
-          <span className="size-4 shrink-0"><ProviderLogo providerId={modelProviderOf(id)} alt="" /></span>
+          <span aria-hidden="true" className="size-4 shrink-0 *:not-first:hidden">
+            <ProviderLogo providerId={modelProviderOf(id)} alt="" />
+            <Icon name="cloud" className="text-muted-foreground" />
+          </span>
           <bdi>{name}</bdi>
           {plan && <StatusBadge><bdi>{plan}</bdi></StatusBadge>}
           {entry?.isLoading && <Spinner className="size-3.5 text-muted-foreground" />}

@@ -39,8 +39,10 @@ export function AnswerFooter(props: AnswerFooterProps) {
   const time = formatMessageTime(info.time.completed ?? info.time.created, useUIStore((state) => state.timeFormatPreference))
   const actions = useAnswerActions(props)
   const hoverClasses = !isLatestTurn && !alwaysShowActions && shownOnHoverClasses
+  // The first sign stands below the text, not the edge of its button.
+  const startClasses = alwaysShowActions ? '-ms-3.5' : '-ms-1.5'
   return (
-    <div data-message-actions="true" className={mergeClassNames('-ms-1.5 flex min-h-7 items-center gap-2 select-none', hoverClasses)}>
+    <div data-message-actions="true" className={mergeClassNames('flex min-h-7 items-center gap-2 select-none', startClasses, hoverClasses)}>
       {alwaysShowActions ? <MessageActionSheet actions={actions} heading={time} /> : <MessageActionRow actions={actions} />}
       <AnswerFacts info={info} time={time} turnVariant={assistantVariant} turnStart={userMessageCreatedAt} />
     </div>

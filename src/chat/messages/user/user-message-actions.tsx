@@ -30,7 +30,7 @@ export function UserMessageActions({ info, parts }: { info: MessageRecord; parts
   }
   const actions = [text && copy, text && pin, ...branchActions].filter((action) => !!action)
 
-  if (alwaysShowActions) return <div data-message-actions="true"><MessageActionSheet actions={actions} heading={time} /></div>
+  if (alwaysShowActions) return <div data-message-actions="true" className="-me-3.5"><MessageActionSheet actions={actions} heading={time} /></div>
   return (
     <div data-message-actions="true" className={`flex h-7 items-center gap-1.5 select-none ${shownOnHoverClasses}`}>
       {time && (

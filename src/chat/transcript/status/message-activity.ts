@@ -20,7 +20,7 @@ const countedActivities = {
 } as const
 const plainActivities = {
   grep: 'searching', glob: 'searching', websearch: 'researching', codesearch: 'researching', webfetch: 'fetching',
-  execute: 'scripting', morvalen_render: 'drawing',
+  execute: 'scripting', morvalen_render: 'drawing', todo: 'planning',
 } as const
 
 /** What the agent is doing, by the last part of its answer that has not ended. */

@@ -1,4 +1,4 @@
-import { useConfigStore } from '../../../config/config-store'
+import { useIsDemonstration } from '../../../config/models/use-is-demonstration'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { isVSCodeWebView } from '../../../runtime/platform'
 import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
@@ -59,8 +59,7 @@ const showCommand = '/show'
 
 function DemonstrationNote() {
   const { t } = useI18n()
-  const isDemonstration = useConfigStore((state) => state.providers.some(({ id }) => id === 'demonstration'))
-  if (!isDemonstration) return null
+  if (!useIsDemonstration()) return null
   const send = () => useComposerInputStore.getState().requestPresetSubmit(showCommand, 'command')
   const [before, after] = t('chat.start.demonstration').split('{command}')
   return (

@@ -59,6 +59,7 @@ export const transcript = {
   'chat.statusRow.activity.researching': 'searching the web',
   'chat.statusRow.activity.fetching': 'reading a web page',
   'chat.statusRow.activity.scripting': 'running a script',
+  'chat.statusRow.activity.planning': 'updating the plan',
   'chat.statusRow.activity.drawing': 'drawing a page',
   'chat.statusRow.activity.asking': 'waiting for your answer',
   'chat.statusRow.activity.using': 'using {tool}',

@@ -27,6 +27,7 @@ export const providers = {
 
   // What can be connected
   'settings.providers.connect.description': 'Choose whose models you want to use.',
+  'settings.providers.connect.demonstration': 'The demonstration agent has only scripted ones. Real providers come with OpenCode.',
   'settings.providers.connect.searchPlaceholder': 'Search providers',
   'settings.providers.connect.popular': 'Popular',
   'settings.providers.connect.recommended': 'Recommended',

@@ -2,12 +2,15 @@ import { type ReactNode, useState } from 'react'
 import { findKeyMethod, type IntegrationRecord, listSignInMethods } from '../../../config/models/accounts/integrations'
 import { loadIntegrations, useIntegrationsStore } from '../../../config/models/accounts/integrations-store'
 import { beginCustomProvider, isDraftTyped, useCustomProviderDraft } from '../../../config/models/custom/draft-store'
+import { useIsDemonstration } from '../../../config/models/use-is-demonstration'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { TranslationKey } from '../../../i18n/translate'
 import { useDeviceInfo } from '../../../runtime/platform'
+import { useUIStore } from '../../../shell/ui-store'
 import { StatusBadge } from '../../../ui/badges'
 import { Button } from '../../../ui/button'
 import { fuzzyFilter, matchesFuzzyQuery } from '../../../ui/fuzzy'
+import { LinkButton } from '../../../ui/link-button'
 import { SettingsPageFrame } from '../../kit/page-frame'
 import { PageProblem } from '../../kit/page-problem'
 import { SearchInput } from '../../../ui/search-input'
@@ -37,7 +40,7 @@ export function ConnectPage({ onOpen, onBack }: ConnectPageProps) {
     <SettingsPageFrame
       title={t('settings.providers.grid.connect')}
       titleLeading={<BackButton onClick={onBack} />}
-      description={t('settings.providers.connect.description')}
+      description={useIsDemonstration() ? <DemonstrationNote /> : t('settings.providers.connect.description')}
     >
       {!integrations && hasFailed ? (
         <PageProblem text={t('settings.providers.page.state.unableToLoadProviderList')} onRetry={() => loadIntegrations()} />
@@ -45,6 +48,19 @@ export function ConnectPage({ onOpen, onBack }: ConnectPageProps) {
         <ProviderConnectList providers={integrations} onOpen={onOpen} />
       )}
     </SettingsPageFrame>
+  )
+}
+
+/** Whoever has a key for a real provider would look for it in vain. */
+function DemonstrationNote() {
+  const { t } = useI18n()
+  return (
+    <p className="text-ui text-muted-foreground">
+      {t('settings.providers.connect.demonstration')}{' '}
+      <LinkButton onClick={() => useUIStore.getState().requestSettingsJump('general', 'sessions.opencode-binary')}>
+        {t('chat.start.ownAgent')}
+      </LinkButton>
+    </p>
   )
 }
 
