@@ -22,8 +22,10 @@ async function expectEverything(page: Page, text: string): Promise<void> {
   await expect(card.getByRole('button', { name: /Quote/ })).toBeVisible()
 }
 
-// Elsewhere all windows share a process, and would crash together.
-test('a draft outlives another session, a crash and a second window and goes out once @whole-browser', async ({ page, context, workspace: { agent } }) => {
+// Elsewhere all pages of a test share one process, and would crash together.
+test('a draft outlives another session, a crash and a second window and goes out once', { tag: '@whole-browser' }, async ({
+  page, context, workspace: { agent },
+}) => {
   const [session] = [await agent.createSession({ title: 'Kept' }), await agent.createSession({ title: 'Elsewhere' })]
   await agent.prompt(session, 'Hello')
   await openWindow(page, session)

@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
+import { openChat } from './composer'
 import { composerOf, recordReplies, switchTo } from './requests'
 import { expect, openWindow, test, type Workspace } from './workspace'
 
@@ -220,4 +221,28 @@ test('a request of another session is noticed, and a mode answers for its own se
   await expectReady(page, 'run far')
   await switchTo(page, 'Here')
   await expect(dockOf(page)).toBeHidden()
+})
+
+test('a mode that is chosen while the session is being made holds in it', async ({ page }) => {
+  const chat = await openChat(page)
+  const mode = chat.card.getByRole('button', { name: /^Permissions/ })
+  const choose = async (name: RegExp) => {
+    await mode.click()
+    await page.getByRole('menuitemradio', { name }).click()
+  }
+  let release!: () => void
+  const held = new Promise<void>((resolve) => (release = resolve))
+  await page.route(/\/api\/session(\?|$)/, async (route) => {
+    if (route.request().method() === 'POST') await held
+    await route.continue()
+  })
+  await choose(/^Allow all/)
+  await chat.send('Paint the ships')
+  await choose(/^Ask/)
+  // Also when the user has gone on to the next one by then.
+  await page.getByRole('button', { name: 'New session' }).first().click()
+  release()
+  await page.getByRole('tab', { name: 'Paint the ships' }).click()
+  await expect(chat.prompts).toHaveCount(1)
+  await expect(mode).toHaveText('Ask')
 })

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { askedStateSchema } from './asked-state'
+import { restoredChangesSchema } from './git-history'
 
 // The calls below /api/git that change files, index, commits and branches of one checkout. Paths are relative to its top. All
 // of them fail with git's own words in `error`; `code` is there where the window has something better to offer than these.
@@ -77,7 +78,8 @@ export const commitRequestSchema = z.object({
 })
 export type CommitRequest = z.output<typeof commitRequestSchema>
 
-export const createdCommitSchema = z.object({ commit: z.string(), branch: z.string() })
+/** It may have ended a merge. */
+export const createdCommitSchema = restoredChangesSchema.extend({ commit: z.string(), branch: z.string() })
 export type CreatedCommit = z.output<typeof createdCommitSchema>
 
 /** PUT /author: who commits, for all repositories on the machine. */

@@ -83,18 +83,25 @@ export const rebaseRequestSchema = overStashSchema.extend({ onto: z.string() })
 /** POST /cherry-pick and /revert-commit. */
 export const applyCommitRequestSchema = overStashSchema.extend({ hash: z.string() })
 
-export const mergeResultSchema = z.object({
+/** Of whatever may end an operation. */
+export const restoredChangesSchema = z.object({
+  /** Why the changes that were stashed for it are still there, though nothing is in progress. */
+  restoreFailure: z.string().optional(),
+})
+
+export const mergeResultSchema = restoredChangesSchema.extend({
   /** The operation stays in progress. */
   conflict: z.boolean(),
   conflictFiles: z.array(z.string()),
   /** Everything was here already. */
   isUnchanged: z.literal(true).optional(),
-  /** Why the changes are still in the stash, though nothing is in progress. */
-  restoreFailure: z.string().optional(),
 })
 export type MergeResult = z.output<typeof mergeResultSchema>
 
-/** POST /operation/continue answers a `MergeResult`, POST /operation/abort nothing. Another one in progress refuses it: "changed". */
+/**
+ * POST /operation/continue answers a `MergeResult`, POST /operation/abort what has become of stashed changes. Another one in progress
+ * refuses it: "changed".
+ */
 export const operationRequestSchema = z.object({ operation: gitOperationSchema.or(z.literal('bisect')), state: askedStateSchema })
 
 /** POST /reset moves the branch. "soft" keeps index and files, "mixed" the files; "hard" drops all changes. */

@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { type PendingInputMode, toRestoredAttachment, useComposerInputStore } from '../../sessions/drafts/composer-input-store'
+import { isTyping, untilTypingPauses } from '../../ui/typing'
 import { fitInsertion } from '../editor/paste-text'
 import type { Composer } from './composer-types'
 import { changeComposerText, getComposerText, joinTexts, restoreComposerText } from './content/composer-texts'
@@ -10,14 +11,22 @@ import { submitComposer } from './submit/submit-composer'
 export function useHandoffs(composer: Composer, isActive: boolean): void {
   useEffect(() => {
     if (!isActive) return undefined
-    takeHandoffs(composer)
-    // A moment later: whoever leaves a text has often just opened the chat that it is for, and this view has yet to show it.
     let timer: ReturnType<typeof setTimeout> | undefined
+    let isOver = false
+    const take = () => {
+      if (isOver) return
+      takeHandoffs(composer)
+      // A prompt that is taken back comes by itself: Enter would send it together with the command that is being typed.
+      if (isTyping() && useComposerInputStore.getState().pendingComposerRestore) void untilTypingPauses().then(take)
+    }
+    take()
+    // A moment later: whoever leaves a text has often just opened the chat that it is for, and this view has yet to show it.
     const stop = useComposerInputStore.subscribe(() => {
       clearTimeout(timer)
-      timer = setTimeout(takeHandoffs, 0, composer)
+      timer = setTimeout(take, 0)
     })
     return () => {
+      isOver = true
       clearTimeout(timer)
       stop()
     }
@@ -35,7 +44,7 @@ function takeHandoffs(composer: Composer): void {
     const isKept = pending.mode !== 'replace'
     changeComposerText(identity, { text: mergeText(held.text, pending.text, pending.mode), inputMode: isKept ? held.inputMode : 'normal' })
   }
-  const restore = input.consumePendingComposerRestore(identity)
+  const restore = isTyping() ? null : input.consumePendingComposerRestore(identity)
   if (restore) {
     restoreComposerText(identity, restore.text)
     const isNew = ({ url }: { url: string }) => !input.attachedFiles.some(({ dataUrl }) => dataUrl === url)

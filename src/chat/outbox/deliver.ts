@@ -217,7 +217,7 @@ async function send(entry: OutboxEntry, choice: SendChoice): Promise<void> {
   const queued = await Promise.all(entry.message.taken.map(async (item) => {
     return { ...item, attachments: await keepExisting(item.attachments ?? []) }
   }))
-  const { text, attachments, agentMention, additionalParts, skillNames: names } = mergeQueuedSend(queued, own)
+  const { text, attachments, agentMention, additionalParts, skillNames: names } = mergeQueuedSend(queued, own, content.precedes)
   const prompt = command && (await renderPromptCommand(command.name, text))
   const parts = prompt ? [...additionalParts, { text: wrapSystemNote(prompt.instructions), synthetic: true }] : additionalParts
   if (!text && attachments.length === 0 && parts.length === 0) return

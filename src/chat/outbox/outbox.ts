@@ -10,7 +10,7 @@ import { draftKey } from '../../sessions/drafts/composer-drafts'
 import { findLeftNotes, lockNote } from '../../sessions/page-notes'
 import { returnToQueue } from '../../sessions/queue/message-queue'
 import { type QueuedMessage, queueTarget } from '../../sessions/queue/message-queue-store'
-import { type NewSessionDraft, useSessionUiStore } from '../../sessions/session-ui-store'
+import { type NewSessionDraft, type PermissionMode, useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
 import { say } from '../../ui/say'
 import type { ComposerTarget } from '../composer/composer-types'
@@ -219,6 +219,19 @@ export function redirectOutbox(from: ContentPlace, { identity, contextTarget, in
 export function leaveStartingDraft(target: ComposerTarget): void {
   const entry = [...entries.values()].find(({ message: { draft } }) => draft !== null && draft.draftId === target.draftId)
   if (entry && !entry.message.rest && hasContent(readContent(target))) entry.change({ rest: takeContent(target) })
+}
+
+/** The permission mode was changed while the session is being made: it begins with that one. */
+export function changeStartingMode(draftId: number, permissionMode: PermissionMode): void {
+  for (const { message: { draft }, change } of entries.values()) {
+    if (draft?.draftId === draftId) change({ draft: { ...draft, permissionMode } })
+  }
+}
+
+/** What the user has chosen for the session by now, since its first message was sent. */
+export function readStartingMode({ sessionId, permissionMode }: NewSessionDraft): PermissionMode | undefined {
+  const isFirst = ({ draft }: OutgoingMessage) => draft !== null && draft.sessionId === sessionId
+  return useOutbox.getState().messages.find(isFirst)?.draft?.permissionMode ?? permissionMode
 }
 
 /** The user would rather not send it after all. */

@@ -21,6 +21,7 @@ import {
 import { type NewSessionDraft, useSessionUiStore } from '../../sessions/session-ui-store'
 import { getWorktreeBootstrapState, waitForWorktreeBootstrap } from '../../sessions/worktrees/worktree-bootstrap'
 import { useSessionDisplayModeStore } from '../../shell/session-display-mode-store'
+import { readStartingMode } from '../outbox/outbox'
 import { applyNewSessionPermissionMode } from '../requests/permission-modes'
 import { resolveSendSelection } from './dispatch-input'
 import { rememberSessionChoice } from './remember-choice'
@@ -69,7 +70,7 @@ export async function createSessionFromDraft(
   if (agent && selectionSource === 'manual') {
     useSelectionStore.getState().saveAgentModelForSession(session.id, agent, choice.providerID, choice.modelID)
   }
-  applyNewSessionPermissionMode(session.id, draft.permissionMode)
+  applyNewSessionPermissionMode(session.id, readStartingMode(draft))
   return { sessionId: session.id, directory, agent, syntheticParts: draft.syntheticParts ?? [] }
 }
 

@@ -42,7 +42,8 @@ export function StripList({ icon, title, hint, isOpen, onToggle, action, childre
           aria-controls={isOpen ? id : undefined}
           className={`${stripMainClasses} h-auto! min-h-6 py-0.5`}
           onMouseDown={keepFocus}
-          onClick={onToggle}
+          // The second click of a double click on a row that went, and let this one move under the pointer.
+          onClick={({ detail }) => detail <= 1 && onToggle()}
         >
           <Icon name={icon} className="size-3.5" />
           <span className="line-clamp-2 tabular-nums">{title}</span>

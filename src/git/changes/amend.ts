@@ -8,11 +8,13 @@ import { changeCommitWork, commitKey, getCommitWork } from './commit-store'
 export async function beginAmending(directory: string, commit: string): Promise<void> {
   const runtime = captureRuntime()
   const key = commitKey(directory)
-  if (getCommitWork(key).amended?.commit === commit) return
   try {
     const message = (await getCommitDetails(directory, commit)).message.trim()
-    const aside = getCommitWork(key).message || undefined
-    if (runtime.isCurrent()) changeCommitWork(key, { amended: { commit, message, aside }, message })
+    const { amended, running } = getCommitWork(key)
+    // Another click was quicker, or there is about to be another last commit.
+    if (!runtime.isCurrent() || amended?.commit === commit || running === 'commit') return
+    if (amended) stopAmending(directory)
+    changeCommitWork(key, { amended: { commit, message, aside: getCommitWork(key).message || undefined }, message })
   } catch (error) {
     toast.failure(translateNow('gitView.commit.amendFailed'), error)
   }

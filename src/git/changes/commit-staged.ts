@@ -9,6 +9,7 @@ import { getGitLog } from '../api/branches-api'
 import { createGitCommit } from '../api/changes-api'
 import { isRepositoryShown } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
+import { tellRestoreFailure } from '../stashes/tell-restore-failure'
 import { filesToCommit } from './changes-rows'
 import { changeCommitWork, commitKey, endSentMessage, getCommitWork } from './commit-store'
 import { settleIndexMoves } from './index-queue'
@@ -25,10 +26,11 @@ export async function commitStaged(directory: string): Promise<string | null> {
   try {
     await settleIndexMoves(directory)
     runtime.assertCurrent()
-    const { branch, commit } = await createGitCommit(directory, {
+    const { branch, commit, restoreFailure } = await createGitCommit(directory, {
       message: message.trim(), files: files.map(({ path }) => path), stage: !areStaged, amend: amended?.commit,
     })
     endSentMessage(key)
+    tellRestoreFailure({ restoreFailure })
     const success = branch === 'HEAD' ? translateNow('gitView.commit.doneDetached') : translateNow('gitView.commit.done', { branch })
     changeCommitWork(key, { running: null, success })
     // The new commit heads the history there, and a toast would lie over the button that pushes it.

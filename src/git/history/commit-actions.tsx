@@ -16,6 +16,7 @@ import { askBesideSessions } from '../ask-beside-sessions'
 import { normalizeBranchName } from '../branches/branch-name'
 import { switchBranch } from '../branches/switch-branch'
 import { beginAmending } from '../changes/amend'
+import { useCommitWork } from '../changes/commit-store'
 import { cherryPick, mergeBranch, rebaseOnto, resetTo, revertCommit } from '../merging/merging-api'
 import { runOperation } from '../merging/run-operation'
 import { useGitStore } from '../state/git-store'
@@ -37,6 +38,7 @@ export function CommitActions({ directory, commit: { hash, subject } }: { direct
   })
   const branch = current === 'HEAD' ? t('gitView.branch.detachedHead') : current
   const [running, setRunning] = useState<Action | 'createBranch' | null>(null)
+  const isCommitting = useCommitWork(directory).running === 'commit'
   /** Null: nobody is naming a branch. */
   const [name, setName] = useState<string | null>(null)
   const opener = useRef<HTMLButtonElement>(null)
@@ -119,7 +121,7 @@ export function CommitActions({ directory, commit: { hash, subject } }: { direct
   return (
     <div role="group" aria-label={t('gitView.history.actionsAria')} className="mv-touch-buttons flex flex-wrap gap-1.5 py-1.5">
       {isLast && (
-        <Button size="xs" variant="outline" disabled={running !== null} onClick={() => void beginAmending(directory, hash)}>
+        <Button size="xs" variant="outline" disabled={running !== null || isCommitting} onClick={() => void beginAmending(directory, hash)}>
           {t('gitView.history.actions.amend')}
         </Button>
       )}

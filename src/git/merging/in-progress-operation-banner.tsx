@@ -12,6 +12,7 @@ import { toast } from '../../ui/toast'
 import { commitStaged } from '../changes/commit-staged'
 import { stopGitChange } from '../changes/stop-change'
 import { useGitStore } from '../state/git-store'
+import { tellRestoreFailure } from '../stashes/tell-restore-failure'
 import { askAndAbort } from './ask-and-abort'
 import { closeConflicts, openConflicts, useConflictsStore } from './conflicts-store'
 import { describeOperation } from './describe-operation'
@@ -48,9 +49,9 @@ function Banner({ directory, status, operation }: BannerProps) {
     if (operation === 'bisect') return
     // It takes the message that may stand in the panel.
     if (operation === 'merge') return void (await commitStaged(directory))
-    const { conflict, restoreFailure } = await continueOperation(directory, operation)
-    if (conflict) openConflicts(directory)
-    if (restoreFailure) toast.error(t('gitView.stash.restoreFailed'), { description: restoreFailure })
+    const result = await continueOperation(directory, operation)
+    if (result.conflict) openConflicts(directory)
+    tellRestoreFailure(result)
   }
   const section = useRef<HTMLElement>(null)
   const hadFocus = useRef(false)

@@ -1,10 +1,12 @@
 import { gitSuccessSchema } from '../../contract/git'
 import {
-  conflictDetailsSchema, mergeResultSchema, type ConflictDetails, type GitOperation, type MergeResult, type ResetRequest,
+  conflictDetailsSchema, mergeResultSchema, restoredChangesSchema, type ConflictDetails, type GitOperation, type MergeResult,
+  type ResetRequest,
 } from '../../contract/git-history'
 import { callServer } from '../../runtime/call-server'
 import { changeRepository } from '../api/change-repository'
 import { untilRefreshed } from '../state/git-state'
+import { tellRestoreFailure } from '../stashes/tell-restore-failure'
 
 // Calls that bring lines of the history together. Each rejects with git's own words; a conflict is an answer. They answer when the
 // window shows the new state: whoever goes on at once means that.
@@ -29,7 +31,8 @@ export const revertCommit = (directory: string, hash: string, options: Options) 
 export const continueOperation = (directory: string, operation: GitOperation) => begin('operation/continue', directory, { operation })
 
 export async function abortOperation(directory: string, operation: GitOperation | 'bisect', state?: string): Promise<void> {
-  await changeRepository('operation/abort', gitSuccessSchema, { directory, body: { operation, state }, failure: 'Failed to abort' })
+  const call = { directory, body: { operation, state }, failure: 'Failed to abort' }
+  tellRestoreFailure(await changeRepository('operation/abort', restoredChangesSchema, call))
   await untilRefreshed(directory)
 }
 

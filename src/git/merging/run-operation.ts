@@ -8,6 +8,7 @@ import { toast } from '../../ui/toast'
 import { askBesideSessions } from '../ask-beside-sessions'
 import { isRepositoryShown } from '../state/git-state'
 import { createStash } from '../stashes/stashes-api'
+import { tellRestoreFailure } from '../stashes/tell-restore-failure'
 import { openConflicts } from './conflicts-store'
 
 /**
@@ -49,7 +50,7 @@ export async function runOperation(
     const result = await begin(comesBack ? stash : undefined)
     if (!runtime.isCurrent()) return false
     if (result.conflict && comesBack) toast.info(translateNow('gitView.stash.kept'))
-    if (result.restoreFailure) toast.error(translateNow('gitView.stash.restoreFailed'), { description: result.restoreFailure })
+    tellRestoreFailure(result)
     return tellResult(directory, name, result)
   } catch (error) {
     tellFailure(error)

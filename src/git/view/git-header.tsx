@@ -14,6 +14,7 @@ import {
 } from '../../ui/popups/dropdown-menu'
 import { BranchPicker } from '../branches/branch-picker'
 import { beginAmending } from '../changes/amend'
+import { useCommitWork } from '../changes/commit-store'
 import { RepositoryIdentityMenu } from '../identities/repository-identity-menu'
 import { useCanIntegrate } from '../merging/can-integrate'
 import { useTransfersStore } from '../network/transfers-store'
@@ -71,8 +72,13 @@ function AmendItem({ directory }: { directory: string }) {
   const { t } = useI18n()
   const status = useGitStore((state) => state.directories.get(normalizePath(directory))?.status)
   const commit = status?.attentionReason ? undefined : status?.commit
+  const isCommitting = useCommitWork(directory).running === 'commit'
   if (!commit) return null
-  return <DropdownMenuItem onClick={() => void beginAmending(directory, commit)}><Icon name="pencil" />{t('gitView.header.amend')}</DropdownMenuItem>
+  return (
+    <DropdownMenuItem disabled={isCommitting} onClick={() => void beginAmending(directory, commit)}>
+      <Icon name="pencil" />{t('gitView.header.amend')}
+    </DropdownMenuItem>
+  )
 }
 
 /** The remote that the branch follows comes first, then the one that is the origin. */

@@ -138,6 +138,8 @@ export const sessionRows = {
   'sessions.sidebar.dialogs.atWork.one': 'A session is at work. It will be stopped.',
   'sessions.sidebar.dialogs.atWork.many': '{count} sessions are at work. They will be stopped.',
   'sessions.sidebar.dialogs.sessionList.more': 'and {count} more',
+  'sessions.sidebar.dialogs.worktreeDelete.hasChanged':
+    'Something has changed in it meanwhile, so it is still there. Whatever was at work in it has been stopped. Look again.',
   'sessions.sidebar.dialogs.worktreeDelete.descriptionNoLinked': 'The worktree’s folder will be deleted with all files in it.',
   'sessions.sidebar.dialogs.worktreeDelete.descriptionOneLinked':
     'The worktree’s folder will be deleted with all files in it. Its session goes into the archive.',

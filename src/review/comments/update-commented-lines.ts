@@ -42,11 +42,14 @@ export async function updateCommentedLines(drafts: readonly InlineCommentDraft[]
 /** Of a comment that was written in another checkout of the same repository, the file in this one; any other stays with its file. */
 async function bringIntoCheckout(draft: InlineCommentDraft, directory: string): Promise<UpdatedComment> {
   const path = resolvePath(directory, draft.fileLabel)
-  const [own, other] = (await inTime(Promise.all([directory, parentDirectory(path) ?? path].map(readRepository))))
+  // Worth a longer wait: the agent would change the file in the other checkout.
+  const [own, other] = (await inTime(Promise.all([directory, parentDirectory(path) ?? path].map(readRepository)), longestSearch))
     ?.map(({ repository }) => repository) ?? []
   if (!own || own.projectDirectory !== other?.projectDirectory || own.worktreeRoot === other.worktreeRoot) return draft
   const place = resolvePath(own.worktreeRoot, relativePath(path, other.worktreeRoot))
-  const [here, there] = await Promise.all([readLinesOnDisk(place, own.worktreeRoot), readLinesOnDisk(path, other.worktreeRoot)])
+  const [here, there] = await Promise.all([
+    readLinesOnDisk(place, own.worktreeRoot, longestSearch), readLinesOnDisk(path, other.worktreeRoot, longestSearch),
+  ])
   const isSame = here !== null && here.join('\n') === there?.join('\n')
   const found = isSame ? { start: draft.startLine, end: draft.endLine } : here && findCommentedLines([{ start: 1, lines: here }], draft)
   if (!found) return { ...draft, isInOtherCheckout: true }
@@ -66,10 +69,10 @@ async function findMovedFile(label: string, directory: string): Promise<string |
   return moved && others.length === 0 ? relativePath(placeOf(moved.path), directory) : null
 }
 
-async function readLinesOnDisk(path: string, directory: string): Promise<readonly string[] | null> {
+async function readLinesOnDisk(path: string, directory: string, longest = longestWait): Promise<readonly string[] | null> {
   if (!isPathWithin(path, directory)) return null
   const reading = getRuntimeApis()?.files?.readFile?.(path, { directory, optional: true })
-  return reading ? inTime(reading.then(({ content }) => content.split(/\r?\n/))) : null
+  return reading ? inTime(reading.then(({ content }) => content.split(/\r?\n/)), longest) : null
 }
 
 function inTime<Result>(work: Promise<Result>, longest = longestWait): Promise<Result | null> {

@@ -9,6 +9,7 @@ import { useUIStore } from '../../../shell/ui-store'
 import { usePermissionStore } from '../../../sync/requests/permission-store'
 import type { IconName } from '../../../ui/icons/icon'
 import { say } from '../../../ui/say'
+import { changeStartingMode } from '../../outbox/outbox'
 import { resolveNewSessionPermissionMode, setSessionPermissionMode } from '../../requests/permission-modes'
 import type { ComposerTarget } from '../composer-types'
 
@@ -40,7 +41,10 @@ export function usePermissionMode(target: ComposerTarget, openList: () => void) 
     if (sessionId) {
       if (!(await setSessionPermissionMode(sessionId, next))) return
     } else if (sideParentId) useBtwPanelStore.getState().setPanelState(sideParentId, { pendingPermissionMode: next })
-    else setDraftPermissionMode(next)
+    else {
+      setDraftPermissionMode(next)
+      if (draftId !== null) changeStartingMode(draftId, next)
+    }
     say(translateNow(`chat.chatInput.permissionMode.${next}`))
   }
   const modes: PermissionMode[] = safetyAvailable || mode === 'safety' ? ['ask', 'safety', 'auto'] : ['ask', 'auto']

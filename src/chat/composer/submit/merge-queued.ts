@@ -12,9 +12,18 @@ export type PreparedMessage = {
 
 export type MergedMessage = Omit<PreparedMessage, 'context'> & { additionalParts: AdditionalPart[] }
 
-/** One message of those that waited and, last, the composer's own. Queued ones name their skills in their context. */
-export function mergeQueuedSend(queued: readonly QueuedMessage[], own: PreparedMessage | null): MergedMessage {
-  const messages = own ? [...queued, own] : queued
+/**
+ * One message of those that waited and the composer's own, which comes last unless it `precedes` some of them. Queued ones name their
+ * skills in their context.
+ */
+export function mergeQueuedSend(
+  queued: readonly QueuedMessage[],
+  own: PreparedMessage | null,
+  precedes: readonly string[] = [],
+): MergedMessage {
+  const follower = queued.findIndex(({ id }) => precedes.includes(id))
+  const place = follower < 0 ? queued.length : follower
+  const messages = own ? [...queued.slice(0, place), own, ...queued.slice(place)] : queued
   return {
     text: messages.map(({ text }) => text).filter((text) => text.trim()).join('\n\n'),
     agentMention: messages.find(({ agentMention }) => agentMention)?.agentMention,
