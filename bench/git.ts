@@ -6,7 +6,7 @@ import { togglePanel } from '../e2e/panels-and-settings'
 import { git, openWindow, startWorkspace } from '../e2e/workspace'
 import { findChromium, withoutOwnPages } from '../scripts/chromium.mjs'
 import { type Figure, median } from './figure'
-import { scrollDown } from './shown-frames'
+import { scrollDown, type Scrolling } from './shown-frames'
 
 const rounds = 9
 const changedFiles = 5_000
@@ -72,7 +72,7 @@ export async function figures(): Promise<Figure[]> {
 }
 
 /** Until the list with that text is on screen, from a click on a button in it, or else from coming back to the window. */
-function timeToPaint(list: Locator, button: string | null, text: string): Promise<number> {
+export function timeToPaint(list: Locator, button: string | null, text: string): Promise<number> {
   return list.evaluate((element, [label, awaited]) => new Promise<number>((resolve) => {
     const begin = performance.now()
     const observer = new MutationObserver(() => {
@@ -89,24 +89,42 @@ function timeToPaint(list: Locator, button: string | null, text: string): Promis
 
 /** With the mouse wheel, as somebody who looks for an old commit. */
 async function measureGraph(page: Page, project: string): Promise<Figure[]> {
-  const commits = Array.from({ length: manyCommits }, (_, index) => {
-    const message = `Commit ${index}`
-    return `commit refs/heads/long\ncommitter Tester <tester@example.com> ${1_600_000_000 + index * 60} +0000\ndata ${message.length}\n${message}\n`
-  })
-  execFileSync('git', ['fast-import', '--quiet'], { cwd: project, input: commits.join('\n') })
-  await page.getByRole('button', { name: 'Graph of all branches' }).click()
-  const list = page.getByRole('dialog').getByRole('list', { name: 'Commits' })
-  await list.getByText(`Commit ${manyCommits - 1}`, { exact: true }).waitFor()
-  await page.waitForTimeout(2000)
-  const devtools = await page.context().newCDPSession(page)
-  const scroller = page.getByRole('dialog').locator('.overlay-scrollbar-target').filter({ has: page.getByRole('list', { name: 'Commits' }) })
-  const { stood, white, work } = await scrollDown(page, devtools, scroller, scrollingTime, 'li:has([data-commit])')
-  await page.keyboard.press('Escape')
+  importCommits(project, Array.from({ length: manyCommits }, (_, index) => describeCommit('long', index)))
+  await openGraph(page)
+  await page.getByRole('dialog').getByText(`Commit ${manyCommits - 1}`, { exact: true }).waitFor()
+  const { stood, white, work } = await scrollGraph(page)
   return [
     { name: 'Git, graph of 100,000 commits: frames that stood still in 5 s of scrolling', value: stood, baseline: 0, unit: 'frames', against: 'none' },
     { name: 'The same: frames with white where commits belong', value: white, baseline: 0, unit: 'frames', against: 'none' },
     { name: 'The same: main thread a second', value: work, baseline: 1_000, unit: 'ms', against: 'at most' },
   ]
+}
+
+/** For `git fast-import`. The number of a commit is in its message. `mark`: what others can name it by. */
+export function describeCommit(branch: string, index: number, mark?: number): string {
+  const message = `Commit ${index}`
+  const date = `${1_600_000_000 + index * 60} +0000`
+  return `commit refs/heads/${branch}\n${mark ? `mark :${mark}\n` : ''}committer Tester <tester@example.com> ${date}\ndata ${message.length}\n${message}`
+}
+
+export function importCommits(project: string, stream: string[]): void {
+  // On Linux git would otherwise give its memory back after each commit, and take eight times as long.
+  const env = { ...process.env, MALLOC_TOP_PAD_: String(2 ** 26) }
+  execFileSync('git', ['fast-import', '--quiet', '--force'], { cwd: project, input: `${stream.join('\n')}\n`, env })
+}
+
+export function openGraph(page: Page): Promise<void> {
+  return page.getByRole('button', { name: 'Graph of all branches' }).click()
+}
+
+/** Closes it afterwards. */
+export async function scrollGraph(page: Page): Promise<Scrolling> {
+  await page.waitForTimeout(2000)
+  const devtools = await page.context().newCDPSession(page)
+  const scroller = page.getByRole('dialog').locator('.overlay-scrollbar-target').filter({ has: page.getByRole('list', { name: 'Commits' }) })
+  const scrolling = await scrollDown(page, devtools, scroller, scrollingTime, 'li:has([data-commit])')
+  await page.keyboard.press('Escape')
+  return scrolling
 }
 
 /** Git itself notes each of its processes, in a file of its own. */

@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test'
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { usageOf } from './processes'
 
 const megabyte = 2 ** 20
 /** With `HOLDINGS_SNAPSHOTS=folder` each count leaves a heap snapshot of window, server and agent there, for the browser's tools. */
@@ -108,6 +109,12 @@ export class ServerHoldings {
       for (const [kind, count] of Object.entries(handles)) found[`${kind} of the ${owner}`] = count
     }
     return found
+  }
+
+  /** Of all processes so far, also those that have ended, in ms. */
+  async readProcessorTime(): Promise<number> {
+    const usages = await Promise.all((await this.findProcesses()).map(({ pid }) => usageOf(pid)))
+    return usages.reduce((sum, { processor, ofEnded }) => sum + (processor || 0) + (ofEnded || 0), 0)
   }
 
   /** All that descend from the server, whoever their parents are by now. */

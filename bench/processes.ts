@@ -53,15 +53,15 @@ async function startProgram(program: string, variables: Record<string, string>, 
   throw new Error(`${program} ended before it was ready.`)
 }
 
-/** Processor time the process has used, in ms, and its memory in MB. Linux only; elsewhere the figures are missing. */
-export async function usageOf(pid: number): Promise<{ processor: number; memory: number }> {
+/** Processor time the process has used, and what it started and has ended since, in ms, and its memory in MB. Linux only; elsewhere the figures are missing. */
+export async function usageOf(pid: number): Promise<{ processor: number; ofEnded: number; memory: number }> {
   try {
     const fields = (await readFile(`/proc/${pid}/stat`, 'utf8')).split(') ')[1]?.split(' ') ?? []
-    const ticks = Number(fields[11]) + Number(fields[12])
+    const [own = NaN, ofEnded = NaN] = [11, 13].map((at) => (Number(fields[at]) + Number(fields[at + 1])) * 10)
     const resident = /VmRSS:\s+(\d+)/.exec(await readFile(`/proc/${pid}/status`, 'utf8'))?.[1]
-    return { processor: ticks * 10, memory: Number(resident) / 1024 }
+    return { processor: own, ofEnded, memory: Number(resident) / 1024 }
   } catch {
-    return { processor: NaN, memory: NaN }
+    return { processor: NaN, ofEnded: NaN, memory: NaN }
   }
 }
 

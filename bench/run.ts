@@ -14,6 +14,7 @@ const files: Record<string, () => Promise<{ figures: Measurement }>> = {
   editor: () => import('./editor'),
   transcript: () => import('./transcript'),
   git: () => import('./git'),
+  repository: () => import('./repository'),
   terminal: () => import('./terminal'),
   review: () => import('./review'),
   everything: () => import('./everything'),

@@ -28,12 +28,18 @@ export async function figures(): Promise<Figure[]> {
     const times: { few: Times; many: Times }[] = []
     // In turns, so that whatever else the machine does falls on both.
     for (let round = 0; round < rounds; round += 1) times.push({ few: await few.timeStart(), many: await many.timeStart() })
+    const against = 'ten sessions, one project, 2 tabs'
+    const usage = { baseline: await few.timeUsage(), value: await many.timeUsage(), unit: 'ms', against }
     const figure = (name: string, key: keyof Times): Figure => {
       const [value, baseline] = [median(times.map((time) => time.many[key])), median(times.map((time) => time.few[key]))]
-      const against = 'ten sessions, one project, 2 tabs'
       return { name: `10,000 sessions, 100 projects, 8 tabs: ${name}`, value, baseline, unit: 'ms', against, aim: 'at most 1.5 times as late' }
     }
-    return [figure('ready', 'ready'), figure('session shown', 'session'), figure('waiting question', 'question')]
+    return [
+      figure('ready', 'ready'),
+      figure('session shown', 'session'),
+      figure('waiting question', 'question'),
+      { name: 'The same: first look at Usage', ...usage },
+    ]
   } finally {
     await browser.close()
     await Promise.all([few.end(), many.end()])
@@ -64,6 +70,17 @@ class Year {
     const { page, times } = await this.#openTab()
     await page.close()
     return times
+  }
+
+  /** The server has read no messages yet. */
+  async timeUsage(): Promise<number> {
+    const { page } = await this.#openTab()
+    const begin = performance.now()
+    await page.getByRole('button', { name: 'Usage', exact: true }).click()
+    await page.getByRole('group', { name: 'Day by day' }).waitFor({ timeout: 300_000 })
+    const time = performance.now() - begin
+    await page.close()
+    return time
   }
 
   async end(): Promise<void> {

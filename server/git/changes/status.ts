@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { lstat, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ChangedFile, ChangedLines, ConflictSide, GitStatus, IgnoredFiles, LineCounts } from '../../../src/contract/git'
+import { lstatOfMany } from '../../files/entry-state'
 import { isDraft } from '../../files/replace-file'
 import { readRegularFile } from '../../storage/regular-file'
 import type { Checkout } from '../checkout'
@@ -26,7 +27,7 @@ async function stampLines(root: string, output: string, files: readonly ChangedF
   const counted = [
     ...files.filter(({ index, working_dir }) => index !== '?' && working_dir !== ' '), ...files.filter(({ index }) => index === '?').slice(0, mostNewFiles),
   ]
-  const stats = await Promise.all(counted.map(({ path }) => lstat(join(root, path)).catch(() => null)))
+  const stats = await Promise.all(counted.map(({ path }) => lstatOfMany(join(root, path)).catch(() => null)))
   const stamps = stats.map((found) => found && `${found.ino} ${found.size} ${found.mtimeMs}`)
   // What stands above the files is about branches and stashes.
   return createHash('sha256').update(`${output.replace(/^(# [^\0]*\0)+/, '')}\n${stamps.join()}`).digest('base64url').slice(0, 16)
