@@ -4,12 +4,45 @@ const layers = [
   ['runtime'],
   ['shell', 'ui', 'theme', 'i18n'],
   ['sync', 'sessions', 'config'],
-  [
-    'access', 'chat', 'sidebar', 'markdown', 'files', 'git', 'review', 'terminal', 'source-control', 'automation',
-    'spaces', 'extensions', 'settings', 'voice', 'usage', 'desktop', 'mobile',
-  ],
+  // What several of the rooms above use.
+  ['markdown'],
+  ['kit'],
+  ['source-control'],
+  ['terminal'],
+  ['git'],
+  ['review'],
+  ['files'],
+  ['chat'],
+  ['voice', 'usage'],
+  ['settings'],
+  ['sidebar'],
+  // Not written yet.
+  ['access', 'automation', 'spaces', 'extensions', 'desktop', 'mobile'],
   ['app'],
   ['entries'],
+]
+
+/** They still import from a room above theirs. This list may only get shorter. */
+const pointingUp = [
+  'chat/composer/composer-surroundings.tsx',
+  'chat/composer/use-kept-content.ts',
+  'chat/requests/gives-way.ts',
+  'chat/work-status/sections.tsx',
+  'chat/work-status/session-section.tsx',
+  'git/changes/unsaved-files-notice.tsx',
+  'git/view/file-diff-dialog.tsx',
+  'git/worktrees/remove-worktree.ts',
+  'git/worktrees/worktrees-view.tsx',
+  'kit/diffs/tool-diff-block.tsx',
+  'review/agents/review-world.ts',
+  'review/agents/use-pass-on-action.ts',
+  'review/comments/build-comment-line-widgets.tsx',
+  'terminal/actions/named-address.ts',
+  'terminal/view/use-output-files.ts',
+  'chat/composer/footer/composer-footer.tsx',
+  'chat/messages/actions/use-read-aloud-action.ts',
+  'kit/editor/suggestions/command-suggestions.ts',
+  'kit/editor/suggestions/use-open-files.ts',
 ]
 
 const rooms = layers.flat()
@@ -55,6 +88,7 @@ export default {
   ignorePatterns: ['dist', 'node_modules'],
   overrides: [
     ...layerRules,
+    { files: pointingUp.map((file) => `src/${file}`), rules: { 'no-restricted-imports': 'off' } },
     // Playwright hands its fixtures on with a function called `use`, which is no hook.
     { files: ['e2e/**/*.ts'], rules: { 'react/rules-of-hooks': 'off' } },
     {

@@ -16,7 +16,7 @@ const stages = [
   // Whatever is fetched later needs it.
   { name: 'texts', roots: ['ui/other-texts-and-icons.ts'], isLater: true },
   // Wanted first of all that comes after the first picture.
-  { name: 'editor', roots: ['chat/editor/composer-editor.tsx', 'chat/editor/suggestions/suggestions.tsx'], hasLibraries: true, isLater: true },
+  { name: 'editor', roots: ['kit/editor/composer-editor.tsx', 'kit/editor/suggestions/suggestions.tsx'], hasLibraries: true, isLater: true },
   // Every window fetches these small views as soon as it has started (src/ui/late-module.ts): a hundred files would cost more than they hold.
   { name: 'late', roots: [], hasLateViews: true, hasLibraries: true, isLater: true },
   // Fetched at once only by a window that begins with a session.

@@ -1,6 +1,6 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { useEffect, useMemo, useRef, useState } from 'react'
-import { DiffCountsText } from '../chat/tools/diffs/diff-counts'
+import { DiffCountsText } from '../kit/diffs/diff-counts'
 import { ChangeIcon } from '../git/changes/change-icon'
 import { flattenChangesTree } from '../git/changes/changes-tree'
 import { StatusLetter } from '../git/changes/status-letter'

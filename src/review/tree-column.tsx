@@ -1,7 +1,7 @@
 import { useRef, type ReactNode } from 'react'
 import { useI18n } from '../i18n/i18n-provider'
 import { ResizeHandle } from '../ui/resize-handle'
-import { usualTreeWidth, useReviewChoicesStore } from './review-choices-store'
+import { usualTreeWidth, useReviewChoicesStore } from '../kit/diffs/review-choices-store'
 
 /** In pixels. */
 const leastTreeWidth = 160

@@ -1,5 +1,5 @@
 import { useUIStore } from '../shell/ui-store'
-import { useReviewChoicesStore } from './review-choices-store'
+import { useReviewChoicesStore } from '../kit/diffs/review-choices-store'
 
 /** Whether long lines are wrapped. Until somebody has chosen, they are on phones. */
 export function useWrapsLines(): boolean {

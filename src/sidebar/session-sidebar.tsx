@@ -8,7 +8,7 @@ import { SidebarFooter } from './frame/footer'
 import { SidebarToolbar } from './frame/toolbar'
 import { SessionSidebarBody } from './list/sidebar-body'
 import { SidebarOptionsContext, type SidebarOptions } from './sidebar-options'
-import { useSidebarViewStore } from './sidebar-view-store'
+import { useSidebarViewStore } from '../shell/sidebar-view-store'
 
 type SessionSidebarProps = Partial<Omit<SidebarOptions, 'alwaysShowActions'>> & {
   /** While it is not, it asks git nothing, loads nothing ahead and leaves the search key alone. */

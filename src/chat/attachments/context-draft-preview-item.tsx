@@ -1,8 +1,8 @@
 import { useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
-import { CommentEditorInput } from '../editor/comment-editor-input'
-import { usePastedImageAttachments } from '../editor/use-pasted-images'
+import { CommentEditorInput } from '../../kit/editor/comment-editor-input'
+import { usePastedImageAttachments } from '../../kit/editor/use-pasted-images'
 import { renderAttachmentReferences } from '../messages/user/mention-chips'
 import { ChipButton } from './attachment-chips'
 

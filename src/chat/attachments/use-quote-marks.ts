@@ -2,7 +2,7 @@ import { useEffect, useId } from 'react'
 import { type ContextDraftTarget, useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
 import type { ContextMarkPublisher } from '../quotes/context-marks'
-import { quoteAnchorFromText } from '../quotes/quote-anchor'
+import { quoteAnchorFromText } from '../../kit/quotes/quote-anchor'
 
 /** Where in the transcript a draft was quoted from; null for all other drafts. */
 export function quotedPlaceOf({ source, fileLabel, anchor, code }: InlineCommentDraft) {

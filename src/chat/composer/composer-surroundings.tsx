@@ -4,7 +4,7 @@ import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-stor
 import { listFollowers } from '../../sessions/queue/message-queue'
 import { lateView } from '../../ui/late-view'
 import { findDictation, useDictationStore } from '../../voice/dictation-store'
-import type { ComposerSelection } from '../pickers/use-session-selection'
+import type { ComposerSelection } from '../../kit/pickers/use-session-selection'
 import { ComposerStrips } from '../strips/composer-strips'
 import type { Composer } from './composer-types'
 import { ingestQueuedMessage } from './content/composer-content'

@@ -1,7 +1,7 @@
 import type { RefObject } from 'react'
 import type { QueueTarget } from '../../sessions/queue/message-queue-store'
 import type { NewSessionDraft } from '../../sessions/session-ui-store'
-import type { ComposerEditorHandle } from '../editor/editor-types'
+import type { ComposerEditorHandle } from '../../kit/editor/editor-types'
 import type { SendChoice } from '../sending/send-types'
 import type { ContentPlace } from './content/composer-content'
 

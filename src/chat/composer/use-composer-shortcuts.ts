@@ -7,8 +7,8 @@ import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
 import { showChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
 import { getSessionStatusType } from '../../sync/sync-reads'
-import { isPreviousAgentKey } from '../pickers/agents/pick-agent'
-import { findShownChoice } from '../pickers/shown-choices'
+import { isPreviousAgentKey } from '../../kit/pickers/agents/pick-agent'
+import { findShownChoice } from '../../kit/pickers/shown-choices'
 
 /** What shortcuts do for the message that is being written. Called by the composer of the main chat while it is there. */
 export function useComposerShortcuts(): void {

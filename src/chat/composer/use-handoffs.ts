@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { type PendingInputMode, toRestoredAttachment, useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { isTyping, untilTypingPauses } from '../../ui/typing'
-import { fitInsertion } from '../editor/paste-text'
+import { fitInsertion } from '../../kit/editor/paste-text'
 import type { Composer } from './composer-types'
 import { changeComposerText, getComposerText, joinTexts, restoreComposerText } from './content/composer-texts'
 import { openSideConversation } from './submit/side-question'

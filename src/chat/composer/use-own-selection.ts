@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { useConfigStore } from '../../config/config-store'
-import { type ComposerSelection, useSessionSelection } from '../pickers/use-session-selection'
+import { type ComposerSelection, useSessionSelection } from '../../kit/pickers/use-session-selection'
 import type { ComposerTarget } from './composer-types'
 
 /**

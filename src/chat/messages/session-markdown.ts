@@ -7,7 +7,7 @@ import { parseSyntheticSessionMessage } from '../../sessions/metadata/synthetic-
 import { partsToPlainText } from '../context/plain-text'
 import { getToolDisplayInfo } from '../tools/tool-registry'
 import { foldSyntheticContextMessages } from '../transcript/turns/fold-context'
-import { formatExportTimestamp } from './message-time'
+import { formatExportTimestamp } from '../../i18n/message-time'
 
 export type ExportedSubSession = { title: string; agent?: string; records: readonly MessageWithParts[]; children: ExportedSubSession[] }
 

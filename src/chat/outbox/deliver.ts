@@ -20,7 +20,7 @@ import { hasContent, sessionContentPlace } from '../composer/content/composer-co
 import { renderPromptCommand } from '../composer/submit/composer-commands'
 import { mergeQueuedSend } from '../composer/submit/merge-queued'
 import { fingerprintOfPrepared, keepExisting, prepareMessage, trimLineBreaks } from '../composer/submit/prepare-message'
-import { showMissingModel } from '../pickers/models/missing-model'
+import { showMissingModel } from '../../kit/pickers/models/missing-model'
 import { askFirstSideQuestion } from '../side/first-question'
 import { skillInstructionText, wrapSystemNote } from '../sending/agent-notes'
 import { reportEarlierArrival } from '../sending/dispatch-input'

@@ -1,8 +1,8 @@
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { focusChatInput } from '../../sessions/chat-scope'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
-import { addQuoteDraft, type ChatQuote } from './chat-quote-store'
-import { readSelectedQuote, takeTextControlSelection } from './read-selection'
+import { addQuoteDraft, type ChatQuote } from '../../kit/quotes/chat-quote-store'
+import { readSelectedQuote, takeTextControlSelection } from '../../kit/quotes/read-selection'
 import { SelectionOfferStore } from './selection-offer-store'
 
 /** Quotes what is selected, anywhere in the window, in the next message. */

@@ -3,9 +3,9 @@ import { getRuntimeKey } from '../../runtime/endpoint'
 import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import { answer, prompt, text as said } from '../messages/test-messages'
 import { createTranscriptModeller } from '../transcript/turns/transcript-model'
-import { createChatQuoteStore } from './chat-quote-store'
+import { createChatQuoteStore } from '../../kit/quotes/chat-quote-store'
 import { type ContextMark, createContextMarkPublisher } from './context-marks'
-import { locateQuoteAnchor, quoteAnchorFromText } from './quote-anchor'
+import { locateQuoteAnchor, quoteAnchorFromText } from '../../kit/quotes/quote-anchor'
 import { findQuoteSource } from './quote-source'
 
 test.each([

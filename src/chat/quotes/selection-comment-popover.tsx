@@ -2,7 +2,7 @@ import { type ComponentProps, type KeyboardEvent, useLayoutEffect, useRef } from
 import { useI18n } from '../../i18n/i18n-provider'
 import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
-import { AnchoredLayer } from './anchored-layer'
+import { AnchoredLayer } from '../../kit/quotes/anchored-layer'
 
 type SelectionCommentPopoverProps = Pick<ComponentProps<typeof AnchoredLayer>, 'ref' | 'getAnchorRect' | 'onAnchorLost'> & {
   comment: string

@@ -13,15 +13,15 @@ import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import { keepKeysAhead } from '../../ui/keys-ahead'
 import { lateView } from '../../ui/late-view'
-import { type PastedImageAttachments, usePastedImageAttachments } from '../editor/use-pasted-images'
-import { AnchoredLayer, rectOfRange } from './anchored-layer'
-import { addQuoteDraft, type ChatQuoteStore, createChatQuoteStore } from './chat-quote-store'
+import { type PastedImageAttachments, usePastedImageAttachments } from '../../kit/editor/use-pasted-images'
+import { AnchoredLayer, rectOfRange } from '../../kit/quotes/anchored-layer'
+import { addQuoteDraft, type ChatQuoteStore, createChatQuoteStore } from '../../kit/quotes/chat-quote-store'
 import { SelectionOfferStore } from './selection-offer-store'
-import { setHighlight } from './text-highlights'
-import { useCommentKeys } from './use-comment-keys'
-import { useSelectedQuote } from './use-selected-quote'
+import { setHighlight } from '../../kit/quotes/text-highlights'
+import { useCommentKeys } from '../../kit/quotes/use-comment-keys'
+import { useSelectedQuote } from '../../kit/quotes/use-selected-quote'
 
-const CommentEditorInput = lateView(() => import('../editor/comment-editor-input').then((module) => module.CommentEditorInput))
+const CommentEditorInput = lateView(() => import('../../kit/editor/comment-editor-input').then((module) => module.CommentEditorInput))
 
 /** Offers text that is selected in a transcript for the next message: as a bare quote, or with a comment. */
 export function ChatSelectionLayer({ scrollNode }: { scrollNode: HTMLElement | null }) {

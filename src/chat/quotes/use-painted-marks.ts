@@ -1,7 +1,7 @@
 import { useEffect, useId, useState } from 'react'
 import type { ContextMark } from './context-marks'
-import { findMessageElement, messageAround, resolveQuoteAnchorRange } from './quote-ranges'
-import { setHighlight } from './text-highlights'
+import { findMessageElement, messageAround, resolveQuoteAnchorRange } from '../../kit/quotes/quote-ranges'
+import { setHighlight } from '../../kit/quotes/text-highlights'
 
 /** Keeps the marks painted while their messages come, go and change. Answers their ranges by id, in a map that is kept up to date. */
 export function usePaintedMarks(

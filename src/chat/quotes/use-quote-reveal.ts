@@ -6,9 +6,9 @@ import type { HistoryPager } from '../transcript/scroll/history-pager'
 import { holdElementPosition } from '../transcript/scroll/hold-position'
 import type { TranscriptModel } from '../transcript/turns/transcript-model'
 import type { ContextMarkPublisher } from './context-marks'
-import { findMessageElement, resolveQuoteAnchorRange } from './quote-ranges'
+import { findMessageElement, resolveQuoteAnchorRange } from '../../kit/quotes/quote-ranges'
 import { findQuoteSource } from './quote-source'
-import { setHighlight } from './text-highlights'
+import { setHighlight } from '../../kit/quotes/text-highlights'
 
 export type QuotedTranscript = { model: TranscriptModel; pager: HistoryPager; scrollToMessage(messageId: string): void }
 

@@ -1,7 +1,7 @@
 import { useUIStore } from '../../shell/ui-store'
 import { Button, type ButtonProps } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
-import { swallowHeldKey } from './deliberate-press'
+import { swallowHeldKey } from '../../ui/deliberate-press'
 
 type AnswerButtonProps = Omit<ButtonProps, 'onClick' | 'disabled'> & {
   /** While false the button does nothing, but keeps the focus. */

@@ -7,7 +7,7 @@ import { useSessionRecordSelector } from '../../sync/sync-hooks'
 import { ScopeChip } from '../../ui/badges'
 import { mergeClassNames } from '../../ui/class-names'
 import { Icon, type IconName } from '../../ui/icons/icon'
-import { ComposerFloatingPanel, panelColumnClasses } from './floating-panel'
+import { ComposerFloatingPanel, panelColumnClasses } from '../../kit/panels/floating-panel'
 
 // What permission requests and forms have around them, in the dock and in the transcript.
 

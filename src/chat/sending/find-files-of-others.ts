@@ -5,7 +5,7 @@ import type { MessageRecord, PartRecord } from '../../runtime/opencode/records'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { compareByActivity } from '../../sessions/lists/session-records'
 import { readMessageParts } from '../../sync/sync-reads'
-import { collectChangedFiles, getChangedFilePath } from '../tools/diffs/tool-changes'
+import { collectChangedFiles, getChangedFilePath } from '../../kit/diffs/tool-changes'
 import { listFamily } from '../work-status/session-family'
 
 /** Of more, the last ones count. */

@@ -10,7 +10,7 @@ import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '
 import { isImeComposing } from '../../ui/ime-composing'
 import { Textarea } from '../../ui/textarea'
 import { ToggleSwitch } from '../../ui/toggle-switch'
-import { readSessionChoice, SessionChoiceRows, useOfferedChoice } from '../pickers/session-choice-rows'
+import { readSessionChoice, SessionChoiceRows, useOfferedChoice } from '../../kit/pickers/session-choice-rows'
 import type { ForkSessionChoices } from './session-from-answer'
 
 type ForkSessionDialogProps = {

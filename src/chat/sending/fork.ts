@@ -6,7 +6,7 @@ import { forkSessionAfterMessage, forkSessionAtMessage } from '../../sessions/se
 import { listKnownSessions } from '../../sessions/lists/session-queries'
 import { readSessionMessages } from '../../sync/sync-reads'
 import '../context/prompt-returns'
-import { applyNewSessionPermissionMode } from '../requests/permission-modes'
+import { applyNewSessionPermissionMode } from '../../kit/pickers/permission-modes'
 import { showActionFailure } from './send-failure'
 
 /** Opens a session that ends before this prompt, which waits in its composer. Answers whether it has; never rejects. */

@@ -17,7 +17,7 @@ import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { createSessionFromDraftPlace } from '../../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { waitForWorktreeBootstrap } from '../../sessions/worktrees/worktree-bootstrap'
-import { applyNewSessionPermissionMode } from '../requests/permission-modes'
+import { applyNewSessionPermissionMode } from '../../kit/pickers/permission-modes'
 import { sendMessage } from './send-message'
 
 /** `variant` and `agent` are empty for the default. */

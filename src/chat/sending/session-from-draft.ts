@@ -22,7 +22,7 @@ import { type NewSessionDraft, useSessionUiStore } from '../../sessions/session-
 import { getWorktreeBootstrapState, waitForWorktreeBootstrap } from '../../sessions/worktrees/worktree-bootstrap'
 import { useSessionDisplayModeStore } from '../../shell/session-display-mode-store'
 import { readStartingMode } from '../outbox/outbox'
-import { applyNewSessionPermissionMode } from '../requests/permission-modes'
+import { applyNewSessionPermissionMode } from '../../kit/pickers/permission-modes'
 import { resolveSendSelection } from './dispatch-input'
 import { rememberSessionChoice } from './remember-choice'
 import type { SendChoice } from './send-types'

@@ -6,7 +6,7 @@ import { lateModule, useLateModule } from '../../ui/late-module'
 import { lateView } from '../../ui/late-view'
 import { Spinner } from '../../ui/spinner'
 import { SessionDoneHintRow, SessionRecapRow, SessionSuggestionChip } from './hint-strips'
-import { StripRow } from './strip-parts'
+import { StripRow } from '../../kit/panels/strip-parts'
 
 const SessionStrips = lateView(() => import('./session-strips').then((module) => module.SessionStrips), { isInFirstPicture: true })
 const lateQueueStrip = lateModule(() => import('./queued-message-strip'))

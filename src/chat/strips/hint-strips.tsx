@@ -8,7 +8,7 @@ import { Icon } from '../../ui/icons/icon'
 import { keepFocus } from '../../ui/keep-focus'
 import { toast } from '../../ui/toast'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
-import { StripButton, StripCloseButton, stripMainClasses, type StripProps, StripRow, useStripAction } from './strip-parts'
+import { StripButton, StripCloseButton, stripMainClasses, type StripProps, StripRow, useStripAction } from '../../kit/panels/strip-parts'
 
 export function SessionRecapRow({ sessionId, directory }: StripProps) {
   const recap = useSessionRecap(sessionId, directory)

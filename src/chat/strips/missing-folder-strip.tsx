@@ -6,7 +6,7 @@ import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { returnFromArchive } from '../../sessions/operations/return-from-archive'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { toast } from '../../ui/toast'
-import { StripButton, StripRow, useStripAction } from './strip-parts'
+import { StripButton, StripRow, useStripAction } from '../../kit/panels/strip-parts'
 
 /** Nothing can be done in a folder that is gone, such as a removed worktree: says so before a message fails there. */
 export function MissingFolderStrip({ sessionId, directory }: { sessionId: string; directory: string }) {

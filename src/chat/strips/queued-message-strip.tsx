@@ -15,7 +15,7 @@ import { toast } from '../../ui/toast'
 import { renderAttachmentReferences } from '../messages/user/mention-chips'
 import { type OutgoingMessage, takeBackMessage, useOutbox } from '../outbox/outbox'
 import { queuedMessagePreview } from './queued-message-preview'
-import { StripButton, StripCloseButton, StripList, StripRow } from './strip-parts'
+import { StripButton, StripCloseButton, StripList, StripRow } from '../../kit/panels/strip-parts'
 
 type QueuedMessageStripProps = { target: QueueTarget; onEditMessage(message: QueuedMessage): void; onSendMessage(messageId: string): void }
 

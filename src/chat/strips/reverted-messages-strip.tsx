@@ -9,7 +9,7 @@ import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { restoreRevertedMessages } from '../sending/undo-redo'
 import { listRevertedItems, readFileOutcome } from './reverted-items'
-import { StripButton, StripList, type StripProps, StripRow, useStripAction } from './strip-parts'
+import { StripButton, StripList, type StripProps, StripRow, useStripAction } from '../../kit/panels/strip-parts'
 
 type Revert = NonNullable<SessionRecord['revert']>
 

@@ -7,7 +7,7 @@ import { useSessionIdle } from '../../sessions/metadata/session-assist'
 import { isSessionReviewOfferable } from '../../sessions/metadata/session-work'
 import { useUIStore } from '../../shell/ui-store'
 import { useSessionRecordSelector } from '../../sync/sync-hooks'
-import { StripButton, type StripProps, StripRow } from './strip-parts'
+import { StripButton, type StripProps, StripRow } from '../../kit/panels/strip-parts'
 
 const selectOffer = (session: SessionRecord | undefined) => {
   return session !== undefined && !session.revert?.messageID && isSessionReviewOfferable(session)

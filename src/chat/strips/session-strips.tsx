@@ -4,7 +4,7 @@ import { BackgroundShellsStrip } from './background-shells-strip'
 import { MissingFolderStrip } from './missing-folder-strip'
 import { RevertedMessagesStrip } from './reverted-messages-strip'
 import { ReviewOfferStrip } from './review-offer-strip'
-import type { StripProps } from './strip-parts'
+import type { StripProps } from '../../kit/panels/strip-parts'
 
 /** What is to be said of a session now and then. A new one has none of it, so its screen does without. */
 export function SessionStrips({ isSettingUp, ...props }: StripProps & { isSettingUp: boolean }) {

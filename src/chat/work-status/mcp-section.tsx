@@ -5,7 +5,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { useUIStore } from '../../shell/ui-store'
 import { toast } from '../../ui/toast'
 import { ToggleSwitch } from '../../ui/toggle-switch'
-import { CollapsibleWorkStatusSection, WorkStatusPillButton, WorkStatusRow } from './panel-parts'
+import { CollapsibleWorkStatusSection, WorkStatusPillButton, WorkStatusRow } from '../../kit/panels/panel-parts'
 import type { SectionProps } from './section-props'
 
 const maxAgeMs = 30_000

@@ -11,7 +11,7 @@ import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { messageTextOfParts } from '../context/plain-text'
 import { revealingMessageStore, revealSessionMessage } from '../transcript/reveal-message'
-import { WorkStatusRow, WorkStatusSection } from './panel-parts'
+import { WorkStatusRow, WorkStatusSection } from '../../kit/panels/panel-parts'
 import type { SectionProps } from './section-props'
 
 /** The messages that the agent keeps in mind when the conversation is compacted. */

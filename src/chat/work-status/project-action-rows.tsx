@@ -11,7 +11,7 @@ import { type ProjectAction, useActionRun } from '../../terminal/actions/use-pro
 import { openExternalLink } from '../../ui/external-link'
 import { IconButton } from '../../ui/icon-button'
 import type { IconName } from '../../ui/icons/icon'
-import { WorkStatusRow } from './panel-parts'
+import { WorkStatusRow } from '../../kit/panels/panel-parts'
 
 /** The project's commands that run, or the one that is started next, and the way to the others and to new ones. */
 export function ProjectActionRows() {

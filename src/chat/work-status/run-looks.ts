@@ -1,5 +1,5 @@
 import type { IconName } from '../../ui/icons/icon'
-import type { Tone } from './panel-parts'
+import type { Tone } from '../../kit/panels/panel-parts'
 import type { RunState } from './subagents'
 
 /** How a run looks; what it is called stands in the texts under its name. */

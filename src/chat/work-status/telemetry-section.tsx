@@ -8,7 +8,7 @@ import { visibleMessages } from '../../sync/messages/message-order'
 import { isSameContent } from '../../sync/same-content'
 import { useSessionBusy, useSessionMessagesSelector, useSessionRecordSelector } from '../../sync/sync-hooks'
 import { formatCost, formatTokensPerSecond } from './figures'
-import { CollapsibleWorkStatusSection, useIsSectionOpen, WorkStatusNote, WorkStatusRow, WorkStatusText } from './panel-parts'
+import { CollapsibleWorkStatusSection, useIsSectionOpen, WorkStatusNote, WorkStatusRow, WorkStatusText } from '../../kit/panels/panel-parts'
 import type { SectionProps } from './section-props'
 import { computeTurnTelemetry, findLastTurn, type TurnTelemetry } from './turn-telemetry'
 

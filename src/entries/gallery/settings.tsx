@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { SettingsCard, SettingsCardRow } from '../../settings/kit/settings-card'
+import { SettingsCard, SettingsCardRow } from '../../kit/settings/settings-card'
 import { Button } from '../../ui/button'
 import { NumberInput } from '../../ui/number-input'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'

@@ -1,5 +1,5 @@
 import type { FilesApi } from '../../runtime/files/files-api'
-import type { MenuPlace } from '../../sidebar/sidebar-view-store'
+import type { MenuPlace } from '../../shell/sidebar-view-store'
 import type { FileDialogRequest } from './file-dialog'
 import type { TreeNode } from './tree-rows'
 

@@ -1,4 +1,4 @@
-import { PathTitle } from '../../chat/tools/path-title'
+import { PathTitle } from '../../ui/text/path-title'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
 import { getShortcutBinding, type ShortcutActionId } from '../../shell/shortcuts/actions'

@@ -1,5 +1,5 @@
-import { parseUnifiedDiffHunks } from '../../chat/tools/diffs/diff-hunks'
-import { firstChangedLine } from '../../chat/tools/diffs/patch-text'
+import { parseUnifiedDiffHunks } from '../../kit/diffs/diff-hunks'
+import { firstChangedLine } from '../../kit/diffs/patch-text'
 import type { ChangedFile } from '../../contract/git'
 import type { RevertScope } from '../../contract/git-changes'
 import { translateNow } from '../../i18n/translate-now'

@@ -1,6 +1,6 @@
 import { memo, useRef, type KeyboardEvent } from 'react'
 import type { ChangedFile } from '../../contract/git'
-import { DiffCountsText } from '../../chat/tools/diffs/diff-counts'
+import { DiffCountsText } from '../../kit/diffs/diff-counts'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useDeviceInfo } from '../../runtime/platform'
 import { Checkbox } from '../../ui/checkbox'

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
-import { DiffCountsText } from '../../chat/tools/diffs/diff-counts'
-import { ToolDiffBlock } from '../../chat/tools/diffs/tool-diff-block'
+import { DiffCountsText } from '../../kit/diffs/diff-counts'
+import { ToolDiffBlock } from '../../kit/diffs/tool-diff-block'
 import type { GitDiff } from '../../contract/git-changes'
 import type { CommitDetails, CommitFile } from '../../contract/git-history'
 import { useI18n } from '../../i18n/i18n-provider'

@@ -1,4 +1,4 @@
-import { hourCycles, type TimeFormatPreference } from '../../chat/messages/message-time'
+import { hourCycles, type TimeFormatPreference } from '../../i18n/message-time'
 import { formatDate } from '../../i18n/format-date'
 import { formatRelativeTimeShort } from '../../sessions/lists/time-labels'
 

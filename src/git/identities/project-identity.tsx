@@ -1,7 +1,7 @@
 import { useEffect, useState, type ReactNode } from 'react'
 import { globalIdentityId, type GitIdentity } from '../../contract/git-identities'
 import { useI18n } from '../../i18n/i18n-provider'
-import { useStoredSetting } from '../../settings/preferences/use-stored-setting'
+import { useStoredSetting } from '../../kit/preferences/use-stored-setting'
 import { useKnownHosts } from '../../source-control/accounts-store'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'

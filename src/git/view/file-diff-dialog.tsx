@@ -1,5 +1,5 @@
 import { useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
-import { DiffCountsText } from '../../chat/tools/diffs/diff-counts'
+import { DiffCountsText } from '../../kit/diffs/diff-counts'
 import type { ChangedFile, ChangedLines, GitStatus } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
 import { DiffScrollerProvider } from '../../review/diff/diff-scroller'

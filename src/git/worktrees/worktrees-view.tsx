@@ -6,7 +6,7 @@ import { projectName, type ProjectRecord } from '../../sessions/projects/project
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import type { WorktreeRecord } from '../../sessions/worktrees/worktree-records'
 import { useUIStore } from '../../shell/ui-store'
-import { recoverFocus } from '../../sidebar/rows/row-focus'
+import { recoverFocus } from '../../ui/row-focus'
 import { Button } from '../../ui/button'
 import { FullPage } from '../../ui/full-page'
 import { IconButton } from '../../ui/icon-button'

@@ -1,4 +1,4 @@
-import { StripButton, StripCloseButton, type StripProps, StripRow } from '../../chat/strips/strip-parts'
+import { StripButton, StripCloseButton, type StripProps, StripRow } from '../../kit/panels/strip-parts'
 import { useI18n } from '../../i18n/i18n-provider'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { opencodeClient } from '../../runtime/opencode/client'

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useId, useRef, useState } from 'react'
-import { readSessionChoice, SessionChoiceRows, useOfferedChoice } from '../../chat/pickers/session-choice-rows'
+import { readSessionChoice, SessionChoiceRows, useOfferedChoice } from '../../kit/pickers/session-choice-rows'
 import { useI18n } from '../../i18n/i18n-provider'
 import { describeFailure } from '../../sessions/describe-failure'
 import { getDirectoryForSession } from '../../sessions/directories/session-directory'

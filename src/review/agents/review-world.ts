@@ -1,4 +1,4 @@
-import { resolveNewSessionPermissionMode } from '../../chat/requests/permission-modes'
+import { resolveNewSessionPermissionMode } from '../../kit/pickers/permission-modes'
 import { wrapSystemNote } from '../../chat/sending/agent-notes'
 import { resolveSendSelection } from '../../chat/sending/dispatch-input'
 import { rememberSessionChoice } from '../../chat/sending/remember-choice'

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
-import { CommentEditorInput } from '../../chat/editor/comment-editor-input'
-import { usePastedImageAttachments } from '../../chat/editor/use-pasted-images'
+import { CommentEditorInput } from '../../kit/editor/comment-editor-input'
+import { usePastedImageAttachments } from '../../kit/editor/use-pasted-images'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useDeviceInfo } from '../../runtime/platform'
 import {

@@ -1,6 +1,6 @@
 import type { SelectedLineRange } from '@pierre/diffs'
 import { useEffect, useState } from 'react'
-import { tightenRange } from '../../chat/quotes/quote-ranges'
+import { tightenRange } from '../../kit/quotes/quote-ranges'
 import { lineSelector, readLine, toRange } from '../diff/line-keys'
 import { readSelection } from '../diff/text-selection'
 import { SelectionCommentButton } from './selection-comment-button'

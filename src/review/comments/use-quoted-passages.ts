@@ -1,7 +1,7 @@
 import { useEffect, useId, useLayoutEffect, useState } from 'react'
-import { quoteAnchorFromText } from '../../chat/quotes/quote-anchor'
-import { resolveQuoteAnchorRange } from '../../chat/quotes/quote-ranges'
-import { setHighlight } from '../../chat/quotes/text-highlights'
+import { quoteAnchorFromText } from '../../kit/quotes/quote-anchor'
+import { resolveQuoteAnchorRange } from '../../kit/quotes/quote-ranges'
+import { setHighlight } from '../../kit/quotes/text-highlights'
 import type { AnyComment } from './comment-places'
 
 /** By comment. Null: it is gone. One that was not looked for yet is missing. */

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { formatMessageTime } from '../../chat/messages/message-time'
+import { formatMessageTime } from '../../i18n/message-time'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useUIStore } from '../../shell/ui-store'
 import { fuzzyFilter } from '../../ui/fuzzy'

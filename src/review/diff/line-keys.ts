@@ -1,5 +1,5 @@
 import type { SelectedLineRange } from '@pierre/diffs'
-import { selectionCommentKeyText } from '../../chat/quotes/read-selection'
+import { selectionCommentKeyText } from '../../kit/quotes/read-selection'
 import { translateNow } from '../../i18n/translate-now'
 import { untilPainted } from '../../ui/after-paint'
 import { farKeys, findScroller } from '../../ui/row-keys'

@@ -1,5 +1,5 @@
 import { createPortal } from 'react-dom'
-import { firstChangedLine } from '../../chat/tools/diffs/patch-text'
+import { firstChangedLine } from '../../kit/diffs/patch-text'
 import type { HunkAction } from '../../contract/git-hunks'
 import { useI18n } from '../../i18n/i18n-provider'
 import { IconButton } from '../../ui/icon-button'

@@ -1,5 +1,5 @@
 import { useMemo, useState } from 'react'
-import { DiffCountsText } from '../../chat/tools/diffs/diff-counts'
+import { DiffCountsText } from '../../kit/diffs/diff-counts'
 import { ChangeIcon } from '../../git/changes/change-icon'
 import { isStaged } from '../../git/changes/changes-rows'
 import { fetchStatus } from '../../git/state/git-state'

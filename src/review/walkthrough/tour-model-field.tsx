@@ -1,9 +1,9 @@
-import { ModelSelector } from '../../chat/pickers/models/model-selector'
+import { ModelSelector } from '../../kit/pickers/models/model-selector'
 import { canAnswerInForm, useCallableModelProviders } from '../../config/models/callable-providers'
 import type { WalkthroughSource } from '../../contract/walkthroughs'
 import { useI18n } from '../../i18n/i18n-provider'
 import { parseModelReference } from '../../runtime/opencode/model-reference'
-import { useStoredSetting } from '../../settings/preferences/use-stored-setting'
+import { useStoredSetting } from '../../kit/preferences/use-stored-setting'
 import { Button } from '../../ui/button'
 import { chooseForTour, useTourChoice } from './walkthrough-choices-store'
 

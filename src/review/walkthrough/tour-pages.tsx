@@ -1,6 +1,6 @@
 import { type RefObject, useRef, useState } from 'react'
 import type { RepositoryPlace } from '../../git/state/repository-place'
-import { useReviewChoicesStore } from '../review-choices-store'
+import { useReviewChoicesStore } from '../../kit/diffs/review-choices-store'
 import { DiffScrollerProvider, useDiffScroller } from '../diff/diff-scroller'
 import { findFirst } from '../diff/find-first'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'

@@ -1,5 +1,5 @@
 import type { SettingsItem } from '../../shell/settings-pages'
-import { itemsOf } from '../preferences/preference'
+import { itemsOf } from '../../kit/preferences/preference'
 import { appearanceSections } from './appearance/appearance-preferences'
 import { assistanceSections, composerSections, messagesSections } from './chat/chat-preferences'
 import { useChatSettingsTabStore } from './chat/chat-tab-store'

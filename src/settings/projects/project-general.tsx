@@ -7,11 +7,11 @@ import { projectName, type ProjectRecord } from '../../sessions/projects/project
 import { useProjectsStore, type ProjectMetaPatch } from '../../sessions/projects/projects-store'
 import { isImeComposing } from '../../ui/ime-composing'
 import { Input } from '../../ui/input'
-import { fieldWidth } from '../kit/field-width'
-import { DefaultAgentRow, DefaultModelRow, DefaultThinkingRow, type SessionDefaults } from '../kit/session-default-rows'
-import { SettingsCardRow } from '../kit/settings-card'
-import { useDefaultsSummary } from '../kit/use-defaults-summary'
-import { PreferenceCard } from '../preferences/preference-card'
+import { fieldWidth } from '../../kit/settings/field-width'
+import { DefaultAgentRow, DefaultModelRow, DefaultThinkingRow, type SessionDefaults } from '../../kit/settings/session-default-rows'
+import { SettingsCardRow } from '../../kit/settings/settings-card'
+import { useDefaultsSummary } from '../../kit/settings/use-defaults-summary'
+import { PreferenceCard } from '../../kit/preferences/preference-card'
 import { defaultsSection, lookSection } from './project-tabs'
 
 type ProjectProps = { project: ProjectRecord }

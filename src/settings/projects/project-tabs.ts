@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import { hasLayoutDialog } from '../../shell/layout-views'
 import type { SettingsItem } from '../../shell/settings-pages'
-import { itemsOf, type PreferenceSection } from '../preferences/preference'
+import { itemsOf, type PreferenceSection } from '../../kit/preferences/preference'
 
 export const projectTabs = ['general', 'actions', 'worktrees', 'variables'] as const
 export type ProjectTab = (typeof projectTabs)[number]

@@ -5,7 +5,7 @@ import { ProjectIcon } from '../../sessions/projects/project-icon'
 import { projectName } from '../../sessions/projects/project-records'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useUIStore } from '../../shell/ui-store'
-import { openAddProjectDialog } from '../../sidebar/projects/add-project-request'
+import { openAddProjectDialog } from '../../shell/add-project-request'
 import { ItemList } from '../agent/kit/lists/item-list'
 
 export function ProjectsList({ onItemSelect }: { onItemSelect?: () => void }) {

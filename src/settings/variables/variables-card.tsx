@@ -9,9 +9,9 @@ import { useConfirmDialog } from '../../ui/dialogs/confirm-dialog'
 import { IconButton } from '../../ui/icon-button'
 import { Input } from '../../ui/input'
 import { toast } from '../../ui/toast'
-import { RetryRow } from '../kit/retry-row'
-import { SecretField } from '../kit/secret-field'
-import { SettingsCard, SettingsCardRow } from '../kit/settings-card'
+import { RetryRow } from '../../kit/settings/retry-row'
+import { SecretField } from '../../kit/settings/secret-field'
+import { SettingsCard, SettingsCardRow } from '../../kit/settings/settings-card'
 
 type VariablesCardProps = {
   /** Of the server's calls for these variables. */

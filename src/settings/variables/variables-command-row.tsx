@@ -8,7 +8,7 @@ import { describeFailure } from '../../sessions/describe-failure'
 import { Button } from '../../ui/button'
 import { Input } from '../../ui/input'
 import { toast } from '../../ui/toast'
-import { SettingsCardRow } from '../kit/settings-card'
+import { SettingsCardRow } from '../../kit/settings/settings-card'
 
 type VariablesCommandRowProps = { address: string; known: VariableNames; onChanged: (known: VariableNames) => void }
 

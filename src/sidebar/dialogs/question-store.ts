@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import type { WorktreeMetadata } from '../../sessions/worktrees/worktree-records'
-import type { FindFocus } from '../rows/row-focus'
+import type { FindFocus } from '../../ui/row-focus'
 
 export type RemovalMode = 'archive' | 'delete'
 

@@ -4,14 +4,14 @@ import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { ProjectIcon } from '../../sessions/projects/project-icon'
 import { projectName } from '../../sessions/projects/project-records'
 import { useProjectsStore, type ProjectRecord } from '../../sessions/projects/projects-store'
-import { SettingsSaveStatus } from '../../settings/kit/save-status'
+import { SettingsSaveStatus } from '../../kit/settings/save-status'
 import { ProjectTabContent, ProjectTabSwitch } from '../../settings/projects/project-settings'
 import type { ProjectTab } from '../../settings/projects/project-tabs'
 import { leaveForms } from '../../shell/unsaved-forms'
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { useLastShown } from '../../ui/use-last-shown'
-import { setEditingProjectId, useSidebarViewStore } from '../sidebar-view-store'
+import { setEditingProjectId, useSidebarViewStore } from '../../shell/sidebar-view-store'
 
 const close = () => setEditingProjectId(null)
 

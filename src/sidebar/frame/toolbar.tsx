@@ -11,10 +11,10 @@ import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
 import { isPlainEscape } from '../../ui/list-keys'
 import { SearchInput } from '../../ui/search-input'
-import { openAddProjectDialog } from '../projects/add-project-request'
-import { findFirstRow } from '../rows/row-focus'
+import { openAddProjectDialog } from '../../shell/add-project-request'
+import { findFirstRow } from '../../ui/row-focus'
 import { useSidebarOptions } from '../sidebar-options'
-import { openSessionSearch, resetSessionSearch, setSessionSearchQuery, useSidebarViewStore } from '../sidebar-view-store'
+import { openSessionSearch, resetSessionSearch, setSessionSearchQuery, useSidebarViewStore } from '../../shell/sidebar-view-store'
 import { ViewOptionsMenu } from './view-options-menu'
 
 type ToolbarProps = {

@@ -1,6 +1,6 @@
 import type { ComponentProps } from 'react'
 import { lateModule, useLateModule } from '../../ui/late-module'
-import { ActionMenu } from '../rows/menus/action-menu'
+import { ActionMenu } from '../../kit/rows/action-menu'
 import type { SessionTabMenuItemsProps } from './tab-menu-items'
 
 type SessionMenuProps = SessionTabMenuItemsProps & Omit<ComponentProps<typeof ActionMenu>, 'children'>

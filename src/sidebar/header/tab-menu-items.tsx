@@ -9,7 +9,7 @@ import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { DropdownMenuSeparator } from '../../ui/popups/dropdown-menu'
 import { ExportMenuItem, MenuAction, NamingMenuItems, RemovalMenuItems, useMoveObstacle } from '../rows/menus/menu-items'
 import { WorktreeSubmenu } from '../rows/menus/worktree-submenu'
-import type { FindFocus } from '../rows/row-focus'
+import type { FindFocus } from '../../ui/row-focus'
 import { showSession } from '../rows/session-actions'
 import { closeOtherSessionTabs } from './tab-navigation'
 

@@ -8,7 +8,7 @@ import { Button } from '../../ui/button'
 import { LoadFailure } from '../../ui/load-failure'
 import { Placeholder } from '../../ui/placeholder'
 import type { EmptyRow } from '../model/sidebar-row'
-import { resetSessionSearch, useSidebarViewStore } from '../sidebar-view-store'
+import { resetSessionSearch, useSidebarViewStore } from '../../shell/sidebar-view-store'
 import { textIndent } from './small-rows'
 
 export function EmptyState({ row: { emptyKind, depth } }: { row: EmptyRow }) {

@@ -21,7 +21,7 @@ import { activityContainerKey } from '../model/sidebar-group'
 import { expansionKey, type FolderRow, type SidebarRow } from '../model/sidebar-row'
 import { toggleActivity, toggleGroup, toggleProject } from '../project-view-store'
 import { offerArchiveUndo, reportBatch } from '../session-tree-removal'
-import { setVisibleCount, toggleParent } from '../sidebar-view-store'
+import { setVisibleCount, toggleParent } from '../../shell/sidebar-view-store'
 
 // What the headers of the list do.
 

@@ -12,7 +12,7 @@ import { noSelectionSource, SelectionSourceContext } from '../rows/selection/sel
 import { dropUnlisted, type SelectionSource } from '../rows/selection/selection-rules'
 import { sessionPrefetch } from '../session-prefetch'
 import { useSidebarProjects } from '../sidebar-projects'
-import { setSearchMatchCount } from '../sidebar-view-store'
+import { setSearchMatchCount } from '../../shell/sidebar-view-store'
 import { useMissingFolderChecks } from './missing-folders'
 import { ProjectSessionMemory } from './project-session-memory'
 import { SidebarProjectsList } from './projects-list'

@@ -17,7 +17,7 @@ import { collectZoneItems } from '../model/zone-items'
 import { useProjectViewStore } from '../project-view-store'
 import { useSidebarOptions } from '../sidebar-options'
 import { selectViewMode } from '../sidebar-projects'
-import { useNormalizedSearchQuery, useSidebarViewStore } from '../sidebar-view-store'
+import { useNormalizedSearchQuery, useSidebarViewStore } from '../../shell/sidebar-view-store'
 import { useSidebarGroupStatus } from './use-group-status'
 import { useWorktreesByProject, type SidebarSections } from './use-project-sections'
 

@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { onRuntimeEndpointChanged } from '../../runtime/endpoint'
 import { LateDialog } from '../../ui/late-view'
-import { closeAddProjectDialog, useAddProjectRequest } from './add-project-request'
+import { closeAddProjectDialog, useAddProjectRequest } from '../../shell/add-project-request'
 
 const loadDialog = () => import('./directory-explorer-dialog').then((module) => module.DirectoryExplorerDialog)
 

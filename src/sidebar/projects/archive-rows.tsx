@@ -10,7 +10,7 @@ import { mergeClassNames } from '../../ui/class-names'
 import { IconButton } from '../../ui/icon-button'
 import { moveThroughRows } from '../../ui/row-keys'
 import { requestBulkRemoval } from '../dialogs/session-questions'
-import { recoverFocus, type FindFocus } from '../rows/row-focus'
+import { recoverFocus, type FindFocus } from '../../ui/row-focus'
 import { restoreSession, showSession, titleOf } from '../rows/session-actions'
 import { archiveDirectoryOf, type Archive } from './archive-list'
 

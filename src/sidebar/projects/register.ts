@@ -2,7 +2,7 @@ import { isVSCodeWebView } from '../../runtime/platform'
 import { registerFullPage } from '../../shell/layout-views'
 import { enterPaletteCommands } from '../../shell/palette-commands'
 import { registerWindowDialog } from '../../shell/window-parts'
-import { openAddProjectDialog } from './add-project-request'
+import { openAddProjectDialog } from '../../shell/add-project-request'
 
 registerWindowDialog(() => import('./add-project-host').then((module) => module.AddProjectHost))
 registerFullPage('isArchivePageOpen', { load: () => import('./archive-view').then((module) => module.ArchiveView) })

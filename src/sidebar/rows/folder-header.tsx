@@ -9,10 +9,10 @@ import { requestBulkRemoval, requestFolderDeletion } from '../dialogs/session-qu
 import { CollapsedActivityIcon } from '../list/headers/collapsed-activity-icon'
 import { HeaderLead, HeaderRow } from '../list/headers/header-parts'
 import { rowIndent, type FolderRow } from '../model/sidebar-row'
-import { clearFolderRename, startFolderRename, useSidebarViewStore } from '../sidebar-view-store'
+import { clearFolderRename, startFolderRename, useSidebarViewStore } from '../../shell/sidebar-view-store'
 import { useCollapsedActivityState } from '../use-collapsed-activity-state'
 import { RenameField } from './rename-field'
-import { useRowFocus } from './row-focus'
+import { useRowFocus } from '../../ui/row-focus'
 import './rows.css'
 
 type FolderHeaderProps = { row: FolderRow; onNewSession?(row: FolderRow): void }

@@ -4,7 +4,7 @@ import { mergeClassNames } from '../../ui/class-names'
 import { enterOverlayStack } from '../../ui/dialogs/overlay-stack'
 import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
-import { recoverFocus, type FindFocus } from './row-focus'
+import { recoverFocus, type FindFocus } from '../../ui/row-focus'
 
 /** Escape cancels. The keys that a row or a strip has a use for stay in the field; shortcuts go on. */
 function handleRenameKeyDown(event: KeyboardEvent, cancel: () => void): void {

@@ -1,6 +1,6 @@
 import { useI18n } from '../../i18n/i18n-provider'
-import { PageProblem } from '../../settings/kit/page-problem'
-import { SettingsPageFrame } from '../../settings/kit/page-frame'
+import { PageProblem } from '../../kit/settings/page-problem'
+import { SettingsPageFrame } from '../../kit/settings/page-frame'
 import { Spinner } from '../../ui/spinner'
 import { useAccountsStore, useHostAccounts } from '../accounts-store'
 import { ProviderCard } from './provider-card'

@@ -1,7 +1,7 @@
 import { useId, useState } from 'react'
 import type { SourceControlInstance } from '../../contract/source-control'
 import { useI18n } from '../../i18n/i18n-provider'
-import { SettingsCardRow } from '../../settings/kit/settings-card'
+import { SettingsCardRow } from '../../kit/settings/settings-card'
 import { toast } from '../../ui/toast'
 import { ToggleSwitch } from '../../ui/toggle-switch'
 import { callAboutAccounts, hostNameOf } from '../accounts-store'

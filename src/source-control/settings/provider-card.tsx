@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { githubInstance, gitlabInstance, type Provider, type SourceControlInstance } from '../../contract/source-control'
 import { useI18n } from '../../i18n/i18n-provider'
-import { SettingsCard } from '../../settings/kit/settings-card'
+import { SettingsCard } from '../../kit/settings/settings-card'
 import { Button } from '../../ui/button'
 import { useConfirmDialog } from '../../ui/dialogs/confirm-dialog'
 import { Icon } from '../../ui/icons/icon'

@@ -1,6 +1,6 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { useLayoutEffect, useMemo, useRef, useState } from 'react'
-import { formatMessageTime } from '../../chat/messages/message-time'
+import { formatMessageTime } from '../../i18n/message-time'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
 import { toggleSetMember } from '../../lib/collections'

@@ -1,7 +1,7 @@
 import { type FormEvent, useState } from 'react'
 import type { LimitProvider } from '../../contract/usage'
 import { useI18n } from '../../i18n/i18n-provider'
-import { SecretField } from '../../settings/kit/secret-field'
+import { SecretField } from '../../kit/settings/secret-field'
 import { Button } from '../../ui/button'
 import { toast } from '../../ui/toast'
 import { changeAccess } from './limits-store'

@@ -1,4 +1,4 @@
-import { formatMessageTime, type TimeFormatPreference } from '../../chat/messages/message-time'
+import { formatMessageTime, type TimeFormatPreference } from '../../i18n/message-time'
 import type { ProviderLimit } from '../../contract/usage'
 import { formatDate } from '../../i18n/format-date'
 import { useI18n } from '../../i18n/i18n-provider'

@@ -1,12 +1,12 @@
 import { useEffect } from 'react'
-import { formatMessageTime } from '../../chat/messages/message-time'
+import { formatMessageTime } from '../../i18n/message-time'
 import {
   CollapsibleWorkStatusSection, type Tone, useIsSectionOpen, WorkStatusNote, WorkStatusRow, WorkStatusText,
-} from '../../chat/work-status/panel-parts'
+} from '../../kit/panels/panel-parts'
 import { useConfigStore } from '../../config/config-store'
 import type { LimitProvider, ProviderLimit } from '../../contract/usage'
 import { useI18n } from '../../i18n/i18n-provider'
-import { useStoredSetting } from '../../settings/preferences/use-stored-setting'
+import { useStoredSetting } from '../../kit/preferences/use-stored-setting'
 import { useUIStore } from '../../shell/ui-store'
 import { IconButton } from '../../ui/icon-button'
 import { ProviderLogo } from '../../ui/icons/provider-logo'

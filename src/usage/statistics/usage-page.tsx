@@ -1,5 +1,5 @@
 import { useMemo, useState } from 'react'
-import { formatMessageTime } from '../../chat/messages/message-time'
+import { formatMessageTime } from '../../i18n/message-time'
 import { useI18n } from '../../i18n/i18n-provider'
 import { projectName } from '../../sessions/projects/project-records'
 import { useProjectsStore } from '../../sessions/projects/projects-store'

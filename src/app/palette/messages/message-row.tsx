@@ -1,4 +1,4 @@
-import { formatTimeOfDay, type TimeFormatPreference } from '../../../chat/messages/message-time'
+import { formatTimeOfDay, type TimeFormatPreference } from '../../../i18n/message-time'
 import { formatDate } from '../../../i18n/format-date'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { TranslationKey } from '../../../i18n/translate'

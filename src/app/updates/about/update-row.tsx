@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { UpdateCheckResult } from '../../../contract/updates'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { SettingsCardRow } from '../../../settings/kit/settings-card'
+import { SettingsCardRow } from '../../../kit/settings/settings-card'
 import { checkForUpdates } from '../../../shell/updates/update-actions'
 import { fetchServerUpdateCheck } from '../../../shell/updates/update-check'
 import { type UpdateState, useUpdateStore } from '../../../shell/updates/update-store'

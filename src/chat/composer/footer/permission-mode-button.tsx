@@ -5,7 +5,7 @@ import { Icon } from '../../../ui/icons/icon'
 import {
   DropdownMenu, DropdownMenuContent, DropdownMenuLabel, DropdownMenuRadioGroup, DropdownMenuRadioItem, DropdownMenuTrigger,
 } from '../../../ui/popups/dropdown-menu'
-import { useFocusReturn } from '../../pickers/use-focus-return'
+import { useFocusReturn } from '../../../kit/pickers/use-focus-return'
 import type { ComposerTarget } from '../composer-types'
 import { FooterButton } from './footer-button'
 import { permissionModeIcons, usePermissionMode } from './use-permission-mode'

@@ -10,7 +10,7 @@ import { usePermissionStore } from '../../../sync/requests/permission-store'
 import type { IconName } from '../../../ui/icons/icon'
 import { say } from '../../../ui/say'
 import { changeStartingMode } from '../../outbox/outbox'
-import { resolveNewSessionPermissionMode, setSessionPermissionMode } from '../../requests/permission-modes'
+import { resolveNewSessionPermissionMode, setSessionPermissionMode } from '../../../kit/pickers/permission-modes'
 import type { ComposerTarget } from '../composer-types'
 
 export const permissionModeIcons: Record<PermissionMode, { icon: IconName; color?: string }> = {

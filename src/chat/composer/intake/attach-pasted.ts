@@ -5,8 +5,8 @@ import { identityOfDraftKey } from '../../../sessions/drafts/composer-drafts'
 import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import { toast } from '../../../ui/toast'
 import { admitFiles, reportRefusedFiles } from '../../attachments/attach-files'
-import type { ComposerEditorHandle, EditorSelection } from '../../editor/editor-types'
-import { attachmentReferenceText, combinePastedText, fileWithName, fitInsertion, uniqueAttachmentNames } from '../../editor/paste-text'
+import type { ComposerEditorHandle, EditorSelection } from '../../../kit/editor/editor-types'
+import { attachmentReferenceText, combinePastedText, fileWithName, fitInsertion, uniqueAttachmentNames } from '../../../kit/editor/paste-text'
 import { changeComposerText, getComposerText } from '../content/composer-texts'
 
 const selectedDraft = () => useComposerInputStore.getState().attachmentDraftKey

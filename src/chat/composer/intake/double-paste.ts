@@ -1,5 +1,5 @@
 import { eventKeyForShortcut } from '../../../shell/shortcuts/event-keys'
-import type { ComposerEditorChange, EditorSelection } from '../../editor/editor-types'
+import type { ComposerEditorChange, EditorSelection } from '../../../kit/editor/editor-types'
 
 /** `scope`: whose text it is. */
 export type EditorSnapshot = { scope: string; value: string; selection: EditorSelection }

@@ -1,7 +1,7 @@
 import { useUIStore } from '../../../shell/ui-store'
 import { isLargePastedText } from '../../attachments/large-paste'
-import type { ComposerEditorHandle } from '../../editor/editor-types'
-import { clipboardFiles } from '../../editor/paste-text'
+import type { ComposerEditorHandle } from '../../../kit/editor/editor-types'
+import { clipboardFiles } from '../../../kit/editor/paste-text'
 import { attachPastedFiles, attachPastedText, insertFitted } from './attach-pasted'
 import type { InlineDoublePasteDetector } from './double-paste'
 

@@ -6,7 +6,7 @@ import type { AttachedFile } from '../../../sessions/attachments/attached-file'
 import { createAttachmentRecords } from '../../../sessions/attachments/attachment-records'
 import { isOfficeDocumentName } from '../../../sessions/attachments/attachment-types'
 import { newAttachmentId } from '../../../sessions/drafts/composer-input-store'
-import { classifyAtMentions } from '../../editor/mentions'
+import { classifyAtMentions } from '../../../kit/editor/mentions'
 
 /** `isConfirmed`: the user picked it. The others only look like paths. */
 export type FileMention = { attachment: AttachedFile; isConfirmed: boolean }

@@ -1,4 +1,4 @@
-import { parseUnifiedDiffHunks } from '../../tools/diffs/diff-hunks'
+import { parseUnifiedDiffHunks } from '../../../kit/diffs/diff-hunks'
 import type { LineCounts } from './count-patch-lines'
 
 /** What patches that followed each other leave of their changes: a line that one brought and the next took away is none. */

@@ -8,7 +8,7 @@ import { formatElapsed } from '../../../lib/durations'
 import type { AssistantMessage } from '../../../runtime/opencode/records'
 import { Icon } from '../../../ui/icons/icon'
 import { ProviderLogo } from '../../../ui/icons/provider-logo'
-import { useAgentColor } from '../use-agent-color'
+import { useAgentColor } from '../../../kit/pickers/agents/use-agent-color'
 import { useFactsRowFit } from './use-facts-row-fit'
 
 type AnswerFactsProps = { info: AssistantMessage; time: string; turnVariant?: string; turnStart?: number }

@@ -15,7 +15,7 @@ import { MessageActionRow, MessageActionSheet, shownOnHoverClasses } from '../ac
 import { useContextPinAction } from '../actions/use-context-pin-action'
 import { useReadAloudAction } from '../actions/use-read-aloud-action'
 import type { MessageError } from '../message-error'
-import { formatMessageTime } from '../message-time'
+import { formatMessageTime } from '../../../i18n/message-time'
 import { useAlwaysShowActions } from '../use-always-show-actions'
 import { AnswerFacts } from './answer-facts'
 

@@ -6,7 +6,7 @@ import { IconButton } from '../../../ui/icon-button'
 import { contextPartLabel, contextPartPreviewText, contextPayloadIcon } from '../../context/context-labels'
 import type { ExcerptPayload } from '../../context/context-payload'
 import { useContextMarkPublisher } from '../../quotes/context-marks'
-import { quoteAnchorFromText } from '../../quotes/quote-anchor'
+import { quoteAnchorFromText } from '../../../kit/quotes/quote-anchor'
 import { renderAttachmentReferences } from './mention-chips'
 import { useTruncation } from './use-truncation'
 

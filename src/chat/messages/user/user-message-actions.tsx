@@ -6,7 +6,7 @@ import { useBranchActions } from '../actions/branch-actions'
 import type { MessageAction } from '../actions/message-action'
 import { MessageActionRow, MessageActionSheet, shownOnHoverClasses } from '../actions/message-actions'
 import { useContextPinAction } from '../actions/use-context-pin-action'
-import { formatMessageTime } from '../message-time'
+import { formatMessageTime } from '../../../i18n/message-time'
 import { useAlwaysShowActions } from '../use-always-show-actions'
 import { extractPartsText } from './parts-text'
 

@@ -10,7 +10,7 @@ import { answerForm, dismissForm } from '../../../sync/requests/answer-requests'
 import { isImeComposing } from '../../../ui/ime-composing'
 import { toast } from '../../../ui/toast'
 import { answerOnce, isAnswerable, useAnswerState } from '../answer-state'
-import { swallowHeldKey, useIsArmed } from '../deliberate-press'
+import { swallowHeldKey, useIsArmed } from '../../../ui/deliberate-press'
 import { findFieldProblem } from './field-checks'
 import { createFormFieldStates, fieldsSignature, type FormFieldState, type FormFieldStates, readForm, stateOf } from './form-fields'
 

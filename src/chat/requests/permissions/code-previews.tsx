@@ -3,7 +3,7 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { revealHiddenCharacters } from '../../../lib/hidden-characters'
 import { getLanguageForPath } from '../../../lib/languages'
 import { mergeClassNames } from '../../../ui/class-names'
-import { type DiffLine, parseUnifiedDiffHunks } from '../../tools/diffs/diff-hunks'
+import { type DiffLine, parseUnifiedDiffHunks } from '../../../kit/diffs/diff-hunks'
 import { useHighlightedLines, useSyntaxColors } from '../../tools/highlighted-line'
 
 type Section = { title: string; lines: (Omit<DiffLine, 'lineNumber'> & { lineNumber?: number })[] }

@@ -3,7 +3,7 @@ import { type RefObject, useEffect, useEffectEvent } from 'react'
 import { isApplePlatform } from '../../../shell/shortcuts/platform-keys'
 import { isImeComposing } from '../../../ui/ime-composing'
 import { openLayers } from '../../../ui/open-layers'
-import { swallowHeldKey } from '../deliberate-press'
+import { swallowHeldKey } from '../../../ui/deliberate-press'
 
 export const replyBindings: Record<PermissionReply, string> = { once: 'alt+enter', always: 'alt+shift+enter', reject: 'alt+backspace' }
 

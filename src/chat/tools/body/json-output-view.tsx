@@ -2,7 +2,7 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { useUIStore } from '../../../shell/ui-store'
 import { JsonTree } from '../../../ui/json-tree/json-tree'
 import { JsonValueSummary } from '../outputs/json-value-summary'
-import { SmallIconButton } from '../small-icon-button'
+import { SmallIconButton } from '../../../ui/small-icon-button'
 import { ToolOutputSurface } from './output-surface'
 import { CopyOutputButton, OutputCode } from './output-text'
 

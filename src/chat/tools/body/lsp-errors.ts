@@ -2,7 +2,7 @@ import { isRecord } from '../../../lib/is-record'
 import { normalizePath, relativePath, resolvePath } from '../../../lib/paths'
 import { isFileChangeTool } from '../../../lib/tool-names'
 import type { ToolInput, ToolMetadata } from '../../../runtime/opencode/records'
-import { getChangedFilePath } from '../diffs/tool-changes'
+import { getChangedFilePath } from '../../../kit/diffs/tool-changes'
 
 /** Line and character count from 1. */
 export type LspDiagnosticRow = { message: string; line: number; character: number }

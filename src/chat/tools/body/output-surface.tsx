@@ -1,7 +1,7 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react'
 import { mergeClassNames } from '../../../ui/class-names'
 import { ScrollableOverlay } from '../../../ui/scrolling/scroll-area'
-import { CornerControls } from '../small-icon-button'
+import { CornerControls } from '../../../ui/small-icon-button'
 
 type ToolOutputSurfaceProps = {
   /** Its name for those who scroll it with the keyboard. */

@@ -3,7 +3,7 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { CodeBlock } from '../../../markdown/code/code-block'
 import { copyTextToClipboard } from '../../../runtime/clipboard'
 import { toast } from '../../../ui/toast'
-import { SmallIconButton } from '../small-icon-button'
+import { SmallIconButton } from '../../../ui/small-icon-button'
 
 /** Plain text in one node: what streams in is appended, so that a selection in it stays. */
 export function StreamingOutputText({ output }: { output: string }) {

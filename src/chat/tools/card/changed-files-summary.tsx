@@ -3,9 +3,9 @@ import { revealHiddenCharacters } from '../../../lib/hidden-characters'
 import type { ToolMetadata } from '../../../runtime/opencode/records'
 import { Button } from '../../../ui/button'
 import { FileIcon } from '../../../ui/icons/file-icon'
-import { DiffCountsText } from '../diffs/diff-counts'
-import { firstChangedLine } from '../diffs/patch-text'
-import { collectChangedFiles, isDeletedFile } from '../diffs/tool-changes'
+import { DiffCountsText } from '../../../kit/diffs/diff-counts'
+import { firstChangedLine } from '../../../kit/diffs/patch-text'
+import { collectChangedFiles, isDeletedFile } from '../../../kit/diffs/tool-changes'
 import { useFileOpener } from '../open-tool-file'
 
 type ChangedFilesSummaryProps = { metadata: ToolMetadata | undefined; currentDirectory: string; showFileIcons: boolean }

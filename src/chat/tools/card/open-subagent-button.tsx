@@ -5,7 +5,7 @@ import { useChatDirectory } from '../../../sessions/directories/chat-directory'
 import { useChatActions } from '../../../sessions/chat-scope'
 import { useContextSurfaceViews } from '../../../shell/context-panel/context-surface-views'
 import { useUIStore } from '../../../shell/ui-store'
-import { SmallIconButton } from '../small-icon-button'
+import { SmallIconButton } from '../../../ui/small-icon-button'
 
 /** Shows the subagent's own session: beside the chat where there is room for that, else in its place. */
 export function OpenSubagentButton({ sessionId, agent, isMobile }: { sessionId: string; agent?: string; isMobile: boolean }) {

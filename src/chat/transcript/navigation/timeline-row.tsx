@@ -4,7 +4,7 @@ import { useUIStore } from '../../../shell/ui-store'
 import { IconButton } from '../../../ui/icon-button'
 import { highlightSearchMatch } from '../../../ui/text/search-highlight'
 import { revertToMessageAndReport } from '../../messages/actions/branch-actions'
-import { formatTimeOfDay } from '../../messages/message-time'
+import { formatTimeOfDay } from '../../../i18n/message-time'
 import { forkFromMessage } from '../../sending/fork'
 import { excerptAround, type PromptItem } from './prompt-previews'
 

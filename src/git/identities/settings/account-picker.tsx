@@ -1,6 +1,6 @@
 import type { AccountRef } from '../../../contract/source-control'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { RetryNote } from '../../../settings/kit/retry-note'
+import { RetryNote } from '../../../kit/settings/retry-note'
 import { accountLabel, hostNameOf, useHostAccounts, type ListedAccount } from '../../../source-control/accounts-store'
 import { LinkButton } from '../../../ui/link-button'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../../ui/popups/select'

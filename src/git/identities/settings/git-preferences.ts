@@ -1,4 +1,4 @@
-import type { PreferenceSection } from '../../../settings/preferences/preference'
+import type { PreferenceSection } from '../../../kit/preferences/preference'
 
 export const gitPreferences: PreferenceSection = {
   title: 'settings.git.preferences.title',

@@ -1,4 +1,4 @@
-import { itemsOf } from '../../../settings/preferences/preference'
+import { itemsOf } from '../../../kit/preferences/preference'
 import type { SettingsPage } from '../../../shell/settings-pages'
 import { gitPreferences } from './git-preferences'
 

@@ -1,7 +1,7 @@
 import { useConfigStore } from '../../../config/config-store'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { updateDesktopSettings } from '../../../runtime/settings/settings-record'
-import { SettingsCardRow } from '../../../settings/kit/settings-card'
+import { SettingsCardRow } from '../../../kit/settings/settings-card'
 import { ToggleSwitch } from '../../../ui/toggle-switch'
 
 export function GitmojiRow() {

@@ -1,5 +1,5 @@
 import { useI18n } from '../../../i18n/i18n-provider'
-import { SettingsCardRow } from '../../../settings/kit/settings-card'
+import { SettingsCardRow } from '../../../kit/settings/settings-card'
 import { setFilesViewShowGitignored, useFilesViewShowGitignored } from '../../../shell/file-listing-switches'
 import { ToggleSwitch } from '../../../ui/toggle-switch'
 

@@ -6,7 +6,7 @@ import { Button } from '../../../ui/button'
 import { IconButton } from '../../../ui/icon-button'
 import { Input } from '../../../ui/input'
 import { SettingsSegmentedControl } from '../../../ui/settings/settings-segmented-control'
-import { SettingsCard, SettingsCardRow } from '../../kit/settings-card'
+import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-card'
 import {
   addPattern, decideEffect, type Effect, effectOf, finishRules, isRefusedPattern, listActions, listOverruled, listPatterns, removePattern,
   type Rules, setEffect, setPatternEffect, typePattern,

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { McpServerDraft } from '../../../config/catalogues/mcp-servers'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { Textarea } from '../../../ui/textarea'
-import { SettingsCard } from '../../kit/settings-card'
+import { SettingsCard } from '../../../kit/settings/settings-card'
 import { parseMcpServerImport } from './mcp-import'
 
 /** Fills the form in as soon as the text is complete. */

@@ -6,7 +6,7 @@ import { IconButton } from '../../../ui/icon-button'
 import { Icon } from '../../../ui/icons/icon'
 import { Input } from '../../../ui/input'
 import { toast } from '../../../ui/toast'
-import { SecretField } from '../../kit/secret-field'
+import { SecretField } from '../../../kit/settings/secret-field'
 import { mergeEntries, readEnvLines } from './env-lines'
 
 type KeyValueListEditorProps = {

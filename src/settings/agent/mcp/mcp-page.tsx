@@ -4,7 +4,7 @@ import type { McpServerConfig, McpServerDraft } from '../../../config/catalogues
 import type { McpServerStatus } from '../../../config/catalogues/mcp-status-store'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { Button } from '../../../ui/button'
-import { SettingsPageFrame } from '../../kit/page-frame'
+import { SettingsPageFrame } from '../../../kit/settings/page-frame'
 import { ChangesForm } from '../kit/editing/changes-form'
 import { DraftActions } from '../kit/editing/draft-actions'
 import { mayInterrupt } from '../kit/editing/interruption'

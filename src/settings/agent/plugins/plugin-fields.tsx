@@ -2,7 +2,7 @@ import type { PluginDraft } from '../../../config/catalogues/plugins-store'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { Input } from '../../../ui/input'
 import { Textarea } from '../../../ui/textarea'
-import { SettingsCard, SettingsCardRow } from '../../kit/settings-card'
+import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-card'
 import { readOptions } from './plugin-drafts'
 
 type Values = Pick<PluginDraft, 'spec' | 'optionsJson'>

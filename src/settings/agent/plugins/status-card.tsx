@@ -4,7 +4,7 @@ import { captureRuntime } from '../../../runtime/runtime-guard'
 import { StatusBadge } from '../../../ui/badges'
 import { Button } from '../../../ui/button'
 import { toast } from '../../../ui/toast'
-import { SettingsCard, SettingsCardRow } from '../../kit/settings-card'
+import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-card'
 import { hasUpdate, usePluginStatus } from './plugin-status'
 import { describeUpdate, runPluginUpdate } from './run-plugin-update'
 

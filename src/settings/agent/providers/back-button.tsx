@@ -1,6 +1,6 @@
 import { useI18n } from '../../../i18n/i18n-provider'
 import { IconButton } from '../../../ui/icon-button'
-import { useBackInHeader } from '../../kit/page-back'
+import { useBackInHeader } from '../../../kit/settings/page-back'
 
 /** Before the title of a page that lies below the list of providers. */
 export function BackButton({ onClick }: { onClick: () => void }) {

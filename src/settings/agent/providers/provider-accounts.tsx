@@ -13,7 +13,7 @@ import { Input } from '../../../ui/input'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../../ui/popups/dropdown-menu'
 import { Spinner } from '../../../ui/spinner'
 import { toast } from '../../../ui/toast'
-import { SettingsCard } from '../../kit/settings-card'
+import { SettingsCard } from '../../../kit/settings/settings-card'
 
 const icons: Record<NonNullable<IntegrationCredential['method']>, IconName> = { oauth: 'user-3', external: 'terminal-box', key: 'key' }
 

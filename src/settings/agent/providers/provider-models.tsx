@@ -9,7 +9,7 @@ import { fuzzyFilter } from '../../../ui/fuzzy'
 import { IconButton } from '../../../ui/icon-button'
 import { Icon } from '../../../ui/icons/icon'
 import { SearchInput } from '../../../ui/search-input'
-import { SettingsCard } from '../../kit/settings-card'
+import { SettingsCard } from '../../../kit/settings/settings-card'
 import { formatTokenCount } from '../../../lib/token-count'
 
 /** From so many on, looking through them takes longer than typing. */

@@ -7,7 +7,7 @@ import { reportSettingsSaveState } from '../../../runtime/settings/settings-reco
 import { useUIStore } from '../../../shell/ui-store'
 import { Button } from '../../../ui/button'
 import { LinkButton } from '../../../ui/link-button'
-import { SettingsCard, SettingsCardRow } from '../../kit/settings-card'
+import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-card'
 import { ChoiceRow } from '../kit/fields/choice-row'
 import { ClassifierTestButton } from './classifier-test'
 import { CustomClassifierEndpointForm } from './endpoint-form'

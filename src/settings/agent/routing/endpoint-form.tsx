@@ -6,7 +6,7 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { Button } from '../../../ui/button'
 import { useConfirmDialog } from '../../../ui/dialogs/confirm-dialog'
 import { Input } from '../../../ui/input'
-import { SecretField } from '../../kit/secret-field'
+import { SecretField } from '../../../kit/settings/secret-field'
 import { ClassifierTestButton } from './classifier-test'
 
 /** A classifier of the user's own. The stored key is never read back: an empty field leaves it as it is, as long as the address stays. */

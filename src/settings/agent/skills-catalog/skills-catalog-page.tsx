@@ -3,7 +3,7 @@ import { useSkillsCatalogStore } from '../../../config/catalogues/skills-catalog
 import type { SkillCatalogItem } from '../../../contract/config'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { TryAgainButton } from '../../../ui/load-failure'
-import { SettingsPageFrame } from '../../kit/page-frame'
+import { SettingsPageFrame } from '../../../kit/settings/page-frame'
 import { SearchInput } from '../../../ui/search-input'
 import { SettingsProjectSelector } from '../kit/project-selector'
 import { useSettingsDirectory } from '../kit/settings-directory'

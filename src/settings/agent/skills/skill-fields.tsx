@@ -1,7 +1,7 @@
 import { type ReactNode, useId } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { ToggleSwitch } from '../../../ui/toggle-switch'
-import { SettingsCard, SettingsCardRow } from '../../kit/settings-card'
+import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-card'
 import { DescriptionRow, LongText } from '../kit/fields/text-fields'
 
 export type SkillValues = { description: string; instructions: string; disableModelInvocation: boolean }

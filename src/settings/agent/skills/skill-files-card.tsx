@@ -4,7 +4,7 @@ import { Button } from '../../../ui/button'
 import { IconButton } from '../../../ui/icon-button'
 import { Icon } from '../../../ui/icons/icon'
 import { Input } from '../../../ui/input'
-import { SettingsCard } from '../../kit/settings-card'
+import { SettingsCard } from '../../../kit/settings/settings-card'
 import { isNameTaken } from '../kit/item-names'
 import { useItemDialog } from '../kit/lists/item-dialogs'
 

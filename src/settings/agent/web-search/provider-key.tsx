@@ -11,8 +11,8 @@ import { useConfirmDialog } from '../../../ui/dialogs/confirm-dialog'
 import { IconButton } from '../../../ui/icon-button'
 import { Input } from '../../../ui/input'
 import { toast } from '../../../ui/toast'
-import { SecretField } from '../../kit/secret-field'
-import { SettingsCardRow } from '../../kit/settings-card'
+import { SecretField } from '../../../kit/settings/secret-field'
+import { SettingsCardRow } from '../../../kit/settings/settings-card'
 
 /** A service that can't be searched with yet. */
 export function ConnectableRow({ provider, snapshot }: { provider: NamedProvider; snapshot: WebSearchSnapshot }) {

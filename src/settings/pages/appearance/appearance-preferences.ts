@@ -1,6 +1,6 @@
 import { isVSCodeWebView } from '../../../runtime/platform'
 import { hasLayoutDialog } from '../../../shell/layout-views'
-import { notOnPhone, onlyOnPhone, type PreferenceSection } from '../../preferences/preference'
+import { notOnPhone, onlyOnPhone, type PreferenceSection } from '../../../kit/preferences/preference'
 
 export const themeSection: PreferenceSection = {
   title: 'settings.appearance.section.theme',

@@ -7,7 +7,7 @@ import { useConfirmDialog } from '../../../ui/dialogs/confirm-dialog'
 import { IconButton } from '../../../ui/icon-button'
 import { SearchInput } from '../../../ui/search-input'
 import { toast } from '../../../ui/toast'
-import { SettingsCardRow } from '../../kit/settings-card'
+import { SettingsCardRow } from '../../../kit/settings/settings-card'
 
 /** So many are found at a glance. */
 const mostUnsearched = 12

@@ -1,4 +1,4 @@
-import { notOnPhone, type PreferenceSection } from '../../preferences/preference'
+import { notOnPhone, type PreferenceSection } from '../../../kit/preferences/preference'
 
 // The chat page has three tabs, with a table each.
 

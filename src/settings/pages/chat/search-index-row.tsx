@@ -8,8 +8,8 @@ import { pause } from '../../../lib/pause'
 import { callServer } from '../../../runtime/call-server'
 import { Button } from '../../../ui/button'
 import { toast } from '../../../ui/toast'
-import { SettingsCardRow } from '../../kit/settings-card'
-import { useSetting } from '../../preferences/setting-values'
+import { SettingsCardRow } from '../../../kit/settings/settings-card'
+import { useSetting } from '../../../kit/preferences/setting-values'
 
 const address = '/api/morvalen/message-search/index'
 /** While the server reads, or has yet to hear of a switch. */

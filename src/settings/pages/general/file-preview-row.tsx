@@ -2,7 +2,7 @@ import { useConfigStore } from '../../../config/config-store'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { updateDesktopSettings } from '../../../runtime/settings/settings-record'
 import { ToggleSwitch } from '../../../ui/toggle-switch'
-import { SettingsCardRow } from '../../kit/settings-card'
+import { SettingsCardRow } from '../../../kit/settings/settings-card'
 
 export function FilePreviewRow() {
   const { t } = useI18n()

@@ -2,7 +2,7 @@ import { isDesktopShell } from '../../../runtime/platform'
 import { useDirectoryStore } from '../../../sessions/directories/directory-store'
 import type { SettingsItem } from '../../../shell/settings-pages'
 import { useUIStore } from '../../../shell/ui-store'
-import { itemsOf, notOnPhone, onlyWithoutMouse, type PreferenceSection } from '../../preferences/preference'
+import { itemsOf, notOnPhone, onlyWithoutMouse, type PreferenceSection } from '../../../kit/preferences/preference'
 
 /** Those of Windows know no such difference. */
 const hasLoginShells = () => useDirectoryStore.getState().homeDirectory.startsWith('/')

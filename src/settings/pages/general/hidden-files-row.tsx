@@ -1,7 +1,7 @@
 import { useI18n } from '../../../i18n/i18n-provider'
 import { setDirectoryShowHidden, useDirectoryShowHidden } from '../../../shell/file-listing-switches'
 import { ToggleSwitch } from '../../../ui/toggle-switch'
-import { SettingsCardRow } from '../../kit/settings-card'
+import { SettingsCardRow } from '../../../kit/settings/settings-card'
 
 export function HiddenFilesRow() {
   const { t } = useI18n()

@@ -7,8 +7,8 @@ import { isDesktopLocalRuntime, pickDesktopFile } from '../../../runtime/desktop
 import { Button } from '../../../ui/button'
 import { IconButton } from '../../../ui/icon-button'
 import { Input } from '../../../ui/input'
-import { RetryRow } from '../../kit/retry-row'
-import { SettingsCard, SettingsCardRow } from '../../kit/settings-card'
+import { RetryRow } from '../../../kit/settings/retry-row'
+import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-card'
 
 const example = navigator.userAgent.includes('Windows') ? 'C:\\Users\\you\\opencode.exe' : '~/.opencode/bin/opencode'
 

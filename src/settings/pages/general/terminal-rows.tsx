@@ -5,8 +5,8 @@ import { callServer } from '../../../runtime/call-server'
 import { useUIStore } from '../../../shell/ui-store'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../../ui/popups/select'
 import { ToggleSwitch } from '../../../ui/toggle-switch'
-import { RetryNote } from '../../kit/retry-note'
-import { SettingsCardRow } from '../../kit/settings-card'
+import { RetryNote } from '../../../kit/settings/retry-note'
+import { SettingsCardRow } from '../../../kit/settings/settings-card'
 
 export function TerminalShellRow() {
   const { t } = useI18n()

@@ -1,7 +1,7 @@
 import { useI18n } from '../../../i18n/i18n-provider'
 import { useAppLinkTrustStore } from '../../../ui/app-links'
 import { Button } from '../../../ui/button'
-import { SettingsCard, SettingsCardRow } from '../../kit/settings-card'
+import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-card'
 
 /** The kinds of links that start other applications without a question, because the user has said so. */
 export function TrustedAppLinks() {

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { restartOpenCode } from '../../../config/opencode/restart-opencode'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { Button } from '../../../ui/button'
-import { SettingsCardRow } from '../../kit/settings-card'
+import { SettingsCardRow } from '../../../kit/settings/settings-card'
 import { VariablesCard } from '../../variables/variables-card'
 
 /** `restarts`: how often OpenCode was started anew elsewhere on the page. */

@@ -2,8 +2,8 @@ import { useId } from 'react'
 import { parseVimMappings } from '../../../files/editor/vim/vim-mappings'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { Textarea } from '../../../ui/textarea'
-import { SettingsCardRow } from '../../kit/settings-card'
-import { useSetting } from '../../preferences/setting-values'
+import { SettingsCardRow } from '../../../kit/settings/settings-card'
+import { useSetting } from '../../../kit/preferences/setting-values'
 
 export function VimMappingsRow() {
   const { t } = useI18n()

@@ -1,5 +1,5 @@
 import { isWebRuntime } from '../../../runtime/platform'
-import type { PreferenceSection } from '../../preferences/preference'
+import type { PreferenceSection } from '../../../kit/preferences/preference'
 
 export const deliverySection: PreferenceSection = {
   id: 'notifications.delivery',

@@ -4,7 +4,7 @@ import { canSubscribeToPush, renewPush, subscribeToPush, unsubscribeFromPush } f
 import { Spinner } from '../../../ui/spinner'
 import { toast } from '../../../ui/toast'
 import { ToggleSwitch } from '../../../ui/toggle-switch'
-import { SettingsCardRow } from '../../kit/settings-card'
+import { SettingsCardRow } from '../../../kit/settings/settings-card'
 
 type PushState = 'reading' | 'changing' | 'on' | 'off' | 'unknown'
 

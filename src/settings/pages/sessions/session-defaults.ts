@@ -2,7 +2,7 @@ import { applyDefaultModelAgentSelection } from '../../../config/choices/apply-d
 import { followsDefaults } from '../../../config/choices/session-defaults'
 import { useConfigStore } from '../../../config/config-store'
 import { updateDesktopSettings } from '../../../runtime/settings/settings-record'
-import type { SessionDefaults } from '../../kit/session-default-rows'
+import type { SessionDefaults } from '../../../kit/settings/session-default-rows'
 
 /** What new sessions begin with. The one being written takes it over, unless the user has chosen something for it. */
 export function changeSessionDefaults(change: Partial<SessionDefaults>): void {

@@ -1,4 +1,4 @@
-import type { PreferenceSection } from '../../preferences/preference'
+import type { PreferenceSection } from '../../../kit/preferences/preference'
 
 export const defaultsSection: PreferenceSection = {
   title: 'settings.morvalen.defaults.title',

@@ -6,8 +6,8 @@ import { opencodeClient } from '../../../runtime/opencode/client'
 import { captureRuntime } from '../../../runtime/runtime-guard'
 import { reportSettingsSaveState } from '../../../runtime/settings/settings-record'
 import { ToggleSwitch } from '../../../ui/toggle-switch'
-import { RetryNote } from '../../kit/retry-note'
-import { SettingsCardRow } from '../../kit/settings-card'
+import { RetryNote } from '../../../kit/settings/retry-note'
+import { SettingsCardRow } from '../../../kit/settings/settings-card'
 
 /** A switch in OpenCode's own configuration. Not to be changed before it could be read. */
 export function SessionWarmingRow() {

@@ -3,7 +3,7 @@ import { findShortcutAction, getShortcutBinding } from '../../../shell/shortcuts
 import { normalizeShortcutBinding, unassignedShortcutBinding } from '../../../shell/shortcuts/binding'
 import { findShortcutConflicts } from '../../../shell/shortcuts/conflicts'
 import { useUIStore } from '../../../shell/ui-store'
-import { changeSetting } from '../../preferences/setting-values'
+import { changeSetting } from '../../../kit/preferences/setting-values'
 
 /** Gives an action its keys. Another one that had them has none then. */
 export function assignShortcut(overrides: ShortcutOverrides, id: string, binding: string): ShortcutOverrides {

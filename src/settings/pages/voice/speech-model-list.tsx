@@ -12,9 +12,9 @@ import { Spinner } from '../../../ui/spinner'
 import { useReadingStore } from '../../../voice/reading/reading-store'
 import { toggleReading } from '../../../voice/reading/toggle-reading'
 import { ChoiceRow } from '../../agent/kit/fields/choice-row'
-import { RetryRow } from '../../kit/retry-row'
-import { SettingsCardRow } from '../../kit/settings-card'
-import { useSetting } from '../../preferences/setting-values'
+import { RetryRow } from '../../../kit/settings/retry-row'
+import { SettingsCardRow } from '../../../kit/settings/settings-card'
+import { useSetting } from '../../../kit/preferences/setting-values'
 import type { SpeechModels } from './use-speech-models'
 
 /** The models on the server's machine that write down what is said. */

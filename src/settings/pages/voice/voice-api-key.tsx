@@ -7,9 +7,9 @@ import { callServer } from '../../../runtime/call-server'
 import { Button } from '../../../ui/button'
 import { IconButton } from '../../../ui/icon-button'
 import { toast } from '../../../ui/toast'
-import { fieldWidth } from '../../kit/field-width'
-import { SecretField } from '../../kit/secret-field'
-import { SettingsCardRow } from '../../kit/settings-card'
+import { fieldWidth } from '../../../kit/settings/field-width'
+import { SecretField } from '../../../kit/settings/secret-field'
+import { SettingsCardRow } from '../../../kit/settings/settings-card'
 
 export type StoredVoiceKeys = z.output<typeof voiceKeys>['keys']
 

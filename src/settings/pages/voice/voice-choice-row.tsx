@@ -9,9 +9,9 @@ import { waitForBrowserVoices } from '../../../voice/reading/browser-voice'
 import { useReadingStore } from '../../../voice/reading/reading-store'
 import { toggleReading } from '../../../voice/reading/toggle-reading'
 import { languageOf, type Voice } from '../../../voice/reading/voice-choice'
-import { RetryNote } from '../../kit/retry-note'
-import { SettingsCardRow } from '../../kit/settings-card'
-import { useSetting } from '../../preferences/setting-values'
+import { RetryNote } from '../../../kit/settings/retry-note'
+import { SettingsCardRow } from '../../../kit/settings/settings-card'
+import { useSetting } from '../../../kit/preferences/setting-values'
 import { VoiceTextField } from './voice-text-field'
 
 type Provider = SettingValue<'voiceProvider'>

@@ -1,5 +1,5 @@
 import { useConfigStore } from '../../../config/config-store'
-import { notOnPhone, type PreferenceSection } from '../../preferences/preference'
+import { notOnPhone, type PreferenceSection } from '../../../kit/preferences/preference'
 
 const isWrittenBy = (provider: string) => () => useConfigStore.getState().sttProvider === provider
 const isSpokenBy = (...providers: string[]) => () => providers.includes(useConfigStore.getState().voiceProvider)

@@ -1,8 +1,8 @@
 import type { ComponentProps } from 'react'
 import { useState } from 'react'
 import { Input } from '../../../ui/input'
-import { fieldWidth } from '../../kit/field-width'
-import { useSetting } from '../../preferences/setting-values'
+import { fieldWidth } from '../../../kit/settings/field-width'
+import { useSetting } from '../../../kit/preferences/setting-values'
 
 export type VoiceTextSetting = 'sttServerUrl' | 'sttModel' | 'openaiCompatibleUrl' | 'openaiCompatibleTtsModel' | 'openaiCompatibleVoice'
 

@@ -1,7 +1,7 @@
 import { useState, type ComponentProps, type ReactNode } from 'react'
 import { mergeClassNames } from '../../../ui/class-names'
 import { Icon } from '../../../ui/icons/icon'
-import { ownEvents } from '../../rows/menus/action-menu'
+import { ownEvents } from '../../../kit/rows/action-menu'
 import '../../rows/rows.css'
 import { useSidebarOptions } from '../../sidebar-options'
 import { whenPointerStays } from '../virtual-list/viewport'

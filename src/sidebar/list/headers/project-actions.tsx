@@ -6,10 +6,10 @@ import { IconButton } from '../../../ui/icon-button'
 import { lateModule, useLateModule } from '../../../ui/late-module'
 import type { SessionNode } from '../../model/session-node'
 import type { SidebarProject } from '../../model/sidebar-group'
-import { ActionMenu } from '../../rows/menus/action-menu'
-import type { FindFocus } from '../../rows/row-focus'
+import { ActionMenu } from '../../../kit/rows/action-menu'
+import type { FindFocus } from '../../../ui/row-focus'
 import { useSidebarOptions } from '../../sidebar-options'
-import { setMenuPlace, type MenuPlace } from '../../sidebar-view-store'
+import { setMenuPlace, type MenuPlace } from '../../../shell/sidebar-view-store'
 import { archiveAllInProject, openDraft, openDraftInNewWorktree, type Confirm } from '../sidebar-actions'
 
 type ProjectActionsProps = {

@@ -8,7 +8,7 @@ import { DropdownMenuItem, DropdownMenuSeparator } from '../../../ui/popups/drop
 import type { SidebarProject } from '../../model/sidebar-group'
 import { closeProject } from '../../projects/close-project'
 import { moveProject, readManualProjectOrder } from '../../sidebar-projects'
-import { setEditingProjectId } from '../../sidebar-view-store'
+import { setEditingProjectId } from '../../../shell/sidebar-view-store'
 import { openDraft, openDraftInNewWorktree, revealProjectFolder } from '../sidebar-actions'
 import { useCanReorder } from '../virtual-list/reordering'
 

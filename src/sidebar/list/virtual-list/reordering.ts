@@ -4,7 +4,7 @@ import { useSessionDisplayModeStore, type SessionDisplayModeState } from '../../
 import type { SidebarRow } from '../../model/sidebar-row'
 import { setGroupOrder } from '../../project-view-store'
 import { moveProject, selectProjectSortOrder, selectViewMode } from '../../sidebar-projects'
-import { useSidebarViewStore, type SidebarViewState } from '../../sidebar-view-store'
+import { useSidebarViewStore, type SidebarViewState } from '../../../shell/sidebar-view-store'
 
 // Projects, and the groups of a project, change places by dragging and by keys.
 

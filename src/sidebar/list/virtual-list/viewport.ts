@@ -1,5 +1,5 @@
 import { useMemo, useSyncExternalStore } from 'react'
-import { useSidebarViewStore } from '../../sidebar-view-store'
+import { useSidebarViewStore } from '../../../shell/sidebar-view-store'
 import { rowIndexAt } from './row-places'
 
 /** When a list last scrolled. */

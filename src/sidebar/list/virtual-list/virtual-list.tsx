@@ -1,7 +1,7 @@
 import { memo, useDeferredValue, useRef, type FocusEvent, type ReactNode, type RefCallback } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { SidebarRow, SidebarRowModel } from '../../model/sidebar-row'
-import { useSidebarViewStore } from '../../sidebar-view-store'
+import { useSidebarViewStore } from '../../../shell/sidebar-view-store'
 import { ListMotion } from './list-motion'
 import { gapBelow, useRowPlaces } from './row-places'
 import { useListDrag } from './use-list-drag'

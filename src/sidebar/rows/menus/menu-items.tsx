@@ -15,7 +15,7 @@ import { Tooltip, TooltipContent, TooltipTrigger } from '../../../ui/popups/tool
 import { Spinner } from '../../../ui/spinner'
 import { requestSessionExport, requestSessionRemoval } from '../../dialogs/session-questions'
 import { useSessionMoving } from '../moving/move-session-tree'
-import type { FindFocus } from '../row-focus'
+import type { FindFocus } from '../../../ui/row-focus'
 import { copySessionId, restoreSession } from '../session-actions'
 
 // The items that the menus of rows and tabs have in common.

@@ -9,11 +9,11 @@ import { useShiftHeld } from '../../../ui/shift-held'
 import { requestSessionRemoval } from '../../dialogs/session-questions'
 import type { SessionRow } from '../../model/sidebar-row'
 import { useSidebarOptions } from '../../sidebar-options'
-import { setMenuPlace, type MenuPlace } from '../../sidebar-view-store'
+import { setMenuPlace, type MenuPlace } from '../../../shell/sidebar-view-store'
 import { directoryOfRow, useWorkTracking } from '../row-facts'
-import type { FindFocus } from '../row-focus'
+import type { FindFocus } from '../../../ui/row-focus'
 import { titleOf, toggleWorkState } from '../session-actions'
-import { ActionMenu, ownEvents } from './action-menu'
+import { ActionMenu, ownEvents } from '../../../kit/rows/action-menu'
 
 type RowActionsProps = { row: SessionRow; menuPlace: MenuPlace | null; onRename(): void; findFocus: FindFocus }
 

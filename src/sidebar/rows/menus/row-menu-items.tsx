@@ -9,7 +9,7 @@ import { DropdownMenuSeparator, DropdownMenuSub, DropdownMenuSubContent, Dropdow
 import { getFolderScopesForProject } from '../../folder-scopes'
 import type { SessionRow } from '../../model/sidebar-row'
 import { directoryOfRow, useWorkTracking } from '../row-facts'
-import type { FindFocus } from '../row-focus'
+import type { FindFocus } from '../../../ui/row-focus'
 import { canOpenInSidePanel, openInSidePanel, togglePin, toggleWorkState } from '../session-actions'
 import { FolderMenuItems } from './folder-menu-items'
 import { ExportMenuItem, MenuAction, NamingMenuItems, RemovalMenuItems } from './menu-items'

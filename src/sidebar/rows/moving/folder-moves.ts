@@ -1,6 +1,6 @@
 import { translateNow } from '../../../i18n/translate-now'
 import { useSessionFoldersStore, type SessionFolder, type SessionFoldersState } from '../../../sessions/folders/session-folders-store'
-import { startFolderRename } from '../../sidebar-view-store'
+import { startFolderRename } from '../../../shell/sidebar-view-store'
 
 // A project has folders in several scopes, one for its root and one for each worktree. A session lies in a folder of its own group's
 // scope, and only in one.

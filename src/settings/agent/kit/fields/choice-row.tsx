@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import { mergeClassNames } from '../../../../ui/class-names'
-import { SettingsCardRow } from '../../../kit/settings-card'
+import { SettingsCardRow } from '../../../../kit/settings/settings-card'
 
 type ChoiceRowProps = {
   name: string

@@ -1,10 +1,10 @@
-import { VariantChipSelector } from '../../../../chat/pickers/variant-chip-selector'
+import { VariantChipSelector } from '../../../../kit/pickers/variant-chip-selector'
 import { formatModelReference } from '../../../../config/models/model-references'
 import { useI18n } from '../../../../i18n/i18n-provider'
 import { parseModelReference } from '../../../../runtime/opencode/model-reference'
-import { ModelField } from '../../../kit/model-field'
-import { SettingsCardRow } from '../../../kit/settings-card'
-import { useThinkingVariants } from '../../../kit/thinking-variant-select'
+import { ModelField } from '../../../../kit/settings/model-field'
+import { SettingsCardRow } from '../../../../kit/settings/settings-card'
+import { useThinkingVariants } from '../../../../kit/settings/thinking-variant-select'
 
 type ModelRowsProps = {
   /** "provider/model#variant"; empty: that of the session. */

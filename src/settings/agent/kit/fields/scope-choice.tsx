@@ -1,7 +1,7 @@
 import { useI18n } from '../../../../i18n/i18n-provider'
 import { projectName, type ProjectRecord } from '../../../../sessions/projects/project-records'
 import { SettingsSegmentedControl } from '../../../../ui/settings/settings-segmented-control'
-import { SettingsCardRow } from '../../../kit/settings-card'
+import { SettingsCardRow } from '../../../../kit/settings/settings-card'
 
 type ScopeChoiceProps<Scope extends string> = {
   value: Scope

@@ -2,7 +2,7 @@ import { useId } from 'react'
 import { useI18n } from '../../../../i18n/i18n-provider'
 import { mergeClassNames } from '../../../../ui/class-names'
 import { Textarea } from '../../../../ui/textarea'
-import { SettingsCardRow } from '../../../kit/settings-card'
+import { SettingsCardRow } from '../../../../kit/settings/settings-card'
 
 type DescriptionRowProps = { value: string; onChange(value: string): void; placeholder: string; hint?: string; settingsItem?: string }
 

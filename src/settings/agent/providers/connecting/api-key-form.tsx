@@ -6,7 +6,7 @@ import { Button } from '../../../../ui/button'
 import { SettingsInfoTooltip } from '../../../../ui/settings/settings-info-tooltip'
 import { Spinner } from '../../../../ui/spinner'
 import { toast } from '../../../../ui/toast'
-import { SecretField } from '../../../kit/secret-field'
+import { SecretField } from '../../../../kit/settings/secret-field'
 import { MethodFields, useMethodForm } from './method-form'
 import { ProviderWords } from './provider-words'
 

@@ -7,7 +7,7 @@ import { Button } from '../../../../ui/button'
 import { IconButton } from '../../../../ui/icon-button'
 import { Icon } from '../../../../ui/icons/icon'
 import { Input } from '../../../../ui/input'
-import { SecretField } from '../../../kit/secret-field'
+import { SecretField } from '../../../../kit/settings/secret-field'
 
 type CustomHeadersProps = { headers: readonly CustomHeaderRow[]; errors: readonly HeaderErrors[] }
 

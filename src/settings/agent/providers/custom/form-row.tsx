@@ -1,8 +1,8 @@
 import { type ReactNode, useId } from 'react'
 import { useI18n } from '../../../../i18n/i18n-provider'
 import type { TranslationKey } from '../../../../i18n/translate'
-import { fieldWidth } from '../../../kit/field-width'
-import { SettingsCardRow } from '../../../kit/settings-card'
+import { fieldWidth } from '../../../../kit/settings/field-width'
+import { SettingsCardRow } from '../../../../kit/settings/settings-card'
 
 type FieldLabels = { 'aria-label': string; 'aria-describedby': string; 'aria-invalid': boolean }
 

@@ -3,7 +3,7 @@ import { useI18n } from '../../../../i18n/i18n-provider'
 import { Button } from '../../../../ui/button'
 import { Icon } from '../../../../ui/icons/icon'
 import { LateDialog } from '../../../../ui/late-view'
-import { SettingsCardRow } from '../../../kit/settings-card'
+import { SettingsCardRow } from '../../../../kit/settings/settings-card'
 
 const loadDialog = () => import('./theme-import-dialog').then((module) => module.ThemeImportDialog)
 

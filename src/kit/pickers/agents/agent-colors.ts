@@ -1,6 +1,6 @@
-import type { AgentRecord } from '../../runtime/opencode/records'
-import { colorDistance, compositeOver, contrastRatio, parseColor } from '../../theme/colors'
-import type { ExpandedTheme } from '../../theme/theme-definition'
+import type { AgentRecord } from '../../../runtime/opencode/records'
+import { colorDistance, compositeOver, contrastRatio, parseColor } from '../../../theme/colors'
+import type { ExpandedTheme } from '../../../theme/theme-definition'
 
 // Agents are told apart by colours of the theme's code, picked so that they differ from each other and from the default agent's.
 

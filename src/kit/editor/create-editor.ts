@@ -2,7 +2,7 @@ import { history, historyKeymap, isolateHistory, standardKeymap } from '@codemir
 import { Annotation, Compartment, EditorState, type Extension, Prec, Transaction } from '@codemirror/state'
 import { EditorView, keymap, placeholder, type ViewUpdate } from '@codemirror/view'
 import { textOf } from '../../lib/editor-text'
-import { moveMark } from '../composer/content/text-mark'
+import { moveMark } from './text-mark'
 import { DeferredEnter } from './deferred-enter'
 import type { ComposerEditorHandlers, EditorSelection } from './editor-types'
 import { languageContextField, promptDecorations } from './highlighting/decorations'

@@ -5,7 +5,7 @@ import { NumberInput } from '../../ui/number-input'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
 import { ToggleSwitch } from '../../ui/toggle-switch'
-import { SettingsCard, SettingsCardRow } from '../kit/settings-card'
+import { SettingsCard, SettingsCardRow } from '../settings/settings-card'
 import type { Preference, PreferenceSection } from './preference'
 import { useSetting } from './setting-values'
 

@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
-import type { DiffFileLayout } from '../shell/ui-state/ui-choices'
-import { createWindowStorage } from '../shell/window-storage'
+import type { DiffFileLayout } from '../../shell/ui-state/ui-choices'
+import { createWindowStorage } from '../../shell/window-storage'
 
 export const usualTreeWidth = 260
 

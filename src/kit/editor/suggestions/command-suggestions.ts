@@ -3,7 +3,7 @@ import type { Translate } from '../../../i18n/translate'
 import { definedOnly } from '../../../runtime/opencode/defined-only'
 import { fuzzyFilter } from '../../../ui/fuzzy'
 import type { IconName } from '../../../ui/icons/icon'
-import { hasRoom } from '../../composer/submit/composer-commands'
+import { hasRoom } from '../../../chat/composer/submit/composer-commands'
 import { builtInCommands } from './built-in-commands'
 
 export type CommandSuggestion = {

@@ -1,7 +1,7 @@
 import { revealHiddenCharacters } from '../../lib/hidden-characters'
-import { mergeClassNames } from '../../ui/class-names'
-import { FileIcon } from '../../ui/icons/file-icon'
-import { TextEffect } from '../../ui/text/text-effect'
+import { mergeClassNames } from '../class-names'
+import { FileIcon } from '../icons/file-icon'
+import { TextEffect } from './text-effect'
 
 type PathProps = {
   path: string

@@ -1,4 +1,4 @@
-import { VariantChipSelector } from '../../chat/pickers/variant-chip-selector'
+import { VariantChipSelector } from '../pickers/variant-chip-selector'
 import { selectProvidersForDirectory } from '../../config/config-reads'
 import { useConfigStore } from '../../config/config-store'
 import { findProviderModel, modelThinkingVariants } from '../../config/models/provider-records'

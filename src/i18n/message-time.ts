@@ -1,5 +1,5 @@
-import { formatDate } from '../../i18n/format-date'
-import { translateNow } from '../../i18n/translate-now'
+import { formatDate } from './format-date'
+import { translateNow } from './translate-now'
 
 export type TimeFormatPreference = 'auto' | '12h' | '24h'
 

@@ -1,5 +1,5 @@
-import { useConfigStore } from '../../config/config-store'
-import { selectCurrentTheme, useThemeStore } from '../../theme/theme-store'
+import { useConfigStore } from '../../../config/config-store'
+import { selectCurrentTheme, useThemeStore } from '../../../theme/theme-store'
 import { createAgentColorResolver } from './agent-colors'
 
 type Resolver = ReturnType<typeof createAgentColorResolver>

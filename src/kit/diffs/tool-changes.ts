@@ -1,10 +1,10 @@
-import { relativePath } from '../../../lib/paths'
-import { isPatchTool } from '../../../lib/tool-names'
-import { readDiffLines } from '../../../markdown/code/diff-lines'
-import type { ToolInput, ToolMetadata } from '../../../runtime/opencode/records'
+import { relativePath } from '../../lib/paths'
+import { isPatchTool } from '../../lib/tool-names'
+import { readDiffLines } from '../../markdown/code/diff-lines'
+import type { ToolInput, ToolMetadata } from '../../runtime/opencode/records'
 import {
   firstText, getToolFileEntryPath, getToolMetadataFiles, getWriteToolPath, type ToolFileEntry,
-} from '../../../runtime/opencode/tool-calls/tool-call-readers'
+} from '../../runtime/opencode/tool-calls/tool-call-readers'
 import { buildToolDiffSections, normalizeHunkHeaders, type ToolDiffSection } from './patch-text'
 
 // What a call did to files, read from its metadata.

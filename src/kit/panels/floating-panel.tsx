@@ -3,7 +3,7 @@ import { useExpandedInput } from '../../sessions/chat-scope'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
 import { useAvailablePopoverHeight } from '../../ui/popups/popover-sizing'
-import { PresenceTransition } from './presence-transition'
+import { PresenceTransition } from '../../ui/presence-transition'
 
 type ComposerFloatingPanelProps = Omit<ComponentProps<'div'>, 'ref' | 'className' | 'aria-label'> & {
   header: ReactNode

@@ -4,7 +4,7 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import type { AgentRecord } from '../../../runtime/opencode/records'
 import { useUIStore } from '../../../shell/ui-store'
 import { DropdownMenuContent, DropdownMenuRadioGroup, DropdownMenuRadioItem } from '../../../ui/popups/dropdown-menu'
-import { useAgentColor } from '../../messages/use-agent-color'
+import { useAgentColor } from './use-agent-color'
 import { FavoriteStarButton } from '../picker-parts'
 
 type AgentMenuProps = Omit<ComponentProps<typeof DropdownMenuContent>, 'onChange'> & {

@@ -1,7 +1,7 @@
 import { useState } from 'react'
-import { useI18n } from '../../../i18n/i18n-provider'
-import { useReviewChoicesStore } from '../../../review/review-choices-store'
-import { SmallIconButton } from '../small-icon-button'
+import { useI18n } from '../../i18n/i18n-provider'
+import { useReviewChoicesStore } from './review-choices-store'
+import { SmallIconButton } from '../../ui/small-icon-button'
 
 export type DiffLayout = 'side-by-side' | 'unified'
 

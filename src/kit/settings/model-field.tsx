@@ -1,4 +1,4 @@
-import { ModelSelector } from '../../chat/pickers/models/model-selector'
+import { ModelSelector } from '../pickers/models/model-selector'
 import { parseModelReference } from '../../runtime/opencode/model-reference'
 import { IconButton } from '../../ui/icon-button'
 

@@ -1,4 +1,4 @@
-import { modelLabel } from '../../chat/pickers/picker-parts'
+import { modelLabel } from '../pickers/picker-parts'
 import { formatVariantLabel } from '../../config/agent-labels'
 import { readSessionBeginning } from '../../config/choices/apply-defaults'
 import { selectProvidersForDirectory } from '../../config/config-reads'

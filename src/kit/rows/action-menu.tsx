@@ -1,9 +1,9 @@
 import { useMemo, type MouseEvent, type ReactNode, type SyntheticEvent } from 'react'
-import { IconButton } from '../../../ui/icon-button'
-import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../../ui/popups/dropdown-menu'
-import { useLastShown } from '../../../ui/use-last-shown'
-import type { MenuPlace } from '../../sidebar-view-store'
-import type { FindFocus } from '../row-focus'
+import { IconButton } from '../../ui/icon-button'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
+import { useLastShown } from '../../ui/use-last-shown'
+import type { MenuPlace } from '../../shell/sidebar-view-store'
+import type { FindFocus } from '../../ui/row-focus'
 
 export function placeOfContextMenu(event: MouseEvent): MenuPlace {
   event.preventDefault()

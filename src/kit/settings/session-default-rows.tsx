@@ -1,5 +1,5 @@
-import { AgentSelector } from '../../chat/pickers/agents/agent-selector'
-import { VariantChipSelector } from '../../chat/pickers/variant-chip-selector'
+import { AgentSelector } from '../pickers/agents/agent-selector'
+import { VariantChipSelector } from '../pickers/variant-chip-selector'
 import { isPrimaryAgentMode } from '../../config/agent-labels'
 import { useI18n } from '../../i18n/i18n-provider'
 import { parseModelReference } from '../../runtime/opencode/model-reference'

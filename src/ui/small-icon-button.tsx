@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
-import { mergeClassNames } from '../../ui/class-names'
-import type { IconName } from '../../ui/icons/icon'
-import { IconButton } from '../../ui/icon-button'
+import { mergeClassNames } from './class-names'
+import type { IconName } from './icons/icon'
+import { IconButton } from './icon-button'
 
 type SmallIconButtonProps = { icon: IconName; label: string; tooltip?: string; isPressed?: boolean; className?: string; onPress(): void }
 
