@@ -1,8 +1,8 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { SystemVoice } from '../../src/contract/voice'
 import { runProgram } from '../processes/run-program'
+import { makeTemporaryFolder, removeTemporaryFolder } from '../storage/temporary-folder'
 import { SpeechFailure } from './speech-service'
 
 // The voices of the machine that this server runs on.
@@ -50,14 +50,14 @@ export async function listSystemVoices(platform = process.platform): Promise<Sys
 export async function speakWithSystemVoice(text: string, voice: string, signal: AbortSignal, platform = process.platform): Promise<Buffer> {
   const engine = engines[platform]
   if (!engine) throw new SpeechFailure('The computer that Morvalen runs on has no voices.', true)
-  const folder = await mkdtemp(join(tmpdir(), 'morvalen-speech-'))
+  const folder = await makeTemporaryFolder()
   try {
     const file = join(folder, 'speech.wav')
     const { isFine } = await runProgram(engine.program, engine.speakArguments(voice, file), { input: text, signal, longest: patience })
     if (isFine) return await readFile(file)
     signal.throwIfAborted()
   } finally {
-    await rm(folder, { recursive: true, force: true })
+    await removeTemporaryFolder(folder)
   }
   throw new SpeechFailure(`The computer that Morvalen runs on cannot speak: "${engine.program}" failed or is missing.`)
 }

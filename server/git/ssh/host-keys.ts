@@ -1,9 +1,10 @@
-import { appendFile, mkdir, mkdtemp, readFile, rm } from 'node:fs/promises'
-import { homedir, tmpdir } from 'node:os'
+import { appendFile, mkdir, readFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import type { HostKey } from '../../../src/contract/git-identities'
 import { sshDestinationOf, type SshDestination } from '../../../src/lib/remote-address'
 import { HttpFailure } from '../../http/failure'
+import { makeTemporaryFolder, removeTemporaryFolder } from '../../storage/temporary-folder'
 import { changedHost, missingSsh } from '../run/run-git'
 import { argumentsOf } from './host-options'
 import { fingerprintOf } from './read-key'
@@ -34,7 +35,7 @@ async function hasNoted(name: string, destination: SshDestination): Promise<bool
 }
 
 async function readHostKey(destination: SshDestination): Promise<Seen> {
-  const folder = await mkdtemp(join(tmpdir(), 'morvalen-host-'))
+  const folder = await makeTemporaryFolder()
   try {
     const note = join(folder, 'known_hosts')
     const options = [
@@ -46,7 +47,7 @@ async function readHostKey(destination: SshDestination): Promise<Seen> {
     if (!line || !kind || !key) throw new HttpFailure(502, messages.trim().split('\n').at(-1) || `${destination.host} did not answer.`)
     return { host: destination.host, kind: kind.replace(/^ssh-|-.*$/g, '').toUpperCase(), fingerprint: fingerprintOf(key), line }
   } finally {
-    await rm(folder, { recursive: true, force: true })
+    await removeTemporaryFolder(folder)
   }
 }
 

@@ -1,8 +1,7 @@
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { HttpFailure } from '../../http/failure'
 import type { Services } from '../../services'
+import { makeTemporaryFolder, removeTemporaryFolder } from '../../storage/temporary-folder'
 import { readVersion } from '../link/link'
 import { AgentProcess } from './agent-process'
 import { installedOpenCode } from './installed-opencode'
@@ -12,7 +11,7 @@ import { installedOpenCode } from './installed-opencode'
  * it is no OpenCode that can be used.
  */
 export async function tryOpenCode({ environment, variables }: Pick<Services, 'environment' | 'variables'>, binary: string): Promise<void> {
-  const folder = await mkdtemp(join(tmpdir(), 'morvalen-opencode-'))
+  const folder = await makeTemporaryFolder()
   const agent = new AgentProcess({
     environment,
     log: { info: () => {}, warn: () => {} },
@@ -27,6 +26,6 @@ export async function tryOpenCode({ environment, variables }: Pick<Services, 'en
     throw new HttpFailure(422, [(error as Error).message, said].filter(Boolean).join(' '))
   } finally {
     await agent.close()
-    await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+    await removeTemporaryFolder(folder)
   }
 }

@@ -1,4 +1,5 @@
 import { isPathWithin, resolvePath } from '../../lib/paths'
+import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import type { ContextDraftTarget } from '../../sessions/drafts/context-drafts-store'
 import { useShownCommentStore } from '../../sessions/drafts/shown-comment-store'
 import { useUIStore } from '../../shell/ui-store'
@@ -9,12 +10,14 @@ export function commentedPlaceOpener({ directory }: ContextDraftTarget, draft: I
   const { source, fileLabel, startLine, id, text } = draft
   const { openContextDiff, openContextFile, openContextFileAtLine } = useUIStore.getState()
   const path = resolvePath(directory, fileLabel)
-  const openLine = () => openContextFileAtLine(directory, path, startLine)
+  // Those on screen, also for a chat in the side panel.
+  const panels = getChatDirectory() ?? directory
+  const openLine = () => openContextFileAtLine(panels, path, startLine)
   const ways: Partial<Record<InlineCommentDraft['source'], () => void>> = {
     // The changes are those of the chat's folder.
-    diff: isPathWithin(path, directory) ? () => openContextDiff(directory, path) : openLine,
+    diff: isPathWithin(path, directory) ? () => openContextDiff(panels, path, directory) : openLine,
     file: openLine,
-    'file-quote': () => openContextFile(directory, path),
+    'file-quote': () => openContextFile(panels, path),
   }
   const open = ways[source]
   return open && (() => {

@@ -35,7 +35,7 @@ export const general = {
   'settings.layout.general.agentTools.title': 'Tools for the agent',
   'settings.layout.general.agentTools.description': 'What agents may do in Morvalen, besides their own tools. Open sessions keep what they have.',
   'settings.agentTools.control.label': 'Start and read other sessions',
-  'settings.agentTools.control.description': 'The agent can hand work to sessions of its own.',
+  'settings.agentTools.control.description': 'The agent can hand work to sessions of its own, and show you files.',
   'settings.agentTools.notify.label': 'Send you notifications',
   'settings.agentTools.notify.description': 'For when something you are waiting for has happened.',
   'settings.agentTools.render.label': 'Show pages in the chat',
