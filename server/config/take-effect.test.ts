@@ -8,7 +8,8 @@ afterEach(() => void vi.useRealTimers())
 
 const change = { event: 'agent.updated', directory: '/project', path: '/project/.opencode/agents/a.md' } as const
 
-function openServices(answers: Record<string, unknown>, openCodeUrl: string | null = 'http://opencode') {
+function openServices(own: Record<string, unknown>, openCodeUrl: string | null = 'http://opencode') {
+  const answers: Record<string, unknown> = { '/api/session/active': { data: {} }, ...own }
   const asked: string[] = []
   const published: { type: string; data?: object }[] = []
   let hear: (event: OpenCodeEvent) => void = () => {}

@@ -14,6 +14,8 @@ const services = {
   variables: { read: () => ({}), readCommand: () => null },
   notices: { publish: () => {} },
 } as unknown as Services
+// What a user's own shell does at its start may take long, and ended in its midst it may leave the next one waiting.
+vi.stubEnv('HOME', folder)
 const terminals = new TerminalBook(services)
 const size = { cols: 80, rows: 24 }
 let made = 0
