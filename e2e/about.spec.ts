@@ -5,10 +5,10 @@ import { expect, openWindow, test } from './workspace'
 test('the search for updates can be tried again, and what is copied for a report is what stands there', async ({ page, context, expectedErrors }) => {
   expectedErrors.push(/update-check/)
   await context.grantPermissions(['clipboard-read', 'clipboard-write'])
-  await openWindow(page)
-  await page.goto('/?settings=about')
   // The window looks by itself, too, at a time of its own.
   await page.route('**/update-check?*', (route) => route.fulfill({ status: 502, json: { error: 'The feed is away.' } }))
+  await openWindow(page)
+  await page.goto('/?settings=about')
   const check = page.getByRole('button', { name: 'Check for updates' })
   await check.click()
   await expect(page.getByText('The feed is away.')).toBeVisible()

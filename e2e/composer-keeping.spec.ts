@@ -109,7 +109,7 @@ test('a command that arrived without an answer stays as it was sent', async ({ p
   await expect(chat.card.getByRole('button', { name: 'Stop' })).toBeVisible()
   await chat.expectEmpty()
   await expect(chat.queue).toBeHidden()
-  expect(await readPromptTexts(agent, session)).toHaveLength(1)
+  await expect.poll(() => readPromptTexts(agent, session)).toHaveLength(1)
 })
 
 test('a failed send returns the queue, and a very long draft outlives a reload', async ({ page, expectedErrors, workspace: { agent } }) => {

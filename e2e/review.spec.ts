@@ -332,7 +332,8 @@ test('whoever jumps far into unread files stays there', async ({ page, workspace
   })
   const before = (await fileOf(page, name).boundingBox())!.y
   await expect(fileOf(page, name).getByText('thirty')).toBeAttached()
-  await expect(area.getByRole('status')).toHaveCount(0)
+  // Some twenty files are read, a few at a time.
+  await expect(area.getByRole('status')).toHaveCount(0, { timeout: 45_000 })
   expect(Math.abs((await fileOf(page, name).boundingBox())!.y - before)).toBeLessThan(3)
 })
 
