@@ -405,6 +405,9 @@ test('a message that waits for its words leaves the keyboard where somebody writ
 
   await chat.field.hover()
   const goOnAgain = await sendLater()
+  await expect(comment).toBeHidden()
+  await line.focus()
+  await page.keyboard.type('Or oats?')
   await comment.press('Enter')
   await expect(panel).toContainText('Writing down what you said')
   goOnAgain()

@@ -7,6 +7,7 @@ import { isOpenCodeCommand, parseComposerCommand } from '../chat/composer/submit
 import { fitInsertion } from '../kit/editor/paste-text'
 import { useComposerInputStore } from '../sessions/drafts/composer-input-store'
 import { useContextDraftsStore } from '../sessions/drafts/context-drafts-store'
+import { saveOpenComments } from '../sessions/drafts/save-open-comments'
 import { useGlobalSessions } from '../sessions/lists/global-sessions'
 import { listOpenRequests } from '../sessions/sending/open-requests'
 import { useSessionUiStore } from '../sessions/session-ui-store'
@@ -76,8 +77,10 @@ export function placeOf(composer: Composer, given?: WordsPlace) {
     isUntouched: () => readText() === draft,
     /** The message was sent, and another session is begun in the draft where it still is. */
     isOpenedAnew: () => home.target.draftId !== null && home.target.draftId !== chosen.draft.draftId,
-    /** The message goes out with the model, the folder and whatever else is chosen when the user sends it. */
+    /** The message goes out with the model, the folder, the comments and whatever else is there when the user sends it. */
     keepChosen() {
+      saveOpenComments(home.target.contextTarget)
+      parts = readParts()
       chosen = readChosen()
     },
     /** Until the recording is over nobody types here: the words come behind what is pasted, or written in another window. */
@@ -164,7 +167,7 @@ export function placeOf(composer: Composer, given?: WordsPlace) {
       const keepsRequests = readRequests().some((id) => !requests.includes(id))
       // Whoever has opened the same draft anew is about to begin another session there.
       const isLeft = !shown || (shown.target.draftId !== null && shown.target.draftId !== draft.draftId)
-      const composer = { ...home.composer, keepsRequests, ...(isLeft && { readChoice: () => choice, leftDraft: draft }) }
+      const composer = { ...home.composer, keepsRequests, leavesOpenComments: true, ...(isLeft && { readChoice: () => choice, leftDraft: draft }) }
       if (shown) {
         const { activeElement: focused } = document
         const keepsFocus = focused !== null && focused !== document.body && !findCard(shown)?.contains(focused)

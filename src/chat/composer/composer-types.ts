@@ -39,6 +39,8 @@ export type Composer = {
   leftDraft?: NewSessionDraft
   /** The agent has asked something since the user sent: the message is no answer to that. */
   keepsRequests?: boolean
+  /** The user has sent a while ago: what is being written in a comment field since belongs to the next message. */
+  leavesOpenComments?: boolean
 }
 
 export type ComposerSendRequest = {

@@ -81,8 +81,8 @@ export function clearText(identity: DraftIdentity): void {
  * Empties the composer before the first wait of a send: a second Enter finds nothing, and what is typed next is no part of
  * this message. `presetText` goes out in place of the text, which stays.
  */
-export function takeContent(place: ContentPlace, presetText?: string): ComposerContent {
-  if (getComposerText(place.identity).inputMode !== 'shell') saveOpenComments(place.contextTarget)
+export function takeContent(place: ContentPlace, presetText?: string, leavesOpenComments = false): ComposerContent {
+  if (!leavesOpenComments && getComposerText(place.identity).inputMode !== 'shell') saveOpenComments(place.contextTarget)
   if (presetText !== undefined) dropRecalledFiles(place.identity)
   const read = readContent(place)
   const content = { ...read, attachments: read.attachments.map(toOwnFile) }

@@ -86,13 +86,14 @@ export function isSessionWorking(sessionId: string | null): boolean {
 
 /** What the message means, and for whom it is, is what shows now: nothing is awaited before it is taken. */
 function post(
-  { target, onSent, leftDraft }: Composer,
+  { target, onSent, leftDraft, leavesOpenComments }: Composer,
   { queuedOnly, presetText }: ComposerSendRequest,
   plan: Omit<NewMessage, 'target' | 'content' | 'draft'>,
 ): Promise<void> {
   useRefusedMessage.setState({ message: null })
   const draft = target.draftId === null ? null : (leftDraft ?? useSessionUiStore.getState().newSessionDraft)
-  const posting = postMessage({ ...plan, target, draft, content: queuedOnly ? noContent : takeContent(target, presetText) })
+  const content = queuedOnly ? noContent : takeContent(target, presetText, leavesOpenComments)
+  const posting = postMessage({ ...plan, target, draft, content })
   onSent()
   return posting
 }
