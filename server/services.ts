@@ -6,6 +6,7 @@ import type { ServerHealth, UrlToken } from '../src/contract/access'
 import type { PageAnswer } from '../src/contract/agent-tools'
 import type { CommandStatus } from '../src/contract/environment-variables'
 import type { GitIdentity } from '../src/contract/git-identities'
+import type { QueueChange, QueueItem } from '../src/contract/message-queue'
 import type { ServerEvents } from '../src/contract/opencode'
 import type { PushActivity, PushSubscriptionRecord } from '../src/contract/push'
 import type { PageNotice } from '../src/contract/sessions'
@@ -33,6 +34,7 @@ export type Services = {
   push: Push
   pages: WaitingPages
   routing: Routing
+  queues: MessageQueues
   terminals: Terminals
   accounts: HostAccounts
   bindings: RepositoryBindings
@@ -271,6 +273,18 @@ export type Routing = {
   routePrompt(sessionId: string, text: string): Promise<void>
   /** Rejects with a sentence for the user when there is no verdict. */
   checkSafety(request: PermissionRequest): Promise<SafetyVerdict>
+}
+
+// ---- messages that wait until their session has nothing else to do (queue/)
+
+type SessionQueue = { directory: string; items: QueueItem[] }
+
+export type MessageQueues = {
+  /** The sessions in which something waits. */
+  sessionIds(): string[]
+  queueOf(sessionId: string): SessionQueue
+  /** One change after the other. It counts once it is on disk, and is refused when it can't be written. */
+  change(sessionId: string, update: (queue: SessionQueue) => SessionQueue): Promise<QueueChange>
 }
 
 // ---- terminals (terminal/)

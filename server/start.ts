@@ -18,6 +18,7 @@ import { openPush } from './notifications/push'
 import { createFolderServices } from './opencode/folder-services'
 import { createOpenCodeLink } from './opencode/link/link'
 import { createMessageStream } from './opencode/stream/message-stream'
+import { QueueBook } from './queue/queue-book'
 import { rooms } from './rooms'
 import { openRouting } from './routing/routing'
 import type { Environment, Log, NoticeHub, Services, SettingsFile } from './services'
@@ -127,6 +128,7 @@ async function openClaimed(environment: Environment, folder: { release(): Promis
       push,
       pages: createWaitingPages(openCode, stream, notifier),
       routing: await openRouting({ environment, openCode, settings, notices, log }),
+      queues: await QueueBook.open(dataDirectory, notices),
       terminals,
       accounts,
       bindings: await BindingBook.open(dataDirectory, accounts),

@@ -4,6 +4,7 @@ import { type QueueChange, queueItem, type QueueSnapshot, type ServerQueueSessio
 import { oneAtATime } from '../../src/lib/in-turn'
 import { HttpFailure } from '../http/failure'
 import { type Scope, scopeOf } from '../permissions/mode-book'
+import type { MessageQueues, NoticeHub } from '../services'
 import { JsonFile } from '../storage/json-file'
 
 const storedItem = queueItem.extend({
@@ -38,7 +39,7 @@ type ChangeOptions = {
 }
 
 /** The queues of all sessions. A change counts once it is on disk. */
-export class QueueBook {
+export class QueueBook implements MessageQueues {
   /** By session: the item that is being delivered. */
   readonly sending = new Map<string, string>()
   readonly held = new Set<string>()
@@ -50,16 +51,16 @@ export class QueueBook {
 
   private constructor(
     private readonly file: JsonFile<z.output<typeof storedBook>>,
-    private readonly publish: (change: QueueChange) => void,
+    private readonly notices: NoticeHub,
   ) {
     this.#queues = new Map(file.value.queues)
     // Holds and deliveries count, too, but are never written. The clock is ahead of all that were given out.
     this.#revision = Math.max(file.value.revision + 1, Date.now())
   }
 
-  static async open(dataDirectory: string, publish: (change: QueueChange) => void): Promise<QueueBook> {
+  static async open(dataDirectory: string, notices: NoticeHub): Promise<QueueBook> {
     const empty = { revision: 0, queues: [], requests: [] }
-    return new QueueBook(await JsonFile.open(join(dataDirectory, 'message-queues.json'), empty, (raw) => storedBook.parse(raw)), publish)
+    return new QueueBook(await JsonFile.open(join(dataDirectory, 'message-queues.json'), empty, (raw) => storedBook.parse(raw)), notices)
   }
 
   sessionIds(): string[] {
@@ -85,7 +86,8 @@ export class QueueBook {
   announce(sessionId: string, queue?: StoredQueue): QueueChange {
     this.#revision += 1
     const change = { session: this.#view(sessionId, queue), revision: this.#revision }
-    this.publish(change)
+    const spaceId = scopeOf(change.session.directory)
+    this.notices.publish('morvalen:message-queue.updated', { ...change, ...(spaceId && { spaceId }) })
     return change
   }
 

@@ -10,6 +10,7 @@ import type { HttpFailure } from '../http/failure'
 import { createOpenCodeLink } from '../opencode/link/link'
 import type { Environment, OpenCodeLink, Services } from '../services'
 import { JsonFile } from '../storage/json-file'
+import { QueueBook } from './queue-book'
 import { queueRoom } from './routes'
 
 vi.setConfig({ testTimeout: 30_000 })
@@ -56,8 +57,7 @@ async function openServer(intercept: Interceptor = (_path, passOn) => passOn()) 
   const http = new Hono().onError((error) => (error as HttpFailure).toResponse())
   queueRoom({ http, socket: () => {} }, {
     openCode, log,
-    environment: { dataDirectory: join(folder, 'server') },
-    notices: { publish: (_type: string, change: QueueChange) => published.push(change) },
+    queues: await QueueBook.open(join(folder, 'server'), { publish: (_type, change) => published.push(change as QueueChange) }),
     notifier: { keepQuietWhile() {} },
     routing: { setRouted() {} },
     sessions: {

@@ -7,7 +7,7 @@ import { HttpFailure } from '../http/failure'
 import { scopeOf } from '../permissions/mode-book'
 import type { Room } from '../services'
 import { Delivery } from './delivery'
-import { QueueBook, type StoredItem, withoutItems, withoutMessageIds } from './queue-book'
+import { type QueueBook, type StoredItem, withoutItems, withoutMessageIds } from './queue-book'
 
 /** Attachments come whole. */
 const largestItem = 64 * 1024 * 1024
@@ -18,17 +18,14 @@ const queuePath = '/api/message-queue/sessions/:id'
 
 /** Messages that wait until their session has nothing else to do. They are delivered whether or not a window is open. */
 export const queueRoom: Room = ({ http }, services) => {
-  const opening = QueueBook.open(services.environment.dataDirectory, (change) => {
-    const spaceId = scopeOf(change.session.directory)
-    services.notices.publish('morvalen:message-queue.updated', { ...change, ...(spaceId && { spaceId }) })
-  }).then((book) => ({ book, delivery: new Delivery(services, book) }))
-  opening.catch((error) => services.log.warn('queue', 'The message queues could not be read', error))
+  // The other rooms know less of the book than the room it belongs to.
+  const book = services.queues as QueueBook
+  const delivery = new Delivery(services, book)
   /** By session and holder. */
   const holds = new Map<string, Map<string, ReturnType<typeof setTimeout>>>()
 
   /** Removes the items that `choose` names, of those that are not being delivered, and answers them with the change. */
   async function remove(sessionId: string, choose: (items: StoredItem[]) => StoredItem[], requestId?: string) {
-    const { book } = await opening
     let chosen: StoredItem[] = []
     const change = await book.change(sessionId, (queue) => {
       chosen = choose(queue.items.filter(({ id }) => id !== book.sending.get(sessionId)))
@@ -39,7 +36,7 @@ export const queueRoom: Room = ({ http }, services) => {
 
   async function take(sessionId: string, request: Request, onlyId?: string) {
     const { requestId, itemIds } = await readBody(request, queueTake)
-    await (await opening).delivery.dropArrived(sessionId).catch(() => {
+    await delivery.dropArrived(sessionId).catch(() => {
       throw new HttpFailure(409, 'OpenCode cannot say at the moment whether it has this message already.')
     })
     const wanted = onlyId ? [onlyId] : itemIds
@@ -47,11 +44,10 @@ export const queueRoom: Room = ({ http }, services) => {
     return remove(sessionId, (items) => items.filter(isWanted), requestId)
   }
 
-  http.get('/api/message-queue', async ({ req }) => answerJson((await opening).book.snapshot(scopeOf(requestDirectory(req.raw)))))
+  http.get('/api/message-queue', async ({ req }) => answerJson(book.snapshot(scopeOf(requestDirectory(req.raw)))))
 
   http.post(`${queuePath}/items`, async ({ req }) => {
     const { directory, item, position = Infinity } = await readBody(req.raw, queueAddition, largestItem)
-    const { book, delivery } = await opening
     const sessionId = req.param('id')
     const change = await book.change(sessionId, (queue) => {
       const isWaiting = ({ id }: StoredItem) => id !== book.sending.get(sessionId)
@@ -65,7 +61,7 @@ export const queueRoom: Room = ({ http }, services) => {
 
   http.put(`${queuePath}/order`, async ({ req }) => {
     const { itemIds } = await readBody(req.raw, queueOrder)
-    return answerJson(await (await opening).book.change(req.param('id'), (queue) => {
+    return answerJson(await book.change(req.param('id'), (queue) => {
       const isComplete = itemIds.length === queue.items.length && queue.items.every(({ id }) => itemIds.includes(id))
       if (!isComplete) throw new HttpFailure(409, 'The queue has changed meanwhile.')
       return { ...queue, items: queue.items.toSorted((one, other) => itemIds.indexOf(one.id) - itemIds.indexOf(other.id)) }
@@ -91,12 +87,11 @@ export const queueRoom: Room = ({ http }, services) => {
   })
 
   http.post(`${queuePath}/requests/:requestId/settle`, async ({ req }) => {
-    return answerJson({ itemIds: await (await opening).book.settle(req.param('id'), req.param('requestId')) })
+    return answerJson({ itemIds: await book.settle(req.param('id'), req.param('requestId')) })
   })
 
   http.put(`${queuePath}/hold`, async ({ req }) => {
     const { held, holder } = await readBody(req.raw, queueHold)
-    const { book, delivery } = await opening
     const sessionId = req.param('id')
     const holders = holds.get(sessionId) ?? new Map<string, ReturnType<typeof setTimeout>>()
     const release = () => {
