@@ -77,3 +77,82 @@ export type SessionAuth = z.output<typeof sessionAuth>
 /** POST /auth/url-token. `expiresAt` is a time in ms since 1970. */
 export const urlToken = z.object({ token: z.string(), expiresAt: z.number() })
 export type UrlToken = z.output<typeof urlToken>
+
+// ---- signing in
+
+export const clientKind = z.enum(['desktop-local', 'desktop', 'mobile'])
+export type ClientKind = z.output<typeof clientKind>
+
+const name = z.string().trim().max(200)
+
+/** How an application asks for a token of its own while it signs in. */
+const clientRequest = z.object({
+  issueClientToken: z.boolean().optional(),
+  clientLabel: name.optional(),
+  clientKind: clientKind.optional(),
+  deviceName: name.optional(),
+  devicePlatform: name.optional(),
+  /** The same device: its earlier client ends. */
+  dedupeKey: name.optional(),
+})
+export type ClientRequest = z.output<typeof clientRequest>
+
+/** POST /auth/session. Wrong: 401 in the form of `sessionAuth`; too often wrong: 429 in the form of `tooManyTries`. */
+export const passwordSignIn = clientRequest.extend({ password: z.string().max(1000), trustDevice: z.boolean().default(false) })
+export type PasswordSignIn = z.input<typeof passwordSignIn>
+
+export const signedIn = z.object({ clientToken: z.string().optional() })
+export type SignedIn = z.output<typeof signedIn>
+
+/** `retryAfter` in seconds. */
+export const tooManyTries = z.object({ error: z.string(), retryAfter: z.number() })
+export type TooManyTries = z.output<typeof tooManyTries>
+
+// POST /auth/sign-out-everywhere: 204. Ends all sessions, the caller's too. Paired devices stay.
+
+// ---- passkeys
+
+/** GET /auth/passkey/status. Only passkeys that this page can use are counted: those made under its own host name. */
+export const passkeyStatus = z.object({
+  /** An interface password is set. */
+  enabled: z.boolean(),
+  hasPasskeys: z.boolean(),
+  passkeyCount: z.number(),
+  /** The host name of the page; null where it can have no passkeys. */
+  rpID: z.string().nullable(),
+})
+export type PasskeyStatus = z.output<typeof passkeyStatus>
+
+/** Times in ms since 1970. */
+export const passkey = z.object({
+  id: z.string(),
+  label: z.string(),
+  /** The host name it can be used under. */
+  rpID: z.string(),
+  createdAt: z.number(),
+  lastUsedAt: z.number().optional(),
+})
+export type Passkey = z.output<typeof passkey>
+
+/** GET /auth/passkey. DELETE /auth/passkey/{id} answers 204. */
+export const passkeyList = z.object({ passkeys: z.array(passkey) })
+
+/** POST /auth/passkey/register/start */
+export const passkeyLabel = z.object({ label: z.string().trim().max(1000).default('') })
+
+/** The answer of both starts. `optionsJSON` is for the browser, as `PublicKeyCredential` parses it. */
+export const passkeyCeremony = z.object({ requestId: z.string(), optionsJSON: z.looseObject({ challenge: z.string() }) })
+export type PasskeyCeremony = z.output<typeof passkeyCeremony>
+
+/** What the browser made of the options: `PublicKeyCredential.toJSON()`. */
+const credentialAnswer = z.looseObject({ id: z.string().max(2000), response: z.looseObject({}) })
+
+/** POST /auth/passkey/register/finish */
+export const passkeyRegistration = z.object({ requestId: z.string(), response: credentialAnswer })
+export const passkeyRegistered = z.object({ passkey })
+
+/** POST /auth/passkey/authenticate/finish answers as POST /auth/session. Its start takes no body. */
+export const passkeySignIn = clientRequest.extend({
+  requestId: z.string(), response: credentialAnswer, trustDevice: z.boolean().default(false),
+})
+export type PasskeySignIn = z.input<typeof passkeySignIn>
