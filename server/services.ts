@@ -1,6 +1,7 @@
 import type { ChildProcessWithoutNullStreams, SpawnOptionsWithoutStdio } from 'node:child_process'
 import type { PermissionRequest } from '@opencode-ai/client'
 import type { Hono } from 'hono'
+import type { Duplex } from 'node:stream'
 import type { WebSocket } from 'ws'
 import type { ServerHealth, UrlToken } from '../src/contract/access'
 import type { PageAnswer } from '../src/contract/agent-tools'
@@ -22,6 +23,11 @@ export type Services = {
   serverId: string
   log: Log
   authority: Authority
+  /**
+   * A connection from within this program on which the other end speaks HTTP to this server, as over the network. Whatever comes
+   * over it has come by this way: so the relay hands on what reaches it.
+   */
+  connect(arrival: Arrival): Duplex
   settings: SettingsFile
   variables: VariableStore
   workspace: Workspace
@@ -96,7 +102,21 @@ export type Log = {
 
 // ---- who calls (access/)
 
-export type Caller = { kind: 'local' } | { kind: 'session'; id: string } | { kind: 'client'; id: string }
+/** By which way requests come: from this machine or its network directly, through a tunnel on the internet, or through the relay. */
+export type Way = 'machine' | 'network' | 'tunnel' | 'relay'
+
+/** `address` tells those apart who guess passwords. */
+export type Arrival = { way: Way; address: string }
+
+/** "local": whoever reaches a server without a password from its own machine. The others have signed in, or are paired devices. */
+export type Caller = {
+  kind: 'local' | 'session' | 'client'
+  /** Of the session or device; empty for "local". */
+  id: string
+  way: Way
+  /** Fires when the right ends. Whatever is open or was given out for this caller ends with it. */
+  ended: AbortSignal
+}
 
 export type Authority = {
   /** Who makes this request, or null when it shows no valid authority. `allowUrlToken`: GET streams, sockets, assets. */
@@ -105,7 +125,14 @@ export type Authority = {
   holdsUrlToken(request: Request): boolean
   /** A token for addresses of streams, sockets and pictures, which speaks for this caller. One with a scope opens only that. */
   mintUrlToken(caller: Caller, scope?: string): UrlToken
+  /** Whether somebody's right still holds, for what is kept on disk for them. */
+  isValid(holder: Holder): boolean
+  /** Something of this caller is open, although it may ask for nothing. */
+  noteUse(caller: Caller): void
 }
+
+/** A caller as written down beside what is kept for them. */
+export type Holder = Pick<Caller, 'kind' | 'id'>
 
 // ---- settings (settings/)
 
@@ -241,7 +268,8 @@ export type Push = {
   publicKey: string
   /** Whether notices may be sent to this address. */
   allows(endpoint: string): boolean
-  subscribe(subscription: PushSubscriptionRecord): Promise<void>
+  /** Lasts as long as the right of whoever asks for it. */
+  subscribe(subscription: PushSubscriptionRecord, holder: Holder): Promise<void>
   unsubscribe(endpoint: string): Promise<void>
   noteActivity(activity: PushActivity): void
   send(notice: ServerEvents['morvalen:notification']): void

@@ -9,7 +9,7 @@ import { createWorkspace } from './files/workspace'
 import { IdentityBook } from './git/identities/identity-book'
 import { SshKeyStore } from './git/ssh/ssh-key-store'
 import { createApp } from './http/app'
-import { listen } from './http/listener'
+import { listen, type Listener } from './http/listener'
 import { createOriginRules } from './http/origin-rules'
 import { createSocketTable } from './http/socket-table'
 import { terminalLog } from './log'
@@ -46,7 +46,7 @@ export async function startServer(environment: Environment, log: Log = terminalL
   const listener = await listen(environment.host, environment.port)
   const address = `http://${nameForBrowsers(environment.host)}:${listener.port}`
   try {
-    const { services, close } = await openServices({ ...environment, port: listener.port }, address, log)
+    const { services, close } = await openServices({ ...environment, port: listener.port }, address, listener, log)
     const rules = createOriginRules(environment.allowedOrigins, environment.host)
     const sockets = createSocketTable(rules, services.authority, log)
     listener.serve(createApp(services, rules, rooms, sockets.add), sockets)
@@ -68,7 +68,7 @@ export async function startServer(environment: Environment, log: Log = terminalL
 
 type OpenServices = { services: Services; close(): Promise<void> }
 
-async function openServices(environment: Environment, address: string, log: Log): Promise<OpenServices> {
+async function openServices(environment: Environment, address: string, listener: Listener, log: Log): Promise<OpenServices> {
   const { dataDirectory } = environment
   await prepareDataDirectory(dataDirectory)
   if (environment.uiPassword !== null) throw new StartFailure(`MORVALEN_UI_PASSWORD is set. ${passwordRemedy} Unset it to start without one.`)
@@ -76,21 +76,27 @@ async function openServices(environment: Environment, address: string, log: Log)
   try {
     await removeDrafts(dataDirectory)
     await openTraces(dataDirectory, log)
-    return await openClaimed(environment, folder, log)
+    return await openClaimed(environment, folder, listener, log)
   } catch (error) {
     await folder.release()
     throw error
   }
 }
 
-async function openClaimed(environment: Environment, folder: { release(): Promise<void> }, log: Log): Promise<OpenServices> {
+async function openClaimed(
+  environment: Environment, folder: { release(): Promise<void> }, listener: Listener, log: Log,
+): Promise<OpenServices> {
   const { dataDirectory } = environment
   const settings = await openSettingsFile(dataDirectory, log)
   refuseStoredPassword(settings)
   const { serverId } = await openServerIdentity(dataDirectory)
+  const authority = createAuthority(() => hasStoredPassword(settings))
+  settings.onChange((keys) => {
+    if (keys.has('desktopUiPassword')) authority.passwordChanged()
+  })
 
   const variables = await openVariables(dataDirectory)
-  const push = await openPush({ ...environment, log })
+  const push = await openPush({ ...environment, log, authority })
   const openCode = createOpenCodeLink({ environment, log, variables, settings })
   const stream = createMessageStream(openCode)
   stream.onPublish(({ type, properties }) => {
@@ -115,7 +121,8 @@ async function openClaimed(environment: Environment, folder: { release(): Promis
       environment,
       serverId,
       log,
-      authority: createAuthority(() => hasStoredPassword(settings)),
+      authority,
+      connect: listener.connect,
       settings,
       variables,
       workspace: createWorkspace({ environment, settings, sessions }),

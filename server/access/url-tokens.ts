@@ -18,6 +18,6 @@ export class UrlTokens {
 
   find(token: string, scope = '', now = Date.now()): Caller | null {
     const entry = this.#callers.get(token)
-    return entry && entry.scope === scope && entry.expiresAt > now ? entry.caller : null
+    return entry && entry.scope === scope && entry.expiresAt > now && !entry.caller.ended.aborted ? entry.caller : null
   }
 }

@@ -3,6 +3,7 @@ import { stat } from 'node:fs/promises'
 import { basename, dirname, relative, sep } from 'node:path'
 import { fileLimits, type PreviewGrantAnswer, previewRequestSchema } from '../../src/contract/files'
 import { answerJson } from '../http/answer-json'
+import { callerOf } from '../http/arrival'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Workspace } from '../services'
@@ -35,7 +36,8 @@ export function enterPreviewCalls(http: Hono, workspace: Workspace): void {
       const named = context.req.query('directory')
       const folder = named ? await findInWorkspace(workspace, readPath(named)) : dirname(file)
       if (!isBelow(file, folder)) throw refusal('outside-workspace')
-      return answerJson({ grant: (still ? stillPreviewGrants : previewGrants).issue(folder).grant } satisfies PreviewGrantAnswer)
+      const { grant } = (still ? stillPreviewGrants : previewGrants).issue(folder, callerOf(context.req.raw).ended)
+      return answerJson({ grant } satisfies PreviewGrantAnswer)
     }),
   )
 }

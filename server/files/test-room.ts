@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { createAuthority } from '../access/authority'
 import { openVariables } from '../config/environment-variables'
 import { IdentityBook } from '../git/identities/identity-book'
 import { SshKeyStore } from '../git/ssh/ssh-key-store'
@@ -35,7 +36,7 @@ export async function serveTestRoom(rooms: Room[] = [filesRoom], more: Partial<S
     sshKeys: await SshKeyStore.open(environment.dataDirectory),
     identities: await IdentityBook.open(environment.dataDirectory),
     log,
-    authority: { identify: async () => ({ kind: 'local' }), holdsUrlToken: () => false },
+    authority: createAuthority(() => false),
     sessions: { knownDirectories: () => [] as string[] },
     terminals: { closeBelow: async () => {} },
     variables: await openVariables(join(disk, 'data')),

@@ -7,6 +7,7 @@ import { WebSocket } from 'ws'
 import { createAuthority } from '../access/authority'
 import type { Room, Services } from '../services'
 import { createApp } from './app'
+import { noteArrival } from './arrival'
 import { readJsonBody } from './body'
 import { requestDirectory } from './directory'
 import { HttpFailure } from './failure'
@@ -27,6 +28,11 @@ const room: Room = ({ http, socket }) => {
   http.get('/api/list', (context) => context.json(longList))
   http.post('/api/change', async (context) => context.json({ received: await readJsonBody(context.req.raw, 64) }))
   http.post('/api/any', async (context) => context.json(await readJsonBody(context.req.raw)))
+  http.post('/api/set-password', (context) => {
+    hasPassword = true
+    authority.passwordChanged()
+    return context.json({ set: true })
+  })
   http.get('/api/fs/raw', (context) => context.body('pixels'))
   http.get('/api/broken-disk/:code', (context) => {
     throw Object.assign(new Error('write'), { code: context.req.param('code') })
@@ -48,7 +54,8 @@ const room: Room = ({ http, socket }) => {
 }
 
 let listener: Listener
-const authority = createAuthority(() => false)
+let hasPassword = false
+const authority = createAuthority(() => hasPassword)
 let sockets: SocketTable
 const at = (path: string) => `http://127.0.0.1:${listener.port}${path}`
 
@@ -63,6 +70,12 @@ afterAll(async () => {
   await sockets.close()
   await listener.close()
 })
+
+async function callerHere() {
+  const request = new Request(at('/'))
+  noteArrival(request, { way: 'machine', address: '127.0.0.1' })
+  return (await authority.identify(request, { allowUrlToken: false }))!
+}
 
 /** fetch() sends neither a Host nor an Origin of one's own. */
 async function send(method: string, path: string, headers: Record<string, string>) {
@@ -117,7 +130,7 @@ describe('who may call', () => {
 
   it('shows pictures in pages of others only with a token that was given out here', async () => {
     const load = (token: string) => send('GET', `/api/fs/raw?mv_url_token=${token}`, { 'sec-fetch-site': 'cross-site' })
-    const { token } = authority.mintUrlToken({ kind: 'local' })
+    const { token } = authority.mintUrlToken(await callerHere())
     expect([await load('guessed'), await load(token)].map(({ status }) => status)).toEqual([403, 200])
     const policies = [await load(token), await send('GET', '/api/fs/raw', {})].map(({ headers }) => headers['cross-origin-resource-policy'])
     expect(policies).toEqual(['cross-origin', 'same-origin'])
@@ -239,6 +252,40 @@ describe('sockets', () => {
     expect(String(head)).toMatch(/^HTTP\/1.1 400/)
     await once(raw, 'close')
   })
+})
+
+describe('a right that ends', () => {
+  it('ends all that is open with it at once, but for the answer to the call that ended it', async () => {
+    const { token } = authority.mintUrlToken(await callerHere())
+    const socket = new WebSocket(at('/api/rooms/7/ws'))
+    await once(socket, 'open')
+    const stream = (await fetch(at('/api/event'))).body!.getReader()
+    await stream.read()
+    const upload = sendRaw(at('/api/any'), { method: 'POST' })
+    upload.write('{ "half":')
+    await once(upload, 'socket')
+
+    const ends = [once(socket, 'close').then(([code]) => code as number), stream.read().catch(() => 'cut'), once(upload, 'error').then(() => 'cut')]
+    const answer = await send('POST', '/api/set-password', {})
+    expect(JSON.parse(answer.body.toString())).toEqual({ set: true })
+    expect(await Promise.all(ends)).toEqual([1008, 'cut', 'cut'])
+
+    hasPassword = false
+    expect((await send('GET', `/api/fs/raw?mv_url_token=${token}`, { 'sec-fetch-site': 'cross-site' })).status).toBe(403)
+    expect((await send('GET', '/api/list', {})).status).toBe(200)
+  })
+})
+
+it.each(['tunnel', 'relay'] as const)('nobody is trusted for merely coming through a %s', async (way) => {
+  const ask = (path: string) => new Promise<number | undefined>((resolve) => {
+    const createConnection = () => listener.connect({ way, address: 'somebody' })
+    sendRaw(at(path), { createConnection }, (response) => resolve(response.resume().statusCode)).end()
+  })
+  expect([await ask('/open'), await ask('/api/list')]).toEqual([200, 401])
+  const socket = new WebSocket(at('/api/rooms/7/ws'), { createConnection: () => listener.connect({ way, address: 'somebody' }) as never })
+  socket.on('error', () => {})
+  const [, refusal] = await once(socket, 'unexpected-response')
+  expect(refusal.statusCode).toBe(401)
 })
 
 async function socketStatus(path: string, headers: Record<string, string>): Promise<number> {

@@ -2,6 +2,8 @@ import { Hono, type Context, type MiddlewareHandler } from 'hono'
 import { routePath } from 'hono/route'
 import type { Authority, Log, Room, Routes, Services } from '../services'
 import { mayCarryUrlToken } from './address-calls'
+import { noteCaller } from './arrival'
+import { answerWhileValid } from './answer-while-valid'
 import { HttpFailure } from './failure'
 import { jsonCompression } from './json-compression'
 import { originGuard } from './origin-guard'
@@ -33,8 +35,10 @@ export function createApp(services: Services, rules: OriginRules, rooms: RoomTab
 function authorityGuard(authority: Authority): MiddlewareHandler {
   return async (context, next) => {
     const allowUrlToken = context.req.method === 'GET' && mayCarryUrlToken(context.req.path)
-    if (!(await authority.identify(context.req.raw, { allowUrlToken }))) throw new HttpFailure(401, 'Sign in first.')
-    await next()
+    const caller = await authority.identify(context.req.raw, { allowUrlToken })
+    if (!caller) throw new HttpFailure(401, 'Sign in first.')
+    noteCaller(context.req.raw, caller)
+    await answerWhileValid(caller, context, next)
   }
 }
 

@@ -3,8 +3,11 @@ import type { Hono } from 'hono'
 import { once } from 'node:events'
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { duplexPair, type Duplex } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
+import type { Arrival, Services, Way } from '../services'
 import { StartFailure } from '../start-failure'
+import { noteArrival, readArrival } from './arrival'
 import { HttpFailure } from './failure'
 import type { SocketTable } from './socket-table'
 
@@ -15,18 +18,25 @@ export type Listener = {
   port: number
   /** Hands over what answers. Requests that came before wait for it. */
   serve(app: Hono, sockets: SocketTable): void
+  connect: Services['connect']
   close(): Promise<void>
 }
 
-/** Takes the port before anything else is started, so that a second server with the same port touches nothing. */
-export async function listen(host: string, port: number): Promise<Listener> {
+/**
+ * Takes the port before anything else is started, so that a second server with the same port touches nothing. `way`: how all
+ * requests to this port come, where that can't be seen from their address.
+ */
+export async function listen(host: string, port: number, way?: Way): Promise<Listener> {
   const { promise: program, resolve: serve } = promiseOf<{ app: Hono; sockets: SocketTable }>()
   const running = new Set<ServerResponse>()
   /** Event streams among them, which never end by themselves. */
   const endless = new WeakSet<ServerResponse>()
+  const arrivals = new WeakMap<Duplex, Arrival>()
+  const arrivalOn = (socket: Duplex): Arrival => arrivals.get(socket) ?? { ...readArrival(socket), ...(way && { way }) }
 
   const answer = async (request: Request, bindings: HttpBindings) => {
-    const { outgoing } = bindings
+    const { incoming, outgoing } = bindings
+    noteArrival(request, arrivalOn(incoming.socket as Duplex))
     running.add(outgoing)
     outgoing.once('close', () => running.delete(outgoing))
     const response = await (await program).app.fetch(request, bindings)
@@ -41,7 +51,7 @@ export async function listen(host: string, port: number): Promise<Listener> {
   server.on('upgrade', (request, socket, head) => {
     // A link that breaks before it is a web socket concerns nobody.
     socket.on('error', () => {})
-    void program.then(({ sockets }) => sockets.upgrade(request, socket, head))
+    void program.then(({ sockets }) => sockets.upgrade(request, socket, head, arrivalOn(socket)))
   })
 
   server.listen(port, host)
@@ -52,6 +62,12 @@ export async function listen(host: string, port: number): Promise<Listener> {
   return {
     port: (server.address() as AddressInfo).port,
     serve: (app, sockets) => serve({ app, sockets }),
+    connect(arrival) {
+      const [near, far] = duplexPair()
+      arrivals.set(near, arrival)
+      server.emit('connection', near)
+      return far
+    },
     async close() {
       const closed = once(server, 'close')
       server.close()

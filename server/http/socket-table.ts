@@ -4,7 +4,8 @@ import type { Duplex } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import { WebSocketServer, type WebSocket } from 'ws'
 import { parseUrl } from '../../src/lib/parse-url'
-import type { Authority, Caller, Log, SocketHandler } from '../services'
+import type { Arrival, Authority, Caller, Log, SocketHandler } from '../services'
+import { noteArrival } from './arrival'
 import { defaultBodyLimit } from './body'
 import { HttpFailure } from './failure'
 import type { OriginRules } from './origin-rules'
@@ -16,7 +17,7 @@ const farewell = 1_000
 export type SocketTable = {
   /** A path may have parts that stand for any text: `/api/guests/:id/surface/ws`. */
   add(path: string, handler: SocketHandler): void
-  upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void>
+  upgrade(request: IncomingMessage, socket: Duplex, head: Buffer, arrival: Arrival): Promise<void>
   /** Tells every window that the server goes, so that it comes back by itself. */
   close(): Promise<void>
 }
@@ -25,11 +26,14 @@ export function createSocketTable(rules: OriginRules, authority: Authority, log:
   const server = new WebSocketServer({ noServer: true, maxPayload: defaultBodyLimit, clientTracking: true })
   const handlers: { path: RegExp; handler: SocketHandler }[] = []
   const silent = new WeakSet<WebSocket>()
+  const callers = new WeakMap<WebSocket, Caller>()
 
   // A window that vanished without a word (a sleeping phone, a pulled cable) is noticed by its missing pong.
   const timer = setInterval(() => {
     for (const socket of server.clients) {
+      const caller = callers.get(socket)
       if (silent.has(socket)) socket.terminate()
+      else if (caller) authority.noteUse(caller)
       silent.add(socket)
       socket.ping()
     }
@@ -39,6 +43,15 @@ export function createSocketTable(rules: OriginRules, authority: Authority, log:
   function open(socket: WebSocket, handler: SocketHandler, url: URL, caller: Caller): void {
     socket.on('pong', () => silent.delete(socket))
     socket.on('error', (error) => log.warn('sockets', `${url.pathname} failed`, error))
+    if (caller.ended.aborted) return socket.terminate()
+    callers.set(socket, caller)
+    const dismiss = () => {
+      // Whatever it still says counts no more.
+      socket.removeAllListeners('message')
+      void close(socket, 1008)
+    }
+    caller.ended.addEventListener('abort', dismiss, { once: true })
+    socket.once('close', () => caller.ended.removeEventListener('abort', dismiss))
     try {
       handler(socket, { url, caller })
     } catch (error) {
@@ -48,7 +61,7 @@ export function createSocketTable(rules: OriginRules, authority: Authority, log:
   }
 
   /** The handler and who asks for it; throws when the request may not have one. */
-  async function admit(request: IncomingMessage): Promise<{ handler: SocketHandler; url: URL; caller: Caller }> {
+  async function admit(request: IncomingMessage, arrival: Arrival): Promise<{ handler: SocketHandler; url: URL; caller: Caller }> {
     const { host = null, origin = null } = request.headers as { host?: string; origin?: string }
     if (!rules.isKnownHost(host)) throw new HttpFailure(403, 'This server is not known by that name.')
     if (!rules.mayChange(origin, host)) throw new HttpFailure(403, 'Pages of this origin may not open a socket here.')
@@ -56,7 +69,9 @@ export function createSocketTable(rules: OriginRules, authority: Authority, log:
 
     const url = parseUrl(`http://${host}${request.url}`)
     if (!url) throw new HttpFailure(400, 'The address is not valid.')
-    const caller = await authority.identify(new Request(url, { headers: readHeaders(request) }), { allowUrlToken: true })
+    const question = new Request(url, { headers: readHeaders(request) })
+    noteArrival(question, arrival)
+    const caller = await authority.identify(question, { allowUrlToken: true })
     if (!caller) throw new HttpFailure(401, 'Sign in first.')
     const handler = handlers.find((entry) => entry.path.test(url.pathname))?.handler
     if (!handler) throw new HttpFailure(404, 'There is no socket at this address.')
@@ -67,9 +82,9 @@ export function createSocketTable(rules: OriginRules, authority: Authority, log:
     add(path, handler) {
       handlers.push({ path: new RegExp(`^${path.replace(/:[a-z]+/gi, '[^/]+')}$`), handler })
     },
-    async upgrade(request, socket, head) {
+    async upgrade(request, socket, head, arrival) {
       try {
-        const { handler, url, caller } = await admit(request)
+        const { handler, url, caller } = await admit(request, arrival)
         server.handleUpgrade(request, socket, head, (opened) => open(opened, handler, url, caller))
       } catch (error) {
         const failure = error instanceof HttpFailure ? error : new HttpFailure(500, 'Something went wrong in the server.')
@@ -79,12 +94,17 @@ export function createSocketTable(rules: OriginRules, authority: Authority, log:
     },
     async close() {
       clearInterval(timer)
-      for (const socket of server.clients) socket.close(1001)
-      const closed = Promise.all([...server.clients].map((socket) => new Promise((resolve) => socket.once('close', resolve))))
-      await Promise.race([closed, wait(farewell, undefined, { ref: false })])
-      for (const socket of server.clients) socket.terminate()
+      await Promise.all([...server.clients].map((socket) => close(socket, 1001)))
     },
   }
+}
+
+/** The other side can't keep the socket by never answering the goodbye. */
+async function close(socket: WebSocket, code: number): Promise<void> {
+  const closed = new Promise((resolve) => socket.once('close', resolve))
+  socket.close(code)
+  await Promise.race([closed, wait(farewell, undefined, { ref: false })])
+  socket.terminate()
 }
 
 function readHeaders(request: IncomingMessage): Headers {

@@ -1,5 +1,6 @@
 import { pushActivity, pushSubscription, pushUnsubscription } from '../../src/contract/push'
 import { answerJson } from '../http/answer-json'
+import { callerOf } from '../http/arrival'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
@@ -13,7 +14,7 @@ export const pushRoom: Room = ({ http }, { push }) => {
   http.post('/api/push/subscriptions', async ({ req }) => {
     const subscription = await readBody(req.raw, pushSubscription, largestBody)
     if (!push.allows(subscription.endpoint)) throw new HttpFailure(400, 'This browser names a push service that can’t be used.')
-    await push.subscribe(subscription)
+    await push.subscribe(subscription, callerOf(req.raw))
     return answerJson({ ok: true })
   })
 

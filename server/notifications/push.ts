@@ -7,7 +7,7 @@ import { z } from 'zod'
 import { opencodeRestartTexts } from '../../src/contract/notifications'
 import type { ServerEvents } from '../../src/contract/opencode'
 import { type PushPayload, pushSubscription, type PushSubscriptionRecord } from '../../src/contract/push'
-import type { Log, Push } from '../services'
+import type { Authority, Holder, Log, Push } from '../services'
 import { JsonFile } from '../storage/json-file'
 import { createAttention } from './attention'
 import { isPushEndpoint, lookupPublic } from './push-address'
@@ -16,6 +16,12 @@ type Notice = ServerEvents['morvalen:notification']
 
 const keyPair = z.object({ publicKey: z.string(), privateKey: z.string() })
 
+/** With whose right it was made: notices hold the questions of the agent. */
+const heldSubscription = pushSubscription.extend({
+  holder: z.object({ kind: z.enum(['local', 'session', 'client']), id: z.string() }).default({ kind: 'local', id: '' }),
+})
+type HeldSubscription = PushSubscriptionRecord & { holder: Holder }
+
 const mostSubscriptions = 100
 /** In seconds. A push service drops a notice that it could not deliver in this time. */
 const lifetime = 12 * 3600
@@ -23,13 +29,13 @@ const patience = 20_000
 /** A message has room for 4 KB. */
 const longest = { title: 200, body: 600 }
 
-type Options = { dataDirectory: string; pushServiceUrl: string | null; log: Log }
+type Options = { dataDirectory: string; pushServiceUrl: string | null; log: Log; authority: Pick<Authority, 'isValid'> }
 
 /** Sends notices to the browsers that asked for them and have no window in sight. */
-export async function openPush({ dataDirectory, pushServiceUrl, log }: Options): Promise<Push> {
+export async function openPush({ dataDirectory, pushServiceUrl, log, authority }: Options): Promise<Push> {
   const keys = await openKeys(dataDirectory)
-  const file = await JsonFile.open<PushSubscriptionRecord[]>(
-    join(dataDirectory, 'push-subscriptions.json'), [], (raw) => z.array(pushSubscription).parse(raw),
+  const file = await JsonFile.open<HeldSubscription[]>(
+    join(dataDirectory, 'push-subscriptions.json'), [], (raw) => z.array(heldSubscription).parse(raw),
   )
   const attention = createAttention()
   const isKnown = (installId: string) => file.value.some((one) => one.installId === installId)
@@ -37,7 +43,8 @@ export async function openPush({ dataDirectory, pushServiceUrl, log }: Options):
   const remove = (endpoint: string) =>
     file.change((all) => (all.some((one) => one.endpoint === endpoint) ? all.filter((one) => one.endpoint !== endpoint) : all))
 
-  async function sendTo(subscription: PushSubscriptionRecord, payload: string, topic: string | undefined): Promise<void> {
+  async function sendTo(subscription: HeldSubscription, payload: string, topic: string | undefined): Promise<void> {
+    if (!authority.isValid(subscription.holder)) return remove(subscription.endpoint)
     // With its sixty files it would take a sixth of the server's start.
     const { generateRequestDetails } = await import('web-push')
     const details = generateRequestDetails(subscription, payload, {
@@ -51,9 +58,9 @@ export async function openPush({ dataDirectory, pushServiceUrl, log }: Options):
   return {
     publicKey: keys.publicKey,
     allows: (endpoint) => isPushEndpoint(endpoint, pushServiceUrl),
-    subscribe: (subscription) => file.change((all) => {
+    subscribe: (subscription, { kind, id }) => file.change((all) => {
       const others = all.filter(({ endpoint, installId }) => endpoint !== subscription.endpoint && installId !== subscription.installId)
-      return [...others, subscription].slice(-mostSubscriptions)
+      return [...others, { ...subscription, holder: { kind, id } }].slice(-mostSubscriptions)
     }),
     unsubscribe: remove,
     noteActivity({ installId, active, at }) {

@@ -1,0 +1,24 @@
+import { setMaxListeners } from 'node:events'
+import type { Caller, Holder } from '../services'
+
+/** Tells everything that is open for somebody when their right ends. */
+export class Rights {
+  readonly #ends = new Map<string, AbortController>()
+
+  callerOf({ kind, id }: Holder, way: Caller['way']): Caller {
+    const mark = markOf({ kind, id })
+    const end = this.#ends.get(mark) ?? new AbortController()
+    // A window has dozens of calls, streams and sockets open.
+    if (!this.#ends.has(mark)) setMaxListeners(0, end.signal)
+    this.#ends.set(mark, end)
+    return { kind, id, way, ended: end.signal }
+  }
+
+  end(holder: Holder): void {
+    const end = this.#ends.get(markOf(holder))
+    this.#ends.delete(markOf(holder))
+    end?.abort()
+  }
+}
+
+const markOf = ({ kind, id }: Holder) => `${kind} ${id}`

@@ -1,0 +1,35 @@
+import { isIP } from 'node:net'
+import type { Duplex } from 'node:stream'
+import type { Arrival, Caller } from '../services'
+import { HttpFailure } from './failure'
+
+const arrivals = new WeakMap<Request, Arrival>()
+const callers = new WeakMap<Request, Caller>()
+
+export function noteArrival(request: Request, arrival: Arrival): void {
+  arrivals.set(request, arrival)
+}
+
+/** How a request came here. One of which nobody knows that gets no more than a stranger's. */
+export function arrivalOf(request: Request): Arrival {
+  return arrivals.get(request) ?? { way: 'network', address: '' }
+}
+
+/** A machine may also reach itself by its address in the network. */
+export function readArrival(socket: Duplex & { remoteAddress?: string; localAddress?: string }): Arrival {
+  const { remoteAddress = '', localAddress } = socket
+  const address = remoteAddress.replace(/^::ffff:/, '')
+  const isOwn = address === '::1' || (isIP(address) === 4 && address.startsWith('127.')) || (address !== '' && remoteAddress === localAddress)
+  return { way: isOwn ? 'machine' : 'network', address }
+}
+
+export function noteCaller(request: Request, caller: Caller): void {
+  callers.set(request, caller)
+}
+
+/** Whoever makes a guarded call. */
+export function callerOf(request: Request): Caller {
+  const caller = callers.get(request)
+  if (!caller) throw new HttpFailure(401, 'Sign in first.')
+  return caller
+}
