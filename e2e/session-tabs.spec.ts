@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import { useHost } from './hosts'
 import { expect, openWindow, test } from './workspace'
 
 const tabs = (page: Page) => page.getByRole('banner').getByRole('tab')
@@ -59,7 +60,8 @@ test('in a narrow desktop window without tabs the title leads to the other sessi
   await workspace.agent.createSession({ title: 'Alpha' })
   const long = await workspace.agent.createSession({ title: 'A title that is much too long for a window as narrow as this one is' })
   await page.setViewportSize({ width: 700, height: 600 })
-  await page.goto(`/?host=desktop&session=${long}`)
+  await useHost(page, 'desktop')
+  await page.goto(`/?session=${long}`)
   const header = page.getByRole('banner')
   await expect(header.getByRole('button', { name: 'Session menu' })).toBeInViewport({ ratio: 1 })
   await header.getByRole('button', { name: 'A title that' }).press('Enter')

@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
-import type { HostStandIn } from '../src/entries/hosts/desktop'
+import { hostOf, useHost } from './hosts'
 import { connectAgent } from './prompt'
 import { startServer } from './server'
 import { expect, test } from './shared-server'
@@ -263,19 +263,17 @@ test('files that the server could not read are named until somebody has seen it'
 
 // ---- inside the desktop shell
 
-const host = (page: Page) => page.evaluateHandle(() => Reflect.get(window, '__morvalenHost') as HostStandIn)
-
 test.describe('in the desktop shell', () => {
-  test.beforeEach(({ page }) => page.addInitScript(() => Reflect.set(window, '__MORVALEN_STAND_INS__', true)))
+  test.beforeEach(({ page }) => useHost(page, 'desktop'))
 
   test('the window moves to another server and back', async ({ page, server }) => {
     const other = await startServer({ MORVALEN_ALLOWED_ORIGINS: server.address })
     try {
       const path = await createRepository(join(other.home, 'lighthouse'))
       await page.request.put(`${other.address}/api/config/settings`, { data: { projects: [{ id: projectIdForPath(path), path }] } })
-      await page.goto('/?host=desktop')
+      await page.goto('/')
       await expectReady(page)
-      const shell = await host(page)
+      const shell = await hostOf(page)
       await shell.evaluate(({ switchServer }, apiBaseUrl) => switchServer({ apiBaseUrl, runtimeKey: 'host:other' }), other.address)
       const requests: string[] = []
       page.on('request', (request) => requests.push(request.url()))
@@ -295,7 +293,7 @@ test.describe('in the desktop shell', () => {
 
   test('the window stays covered until the shell has found a server', async ({ page }) => {
     const cover = page.locator('[data-slot="startup-overlay"]')
-    await page.goto('/?host=desktop&boot=later')
+    await page.goto('/?boot=later')
     await expectReady(page)
     await expect(cover).toBeVisible()
     await page.evaluate(() => Reflect.set(window, '__MORVALEN_DESKTOP_BOOT_OUTCOME__', { target: 'local', status: 'ok' }))

@@ -1,12 +1,13 @@
 import { readHostGlobal } from '../../runtime/host-globals'
 import { isLoopbackHost } from '../../runtime/server-address'
 
-// The desktop shell is another program. In development and in tests a small stand-in can take its place, so that
-// its screens open in a browser: `?host=desktop` puts it on the window before anything else runs, `?host=none` ends it.
+// The desktop and the phone shell are other programs. In development and in tests a stand-in can take their place, so that their
+// screens open in a browser: `?host=desktop` puts it on the window before anything else runs, `?host=none` ends it.
 // `?views=plain` fills the panels and a page with plain views.
 
-const standIns: Record<string, () => Promise<{ installHost(): void }>> = {
+const standIns: Record<string, () => Promise<{ installHost(): void | Promise<void> }>> = {
   desktop: () => import('./desktop'),
+  phone: () => import('./phone'),
 }
 
 const chosenKey = 'morvalen.host'
@@ -24,7 +25,7 @@ export async function loadHostStandIn(): Promise<void> {
   if (asked === 'none') sessionStorage.removeItem(chosenKey)
   else if (asked) sessionStorage.setItem(chosenKey, asked)
   const load = standIns[sessionStorage.getItem(chosenKey) ?? '']
-  if (load) (await load()).installHost()
+  if (load) await (await load()).installHost()
 }
 
 /** Call it once the application has loaded: these views are made of its parts. */

@@ -1,0 +1,124 @@
+// The shell's element `webview`, which shows any page beside the application. Here it holds a frame: of pages from this
+// page's own server it knows all that the real one knows, of others only their address.
+
+type PageView = HTMLElement & { src: string; partition: string }
+
+/** What a page view can do beyond an element, by its number. */
+type OpenPage = { frame: HTMLIFrameElement; address(): string }
+
+const openPages = new Map<number, OpenPage>()
+
+export function findOpenPage(webContentsId: number): OpenPage {
+  const page = openPages.get(webContentsId)
+  if (!page) throw new Error('There is no such page')
+  return page
+}
+
+/** Every `webview` that is made from now on becomes a page view. */
+export function installPageViews(): void {
+  const createElement = document.createElement.bind(document)
+  document.createElement = ((name: string, options?: ElementCreationOptions) => {
+    const element = createElement(name, options)
+    return name.toLowerCase() === 'webview' ? toPageView(element as PageView, createElement('iframe') as HTMLIFrameElement) : element
+  }) as typeof document.createElement
+}
+
+function toPageView(view: PageView, frame: HTMLIFrameElement): PageView {
+  const id = openPages.size + 1
+  // The frame's own history would join that of the window.
+  let visited: string[] = []
+  let position = -1
+  let isLoading = false
+  let isOwnStep = false
+
+  const tell = (event: string, detail: Record<string, unknown> = {}) => view.dispatchEvent(Object.assign(new Event(event), detail))
+  const address = () => ownWindow(frame)?.location.href ?? visited[position] ?? 'about:blank'
+  const visit = (url: string) => {
+    visited = [...visited.slice(0, position + 1), url]
+    position = visited.length - 1
+  }
+  const load = async (url: string) => {
+    isLoading = true
+    isOwnStep = true
+    tell('did-start-loading')
+    frame.contentWindow?.location.replace(url)
+  }
+  const step = (by: number) => {
+    const url = visited[position + by]
+    if (!url) return
+    position += by
+    void load(url)
+  }
+
+  frame.style.cssText = 'border:0;width:100%;height:100%;display:block;background:white'
+  frame.addEventListener('load', () => {
+    const page = ownWindow(frame)
+    const url = address()
+    if (url === 'about:blank') return
+    // A link in the page leads on by itself.
+    if (!isOwnStep) visit(url)
+    isOwnStep = false
+    isLoading = false
+    tell('did-navigate', { url })
+    tell('dom-ready')
+    if (page) {
+      tell('page-title-updated', { title: page.document.title, explicitSet: true })
+      const icons = [...page.document.querySelectorAll<HTMLLinkElement>('link[rel~="icon"]')].map(({ href }) => href)
+      if (icons.length > 0) tell('page-favicon-updated', { favicons: icons })
+      for (const event of ['hashchange', 'popstate']) {
+        page.addEventListener(event, () => tell('did-navigate-in-page', { url: page.location.href, isMainFrame: true }))
+      }
+    }
+    tell('did-stop-loading')
+  })
+
+  openPages.set(id, { frame, address })
+  view.append(frame)
+  new MutationObserver(() => void open(view.getAttribute('src') ?? '')).observe(view, { attributeFilter: ['src'] })
+  const open = async (url: string) => {
+    const target = URL.canParse(url, location.href) ? new URL(url, location.href).href : ''
+    if (!/^(https?|about|data):/.test(target)) {
+      tell('did-fail-load', { errorCode: -300, errorDescription: 'ERR_INVALID_URL', validatedURL: url, isMainFrame: true })
+      return
+    }
+    visit(target)
+    await load(target)
+  }
+
+  return Object.assign(view, {
+    getURL: address,
+    getTitle: () => ownWindow(frame)?.document.title ?? address(),
+    canGoBack: () => position > 0,
+    canGoForward: () => position < visited.length - 1,
+    goBack: () => step(-1),
+    goForward: () => step(1),
+    isLoading: () => isLoading,
+    loadURL: open,
+    reload: () => void load(address()),
+    reloadIgnoringCache: () => void load(address()),
+    stop() {
+      if (!isLoading) return
+      isLoading = false
+      ownWindow(frame)?.stop()
+      tell('did-fail-load', { errorCode: -3, errorDescription: 'ERR_ABORTED', validatedURL: address(), isMainFrame: true })
+      tell('did-stop-loading')
+    },
+    getWebContentsId: () => id,
+    async executeJavaScript(code: string) {
+      const page = ownWindow(frame) as (Window & { eval(code: string): unknown }) | null
+      if (!page) throw new Error('Scripts work only on pages of this server here')
+      return page.eval(code)
+    },
+    setZoomFactor: (factor: number) => void frame.style.setProperty('zoom', String(factor)),
+    openDevTools() {},
+  })
+}
+
+/** The page's window, or null when it belongs to another server. */
+function ownWindow(frame: HTMLIFrameElement): Window | null {
+  try {
+    return frame.contentWindow?.document ? frame.contentWindow : null
+  } catch {
+    return null
+  }
+}
