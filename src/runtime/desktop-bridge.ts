@@ -1,9 +1,7 @@
 import { isRecord } from '../lib/is-record'
-import { parseUrl } from '../lib/parse-url'
-import { getApiBaseUrl, getRuntimeKey } from './endpoint'
 import { readHostGlobal, readHostText } from './host-globals'
 import { isDesktopShell } from './platform'
-import { isLoopbackHost, pageOrigin, withoutTrailingSlash } from './server-address'
+import { isServerOnThisDevice } from './server-place'
 
 export type DesktopFileFilter = { name: string; extensions: string[] }
 
@@ -43,31 +41,9 @@ export function getDesktopHomeDirectory(): string | null {
   return isDesktopShell() ? readHostText('__MORVALEN_HOME__') || null : null
 }
 
-// ---- does the window talk to the desktop's own server?
-
+/** Whether the window works with the desktop application's own server, to which alone its dialogs and programs belong. */
 export function isDesktopLocalRuntime(): boolean {
-  if (!isDesktopShell()) return false
-  if (getRuntimeKey() === 'local') return true
-  const localText = readHostText('__MORVALEN_LOCAL_ORIGIN__')
-  const local = parseUrl(localText)
-  const api = parseUrl(getApiBaseUrl())
-  if (local && api) return isSameServer(local, api)
-  if (local && getDesktopBootOutcome()?.target === 'local') return true
-  const page = parseUrl(pageOrigin())
-  if (local && page) return isSameServer(local, page)
-  if (localText && withoutTrailingSlash(localText) === withoutTrailingSlash(pageOrigin())) return true
-  return typeof location !== 'undefined' && isLoopbackHost(location.hostname)
-}
-
-function isSameServer(one: URL, other: URL): boolean {
-  if (one.origin === other.origin && one.origin !== 'null') return true
-  const portOf = ({ port, protocol }: URL) => port || (protocol === 'https:' ? '443' : '80')
-  return (
-    one.protocol === other.protocol &&
-    portOf(one) === portOf(other) &&
-    isLoopbackHost(one.hostname) &&
-    isLoopbackHost(other.hostname)
-  )
+  return isDesktopShell() && isServerOnThisDevice()
 }
 
 // ---- boot outcome: the shell's verdict about which server the main window starts on

@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import {
+  changeRuntimeRoute,
   getApiBaseUrl,
+  getRelayTunnel,
   getRuntimeCredentials,
   getRuntimeGeneration,
   getRuntimeKey,
@@ -11,7 +13,10 @@ import {
   type RuntimeSwitchNotice,
   setRuntimeEndpoint,
 } from './endpoint'
+import { createApiClient } from './opencode/api-client'
+import { runtimeFetch } from './request'
 import { captureRuntime } from './runtime-guard'
+import { registerRelayTunnels, type RelayTunnel } from './transport'
 import { currentRuntimeUrlToken, ensureRealtimeAuthToken } from './url-token'
 import { getRuntimeUrls } from './urls'
 
@@ -107,4 +112,48 @@ test('a repeated announcement is told apart from a move', () => {
   const same = { runtimeKey: 'a', previousRuntimeKey: 'a', apiBaseUrl: 'x', previousApiBaseUrl: 'x' }
   expect(isSameRuntimeEndpoint(same)).toBe(true)
   expect(isSameRuntimeEndpoint({ ...same, previousApiBaseUrl: 'y' })).toBe(false)
+})
+
+test('another way to the same server: what runs ends on the old one, what hangs is asked anew, and nobody hears of a switch', async () => {
+  const asked: string[] = []
+  const tunnel = {
+    fetch: (path: string, { signal }: { signal: AbortSignal }) => {
+      asked.push(`relay ${path}`)
+      return new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)))
+    },
+    close: vi.fn(),
+    closeWhenIdle: vi.fn(),
+  } as unknown as RelayTunnel
+  registerRelayTunnels(() => tunnel)
+  const relay = { relayUrl: 'wss://relay.test', serverId: 'one', hostEncPubJwk: {} }
+  setRuntimeEndpoint({ apiBaseUrl: 'https://page.test', runtimeKey: 'host:one', clientToken: 'mine', relay })
+  vi.stubGlobal('fetch', async (url: string) => {
+    asked.push(url)
+    return Response.json({ token: 'token', expiresAt: Date.now() + 3_600_000 })
+  })
+  const client = createApiClient()
+  const runtime = captureRuntime()
+  const switched = vi.fn()
+  const stops = [onRuntimeEndpointWillChange(switched), onRuntimeEndpointChanged(switched)]
+
+  vi.useFakeTimers()
+  const hanging = runtimeFetch('/api/slow')
+  await vi.advanceTimersByTimeAsync(6_000)
+  changeRuntimeRoute({ apiBaseUrl: 'http://192.168.1.7:4780', clientToken: 'mine' })
+  expect((await hanging).ok).toBe(true)
+  vi.useRealTimers()
+  await client.health.get().catch(() => {})
+  expect(asked.filter((url) => !url.includes('url-token'))).toEqual([
+    'relay /api/slow', 'http://192.168.1.7:4780/api/slow', 'http://192.168.1.7:4780/api/health',
+  ])
+  expect([getRuntimeKey(), runtime.isCurrent(), getRelayTunnel()]).toEqual(['host:one', true, null])
+  expect(tunnel.closeWhenIdle).toHaveBeenCalledOnce()
+  expect(tunnel.close).not.toHaveBeenCalled()
+  expect(switched).not.toHaveBeenCalled()
+
+  for (const stop of stops) stop()
+  setRuntimeEndpoint({ apiBaseUrl: 'https://two.test' })
+  asked.length = 0
+  await expect(client.health.get()).rejects.toThrow()
+  expect(asked.filter((url) => url.includes('health'))).toEqual([])
 })

@@ -4,8 +4,9 @@ import { writeHostGlobal } from './host-globals'
 import { getRealtimeProxyOrigin } from './realtime-proxy'
 import { pageOrigin, withoutTrailingSlash } from './server-address'
 import { openRelayTunnel, type RelayDescriptor, type RelayTunnel } from './transport'
-import { clearRuntimeUrlToken, ensureRealtimeAuthToken } from './url-token'
+import { abandonTokenRequest, clearRuntimeUrlToken, ensureRealtimeAuthToken } from './url-token'
 import { createRuntimeUrlBuilder, installRuntimeUrls } from './urls'
+import { resendWaitingReads } from './waiting-reads'
 
 export type RuntimeEndpoint = {
   /** Empty: the server that served the page. */
@@ -20,6 +21,9 @@ export type RuntimeEndpoint = {
   /** Reached through a local SSH port forward. */
   sshForwarded?: boolean
 }
+
+/** One of several ways to the same server. */
+export type RuntimeRoute = Omit<RuntimeEndpoint, 'runtimeKey'>
 
 export type RuntimeSwitchNotice = {
   runtimeKey: string
@@ -93,38 +97,62 @@ export function setRuntimeEndpoint(endpoint: RuntimeEndpoint): void {
   const previous = runtimeState()
   const apiBaseUrl = endpoint.apiBaseUrl.trim()
   const runtimeKey = endpoint.runtimeKey?.trim() || deriveRuntimeKey(apiBaseUrl)
-  const clientToken = endpoint.clientToken?.trim() || null
-  const headers = endpoint.requestHeaders ?? {}
   const isSameServer = apiBaseUrl === previous.apiBaseUrl && runtimeKey === previous.runtimeKey
   // Where there is no relay this throws, and then nobody must hear of a switch.
   const relayTunnel = endpoint.relay ? openRelayTunnel(endpoint.relay) : null
-  const notice: RuntimeSwitchNotice = {
-    runtimeKey,
-    previousRuntimeKey: previous.runtimeKey,
-    apiBaseUrl,
-    previousApiBaseUrl: previous.apiBaseUrl,
-  }
+  const notice = noticeOf(apiBaseUrl, runtimeKey)
   announce('morvalen:runtime-will-change', notice)
 
   // The token opens the old server's streams: it must be gone before an address of the new one is built.
-  if (!isSameServer || clientToken !== previous.clientToken) clearRuntimeUrlToken()
+  if (!isSameServer || tokenOf(endpoint) !== previous.clientToken) clearRuntimeUrlToken()
+  changeRuntimeState({ runtimeKey })
+  takeRoute({ ...endpoint, sshForwarded: endpoint.sshForwarded ?? (isSameServer && previous.sshForwarded) }, relayTunnel)
+  if (relayTunnel !== previous.relayTunnel) previous.relayTunnel?.close()
+
+  announce('morvalen:runtime-changed', notice)
+}
+
+/**
+ * Reaches the window's server by another way; whoever calls has made sure that the same one answers there. Nothing that the
+ * window shows or knows is touched: requests under way end on the old way, later ones take the new one, and streams follow.
+ */
+export function changeRuntimeRoute(route: RuntimeRoute): void {
+  const previous = runtimeState()
+  const relayTunnel = route.relay ? openRelayTunnel(route.relay) : null
+  const notice = noticeOf(route.apiBaseUrl.trim(), previous.runtimeKey)
+  if (tokenOf(route) === previous.clientToken) abandonTokenRequest()
+  else clearRuntimeUrlToken()
+  takeRoute(route, relayTunnel)
+  announce('morvalen:runtime-route-changed', notice)
+  if (relayTunnel !== previous.relayTunnel) previous.relayTunnel?.closeWhenIdle()
+  resendWaitingReads()
+}
+
+function takeRoute(route: RuntimeRoute, relayTunnel: RelayTunnel | null): void {
+  const apiBaseUrl = route.apiBaseUrl.trim()
+  const clientToken = tokenOf(route)
   changeRuntimeState({
     apiBaseUrl,
-    runtimeKey,
     clientToken,
-    headers,
+    headers: route.requestHeaders ?? {},
     relayTunnel,
-    sshForwarded: endpoint.sshForwarded ?? (isSameServer && previous.sshForwarded),
-    generation: previous.generation + 1,
+    sshForwarded: route.sshForwarded ?? false,
+    generation: runtimeState().generation + 1,
   })
   writeHostGlobal('__MORVALEN_API_BASE_URL__', apiBaseUrl)
   writeHostGlobal('__MORVALEN_CLIENT_TOKEN__', clientToken ?? undefined)
-  writeHostGlobal('__MORVALEN_RUNTIME_HEADERS__', endpoint.requestHeaders ?? undefined)
+  writeHostGlobal('__MORVALEN_RUNTIME_HEADERS__', route.requestHeaders ?? undefined)
   installRuntimeUrls(createRuntimeUrlBuilder({ apiBaseUrl, realtimeBaseUrl: apiBaseUrl }))
-  if (relayTunnel !== previous.relayTunnel) previous.relayTunnel?.close()
   ensureRealtimeAuthToken(apiBaseUrl).catch(() => {})
+}
 
-  announce('morvalen:runtime-changed', notice)
+function tokenOf({ clientToken }: RuntimeRoute): string | null {
+  return clientToken?.trim() || null
+}
+
+function noticeOf(apiBaseUrl: string, runtimeKey: string): RuntimeSwitchNotice {
+  const previous = runtimeState()
+  return { runtimeKey, previousRuntimeKey: previous.runtimeKey, apiBaseUrl, previousApiBaseUrl: previous.apiBaseUrl }
 }
 
 // ---- hearing of it
@@ -148,6 +176,11 @@ export function onRuntimeEndpointWillChange(handler: (notice: RuntimeSwitchNotic
 
 export function onRuntimeEndpointChanged(handler: (notice: RuntimeSwitchNotice) => void): () => void {
   return listen('morvalen:runtime-changed', handler)
+}
+
+/** For streams, which would stay on the old way for ever. */
+export function onRuntimeRouteChanged(handler: (notice: RuntimeSwitchNotice) => void): () => void {
+  return listen('morvalen:runtime-route-changed', handler)
 }
 
 /** True when a notice only repeats the server the window already had. */

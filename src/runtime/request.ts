@@ -2,6 +2,7 @@ import { parseUrl } from '../lib/parse-url'
 import { runtimeState } from './endpoint-state'
 import { platformFetch, wrapPlatformFetch } from './platform-fetch'
 import { appendQuery, joinServerPath, originOf, pageOrigin, type Query, toServerPath, withoutTrailingSlash } from './server-address'
+import type { RelayTunnel } from './transport'
 import { sendWaitingRead } from './waiting-reads'
 
 export type RuntimeFetchOptions = RequestInit & {
@@ -22,16 +23,18 @@ export async function runtimeFetch(target: string | URL | Request, options: Runt
   const { query, directory, ...init } = options
   const address = appendQuery(appendQuery(addressOf(target), query), directoryQuery(target, query, directory))
   const request = target instanceof Request ? await readdress(target, address) : null
-  const route = findRoute(address, request !== null)
-  const headers = mergeHeaders(
+  const first = findRoute(address, request !== null)
+  const headersFor = ({ isRuntime }: Route) => mergeHeaders(
     directory ? { 'x-opencode-directory': directory } : undefined,
     init.headers,
     request?.headers,
-    route.isRuntime ? runtimeHeaders() : undefined,
+    isRuntime ? runtimeHeaders() : undefined,
   )
   const method = (init.method ?? request?.method ?? 'GET').toUpperCase()
 
   const send = async (signal = init.signal) => {
+    const route = followRuntime(first)
+    const headers = headersFor(route)
     recordRequestStart(route.address, headers)
     const sent = { ...init, signal, method, headers: encodeRequestHeaderValues(headers) ?? headers }
     const response = await sendAlong(route, request, sent)
@@ -39,8 +42,8 @@ export async function runtimeFetch(target: string | URL | Request, options: Runt
     return response
   }
   if (!isRead(method)) return sendWrite(send)
-  const read = () => (route.isRuntime ? sendWaitingRead(send, init.signal ?? request?.signal) : send())
-  return init.signal || request ? read() : shareRead(`${method} ${route.address} ${JSON.stringify(headers)}`, read)
+  const read = () => (first.isRuntime ? sendWaitingRead(send, init.signal ?? request?.signal) : send())
+  return init.signal || request ? read() : shareRead(`${method} ${first.address} ${JSON.stringify(headersFor(first))}`, read)
 }
 
 function addressOf(target: string | URL | Request): string {
@@ -60,23 +63,34 @@ type Route = {
   address: string
   /** Whether the window's own server answers: only then its headers and token go along. */
   isRuntime: boolean
-  throughTunnel: boolean
+  tunnel: RelayTunnel | null
+  /** Of the server that was meant. */
+  runtimeKey: string
+  path: string | null
 }
 
 /** The paths that only a Morvalen server answers. The page's own files are not among them. */
 const runtimePath = /^\/(api|auth|health)(?=[/?#]|$)/
 
 function findRoute(address: string, isRequest: boolean): Route {
-  const { apiBaseUrl, relayTunnel } = runtimeState()
+  const { relayTunnel, runtimeKey } = runtimeState()
   const isBarePath = parseUrl(address) === null
   const path = isBarePath ? toServerPath(address) : pathAtRuntime(address, isRequest)
-  if (path !== null && !relayTunnel) {
-    const base = apiBaseUrl || (isBarePath ? '' : pageOrigin())
-    return { address: joinServerPath(base, path), isRuntime: true, throughTunnel: false }
-  }
   // With a tunnel the base address is the page's own: its files still come from there.
-  if (path !== null && (isBarePath || runtimePath.test(path))) return { address: path, isRuntime: true, throughTunnel: true }
-  return { address, isRuntime: false, throughTunnel: false }
+  if (path !== null && (!relayTunnel || isBarePath || runtimePath.test(path))) return routeTo(path, isBarePath)
+  return { address, isRuntime: false, tunnel: null, runtimeKey, path: null }
+}
+
+function routeTo(path: string, isBarePath: boolean): Route {
+  const { apiBaseUrl, relayTunnel: tunnel, runtimeKey } = runtimeState()
+  const base = apiBaseUrl || (isBarePath ? '' : pageOrigin())
+  return { address: tunnel ? path : joinServerPath(base, path), isRuntime: true, tunnel, runtimeKey, path }
+}
+
+/** A read that is sent once more takes the way on which the window reaches the same server by now. */
+function followRuntime(route: Route): Route {
+  const isSameServer = route.path !== null && route.runtimeKey === runtimeState().runtimeKey
+  return isSameServer ? routeTo(route.path!, parseUrl(route.address) === null) : route
 }
 
 /** The path of an absolute address at the window's server, or null when the address leads elsewhere. */
@@ -95,8 +109,7 @@ function pathAtRuntime(address: string, isRequest: boolean): string | null {
 }
 
 async function sendAlong(route: Route, request: Request | null, init: RequestInit): Promise<Response> {
-  const tunnel = runtimeState().relayTunnel
-  if (route.throughTunnel && tunnel) return tunnel.fetch(request ?? route.address, init)
+  if (route.tunnel) return route.tunnel.fetch(request ?? route.address, init)
   return platformFetch(request ? await readdress(request, route.address) : route.address, init)
 }
 

@@ -20,6 +20,8 @@ export type RelayTunnel = {
   fetch(input: string | URL | Request, init?: RequestInit): Promise<Response>
   openWebSocket(path: string, protocols?: string[]): RuntimeSocket
   close(): void
+  /** For a way that is no longer taken: closes after the last request and socket under way. */
+  closeWhenIdle(): void
 }
 
 let openTunnel: ((relay: RelayDescriptor) => RelayTunnel) | null = null

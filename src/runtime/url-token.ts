@@ -25,8 +25,13 @@ export function currentRuntimeUrlToken(): string {
 }
 
 export function clearRuntimeUrlToken(): void {
-  generation += 1
+  abandonTokenRequest()
   current = none
+}
+
+/** The way on which a new token was asked for is given up. The one in use is the server's, however it is reached. */
+export function abandonTokenRequest(): void {
+  generation += 1
   minting = null
 }
 

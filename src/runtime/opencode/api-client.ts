@@ -1,9 +1,9 @@
 import { OpenCode, type OpenCodeClient } from '@opencode-ai/client'
+import { withCode } from '../../lib/error-code'
 import { isRecord } from '../../lib/is-record'
-import { getApiBaseUrl } from '../endpoint'
 import { runtimeFetch, type RuntimeFetchOptions } from '../request'
-import { joinServerPath, pageOrigin } from '../server-address'
-import { markNetworkFailure, OpenCodeApiError, RefusedRequestError, runOpenCodeOperation } from './errors'
+import { captureRuntime } from '../runtime-guard'
+import { markNetworkFailure, NotSentError, OpenCodeApiError, RefusedRequestError, runOpenCodeOperation } from './errors'
 import { insertLongAddresses } from './long-addresses'
 
 const defaultTimeout = 60_000
@@ -19,17 +19,17 @@ type ApiClientOptions = {
 
 /** OpenCode's published client, with its requests sent the way every request of this window goes. */
 export function createApiClient({ directory, requestTimeoutMs = defaultTimeout }: ApiClientOptions = {}): OpenCodeClient {
-  // Bound to the server of now: a flow that outlives a switch must not reach the next one by this client.
-  const server = getApiBaseUrl() || pageOrigin()
+  // Bound to the server of now, whatever the way to it: a flow that outlives a switch must not reach the next one by this client.
+  const runtime = captureRuntime()
   return OpenCode.make({
-    baseUrl: server || 'http://localhost',
+    // Only what follows it counts.
+    baseUrl: 'http://localhost',
     headers: directory ? { 'x-opencode-directory': encodeURIComponent(directory) } : undefined,
     fetch: async (target, init) => {
-      // The client builds absolute addresses without the path that the server may lie below.
+      if (!runtime.isCurrent()) throw withCode(new NotSentError('Runtime changed'), 'server-changed')
       const { pathname, search } = new URL(String(target))
-      const address = server ? joinServerPath(server, pathname + search) : pathname + search
       const isStream = streamPath.test(pathname)
-      const response = await sendWithTimeout(address, { ...init, body: insertLongAddresses(init?.body) }, isStream ? null : requestTimeoutMs)
+      const response = await sendWithTimeout(pathname + search, { ...init, body: insertLongAddresses(init?.body) }, isStream ? null : requestTimeoutMs)
       if (!response.ok) throw await readRefusal(response)
       return response
     },

@@ -79,8 +79,7 @@ test.each([
   [{ status: 408 }, true],
   [{ status: 400, message: 'Bad' }, false],
   [new DOMException('Stopped', 'AbortError'), true],
-  ['read ECONNRESET', true],
-  [new Error('No such model'), false],
+  [new Error('The provider answered with a timeout'), false],
   [null, false],
 ])('%s is transient: %s', (failure, expected) => {
   expect(isTransientNetworkError(failure)).toBe(expected)

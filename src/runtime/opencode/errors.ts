@@ -60,21 +60,15 @@ function isNetworkFailure(failure: unknown): boolean {
   return typeof failure === 'object' && failure !== null && networkFailures.has(failure)
 }
 
-const transientTexts = [
-  'timeout', 'timed out', 'failed to fetch', 'networkerror', 'network error', 'gateway timeout', 'econnreset', 'socket hang up',
-]
-
-/** Whether the same request may well succeed a moment later, or has even arrived although its answer did not. */
+/**
+ * Whether the same request may well succeed a moment later, or has even arrived although its answer did not. Texts don't count:
+ * a "timeout" may be that of a provider behind OpenCode.
+ */
 export function isTransientNetworkError(failure: unknown): boolean {
-  if (failure instanceof NotSentError) return false
-  if (isNetworkFailure(failure) || failure instanceof TypeError) return true
-  if (isRecord(failure)) {
-    // Somebody has answered. What they say of a timeout is about another connection.
-    if (typeof failure.status === 'number') return [408, 503, 504].includes(failure.status)
-    if (failure.name === 'AbortError' || failure.name === 'TimeoutError') return true
-  }
-  const text = textOf(failure).toLowerCase()
-  return transientTexts.some((part) => text.includes(part))
+  if (failure instanceof NotSentError || !isRecord(failure)) return false
+  if (typeof failure.status === 'number') return [408, 503, 504].includes(failure.status)
+  // Browsers say with a TypeError that nobody was reached.
+  return isNetworkFailure(failure) || failure instanceof TypeError || failure.name === 'AbortError' || failure.name === 'TimeoutError'
 }
 
 /**

@@ -1,6 +1,7 @@
 import type { OpenCodeClient } from '@opencode-ai/client'
 import { messageStreamPath, type StreamFrame, type StreamPayload } from '../../contract/opencode'
 import { bumpSyncCounter } from '../../lib/sync-counters'
+import { onRuntimeRouteChanged } from '../../runtime/endpoint'
 import type { OpenCodeEvent } from '../../runtime/opencode/events'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { SessionAuthState } from '../../runtime/session-auth-store'
@@ -273,10 +274,12 @@ class Pipeline implements EventPipeline {
       const end = () => {
         clearTimeout(timer)
         unsubscribe()
+        stopWatchingRoute()
         over.abort()
         resolve()
       }
       const timer = setTimeout(end, delay)
+      const stopWatchingRoute = onRuntimeRouteChanged(end)
       const unsubscribe = SessionAuthState.subscribe((auth, previous) => {
         if (auth.state === 'ok' && previous.state !== 'ok') end()
       })
@@ -306,6 +309,8 @@ class Pipeline implements EventPipeline {
     }, listening)
     // Told at once: a message that is sent now waits.
     window.addEventListener('offline', () => this.#abortAttempt('offline'), listening)
+    // The next connection goes on where this one ends.
+    removed.signal.addEventListener('abort', onRuntimeRouteChanged(() => this.#abortAttempt()))
     return () => removed.abort()
   }
 

@@ -2,6 +2,7 @@ import type { ProjectSetup } from '../../contract/project-setup'
 import type { TerminalEnd, TerminalMessage } from '../../contract/terminal'
 import type { Translate } from '../../i18n/translate'
 import { pause } from '../../lib/pause'
+import { isServerOnThisDevice } from '../../runtime/server-place'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { askForFocus } from '../../shell/awaited-focus'
 import { openExternalLink } from '../../ui/external-link'
@@ -11,7 +12,7 @@ import { changeTab, endOf, findTerminalTab, useTerminalStore } from '../sessions
 import { findNamedAddress } from './named-address'
 import { probeUrlReachable } from './probe-url'
 import { hasRunFailed } from './run-failure'
-import { areNamedAddressesReachable, findServedPage } from './server-addresses'
+import { findServedPage } from './server-addresses'
 import { isRunSeen, showRun } from './show-run'
 
 type Run = {
@@ -49,7 +50,7 @@ export async function followRun(run: Run, t: Translate): Promise<void> {
     offered = address
     void offerOnceReachable(run, address, { isWanted: () => isCurrent() && offered === address, delay }, t)
   }
-  let isSearching = !named && autoOpenUrl !== false && areNamedAddressesReachable()
+  let isSearching = !named && autoOpenUrl !== false && isServerOnThisDevice()
   if (named) offer(named)
   let leave = () => {}
   const stop = () => {

@@ -1,5 +1,4 @@
 import { parseUrl } from '../../lib/parse-url'
-import { getApiBaseUrl } from '../../runtime/endpoint'
 import { isLoopbackHost } from '../../runtime/server-address'
 import { trimLinkTrailingPunctuation } from '../core/link-punctuation'
 
@@ -36,12 +35,6 @@ function readAddress(text: string): URL | null {
 
 function isLocal(url: URL): boolean {
   return isLoopbackHost(url.hostname)
-}
-
-/** Whether addresses of the server's own machine lead anywhere from here. */
-export function areNamedAddressesReachable(): boolean {
-  const server = parseUrl(getApiBaseUrl())
-  return server === null || isLoopbackHost(server.hostname)
 }
 
 /** `isCertain`: a server of this machine has announced it. Anything else may still give way to such a one. */

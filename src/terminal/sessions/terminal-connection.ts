@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import { terminalSocketPath, terminalTokenScope } from '../../contract/terminal'
-import { getApiBaseUrl } from '../../runtime/endpoint'
+import { getApiBaseUrl, onRuntimeRouteChanged } from '../../runtime/endpoint'
 import { openRuntimeSocket } from '../../runtime/socket'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { ensureRealtimeAuthToken, mintRuntimeUrlToken } from '../../runtime/url-token'
@@ -22,6 +22,8 @@ async function open() {
   const [{ token }] = await Promise.all([mintRuntimeUrlToken(getApiBaseUrl(), terminalTokenScope), ensureRealtimeAuthToken()])
   return openRuntimeSocket(getRuntimeUrls().websocket(terminalSocketPath, undefined, token))
 }
+
+onRuntimeRouteChanged(() => void socket?.changeRoute())
 
 registerRuntimeReset('terminals', () => {
   socket?.close()

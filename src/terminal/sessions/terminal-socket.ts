@@ -10,6 +10,8 @@ const pingInterval = 45_000
 /** After a sleep a dead connection looks alive for minutes. */
 const longestPong = 5_000
 const idleTime = 30_000
+/** So long what is typed may wait for the old connection to have carried what was typed before. */
+const longestHandover = 2_000
 /** Output is confirmed in pieces of at least so many characters. */
 const confirmedAtOnce = 64 * 1024
 
@@ -41,6 +43,14 @@ export class TerminalSocket {
   #ping: ReturnType<typeof setInterval> | undefined
   #pong: ReturnType<typeof setTimeout> | undefined
   #idle: ReturnType<typeof setTimeout> | undefined
+  /** Of the present connection: how many answers to pings are on their way. */
+  #awaitedPongs = 0
+  /** Called when none is. */
+  #onPongs: (() => void) | null = null
+  /** What is typed while one connection takes over from another. */
+  #held: TerminalRequest[] | null = null
+  /** Only the newest change of the way counts. */
+  #changes = 0
 
   constructor(
     private readonly open: () => Promise<RuntimeSocket>,
@@ -78,7 +88,9 @@ export class TerminalSocket {
   /** Nothing waits for a connection: half a command would run when it comes back. Answers whether the request went out. */
   send(request: TerminalRequest): boolean {
     if (!isOpen(this.#socket)) return false
+    if (this.#held) return this.#held.push(request) > 0
     this.#socket!.send(JSON.stringify(request))
+    if (request.t === 'ping') this.#awaitedPongs += 1
     // Who types must soon hear that it arrives nowhere.
     if (request.t === 'write') this.#check()
     return true
@@ -110,11 +122,15 @@ export class TerminalSocket {
           clearTimeout(timer)
           if (isCurrent()) this.#begin()
         }
-        socket.onmessage = ({ data }) => isCurrent() && this.#receive(data)
-        socket.onclose = socket.onerror = () => isCurrent() && this.#lose()
+        this.#listen(socket, isCurrent)
       },
       () => isCurrent() && this.#lose(),
     )
+  }
+
+  #listen(socket: RuntimeSocket, isCurrent: () => boolean): void {
+    socket.onmessage = ({ data }) => isCurrent() && this.#receive(data)
+    socket.onclose = socket.onerror = () => isCurrent() && this.#lose()
   }
 
   #begin(): void {
@@ -125,11 +141,60 @@ export class TerminalSocket {
     this.onConnection(true)
   }
 
+  /**
+   * The server is reached by another way now. The old connection serves until a new one stands, and what was typed into it
+   * arrives before what is typed from then on.
+   */
+  async changeRoute(): Promise<void> {
+    const attempt = this.#attempt
+    const change = (this.#changes += 1)
+    const isCurrent = () => attempt === this.#attempt && change === this.#changes
+    if (!isOpen(this.#socket)) {
+      this.#drop()
+      if (this.#followers.size > 0) this.connect()
+      return
+    }
+    const next = await this.open().then(awaitOpening).catch(() => null)
+    if (next && isCurrent()) await this.#finishTyping()
+    if (!isOpen(next) || !isCurrent()) {
+      next?.close()
+      if (isCurrent()) this.#sendHeld(this.#held)
+      return
+    }
+    const held = this.#held
+    this.#drop()
+    this.#socket = next
+    const own = this.#attempt
+    this.#listen(next!, () => own === this.#attempt)
+    this.#begin()
+    this.#sendHeld(held)
+  }
+
+  #sendHeld(held: TerminalRequest[] | null): void {
+    this.#held = null
+    for (const request of held ?? []) this.send(request)
+  }
+
+  async #finishTyping(): Promise<void> {
+    if (!this.#held) this.send({ t: 'ping' })
+    this.#held ??= []
+    let timer: ReturnType<typeof setTimeout> | undefined
+    await new Promise<void>((resolve) => {
+      this.#onPongs = resolve
+      timer = setTimeout(resolve, longestHandover)
+    })
+    clearTimeout(timer)
+  }
+
   #receive(data: string | ArrayBuffer): void {
     // Whatever comes proves that the connection lives.
     clearTimeout(this.#pong)
     this.#pong = undefined
     const message = readMessage(typeof data === 'string' ? data : new TextDecoder().decode(data))
+    if (message?.t === 'pong') {
+      this.#awaitedPongs -= 1
+      if (this.#awaitedPongs === 0) this.#onPongs?.()
+    }
     if (!message || !('s' in message)) return
     for (const { tell } of this.#followers.get(message.s) ?? []) tell(message)
     if (message.t === 'output') this.#confirm(message.s, message.d.length)
@@ -147,6 +212,9 @@ export class TerminalSocket {
     for (const timer of [this.#retry, this.#pong, this.#idle]) clearTimeout(timer)
     this.#pong = undefined
     clearInterval(this.#ping)
+    this.#awaitedPongs = 0
+    this.#onPongs?.()
+    this.#onPongs = this.#held = null
     this.#socket?.close()
     this.#socket = null
   }
@@ -169,6 +237,20 @@ export class TerminalSocket {
     if (isOpen(this.#socket)) this.#check()
     else this.connect()
   }
+}
+
+function awaitOpening(socket: RuntimeSocket): Promise<RuntimeSocket | null> {
+  return new Promise((resolve) => {
+    const end = (opened: RuntimeSocket | null) => {
+      clearTimeout(timer)
+      socket.onopen = socket.onclose = socket.onerror = null
+      if (!opened) socket.close()
+      resolve(opened)
+    }
+    const timer = setTimeout(() => end(null), longestOpening)
+    socket.onopen = () => end(socket)
+    socket.onclose = socket.onerror = () => end(null)
+  })
 }
 
 function readMessage(text: string): TerminalMessage | undefined {

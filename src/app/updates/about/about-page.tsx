@@ -3,8 +3,10 @@ import type { SystemInfo } from '../../../contract/access'
 import { useConfigStore } from '../../../config/config-store'
 import { parseUrl } from '../../../lib/parse-url'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { getApiBaseUrl } from '../../../runtime/endpoint'
+import { getApiBaseUrl, getRelayTunnel } from '../../../runtime/endpoint'
 import { isDesktopShell, isPhoneShell, useDeviceInfo } from '../../../runtime/platform'
+import { isLoopbackHost } from '../../../runtime/server-address'
+import { isServerOnThisDevice } from '../../../runtime/server-place'
 import { SettingsPageFrame } from '../../../kit/settings/page-frame'
 import { RetryRow } from '../../../kit/settings/retry-row'
 import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-card'
@@ -74,17 +76,15 @@ function OpenCodeRow({ facts }: { facts: ServerFacts | null | undefined }) {
 
 // ---- addresses
 
-const isLocal = (address: string) => ['localhost', '127.0.0.1', '[::1]'].includes(parseUrl(address)?.hostname ?? '')
-
 function Addresses({ system: { port, tunnelUrl, addresses } }: { system: SystemInfo }) {
   const { t } = useI18n()
   const { isMobile } = useDeviceInfo()
   const tunnel = tunnelUrl?.trim()
   const own = getApiBaseUrl() || location.origin
-  // For a phone, "localhost" is the phone.
-  const isAtServer = isLocal(own) && !isMobile && !isPhoneShell()
+  const isAtServer = isServerOnThisDevice() && !isMobile
   // Behind a proxy the server does not know how it is reached, but this window does.
-  const inNetwork = addresses.length === 0 && !isLocal(own) && own !== tunnel ? [own] : addresses
+  const isOwnUsable = !getRelayTunnel() && !isLoopbackHost(parseUrl(own)?.hostname ?? '') && own !== tunnel
+  const inNetwork = addresses.length === 0 && isOwnUsable ? [own] : addresses
   const isReachable = inNetwork.length > 0 || Boolean(tunnel)
   if (!isReachable && !isAtServer) return null
   return (

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { markNetworkFailure } from '../../../runtime/opencode/errors'
 import { setWorktreeMetadata } from '../../../sessions/current-session'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import { sessionRecord } from '../test-sessions'
@@ -46,7 +47,7 @@ test('a refused move puts everything back, takes its new worktree away and is st
 })
 
 test.each([
-  ['the server did not answer', { 'root /new': new Error('Request timed out') }, SessionMoveOutcomeUnknownError],
+  ['the server did not answer', { 'root /new': markNetworkFailure(new Error('Request timed out')) }, SessionMoveOutcomeUnknownError],
   ['one could not be moved back', { 'root /new': new Error('Refused'), 'one /old': new Error('Refused') }, SessionMoveRollbackError],
 ])('the new worktree stays while a session may be in it: %s', async (_, failures, kind) => {
   server.failures = failures
