@@ -6,11 +6,15 @@ import type { WebSocket } from 'ws'
 import type { ServerHealth, UrlToken } from '../src/contract/access'
 import type { PageAnswer } from '../src/contract/agent-tools'
 import type { CommandStatus } from '../src/contract/environment-variables'
+import type { AskedState } from '../src/contract/asked-state'
+import type { CreatedWorktree, CreateWorktreeRequest, WorktreeBootstrap } from '../src/contract/git'
 import type { GitIdentity } from '../src/contract/git-identities'
 import type { QueueChange, QueueItem } from '../src/contract/message-queue'
+import type { SessionNoticeKind } from '../src/contract/notifications'
 import type { ServerEvents } from '../src/contract/opencode'
+import type { PermissionMode } from '../src/contract/permissions'
 import type { PushActivity, PushSubscriptionRecord } from '../src/contract/push'
-import type { PageNotice } from '../src/contract/sessions'
+import type { PageNotice, SessionActivities, SessionActivity, SessionStatuses } from '../src/contract/sessions'
 import type { EnterprisePolicy } from '../src/contract/settings'
 import type { AccountRef, AuxiliaryEndpoint, BindingRead, ExpectedBinding, Transport } from '../src/contract/source-control'
 import type { Checkout } from './git/checkout'
@@ -32,6 +36,7 @@ export type Services = {
   variables: VariableStore
   workspace: Workspace
   sessions: SessionBook
+  activity: ActivityView
   openCode: OpenCodeLink
   folders: FolderServices
   stream: MessageStream
@@ -39,9 +44,11 @@ export type Services = {
   notifier: Notifier
   push: Push
   pages: WaitingPages
+  permissionModes: PermissionModeBook
   routing: Routing
   queues: MessageQueues
   terminals: Terminals
+  worktrees: WorktreeKeeper
   accounts: HostAccounts
   bindings: RepositoryBindings
   sshKeys: SshKeys
@@ -191,6 +198,22 @@ export type SessionBook = {
   knownDirectories(): string[]
 }
 
+// ---- which sessions are at work (sessions/)
+
+/** "waiting": for the user. A session works as long as any of its sub-agents does. */
+export type SessionState = 'working' | 'waiting' | 'resting'
+
+export type ActivityView = {
+  /** Asks OpenCode anew. Rejects when that has trouble telling. */
+  stateOf(sessionId: string): Promise<SessionState>
+  /** The session that this one works for. */
+  parentOf(sessionId: string): Promise<string | null>
+  /** What is known by now of the session alone. */
+  activityOf(sessionId: string): SessionActivity
+  statuses(): Promise<SessionStatuses>
+  activities(): Promise<SessionActivities>
+}
+
 // ---- OpenCode (opencode/)
 
 export type OpenCodeEvent = {
@@ -257,8 +280,10 @@ export type NoticeHub = {
 
 /** The ends of runs and the agent's forms it notices by itself. */
 export type Notifier = {
-  /** The session waits for the user; `question` says for what. */
-  tellOfQuestion(sessionId: string, question: string): void
+  /** In the user's words and if they want to hear of such things. `message`: in place of the agent's last answer. */
+  tell(kind: Exclude<SessionNoticeKind, 'subtask'>, sessionId: string, message?: string): void
+  /** In the caller's own words. */
+  notify(notice: ServerEvents['morvalen:notification']): void
   /** Enters a reason for which a session goes on by itself: the end of its run is no news then. */
   keepQuietWhile(goesOn: (sessionId: string) => boolean): void
 }
@@ -288,6 +313,15 @@ export type WaitingPages = {
   answer(sessionID: string, callID: string, answer: PageAnswer): boolean
 }
 
+// ---- whether permission requests wait for the user (permissions/)
+
+export type PermissionModeBook = {
+  /** The session's own choice. Sub-agents without one follow the session that they work for. `scope`: of its folder. */
+  modeOf(scope: string, sessionId: string): PermissionMode | undefined
+  /** Null forgets the session. */
+  change(scope: string, sessionId: string, mode: PermissionMode | null): Promise<void>
+}
+
 // ---- the automatic model and the safety check (routing/)
 
 /** `score` goes from 0 to 1; `kind` names the risk in a few words. */
@@ -313,6 +347,16 @@ export type MessageQueues = {
   queueOf(sessionId: string): SessionQueue
   /** One change after the other. It counts once it is on disk, and is refused when it can't be written. */
   change(sessionId: string, update: (queue: SessionQueue) => SessionQueue): Promise<QueueChange>
+}
+
+// ---- worktrees (git/worktrees/)
+
+export type WorktreeKeeper = {
+  create(checkout: Checkout, request: CreateWorktreeRequest): Promise<CreatedWorktree>
+  /** How far it is. Null once it is removed. */
+  bootstrapOf(path: string): WorktreeBootstrap | null
+  /** With its uncommitted changes. `state`: what the user has seen of them; missing for a worktree that nobody has worked in. */
+  remove(checkout: Checkout, path: string, deleteLocalBranch: boolean, state?: AskedState): Promise<void>
 }
 
 // ---- terminals (terminal/)

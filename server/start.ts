@@ -8,6 +8,7 @@ import { openVariables } from './config/environment-variables'
 import { createWorkspace } from './files/workspace'
 import { IdentityBook } from './git/identities/identity-book'
 import { SshKeyStore } from './git/ssh/ssh-key-store'
+import { Worktrees } from './git/worktrees/worktrees'
 import { createApp } from './http/app'
 import { listen, type Listener } from './http/listener'
 import { createOriginRules } from './http/origin-rules'
@@ -18,10 +19,12 @@ import { openPush } from './notifications/push'
 import { createFolderServices } from './opencode/folder-services'
 import { createOpenCodeLink } from './opencode/link/link'
 import { createMessageStream } from './opencode/stream/message-stream'
+import { ModeBook } from './permissions/mode-book'
 import { QueueBook } from './queue/queue-book'
 import { rooms } from './rooms'
 import { openRouting } from './routing/routing'
 import type { Environment, Log, NoticeHub, Services, SettingsFile } from './services'
+import { SessionActivityView } from './sessions/session-activity'
 import { openSessionBook } from './sessions/session-book'
 import { openSettingsFile } from './settings/settings-file'
 import { AccountBook } from './source-control/accounts'
@@ -116,7 +119,9 @@ async function openClaimed(
   try {
     const sessions = await openSessionBook(dataDirectory, stream, log)
     const accounts = await AccountBook.open(environment)
+    const credentials = { accounts, bindings: await BindingBook.open(dataDirectory, accounts), sshKeys: await SshKeyStore.open(dataDirectory) }
     const notifier = createNotifier({ openCode, stream, settings, sessions, log })
+    const pages = createWaitingPages(openCode, stream, notifier)
     const services: Services = {
       environment,
       serverId,
@@ -133,13 +138,14 @@ async function openClaimed(
       notices,
       notifier,
       push,
-      pages: createWaitingPages(openCode, stream, notifier),
+      pages,
+      activity: new SessionActivityView(openCode, pages, log),
+      permissionModes: await ModeBook.open(dataDirectory, stream),
       routing: await openRouting({ environment, openCode, settings, notices, log }),
       queues: await QueueBook.open(dataDirectory, notices),
       terminals,
-      accounts,
-      bindings: await BindingBook.open(dataDirectory, accounts),
-      sshKeys: await SshKeyStore.open(dataDirectory),
+      worktrees: await Worktrees.open({ environment, notices, openCode, settings, variables, log, terminals, ...credentials }),
+      ...credentials,
       identities: await IdentityBook.open(dataDirectory),
     }
     return { services, close }

@@ -9,10 +9,9 @@ export const notify = defineTool({
   input: z.object({ title: z.string().trim().min(1).max(200), body: z.string().max(2000).optional() }),
   async run({ title, body }, { services, findCall }) {
     const call = await findCall()
-    const properties = {
+    services.notifier.notify({
       kind: 'plugin', title, body, tag: call?.id, sessionId: call?.sessionID, directory: call?.directory, showWhenFocused: true,
-    }
-    services.stream.publish({ type: 'morvalen:notification', properties }, call?.directory)
+    })
     return { ok: true }
   },
 })

@@ -35,7 +35,7 @@ export function createWaitingPages(openCode: Pick<OpenCodeLink, 'onEvent'>, stre
       waiting.add(entry)
       signal.addEventListener('abort', () => entry.end(null))
       tell('morvalen:page-waiting', page)
-      notifier.tellOfQuestion(page.sessionID, page.title ?? '')
+      notifier.tell('question', page.sessionID, page.title ?? '')
     }),
 
     answer(sessionID, callID, answer) {

@@ -6,6 +6,7 @@ import { openVariables } from '../config/environment-variables'
 import { IdentityBook } from '../git/identities/identity-book'
 import { SshKeyStore } from '../git/ssh/ssh-key-store'
 import { runTestGit } from '../git/test-git'
+import { Worktrees } from '../git/worktrees/worktrees'
 import { createApp } from '../http/app'
 import { listen } from '../http/listener'
 import { createOriginRules } from '../http/origin-rules'
@@ -54,6 +55,7 @@ export async function serveTestRoom(rooms: Room[] = [filesRoom], more: Partial<S
     ...more,
   } as unknown as Services
   services.workspace = createWorkspace(services)
+  services.worktrees = await Worktrees.open(services)
 
   const listener = await listen('127.0.0.1', 0)
   const rules = createOriginRules([], '127.0.0.1', 'workshop')

@@ -34,9 +34,8 @@ import { readRefsStamp, remember } from './remember'
 import { changeRepository, readCurrentBranch, rememberWorktrees } from './repository'
 import { runChange } from './run/change-checkout'
 import { createWorktreeWatch } from './worktrees/watch-worktrees'
-import { WorktreeBook } from './worktrees/worktree-book'
 import { countOwnCommits, countSubmoduleCommits, readWorktreeState } from './worktrees/worktree-state'
-import { Worktrees } from './worktrees/worktrees'
+import type { Worktrees } from './worktrees/worktrees'
 
 /** Only repositories of the workspace may be changed. */
 export const gitRoom: Room = ({ http }, services) => {
@@ -87,17 +86,17 @@ async function readLocation(checkout: Checkout): Promise<GitLocation> {
 }
 
 function enterWorktreeCalls(http: Hono, services: Services, { checkoutOf, ownCheckoutOf }: CheckoutFinders): void {
-  const opening = WorktreeBook.open(services.environment.dataDirectory).then((book) => new Worktrees(services, book))
-  opening.catch((error) => services.log.warn('git', 'The list of worktrees could not be read', error))
-  const watch = createWorktreeWatch((main) => void opening.then((worktrees) => worktrees.announce(main)))
+  // The other rooms know less of them than the room they belong to.
+  const worktrees = services.worktrees as Worktrees
+  const watch = createWorktreeWatch((main) => worktrees.announce(main))
 
   async function readWorktrees(checkout: Checkout): Promise<WorktreeEntry[]> {
     let main = checkout.root
     // First of all: nobody would tell of a worktree that is made while the list is read.
     watch(checkout.sharedData, () => main)
-    const worktrees = await (await opening).list(checkout)
-    main = worktrees[0]?.path ?? main
-    return worktrees
+    const entries = await worktrees.list(checkout)
+    main = entries[0]?.path ?? main
+    return entries
   }
   async function describeProject(request: Request, directory: string): Promise<ProjectRepository> {
     try {
@@ -126,7 +125,7 @@ function enterWorktreeCalls(http: Hono, services: Services, { checkoutOf, ownChe
   })
 
   http.get('/api/git/worktrees/bootstrap', async (context) => {
-    return answerJson({ bootstrap: (await opening).bootstrapOf(await resolveLinks(readPath(requestDirectory(context.req.raw)))) })
+    return answerJson({ bootstrap: worktrees.bootstrapOf(await resolveLinks(readPath(requestDirectory(context.req.raw)))) })
   })
 
   http.get('/api/git/worktrees/state', async (context) => {
@@ -140,17 +139,17 @@ function enterWorktreeCalls(http: Hono, services: Services, { checkoutOf, ownChe
   http.post('/api/git/worktrees', async (context) => {
     const request = await readBody(context.req.raw, createWorktreeRequestSchema)
     const startCommand = request.startCommand?.trim() || undefined
-    return answerJson(await (await opening).create(await ownCheckoutOf(context), { ...request, startCommand }))
+    return answerJson(await worktrees.create(await ownCheckoutOf(context), { ...request, startCommand }))
   })
 
   http.post('/api/git/worktrees/validate', async (context) => {
     const request = await readBody(context.req.raw, validateWorktreeRequestSchema)
-    return answerJson({ errors: await (await opening).findProblems(await ownCheckoutOf(context), request) })
+    return answerJson({ errors: await worktrees.findProblems(await ownCheckoutOf(context), request) })
   })
 
   http.delete('/api/git/worktrees', async (context) => {
     const { directory, deleteLocalBranch, state } = await readBody(context.req.raw, removeWorktreeRequestSchema)
-    await (await opening).remove(await ownCheckoutOf(context), await resolveLinks(readPath(directory)), deleteLocalBranch, state)
+    await worktrees.remove(await ownCheckoutOf(context), await resolveLinks(readPath(directory)), deleteLocalBranch, state)
     return answerJson({ success: true })
   })
 }

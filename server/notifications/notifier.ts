@@ -1,5 +1,4 @@
 import type { FormInfo, SessionInfo, SessionStructuredError } from '@opencode-ai/client'
-import type { SessionNoticeKind } from '../../src/contract/notifications'
 import type { ServerEvents } from '../../src/contract/opencode'
 import type { MorvalenMetadata } from '../../src/contract/sessions'
 import { readSetting } from '../../src/contract/settings'
@@ -23,7 +22,7 @@ export function createNotifier(services: Needs): Notifier {
   const continuations: ((sessionId: string) => boolean)[] = []
   const goesOn = (sessionId: string) => continuations.some((test) => test(sessionId))
 
-  async function publish(cause: Exclude<SessionNoticeKind, 'subtask'>, id: string, message?: string): Promise<void> {
+  async function publish(...[cause, id, message]: Parameters<Notifier['tell']>): Promise<void> {
     const session = await readOpenCodeData<SessionInfo>(openCode, sessionPath(id), null)
     const kind = cause === 'completion' && session.parentID ? 'subtask' : cause
     if (!readSetting(settings.read(), switches[kind])) return
@@ -36,7 +35,7 @@ export function createNotifier(services: Needs): Notifier {
     stream.publish({ type: 'morvalen:notification', properties }, directory)
   }
 
-  function tell(...[cause, id, message]: Parameters<typeof publish>): void {
+  function tell(...[cause, id, message]: Parameters<Notifier['tell']>): void {
     publish(cause, id, message).catch(async (error) => {
       if (openCode.state().ready && !(await isSessionGone(openCode, id))) log.warn('notifications', 'A notification could not be made', error)
     })
@@ -53,7 +52,8 @@ export function createNotifier(services: Needs): Notifier {
   })
 
   return {
-    tellOfQuestion: (sessionId, question) => tell('question', sessionId, question),
+    tell,
+    notify: (notice) => stream.publish({ type: 'morvalen:notification', properties: notice }, notice.directory),
     keepQuietWhile: (test) => void continuations.push(test),
   }
 }

@@ -1,7 +1,7 @@
-import type { LocationRef, SessionInfo } from '@opencode-ai/client'
-import { HttpFailure } from '../http/failure'
+import type { LocationRef } from '@opencode-ai/client'
 import type { FolderServices, Log, MessageStream, OpenCodeLink } from '../services'
-import { askOpenCode, sessionPath } from './ask-opencode'
+import { askOpenCode } from './ask-opencode'
+import { readSessionsAtWork } from './sessions/sessions-at-work'
 
 type Options = { openCode: OpenCodeLink; stream: MessageStream; log: Log }
 
@@ -59,19 +59,7 @@ export function createFolderServices({ openCode, stream, log }: Options): Folder
   }
 }
 
-/** Where sessions are at work. Rejects when OpenCode has trouble telling: they would end with what it drops. */
+/** Where sessions are at work. They would end with what OpenCode drops. */
 async function listBusyFolders(openCode: OpenCodeLink): Promise<Set<string>> {
-  const active = await readIfKnown<Record<string, unknown>>(openCode, '/api/session/active')
-  const sessions = await Promise.all(Object.keys(active ?? {}).map((id) => readIfKnown<SessionInfo>(openCode, sessionPath(id))))
-  return new Set(sessions.flatMap((session) => session?.location.directory ?? []))
-}
-
-/** Null: OpenCode knows no such thing, or not any more. */
-async function readIfKnown<Data>(openCode: OpenCodeLink, path: string): Promise<Data | null> {
-  try {
-    return (await askOpenCode<{ data: Data }>(openCode, path, { whenUnknown: 'OpenCode doesn’t know this.' })).data
-  } catch (error) {
-    if (error instanceof HttpFailure && error.status === 404) return null
-    throw error
-  }
+  return new Set((await readSessionsAtWork(openCode)).map(({ location }) => location.directory))
 }

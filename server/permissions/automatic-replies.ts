@@ -1,21 +1,17 @@
-import type { PermissionRequest, SessionInfo } from '@opencode-ai/client'
+import type { PermissionRequest } from '@opencode-ai/client'
 import type { PermissionMode } from '../../src/contract/permissions'
 import { sessionPath } from '../opencode/ask-opencode'
 import type { OpenCodeEvent, Services } from '../services'
-import { SessionActivityView } from '../sessions/session-activity'
 import type { ModeBook } from './mode-book'
 
 const answerTime = 10_000
 
-type Needs = Pick<Services, 'openCode' | 'stream' | 'notices' | 'notifier' | 'routing' | 'log'>
+type Needs = Pick<Services, 'openCode' | 'stream' | 'notices' | 'notifier' | 'routing' | 'activity' | 'log'>
 
 /** Answers the agent's permission requests in the place of users who chose so. */
 export class AutomaticReplies {
   readonly #services: Needs
-  readonly #book: Promise<ModeBook>
-  readonly #activity: SessionActivityView
-  /** A session keeps its parent for good. */
-  readonly #parents = new Map<string, string | null>()
+  readonly #book: ModeBook
   /** By request: one decision after the other, since the mode may change meanwhile. */
   readonly #decisions = new Map<string, Promise<void>>()
   /** Open requests that went to the safety check: it would say the same again. */
@@ -23,26 +19,25 @@ export class AutomaticReplies {
   /** Requests that the user was notified of; open ones are considered again at every change of a mode. */
   readonly #told = new Set<string>()
 
-  constructor(services: Needs, book: Promise<ModeBook>) {
+  constructor(services: Needs, book: ModeBook) {
     this.#services = services
     this.#book = book
-    this.#activity = new SessionActivityView(services.openCode, services.log)
     services.openCode.onEvent((event) => this.#hear(event))
+    void this.considerOpenRequests()
   }
 
   #hear({ type, data, location }: OpenCodeEvent): void {
     if (type === 'permission.asked') void this.#consider(data as PermissionRequest, location?.directory)
-    // OpenCode's first word after every start of it or of this server: what it asked before may still wait.
+    // OpenCode's first word after every start of it: what it asked before may still wait.
     else if (type === 'server.connected') void this.considerOpenRequests()
     else if (type === 'permission.replied') for (const requests of [this.#checked, this.#told]) requests.delete(String(data.requestID))
-    else if (type === 'session.deleted') this.#parents.delete(String(data.sessionID))
   }
 
   /** Takes up the requests that wait already. Never rejects. */
   async considerOpenRequests(): Promise<void> {
     try {
-      if (!(await this.#book).isAnythingAutomatic) return
-      const { pending } = await this.#activity.statuses()
+      if (!this.#book.isAnythingAutomatic) return
+      const { pending } = await this.#services.activity.statuses()
       await Promise.all(Object.values(pending).flatMap(({ permissions }) => permissions.map((request) => this.#consider(request))))
     } catch (error) {
       this.#services.log.warn('permissions', 'The open permission requests could not be read', error)
@@ -92,7 +87,7 @@ export class AutomaticReplies {
   #tellUser({ id, sessionID, action, resources }: PermissionRequest): void {
     if (this.#told.has(id)) return
     this.#told.add(id)
-    this.#services.notifier.tellOfQuestion(sessionID, `Permission for ${action} ${resources.join(', ')}`)
+    this.#services.notifier.tell('question', sessionID, `Permission for ${action} ${resources.join(', ')}`)
   }
 
   /** Answers false when the request still waits. */
@@ -108,25 +103,12 @@ export class AutomaticReplies {
 
   /** The session's own mode, else that of the nearest session that it works for. */
   async #findMode(sessionID: string): Promise<PermissionMode> {
-    const book = await this.#book
     const visited = new Set<string>()
-    for (let id: string | null = sessionID; id && !visited.has(id); id = await this.#findParent(id)) {
-      const mode = book.modeOf('', id)
-      if (mode || !book.isAnythingAutomatic) return mode ?? 'ask'
+    for (let id: string | null = sessionID; id && !visited.has(id); id = await this.#services.activity.parentOf(id)) {
+      const mode = this.#book.modeOf('', id)
+      if (mode || !this.#book.isAnythingAutomatic) return mode ?? 'ask'
       visited.add(id)
     }
     return 'ask'
-  }
-
-  async #findParent(sessionID: string): Promise<string | null> {
-    const known = this.#parents.get(sessionID)
-    if (known !== undefined) return known
-    const response = await this.#services.openCode.request(sessionPath(sessionID), {
-      signal: AbortSignal.timeout(answerTime),
-    })
-    if (!response.ok) return null
-    const { data } = (await response.json()) as { data: SessionInfo }
-    this.#parents.set(sessionID, data.parentID ?? null)
-    return data.parentID ?? null
   }
 }

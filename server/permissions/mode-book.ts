@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { z } from 'zod'
 import { type PermissionMode, permissionMode, type PermissionModes } from '../../src/contract/permissions'
 import { oneAtATime } from '../../src/lib/in-turn'
+import type { MessageStream, PermissionModeBook } from '../services'
 import { JsonFile } from '../storage/json-file'
 
 /** An isolated space has a table of its own; everything else shares the one without a name. */
@@ -15,19 +16,28 @@ type Table = { revision: number; modes: Map<string, PermissionMode> }
 
 const storedTables = z.record(z.string(), z.object({ revision: z.number(), modes: z.record(z.string(), permissionMode) }))
 
-/** The modes that the user chose, on disk. */
-export class ModeBook {
+/** The modes that the user chose, on disk. Every window hears of a change. */
+export class ModeBook implements PermissionModeBook {
   readonly #tables: Map<Scope, Table>
   readonly #inTurn = oneAtATime()
+  readonly #listeners: ((mode: PermissionMode | null) => void)[] = []
 
-  private constructor(private readonly file: JsonFile<z.output<typeof storedTables>>) {
+  private constructor(
+    private readonly file: JsonFile<z.output<typeof storedTables>>,
+    private readonly stream: MessageStream,
+  ) {
     this.#tables = new Map(Object.entries(file.value).map(([scope, { revision, modes }]) => {
       return [scope, { revision, modes: new Map(Object.entries(modes)) }]
     }))
   }
 
-  static async open(dataDirectory: string): Promise<ModeBook> {
-    return new ModeBook(await JsonFile.open(join(dataDirectory, 'permission-modes.json'), {}, (raw) => storedTables.parse(raw)))
+  static async open(dataDirectory: string, stream: MessageStream): Promise<ModeBook> {
+    return new ModeBook(await JsonFile.open(join(dataDirectory, 'permission-modes.json'), {}, (raw) => storedTables.parse(raw)), stream)
+  }
+
+  /** Called for every choice, also for one that was made before: requests that still wait may be answered by it. */
+  onChoice(listener: (mode: PermissionMode | null) => void): void {
+    this.#listeners.push(listener)
   }
 
   table(scope: Scope): Required<PermissionModes> {
@@ -35,7 +45,6 @@ export class ModeBook {
     return { revision, modes: Object.fromEntries(modes) }
   }
 
-  /** Only the session's own choice. */
   modeOf(scope: Scope, sessionID: string): PermissionMode | undefined {
     return this.#tables.get(scope)?.modes.get(sessionID)
   }
@@ -44,18 +53,18 @@ export class ModeBook {
     return [...this.#tables.values()].some(({ modes }) => [...modes.values()].some((mode) => mode !== 'ask'))
   }
 
-  /** Null forgets the session. Answers whether anything changed, once that is on disk. */
-  change(scope: Scope, sessionID: string, mode: PermissionMode | null): Promise<boolean> {
-    return this.#inTurn(async () => {
+  async change(scope: Scope, sessionID: string, mode: PermissionMode | null): Promise<void> {
+    await this.#inTurn(async () => {
       const { revision, modes: held } = this.#tables.get(scope) ?? { revision: 0, modes: new Map() }
-      if (held.get(sessionID) === (mode ?? undefined)) return false
+      if (held.get(sessionID) === (mode ?? undefined)) return
       const modes = new Map(held)
       if (mode) modes.set(sessionID, mode)
       else modes.delete(sessionID)
       const table = { revision: revision + 1, modes }
       await this.file.change((tables) => ({ ...tables, [scope]: { revision: table.revision, modes: Object.fromEntries(modes) } }))
       this.#tables.set(scope, table)
-      return true
+      this.stream.publish({ type: 'morvalen:permission-auto-accept.updated', properties: { ...this.table(scope), ...(scope && { spaceId: scope }) } })
     })
+    for (const listener of this.#listeners) listener(mode)
   }
 }

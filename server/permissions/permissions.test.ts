@@ -9,6 +9,8 @@ import { startAgent } from '../agent/start-agent'
 import type { HttpFailure } from '../http/failure'
 import { createOpenCodeLink, type OpenCodeConnection } from '../opencode/link/link'
 import type { Environment, OpenCodeLink, Services } from '../services'
+import { SessionActivityView } from '../sessions/session-activity'
+import { ModeBook } from './mode-book'
 import { permissionsRoom } from './routes'
 
 const log = { info: vi.fn(), warn: vi.fn() }
@@ -54,9 +56,11 @@ async function openServer() {
   const stream = { publish: (payload: (typeof published)[number]) => void published.push(payload) }
   const notices = { publish: (type: string, properties: Record<string, unknown>) => void published.push({ type, properties }) }
   const http = new Hono().onError((error) => (error as HttpFailure).toResponse())
-  const environment = { dataDirectory: join(folder, 'server') }
   const routing = { checkSafety: () => Promise.reject(new Error('No classifier is set up.')) }
-  const services = { openCode: withParents(link), stream, notices, notifier: { tellOfQuestion() {} }, routing, log, environment }
+  const openCode = withParents(link)
+  const activity = new SessionActivityView(openCode, { list: () => [] }, log)
+  const permissionModes = await ModeBook.open(join(folder, 'server'), stream)
+  const services = { openCode, activity, permissionModes, stream, notices, notifier: { tell() {} }, routing, log }
   permissionsRoom({ http, socket: () => {} }, services as unknown as Services)
   cleanUp.push(() => link.close())
   await link.waitUntilReady(5_000)

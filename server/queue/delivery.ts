@@ -1,6 +1,5 @@
 import type { SessionInfo } from '@opencode-ai/client'
 import { createMessageId } from '../../src/lib/message-id'
-import { readOpenCodeData } from '../opencode/ask-opencode'
 import { sessionPath } from '../opencode/ask-opencode'
 import type { OpenCodeEvent, Services } from '../services'
 import { type QueueBook, type StoredItem, type StoredQueue, withoutItems } from './queue-book'
@@ -124,7 +123,7 @@ export class Delivery {
     if (!session) return this.#forget(sessionId)
     if (session.revert) return
     await this.dropArrived(sessionId)
-    if (await this.#isAtWork(sessionId)) return
+    if ((await services.activity.stateOf(sessionId)) !== 'resting') return
     try {
       const item = await this.#claimFirst(sessionId)
       if (!item?.messageIds) return
@@ -173,18 +172,5 @@ export class Delivery {
     this.#failures.delete(sessionId)
     if (this.book.queueOf(sessionId).items.length === 0) return
     await this.book.change(sessionId, (queue) => withoutItems(queue, () => true), { isFact: true })
-  }
-
-  /** The session itself, or one that works for it. */
-  async #isAtWork(sessionId: string): Promise<boolean> {
-    const { openCode } = this.services
-    const family = new Set(Object.keys(await readOpenCodeData<object>(openCode, '/api/session/active', null)))
-    // Grows while it is walked.
-    for (const id of family) {
-      if (family.has(sessionId)) return true
-      const parentID = (await readIfKnown<SessionInfo>(openCode, sessionPath(id)))?.parentID
-      if (parentID) family.add(parentID)
-    }
-    return false
   }
 }

@@ -9,6 +9,7 @@ import { startAgent } from '../agent/start-agent'
 import type { HttpFailure } from '../http/failure'
 import { createOpenCodeLink } from '../opencode/link/link'
 import type { Environment, OpenCodeLink, Services } from '../services'
+import { SessionActivityView } from '../sessions/session-activity'
 import { JsonFile } from '../storage/json-file'
 import { QueueBook } from './queue-book'
 import { queueRoom } from './routes'
@@ -57,6 +58,7 @@ async function openServer(intercept: Interceptor = (_path, passOn) => passOn()) 
   const http = new Hono().onError((error) => (error as HttpFailure).toResponse())
   queueRoom({ http, socket: () => {} }, {
     openCode, log,
+    activity: new SessionActivityView(openCode, { list: () => [] }, log),
     queues: await QueueBook.open(join(folder, 'server'), { publish: (_type, change) => published.push(change as QueueChange) }),
     notifier: { keepQuietWhile() {} },
     routing: { setRouted() {} },
@@ -209,7 +211,7 @@ test('a hold and a working subagent keep the queue back, and a deleted session t
   let looks = 0
   let isChildAtWork = true
   const server = await openServer(async (path, passOn) => {
-    if (path === '/api/session/child') return Response.json({ data: { parentID: sessionID, looks: ++looks } })
+    if (path === '/api/session/child') return Response.json({ data: { id: 'child', parentID: sessionID, looks: ++looks } })
     return path === '/api/session/active' && isChildAtWork ? Response.json({ data: { child: {} } }) : passOn()
   })
   await server.add('later')

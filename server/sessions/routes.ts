@@ -9,7 +9,6 @@ import { sessionPath } from '../opencode/ask-opencode'
 import { ProjectRoots } from '../opencode/sessions/project-roots'
 import type { OpenCodeEvent, OpenCodeLink, Room } from '../services'
 import { imageGrantsRoom } from './image-grants'
-import { SessionActivityView } from './session-activity'
 import { sessionAssistRoom } from './session-assist'
 import type { SessionArchive } from './session-book'
 import { sessionFoldersRoom } from './session-folders'
@@ -18,10 +17,9 @@ import { sessionKnowledgeRoom } from './session-knowledge'
 export const sessionsRoom: Room = (routes, services) => {
   for (const room of [sessionFoldersRoom, sessionKnowledgeRoom, sessionAssistRoom, imageGrantsRoom]) room(routes, services)
   const { http } = routes
-  const { openCode, stream, log } = services
+  const { openCode, stream, activity, log } = services
   // The other rooms know less of the book than the room it belongs to.
   const book = services.sessions as SessionArchive
-  const activity = new SessionActivityView(openCode, log)
   const projects = new ProjectRoots(openCode)
   openCode.onEvent((event) => {
     keepUp(book, event).catch((error) => log.warn('sessions', 'A deleted session could not be forgotten', error))
@@ -34,7 +32,7 @@ export const sessionsRoom: Room = (routes, services) => {
     return { found, failedIds: failedIds.filter((id) => ids.includes(id)) }
   }
 
-  http.get('/api/sessions/status', async () => answerJson(await activity.statuses(services.pages.list())))
+  http.get('/api/sessions/status', async () => answerJson(await activity.statuses()))
   http.get('/api/session-activity', async () => answerJson(await activity.activities()))
 
   http.post('/api/morvalen/sessions/archive', async (context) => {

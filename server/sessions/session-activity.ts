@@ -1,7 +1,8 @@
-import type { FormInfo, PermissionRequest } from '@opencode-ai/client'
-import type { PageNotice, PendingRequests, SessionActivities, SessionActivity, SessionStatuses } from '../../src/contract/sessions'
+import type { FormInfo, PermissionRequest, SessionInfo } from '@opencode-ai/client'
+import type { PendingRequests, SessionActivities, SessionActivity, SessionStatuses } from '../../src/contract/sessions'
 import { sessionPath } from '../opencode/ask-opencode'
-import type { Log, OpenCodeEvent, OpenCodeLink } from '../services'
+import { readSessionsAtWork } from '../opencode/sessions/sessions-at-work'
+import type { ActivityView, Log, OpenCodeEvent, OpenCodeLink, SessionState, WaitingPages } from '../services'
 
 const answerTime = 5_000
 
@@ -23,12 +24,14 @@ const activityByEvent: Record<string, SessionActivity> = {
  * Which sessions are at work and what they wait for, in all folders at once, as OpenCode's events tell it. Whatever
  * may have been missed (before the start, in a gap) is asked for.
  */
-export class SessionActivityView {
+export class SessionActivityView implements ActivityView {
   readonly #openCode: OpenCodeLink
   readonly #log: Log
   readonly #sessions = new Map<string, { status: SessionActivity; lastUpdateAt: number }>()
   readonly #permissions = new Map<string, PermissionRequest>()
   readonly #forms = new Map<string, FormInfo>()
+  /** A session keeps its parent for good. */
+  readonly #parents = new Map<string, string | null>()
   /** Counts what was asked and answered, to tell whether a list is older than an event. */
   #requestEvents = 0
   #isComplete = false
@@ -36,7 +39,11 @@ export class SessionActivityView {
   /** The sessions heard of while a reading is under way: events are newer than its answer. */
   #heard = new Set<string>()
 
-  constructor(openCode: OpenCodeLink, log: Log) {
+  constructor(
+    openCode: OpenCodeLink,
+    private readonly pages: Pick<WaitingPages, 'list'>,
+    log: Log,
+  ) {
     this.#openCode = openCode
     this.#log = log
     openCode.onEvent((event) => this.#hear(event))
@@ -46,13 +53,13 @@ export class SessionActivityView {
     })
   }
 
-  async statuses(pages: PageNotice[] = []): Promise<SessionStatuses> {
+  async statuses(): Promise<SessionStatuses> {
     await this.#completeView()
     const pending: Record<string, PendingRequests> = {}
     const pendingOf = (sessionID: string) => (pending[sessionID] ??= { permissions: [], forms: [], pages: [] })
     for (const request of this.#permissions.values()) pendingOf(request.sessionID).permissions.push(request)
     for (const form of this.#forms.values()) pendingOf(form.sessionID).forms.push(form)
-    for (const page of pages) pendingOf(page.sessionID).pages.push(page)
+    for (const page of this.pages.list()) pendingOf(page.sessionID).pages.push(page)
     return { serverTime: Date.now(), sessions: Object.fromEntries(this.#sessions), pending }
   }
 
@@ -66,6 +73,33 @@ export class SessionActivityView {
     return this.#sessions.get(sessionID)?.status ?? 'idle'
   }
 
+  async stateOf(sessionID: string): Promise<SessionState> {
+    const atWork = await readSessionsAtWork(this.#openCode)
+    for (const { id, parentID } of atWork) this.#parents.set(id, parentID ?? null)
+    const isOfFamily = await Promise.all(atWork.map(({ id }) => this.#worksFor(id, sessionID)))
+    const family = atWork.filter((_, index) => isOfFamily[index])
+    if (family.length === 0) return 'resting'
+    const { pending } = await this.statuses()
+    return family.some(({ id }) => pending[id]) ? 'waiting' : 'working'
+  }
+
+  async #worksFor(id: string, sessionID: string): Promise<boolean> {
+    const visited = new Set<string>()
+    for (let member: string | null = id; member && !visited.has(member); member = await this.parentOf(member)) {
+      if (member === sessionID) return true
+      visited.add(member)
+    }
+    return false
+  }
+
+  async parentOf(sessionID: string): Promise<string | null> {
+    const known = this.#parents.get(sessionID)
+    if (known !== undefined) return known
+    const session = await this.#read<SessionInfo | null>(sessionPath(sessionID), null)
+    if (session) this.#parents.set(sessionID, session.parentID ?? null)
+    return session?.parentID ?? null
+  }
+
   // ---- events
 
   #hear({ type, data }: OpenCodeEvent): void {
@@ -75,6 +109,7 @@ export class SessionActivityView {
     if (type === 'session.deleted') {
       this.#heard.add(sessionID)
       this.#sessions.delete(sessionID)
+      this.#parents.delete(sessionID)
       this.#dropRequests(sessionID)
       return
     }

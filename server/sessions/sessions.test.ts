@@ -8,6 +8,7 @@ import type { HttpFailure } from '../http/failure'
 import type { OpenCodeEvent, Services } from '../services'
 import { mergeMetadata } from './merge-metadata'
 import { sessionsRoom } from './routes'
+import { SessionActivityView } from './session-activity'
 import { openSessionBook } from './session-book'
 
 const log = { info: vi.fn(), warn: vi.fn() }
@@ -48,10 +49,10 @@ async function openServer() {
   const stream = { publish: (payload: (typeof published)[number], directory?: string) => void published.push({ ...payload, directory }) }
   const book = await openSessionBook(folder, stream, log)
   const http = new Hono().onError((error) => (error as HttpFailure).toResponse())
-  const pages = { list: () => [] }
+  const activity = new SessionActivityView(openCode, { list: () => [] }, log)
   const notices = { publish: () => {} }
   const environment = { dataDirectory: folder }
-  sessionsRoom({ http, socket: () => {} }, { openCode, stream, log, sessions: book, pages, environment, notices } as unknown as Services)
+  sessionsRoom({ http, socket: () => {} }, { openCode, activity, stream, log, sessions: book, environment, notices } as unknown as Services)
 
   const call = async (path: string, body?: string | object) => {
     const text = typeof body === 'string' ? body : JSON.stringify(body)
@@ -61,7 +62,7 @@ async function openServer() {
   const tell = (type: string, data: Record<string, unknown>) => {
     for (const listener of eventListeners) listener({ id: 'evt', created: 1, type, data })
   }
-  return { book, call, answers, published, tell, breakLink: () => gapListeners.forEach((listener) => listener()) }
+  return { activity, book, call, answers, published, tell, breakLink: () => gapListeners.forEach((listener) => listener()) }
 }
 
 test.each([
@@ -144,6 +145,18 @@ test('follows which sessions are at work and what they ask', async () => {
   tell('permission.asked', permission)
   tell('session.execution.interrupted', { sessionID: 'a' })
   await vi.waitFor(async () => expect((await call('/api/sessions/status')).answer.pending).toEqual({}))
+})
+
+test('a session works or waits as long as any of its sub-agents does', async () => {
+  const { activity, answers, tell } = await openServer()
+  answers['/api/session/child'] = { id: 'child', parentID: 'a', location: { directory: '/a' } }
+  answers['/api/session/grandchild'] = { id: 'grandchild', parentID: 'child', location: { directory: '/a' } }
+  const states = () => Promise.all(['a', 'b'].map((id) => activity.stateOf(id)))
+  expect(await states()).toEqual(['resting', 'resting'])
+  answers['/api/session/active'] = { grandchild: {} }
+  expect(await states()).toEqual(['working', 'resting'])
+  tell('permission.asked', { id: 'p', sessionID: 'grandchild', action: 'edit', resources: [] })
+  expect(await states()).toEqual(['waiting', 'resting'])
 })
 
 test('asks for what it may have missed before its start and in a gap', async () => {

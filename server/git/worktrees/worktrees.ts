@@ -8,9 +8,10 @@ import { isSameOrBelow, resolveLinks, writePath } from '../../files/paths'
 import { refuseIfChanged } from '../../http/asked-state'
 import { HttpFailure } from '../../http/failure'
 import { sessionPath } from '../../opencode/ask-opencode'
+import { readSessionsAtWork } from '../../opencode/sessions/sessions-at-work'
 import { tryShell } from '../../processes/run-program'
 import { variablesForFolders } from '../../projects/project-variables'
-import type { Services } from '../../services'
+import type { Services, WorktreeKeeper } from '../../services'
 import { firstFree } from '../branches/branches'
 import { noteCreatedFrom } from '../branches/created-from'
 import type { Checkout } from '../checkout'
@@ -22,7 +23,7 @@ import { changeRepository, listWorktrees, rememberWorktrees, type ListedWorktree
 import { describeMessages, runGit, tryGit } from '../run/run-git'
 import { findWorktreeProblems } from './check-worktree'
 import { reconnectWorktrees } from './reconnect-worktrees'
-import type { WorktreeBook } from './worktree-book'
+import { WorktreeBook } from './worktree-book'
 import { chooseSource } from './worktree-source'
 import { readWorktreeState } from './worktree-state'
 
@@ -31,16 +32,20 @@ type Surroundings = Pick<Services, 'environment' | 'notices' | 'openCode' | 'set
 const answersKept = 5 * 60_000
 
 /** Makes, lists and removes the worktrees of repositories. */
-export class Worktrees {
+export class Worktrees implements WorktreeKeeper {
   /** By folder, the checkouts and setups that are under way. */
   readonly #setups = new Map<string, { stop: AbortController; ended: Promise<void> }>()
   /** By repository and request. */
   readonly #creations = new Map<string, Promise<CreatedWorktree>>()
 
-  constructor(
+  private constructor(
     private readonly services: Surroundings,
     private readonly book: WorktreeBook,
   ) {}
+
+  static async open(services: Surroundings): Promise<Worktrees> {
+    return new Worktrees(services, await WorktreeBook.open(services.environment.dataDirectory))
+  }
 
   async list(checkout: Checkout): Promise<WorktreeEntry[]> {
     const home = await resolveLinks(join(this.services.environment.dataDirectory, picksFolder))
@@ -164,12 +169,9 @@ export class Worktrees {
   /** An agent that is away has no session at work. */
   async #interruptSessions(path: string): Promise<void> {
     const { openCode } = this.services
-    const read = async <Data>(address: string) => ((await (await openCode.request(address)).json()) as { data: Data }).data
-    const active = await read<Record<string, unknown>>('/api/session/active').catch(() => ({}))
-    await Promise.allSettled(Object.keys(active ?? {}).map(async (id) => {
-      const address = sessionPath(id)
-      const { location } = await read<{ location: { directory: string } }>(address)
-      if (isSameOrBelow(await resolveLinks(location.directory), path)) await openCode.request(`${address}/interrupt`, { method: 'POST' })
+    const sessions = await readSessionsAtWork(openCode).catch(() => [])
+    await Promise.allSettled(sessions.map(async ({ id, location }) => {
+      if (isSameOrBelow(await resolveLinks(location.directory), path)) await openCode.request(`${sessionPath(id)}/interrupt`, { method: 'POST' })
     }))
   }
 
