@@ -17,6 +17,7 @@ import { terminalLog } from './log'
 import { createNotifier } from './notifications/notifier'
 import { openPush } from './notifications/push'
 import { createFolderServices } from './opencode/folder-services'
+import { JoinedLink } from './opencode/link/joined-link'
 import { createOpenCodeLink } from './opencode/link/link'
 import { createMessageStream } from './opencode/stream/message-stream'
 import { ModeBook } from './permissions/mode-book'
@@ -100,20 +101,21 @@ async function openClaimed(
 
   const variables = await openVariables(dataDirectory)
   const push = await openPush({ ...environment, log, authority })
-  const openCode = createOpenCodeLink({ environment, log, variables, settings })
+  const ownOpenCode = createOpenCodeLink({ environment, log, variables, settings })
+  const openCode = new JoinedLink(ownOpenCode, log)
   const stream = createMessageStream(openCode)
   stream.onPublish(({ type, properties }) => {
     if (type === 'morvalen:notification') push.send(properties as ServerEvents['morvalen:notification'])
   })
-  openCode.onOutage(() => stream.publish({ type: 'morvalen:opencode-away', properties: {} }))
-  openCode.onInterruption((session) => {
+  ownOpenCode.onOutage(() => stream.publish({ type: 'morvalen:opencode-away', properties: {} }))
+  ownOpenCode.onInterruption((session) => {
     stream.publish({ type: 'morvalen:notification', properties: { kind: 'opencode-restart-interrupted', ...session } }, session.directory)
   })
   const notices: NoticeHub = { publish: (type, properties) => stream.publish({ type, properties }) }
   const terminals = new TerminalBook({ settings, variables, notices })
   const close = async () => {
     stream.close()
-    await Promise.all([openCode.close(), terminals.closeAll()])
+    await Promise.all([ownOpenCode.close(), terminals.closeAll()])
     await folder.release()
   }
   try {

@@ -1,5 +1,6 @@
 import { agentToolServerName } from '../../src/contract/agent-tools'
 import { readSetting } from '../../src/contract/settings'
+import { spaceIdOfDirectory } from '../../src/contract/space-folders'
 import type { Services } from '../services'
 import { agentTools, enabledTools } from './tool-table'
 
@@ -40,13 +41,14 @@ export function offerTools({ openCode, folders, settings, workspace, log }: Serv
     void offer(workspace.currentDirectory())
   }
   void openCode.waitUntilReady(60_000).then((isReady) => (isReady ? offer(workspace.currentDirectory()) : undefined))
-  openCode.onGap(offerAnew)
+  openCode.onGap((space) => space === null && offerAnew())
   folders.onDropped((directory, isInUse) => {
     // A prompt would begin before they are there if they were offered only then.
     if (told.delete(directory) && isInUse) void offer(directory)
   })
   openCode.onEvent(({ location }) => {
-    if (location && !told.has(location.directory)) void offer(location.directory)
+    // An isolated space doesn't reach this server, and must not learn what opens it.
+    if (location && !told.has(location.directory) && !spaceIdOfDirectory(location.directory)) void offer(location.directory)
   })
   settings.onChange((keys) => {
     if (!keys.has('agentToolsCodeMode') && !agentTools.some(({ enabledBy }) => keys.has(enabledBy))) return

@@ -1,6 +1,7 @@
 import { EventEmitter, once } from 'node:events'
 import { isDeepStrictEqual } from 'node:util'
 import { agentToolPrefix } from '../../src/contract/agent-tools'
+import { spaceIdOfDirectory } from '../../src/contract/space-folders'
 import type { OpenCodeEvent, OpenCodeLink } from '../services'
 import type { SessionCall } from './agent-tool'
 
@@ -15,7 +16,7 @@ export class OpenCalls {
 
   constructor(openCode: Pick<OpenCodeLink, 'onEvent' | 'onGap'>) {
     openCode.onEvent((event) => this.#hear(event))
-    openCode.onGap(() => this.#calls.clear())
+    openCode.onGap((space) => space === null && this.#calls.clear())
   }
 
   /** Each call is handed out once, so that two alike don't become one. */
@@ -29,6 +30,8 @@ export class OpenCalls {
   }
 
   #hear({ type, data, location }: OpenCodeEvent): void {
+    // The tools are not offered there.
+    if (spaceIdOfDirectory(location?.directory)) return
     const { id, sessionID, name } = data as { id: string; sessionID: string; name: string }
     if (type === 'session.tool.input.started' && name.startsWith(agentToolPrefix)) {
       this.#calls.set(id, { call: { id, sessionID, directory: location?.directory }, name })

@@ -1,6 +1,7 @@
 import { readlink, realpath } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path'
 import { HttpFailure } from '../http/failure'
+import { refuseSpaceFolder } from '../spaces/refusals'
 import { errorCode, isMissing } from './file-failures'
 
 const longestLinkChain = 40
@@ -9,6 +10,7 @@ const longestLinkChain = 40
 export function readPath(value: unknown): string {
   const path = typeof value === 'string' ? value.replaceAll('\\', '/') : ''
   if (!isAbsolute(path) || path.includes('\0')) throw new HttpFailure(400, 'The path has to be absolute.')
+  refuseSpaceFolder(path)
   return resolve(path)
 }
 

@@ -38,7 +38,7 @@ it('a changed configuration stops nobody at work, and the agent keeps our tools'
   expect(await tools()).toContain('old')
 
   // The change still waits when the connection was lost in between.
-  const isBack = new Promise<void>((resolve) => void server.services.openCode.onGap(resolve))
+  const isBack = new Promise<void>((resolve) => void server.services.openCode.onGap(() => resolve()))
   openCode.breakStreams()
   await isBack
 

@@ -1,9 +1,11 @@
 import { tryGit } from '../git/run/run-git'
 import { HttpFailure } from '../http/failure'
 import type { Services } from '../services'
+import { refuseSpaceFolder } from '../spaces/refusals'
 
 /** Makes a folder a git repository; one that is one already stays as it is. */
 export async function initializeRepository(directory: string, { folders, workspace }: Services): Promise<void> {
+  refuseSpaceFolder(directory)
   if (!(await workspace.contains(directory))) throw refuse(403, 'ForbiddenError', 'This folder does not belong to any project.')
   const made = await tryGit(directory, ['init', '--quiet'], { signal: AbortSignal.timeout(30_000) }).catch(() => {
     throw refuse(501, 'UnknownError', 'Git is not installed on this machine, or the folder is gone.')

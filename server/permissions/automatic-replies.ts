@@ -105,7 +105,7 @@ export class AutomaticReplies {
   async #findMode(sessionID: string): Promise<PermissionMode> {
     const visited = new Set<string>()
     for (let id: string | null = sessionID; id && !visited.has(id); id = await this.#services.activity.parentOf(id)) {
-      const mode = this.#book.modeOf('', id)
+      const mode = this.#book.modeOf(this.#services.openCode.spaceOf(id) ?? '', id)
       if (mode || !this.#book.isAnythingAutomatic) return mode ?? 'ask'
       visited.add(id)
     }

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { z } from 'zod'
 import { type PermissionMode, permissionMode, type PermissionModes } from '../../src/contract/permissions'
+import { spaceIdOfDirectory } from '../../src/contract/space-folders'
 import { oneAtATime } from '../../src/lib/in-turn'
 import type { MessageStream, PermissionModeBook } from '../services'
 import { JsonFile } from '../storage/json-file'
@@ -9,7 +10,7 @@ import { JsonFile } from '../storage/json-file'
 export type Scope = string
 
 export function scopeOf(directory: string | null | undefined): Scope {
-  return /^\/spaces\/([^/]+)/.exec(directory ?? '')?.[1] ?? ''
+  return spaceIdOfDirectory(directory) ?? ''
 }
 
 type Table = { revision: number; modes: Map<string, PermissionMode> }

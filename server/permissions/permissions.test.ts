@@ -44,6 +44,7 @@ function withParents(link: OpenCodeConnection): OpenCodeLink {
       return parentID ? Promise.resolve(Response.json({ data: { parentID } })) : link.request(path, init)
     },
     state: () => link.state(),
+    spaceOf: () => null,
     waitUntilReady: (time) => link.waitUntilReady(time),
     onEvent: (listener) => link.onEvent(listener),
     onGap: (listener) => link.onGap(listener),
@@ -101,7 +102,7 @@ test('every window hears of a change; modes and their count outlive the server, 
   const { answer } = await first.setMode('other', 'ask')
   expect(answer).toEqual({ modes: { [session]: 'auto', other: 'ask' }, revision: 2 })
   expect(first.publishedOf('morvalen:permission-auto-accept.updated').at(-1)).toEqual(answer)
-  expect((await first.setMode(session, 'auto', '/spaces/one/code')).answer).toEqual({ modes: { [session]: 'auto' }, revision: 1 })
+  expect((await first.setMode(session, 'auto', '/spaces/s-one/code')).answer).toEqual({ modes: { [session]: 'auto' }, revision: 1 })
   expect(await first.setMode(session, 'always')).toMatchObject({ status: 400 })
   await first.close()
 

@@ -18,7 +18,7 @@ export const permissionsRoom: Room = ({ http }, services) => {
 
   openCode.onEvent(({ type, data }) => {
     if (type !== 'session.deleted') return
-    book.change('', String(data.sessionID), null)
+    book.change(openCode.spaceOf(String(data.sessionID)) ?? '', String(data.sessionID), null)
       .catch((error) => log.warn('permissions', 'The mode of a deleted session could not be forgotten', error))
   })
 

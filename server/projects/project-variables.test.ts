@@ -25,7 +25,7 @@ beforeEach(async () => {
     },
     onEvent: () => () => true,
     onGap: (listener) => {
-      loseAgent = listener
+      loseAgent = () => listener(null)
       return () => {}
     },
   }

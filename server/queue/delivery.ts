@@ -105,9 +105,9 @@ export class Delivery {
   #isDue(sessionId: string): boolean {
     // Nobody sees what an archived session does.
     const isArchived = this.services.sessions.archivedAt(sessionId) !== null
-    const { items, isResting } = this.book.queueOf(sessionId)
+    const { items, isResting, directory } = this.book.queueOf(sessionId)
     const isWaiting = isArchived || isResting || this.#pauses.has(sessionId) || this.book.held.has(sessionId)
-    return !isWaiting && items.length > 0 && this.services.openCode.state().ready
+    return !isWaiting && items.length > 0 && this.services.openCode.state(directory).ready
   }
 
   #tryLater(sessionId: string, error: unknown): void {

@@ -47,6 +47,7 @@ async function openServer(intercept: Interceptor = (_path, passOn) => passOn()) 
   const openCode: OpenCodeLink = {
     request: (path, init) => intercept(path, () => link.request(path, init)),
     state: () => link.state(),
+    spaceOf: () => null,
     endAgent: () => link.endAgent(),
     waitUntilReady: (time) => link.waitUntilReady(time),
     onEvent: (listener) => link.onEvent(listener),

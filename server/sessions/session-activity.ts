@@ -47,7 +47,9 @@ export class SessionActivityView implements ActivityView {
     this.#openCode = openCode
     this.#log = log
     openCode.onEvent((event) => this.#hear(event))
-    openCode.onGap(() => {
+    openCode.onGap((space) => {
+      // Nobody can be asked any more for what waited in a space that has stopped.
+      if (space !== null) for (const id of this.#listWaiting()) if (openCode.spaceOf(id) === space) this.#dropRequests(id)
       this.#isComplete = false
       void this.#completeView()
     })
@@ -119,7 +121,7 @@ export class SessionActivityView implements ActivityView {
     if (!status) return
     this.#sessions.set(sessionID, { status, lastUpdateAt: Date.now() })
     // An interrupted run may leave its requests without an answer.
-    if (told === 'idle' && this.#hasRequests(sessionID)) this.#readRequests(sessionID).catch((error) => this.#reportFailure(error))
+    if (told === 'idle' && this.#listWaiting().has(sessionID)) this.#readRequests(sessionID).catch((error) => this.#reportFailure(error))
   }
 
   #hearRequest(type: string, data: OpenCodeEvent['data']): void {
@@ -131,8 +133,8 @@ export class SessionActivityView implements ActivityView {
     this.#requestEvents += 1
   }
 
-  #hasRequests(sessionID: string): boolean {
-    return [...this.#permissions.values(), ...this.#forms.values()].some((request) => request.sessionID === sessionID)
+  #listWaiting(): Set<string> {
+    return new Set([...this.#permissions.values(), ...this.#forms.values()].map(({ sessionID }) => sessionID))
   }
 
   #dropRequests(sessionID: string): void {
@@ -163,8 +165,7 @@ export class SessionActivityView implements ActivityView {
         if (this.#heard.has(id) || isAtWork === active.has(id)) continue
         this.#sessions.set(id, { status: active.has(id) ? 'busy' : 'idle', lastUpdateAt: Date.now() })
       }
-      const asked = [...this.#permissions.values(), ...this.#forms.values()].map((request) => request.sessionID)
-      await Promise.all([...new Set([...active, ...asked, noSession])].map((id) => this.#readRequests(id)))
+      await Promise.all([...new Set([...active, ...this.#listWaiting(), noSession])].map((id) => this.#readRequests(id)))
     } catch (error) {
       this.#isComplete = false
       throw error

@@ -34,6 +34,7 @@ async function openServer() {
       return path in answers ? Response.json({ data: answers[path] }) : new Response(null, { status: 404 })
     },
     state: () => ({ running: true, ready: true, version: null, lastError: null, port: null }),
+    spaceOf: () => null,
     endAgent() {},
     waitUntilReady: async () => true,
     onEvent(listener) {
@@ -41,7 +42,7 @@ async function openServer() {
       return () => {}
     },
     onGap(listener) {
-      gapListeners.push(listener)
+      gapListeners.push(() => listener(null))
       return () => {}
     },
   }

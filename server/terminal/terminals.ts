@@ -4,6 +4,7 @@ import { isSameOrBelow, resolveLinks } from '../files/paths'
 import { HttpFailure } from '../http/failure'
 import { variablesForFolders } from '../projects/project-variables'
 import type { Services, Terminals } from '../services'
+import { refuseSpaceFolder } from '../spaces/refusals'
 import { findShell, shellArguments } from './shells'
 import { TerminalSession } from './terminal-session'
 import { terminalVariables } from './terminal-variables'
@@ -46,6 +47,7 @@ export class TerminalBook implements Terminals {
 
   async #start(request: CreateTerminal): Promise<TerminalSession> {
     const { id, cwd, shell, isLoginShell, background, cols, rows, action } = createTerminalSchema.parse(request)
+    refuseSpaceFolder(cwd)
     const isFolder = await stat(cwd).then((found) => found.isDirectory(), () => false)
     if (!isFolder) throw new HttpFailure(400, `The folder ${cwd} does not exist.`)
     const variables = terminalVariables(await variablesForFolders(this.services, [cwd]), background)

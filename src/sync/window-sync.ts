@@ -2,10 +2,10 @@ import type { OpenCodeClient } from '@opencode-ai/client'
 import { useConfigStore } from '../config/config-store'
 import { markConnected, markDisconnected } from '../config/opencode/connection-check'
 import { openCodeStartGate } from '../config/opencode/opencode-start-gate'
+import { spaceIdOfDirectory } from '../contract/space-folders'
 import { normalizePath } from '../lib/paths'
 import { getRuntimeKey, isSameRuntimeEndpoint } from '../runtime/endpoint'
 import { opencodeClient } from '../runtime/opencode/client'
-import { isSpaceDirectory } from '../runtime/opencode/client-core'
 import { captureRuntime, type RuntimeGuard } from '../runtime/runtime-guard'
 import { registerRuntimeReset } from '../runtime/switch-reset'
 import { resendWaitingReads } from '../runtime/waiting-reads'
@@ -42,7 +42,7 @@ type Connection = { sdk: OpenCodeClient; transport?: StreamTransport }
 
 /** The live copy of one window: its stores, what fills them, and the stream that keeps them current. */
 export class WindowSync {
-  readonly registry = new ChildStoreRegistry({ seedsSessions: (directory) => !isSpaceDirectory(directory) })
+  readonly registry = new ChildStoreRegistry({ seedsSessions: (directory) => !spaceIdOfDirectory(directory) })
   readonly loader = new MessageLoader(this.registry, { client: opencodeClient, runtimeKey: getRuntimeKey() }, openCodeStartGate)
   #directory = ''
   readonly #directoryListeners = new Set<() => void>()

@@ -8,6 +8,7 @@ import { endLeftServices, installedOpenCode } from '../process/installed-opencod
 import { OpenCodeDownError } from './down-error'
 import { readEventStream } from './event-reader'
 import { basicAuthorization, sendRequest, type Target } from './http-request'
+import { Listeners } from './listeners'
 
 const longestHealthCheck = 10_000
 const longestPause = 3_000
@@ -57,11 +58,11 @@ class Link implements OpenCodeConnection {
   readonly #agent: AgentProcess | null
   readonly #reach: () => Promise<Target>
   readonly #closing = new AbortController()
-  readonly #eventListeners = new Set<(event: OpenCodeEvent, json?: string) => void>()
-  readonly #gapListeners = new Set<() => void>()
+  readonly #eventListeners: Listeners<[event: OpenCodeEvent, json?: string]>
+  readonly #gapListeners: Listeners<[space: null]>
   readonly #readyListeners = new Set<() => void>()
-  readonly #outageListeners = new Set<() => void>()
-  readonly #interruptionListeners = new Set<(session: SessionAtWork) => void>()
+  readonly #outageListeners: Listeners<[]>
+  readonly #interruptionListeners: Listeners<[session: SessionAtWork]>
   /** By id, to tell which of them a restart interrupted. */
   readonly #atWork = new Map<string, SessionAtWork>()
   /** Set while OpenCode answers. */
@@ -75,6 +76,10 @@ class Link implements OpenCodeConnection {
   constructor({ environment, log, variables, settings }: Services) {
     const { openCodeUrl: url, openCodeCredentials: credentials } = environment
     this.#log = log
+    this.#eventListeners = new Listeners(log, "An event of OpenCode's")
+    this.#gapListeners = new Listeners(log, 'A gap in the events')
+    this.#outageListeners = new Listeners(log, 'An outage')
+    this.#interruptionListeners = new Listeners(log, 'An interruption')
     this.#address = url
     if (url === null) {
       const serviceFolder = join(environment.dataDirectory, 'opencode-services')
@@ -145,13 +150,15 @@ class Link implements OpenCodeConnection {
   }
 
   onEvent(listener: (event: OpenCodeEvent, json?: string) => void): () => void {
-    this.#eventListeners.add(listener)
-    return () => this.#eventListeners.delete(listener)
+    return this.#eventListeners.add(listener)
   }
 
-  onGap(listener: () => void): () => void {
-    this.#gapListeners.add(listener)
-    return () => this.#gapListeners.delete(listener)
+  onGap(listener: (space: null) => void): () => void {
+    return this.#gapListeners.add(listener)
+  }
+
+  spaceOf(): null {
+    return null
   }
 
   onInterruption(listener: (session: SessionAtWork) => void): void {
@@ -201,7 +208,7 @@ class Link implements OpenCodeConnection {
     this.#port = portOf(target.url)
     this.#version = version
     this.#lastError = null
-    if (this.#hadEvents) for (const listener of this.#gapListeners) this.#tell('A gap in the events', listener)
+    if (this.#hadEvents) this.#gapListeners.tell(null)
     this.#hadEvents = true
     for (const finish of this.#readyListeners) finish()
   }
@@ -214,7 +221,7 @@ class Link implements OpenCodeConnection {
     this.#lastError = message
     this.#history.lastOpenCodeHealthFailure = { at: new Date().toISOString(), class: classify(error) }
     this.#log.warn('opencode', `OpenCode cannot be used: ${message}`)
-    if (this.#hadEvents) for (const listener of this.#outageListeners) this.#tell('An outage', listener)
+    if (this.#hadEvents) this.#outageListeners.tell()
   }
 
   /** An address may be mistyped: it is named, and where it comes from. */
@@ -230,9 +237,7 @@ class Link implements OpenCodeConnection {
     this.#target = null
     this.#port = null
     this.#history.lastOpenCodeRestartDiagnostics = { at: new Date().toISOString(), busySessionCount: this.#atWork.size }
-    for (const session of this.#atWork.values()) {
-      for (const listener of this.#interruptionListeners) this.#tell('An interruption', () => listener(session))
-    }
+    for (const session of this.#atWork.values()) this.#interruptionListeners.tell(session)
     this.#atWork.clear()
   }
 
@@ -249,16 +254,7 @@ class Link implements OpenCodeConnection {
       if (event.type === 'session.execution.started') this.#atWork.set(sessionId, { sessionId, directory: event.location?.directory })
       else if (event.data.reason !== 'shutdown') this.#atWork.delete(sessionId)
     }
-    for (const listener of this.#eventListeners) this.#tell(event.type, () => listener(event, json))
-  }
-
-  /** One listener that fails keeps nothing from the others. */
-  #tell(what: string, listener: () => void): void {
-    try {
-      listener()
-    } catch (error) {
-      this.#log.warn('opencode', `${what} could not be handled`, error)
-    }
+    this.#eventListeners.tell(event, json)
   }
 }
 

@@ -13,13 +13,14 @@ type Frame = { type: string; eventId?: string; replayReset?: true; directory?: s
 let stream: WindowStream | undefined
 let server: WebSocketServer
 let hear: (event: OpenCodeEvent, json?: string) => void
-let missEvents: () => void
+let missEvents: (space: string | null) => void
 
 function startStream(): void {
   stream?.close()
   stream = createMessageStream({
     onEvent: (listener) => ((hear = listener), () => {}),
     onGap: (listener) => ((missEvents = listener), () => {}),
+    state: (directory) => ({ running: true, ready: directory === '/spaces/s-1', version: null, lastError: null, port: null }),
   })
 }
 
@@ -104,11 +105,24 @@ describe('web socket', () => {
     const window = await open()
     say('a')
     await eventually(window.texts).toEqual(['a'])
-    missEvents()
+    missEvents(null)
     say('b')
     expect(await window.closed).toBe(1012)
     expect((await open(window.events()[0]?.eventId)).frames[0]).toEqual({ type: 'ready', replayReset: true })
     expect((await open()).frames[0]).toEqual({ type: 'ready', replayReset: true })
+  })
+
+  it('only tells of a gap in the events of an isolated space', async () => {
+    const window = await open()
+    missEvents('s-1')
+    missEvents('s-2')
+    say('a')
+    await eventually(() => window.events().map(({ payload }) => payload)).toMatchObject([
+      { type: 'morvalen:space-stream', properties: { spaceId: 's-1', status: 'connected' } },
+      { type: 'morvalen:space-stream', properties: { spaceId: 's-2', status: 'disconnected' } },
+      { data: { text: 'a' } },
+    ])
+    expect(window.socket.readyState).toBe(WebSocket.OPEN)
   })
 
   it.each(['nonsense', '-1', 'abc-7'])('reads everything again after the unknown event "%s"', async (eventId) => {
@@ -174,7 +188,7 @@ describe('server-sent events', () => {
     say('a')
     say('b')
     expect(await read(reader, 3)).toMatchObject([{ type: 'server.connected' }, { data: { text: 'a' } }, { data: { text: 'b' } }])
-    missEvents()
+    missEvents(null)
     expect((await reader.read()).done).toBe(true)
   })
 })

@@ -2,7 +2,8 @@ import { randomBytes } from 'node:crypto'
 import { createResultAdder } from '../../agent-tools/call-results'
 import type { Writable } from 'node:stream'
 import { WebSocket } from 'ws'
-import { streamClosed, type StreamFrame } from '../../../src/contract/opencode'
+import { type ServerEvents, streamClosed, type StreamFrame } from '../../../src/contract/opencode'
+import { spaceDirectory } from '../../../src/contract/space-folders'
 import type { MessageStream, OpenCodeLink } from '../../services'
 import { asPieceOfText, FrameBundle, type PieceOfText } from './frame-bundle'
 import { FrameLog } from './frame-log'
@@ -45,14 +46,19 @@ export type WindowStream = MessageStream & {
 }
 
 /** OpenCode's events and the server's own, for every open window. */
-export function createMessageStream(openCode: Pick<OpenCodeLink, 'onEvent' | 'onGap'>): WindowStream {
+export function createMessageStream(openCode: Pick<OpenCodeLink, 'onEvent' | 'onGap' | 'state'>): WindowStream {
   const stream = new Stream()
   const addResult = createResultAdder()
   openCode.onEvent((event, json) => {
     const completed = addResult(event)
     stream.send((completed === event && json) || JSON.stringify(completed), { piece: asPieceOfText(event) })
   })
-  openCode.onGap(() => stream.startAnew())
+  openCode.onGap((spaceId) => {
+    if (spaceId === null) return stream.startAnew()
+    // Windows then read that space anew, and nothing else.
+    const status = openCode.state(spaceDirectory(spaceId)).ready ? 'connected' : 'disconnected'
+    stream.publish({ type: 'morvalen:space-stream', properties: { spaceId, status } satisfies ServerEvents['morvalen:space-stream'] })
+  })
   return stream
 }
 

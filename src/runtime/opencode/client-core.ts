@@ -105,11 +105,6 @@ export function assertRuntimeUnchanged(runtimeKey: string | null | undefined): v
   }
 }
 
-/** Folders of spaces belong to the OpenCode of their space. */
-export function isSpaceDirectory(directory: Directory): boolean {
-  return /^\/spaces\/[^/]+/.test(normalizeCandidatePath(directory) ?? '')
-}
-
 function normalizeOrKeep(directory: Directory): string | null {
   return normalizeCandidatePath(directory) ?? (directory || null)
 }

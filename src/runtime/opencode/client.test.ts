@@ -140,9 +140,9 @@ test("the providers of a space are the runtime's own, its models are not", async
     'GET /api/model': { location, data: [] },
     'GET /api/provider': { location, data: [] },
   })
-  await client.getProvidersForConfig('/spaces/s1/sub')
+  await client.getProvidersForConfig('/spaces/s-1/sub')
   const folderOf = (call: string) => sent.find((request) => request.call === call)?.headers.get('x-opencode-directory')
-  expect([folderOf('GET /api/model'), folderOf('GET /api/provider')]).toEqual(['%2Fspaces%2Fs1%2Fsub', null])
+  expect([folderOf('GET /api/model'), folderOf('GET /api/provider')]).toEqual(['%2Fspaces%2Fs-1%2Fsub', null])
 })
 
 // ---- another server in the middle

@@ -1,6 +1,7 @@
 import type { CommandInfo, ConfigEntry, McpServer, ModelInfo, ProviderInfo, SkillInfo } from '@opencode-ai/client'
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { recordStartupTrace } from '../startup-trace'
-import { type ClientCore, isSpaceDirectory } from './client-core'
+import type { ClientCore } from './client-core'
 import {
   type ConfigRecord, convertAgent, deniesAnyProvider, type IntegrationPolicy, integrationPolicies, mergeConfig,
 } from './conversion/convert-records'
@@ -52,7 +53,7 @@ export function createConfigurationOperations(core: ClientCore) {
   async function loadCatalog(directory: Directory): Promise<ProviderCatalog> {
     const client = clientFor(directory)
     // The providers of a space are the runtime's own.
-    const providerClient = isSpaceDirectory(resolveDirectory(directory)) ? core.getSdkClient() : client
+    const providerClient = spaceIdOfDirectory(resolveDirectory(directory)) ? core.getSdkClient() : client
     const [models, preset] = await Promise.all([
       runOpenCodeOperation('model.list', () => client.model.list()),
       runOpenCodeOperation('model.default', () => client.model.default()).catch(() => null),

@@ -36,7 +36,7 @@ test('a new session takes its metadata and folder along, and no model when one i
 })
 
 test('a list of all folders names none, and tells which spaces it covers', async () => {
-  const spaces = [{ id: 'x', directory: '/spaces/x', state: 'stale' }]
+  const spaces = [{ id: 'x', directory: '/spaces/s-1', state: 'stale' }]
   const { client, sent } = createFakeServer({
     'GET /api/session': { data: [session], cursor: { next: 'c', previous: null }, spaces },
   })
@@ -93,8 +93,8 @@ test('long outputs are left out from the first page on, and never again once tha
 test("which sessions are at work is null when it can't be told", async () => {
   const { client, answers, sent } = createFakeServer({ 'GET /api/session/active': { data: { s: { type: 'running' } } } })
   expect(await client.getActiveSessionStatuses('/repo')).toEqual({ s: { type: 'busy' } })
-  await client.getActiveSessionStatuses('/spaces/x/sub')
-  expect(sent.map(({ headers }) => headers.get('x-opencode-directory'))).toEqual([null, '%2Fspaces%2Fx%2Fsub'])
+  await client.getActiveSessionStatuses('/spaces/s-1/sub')
+  expect(sent.map(({ headers }) => headers.get('x-opencode-directory'))).toEqual([null, '%2Fspaces%2Fs-1%2Fsub'])
   answers['GET /api/session/active'] = { data: 'none' }
   expect(await client.getActiveSessionStatuses()).toBeNull()
 })

@@ -1,10 +1,11 @@
 import type { FileDiffInfo, LocationGetOutput, ModelRef, SessionRevert } from '@opencode-ai/client'
 import { z } from 'zod'
 import { type SessionActivities, sessionActivities, type SessionStatuses, sessionStatuses } from '../../contract/sessions'
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { runtimeFetch } from '../request'
 import { requestOpenCode } from './api-client'
-import { type ClientCore, isSpaceDirectory } from './client-core'
+import type { ClientCore } from './client-core'
 import { convertProject, convertSession, convertVcs, type SentSession } from './conversion/convert-records'
 import { runOpenCodeOperation } from './errors'
 import { isAutoModel } from '../../contract/auto-model'
@@ -209,7 +210,7 @@ export function createSessionOperations(core: ClientCore) {
 
     /** The sessions at work in all folders, or in the space of `directory`; null when that can't be told. */
     async getActiveSessionStatuses(directory?: Directory): Promise<Record<string, { type: 'busy' }> | null> {
-      const client = isSpaceDirectory(directory) ? core.getScopedSdkClient(directory) : core.getSdkClient()
+      const client = spaceIdOfDirectory(directory) ? core.getScopedSdkClient(directory) : core.getSdkClient()
       try {
         const active = activeSessions.parse(await client.session.active())
         return Object.fromEntries(Object.keys(active).map((sessionID) => [sessionID, { type: 'busy' as const }]))

@@ -1,8 +1,8 @@
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { pause } from '../../lib/pause'
 import { normalizePath } from '../../lib/paths'
 import { getRuntimeApis } from '../../runtime/apis'
 import { isFileSystemError } from '../../runtime/files/files-api'
-import { isSpaceDirectory } from '../../runtime/opencode/client-core'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { isVSCodeWebView } from '../../runtime/platform'
 import type { BootstrapRun } from './bootstrap-queue'
@@ -88,7 +88,7 @@ async function readSessions(store: ChildStore, { directory, isCurrent }: Bootstr
       directory,
       pageSize,
       // Those of a space are in no other list.
-      findRest: async () => (isSpaceDirectory(directory) ? null : (neighbour('sessionIndex')?.findInFolder(directory) ?? null)),
+      findRest: async () => (spaceIdOfDirectory(directory) ? null : (neighbour('sessionIndex')?.findInFolder(directory) ?? null)),
     })
   })
   if (!isCurrent()) return

@@ -2,6 +2,7 @@ import { z } from 'zod'
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
 import type { PermissionMode } from '../../contract/permissions'
+import { spaceDirectory, spaceIdOfDirectory } from '../../contract/space-folders'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { opencodeClient } from '../../runtime/opencode/client'
@@ -129,7 +130,7 @@ export const usePermissionStore = create<PermissionState>()(
       async refreshSpaceModes(spaceId) {
         const runtimeKey = getRuntimeKey()
         try {
-          get().applySnapshot(await getPermissionAutoAccept(`/spaces/${spaceId}`), runtimeKey, spaceId)
+          get().applySnapshot(await getPermissionAutoAccept(spaceDirectory(spaceId)), runtimeKey, spaceId)
           return true
         } catch {
           return false
@@ -184,7 +185,7 @@ function directoryOf(sessionId: string): string | null {
 
 /** Empty outside of isolated spaces. */
 function spaceIdOf(directory: string | null): string {
-  return /^\/spaces\/([^/]+)/.exec(directory ?? '')?.[1] ?? ''
+  return spaceIdOfDirectory(directory) ?? ''
 }
 
 // ---- what an older version left in the browser
