@@ -5,6 +5,7 @@ import type { Duplex } from 'node:stream'
 import type { WebSocket } from 'ws'
 import type { ServerHealth, UrlToken } from '../src/contract/access'
 import type { PageAnswer } from '../src/contract/agent-tools'
+import type { ConnectionCandidate } from '../src/contract/devices'
 import type { CommandStatus } from '../src/contract/environment-variables'
 import type { AskedState } from '../src/contract/asked-state'
 import type { CreatedWorktree, CreateWorktreeRequest, WorktreeBootstrap } from '../src/contract/git'
@@ -32,6 +33,7 @@ export type Services = {
    * over it has come by this way: so the relay hands on what reaches it.
    */
   connect(arrival: Arrival): Duplex
+  reach: Reach
   settings: SettingsFile
   variables: VariableStore
   workspace: Workspace
@@ -140,6 +142,13 @@ export type Authority = {
 
 /** A caller as written down beside what is kept for them. */
 export type Holder = Pick<Caller, 'kind' | 'id'>
+
+/** Under which addresses other devices find this server now, the best one first. */
+export type Reach = {
+  /** For a room that opens another way. It is asked each time, since ways come and go. */
+  add(read: () => ConnectionCandidate[]): void
+  list(): ConnectionCandidate[]
+}
 
 // ---- settings (settings/)
 

@@ -1,7 +1,8 @@
 import { access, constants, mkdir } from 'node:fs/promises'
 import { isIP } from 'node:net'
 import type { ServerEvents } from '../src/contract/opencode'
-import { createAuthority } from './access/authority'
+import { openAuthority } from './access/authority'
+import { createReach } from './access/reach'
 import { openServerIdentity } from './access/server-identity'
 import { createWaitingPages } from './agent-tools/waiting-pages'
 import { openVariables } from './config/environment-variables'
@@ -94,10 +95,7 @@ async function openClaimed(
   const settings = await openSettingsFile(dataDirectory, log)
   refuseStoredPassword(settings)
   const { serverId } = await openServerIdentity(dataDirectory)
-  const authority = createAuthority(() => hasStoredPassword(settings))
-  settings.onChange((keys) => {
-    if (keys.has('desktopUiPassword')) authority.passwordChanged()
-  })
+  const authority = await openAuthority({ environment, settings, serverId })
 
   const variables = await openVariables(dataDirectory)
   const push = await openPush({ ...environment, log, authority })
@@ -130,6 +128,7 @@ async function openClaimed(
       log,
       authority,
       connect: listener.connect,
+      reach: createReach(environment),
       settings,
       variables,
       workspace: createWorkspace({ environment, settings, sessions }),

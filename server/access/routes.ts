@@ -1,32 +1,35 @@
 import type { z } from 'zod'
-import type { OpenCodeInfo, ServerHealth, ServerVersion, SessionAuth, SystemInfo } from '../../src/contract/access'
+import type { OpenCodeInfo, ServerHealth, ServerVersion, SystemInfo } from '../../src/contract/access'
 import type { damagedFilesSchema } from '../../src/contract/damaged-files'
-import { terminalTokenScope } from '../../src/contract/terminal'
 import { HttpFailure } from '../http/failure'
 import type { Room, Services } from '../services'
 import { damagedFiles } from '../storage/json-file'
+import { devicesRoom, pairingRoom, redeemRoom } from './device-routes'
 import { listNetworkAddresses } from './network-addresses'
+import { passkeySignInRoom, passkeysRoom } from './passkey-routes'
+import { signedInRoom, signInRoom } from './sign-in-routes'
 
 /** Abilities that applications ask for before they rely on them. */
 const capabilities = ['message-part-shells', 'message-queue']
 
 const fresh = { 'cache-control': 'no-store' }
 
-/** Calls that need no authority: whether the server lives, and whether the caller is signed in. */
-export const entranceRoom: Room = ({ http }, services) => {
+/** Calls that need no authority: whether the server lives, and all ways to get in. */
+export const entranceRoom: Room = (routes, services) => {
+  const { http } = routes
+  for (const enter of [signInRoom, passkeySignInRoom, redeemRoom]) enter(routes, services)
+
   http.get('/health', async (context) => {
     const caller = await services.authority.identify(context.req.raw, { allowUrlToken: false })
     return context.json(describeHealth(services, caller !== null), 200, fresh)
   })
-
-  http.get('/auth/session', async (context) => {
-    const caller = await services.authority.identify(context.req.raw, { allowUrlToken: false })
-    if (!caller) return context.json<SessionAuth>({ authenticated: false, error: 'Sign in first.' }, 401, fresh)
-    return context.json<SessionAuth>({ authenticated: true, disabled: true }, 200, fresh)
-  })
 }
 
-export const accessRoom: Room = ({ http }, { authority, environment, openCode }) => {
+export const accessRoom: Room = (routes, services) => {
+  const { http } = routes
+  const { environment, openCode } = services
+  for (const enter of [signedInRoom, passkeysRoom, devicesRoom, pairingRoom]) enter(routes, services)
+
   http.get('/api/version', (context) =>
     context.json<ServerVersion>({ version: environment.version, compatibility: { capabilities } }, 200, fresh),
   )
@@ -51,14 +54,6 @@ export const accessRoom: Room = ({ http }, { authority, environment, openCode })
     const { running, version } = openCode.state()
     if (!running || version === null) throw new HttpFailure(503, 'OpenCode is not running.')
     return context.json<OpenCodeInfo>({ version }, 200, fresh)
-  })
-
-  http.post('/auth/url-token', async (context) => {
-    const scope = context.req.query('scope')
-    if (scope && scope !== terminalTokenScope) throw new HttpFailure(400, `There are no URL tokens for "${scope}".`)
-    const caller = await authority.identify(context.req.raw, { allowUrlToken: false })
-    if (!caller) throw new HttpFailure(401, 'Sign in first.')
-    return context.json(authority.mintUrlToken(caller, scope), 200, fresh)
   })
 }
 

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { createAuthority } from '../access/authority'
+import { openAuthority } from '../access/authority'
 import { openVariables } from '../config/environment-variables'
 import { IdentityBook } from '../git/identities/identity-book'
 import { SshKeyStore } from '../git/ssh/ssh-key-store'
@@ -26,10 +26,21 @@ export async function serveTestRoom(rooms: Room[] = [filesRoom], more: Partial<S
 
   const stored: Record<string, unknown> = { projects: [{ id: 'p', path: project }] }
   const listeners = new Set<(keys: ReadonlySet<string>) => void>()
-  const environment = { dataDirectory: join(disk, 'data'), workingDirectory: project, port: 0, openCodeUrl: null } as Environment
+  const environment = { dataDirectory: join(disk, 'data'), workingDirectory: project, port: 0, openCodeUrl: null, uiPassword: null } as unknown as Environment
   const log = { info: () => {}, warn: () => {} }
   await openTraces(environment.dataDirectory, log)
   const accounts = await AccountBook.open(environment)
+  const settings = {
+    read: () => stored,
+    change: async (patch: Record<string, unknown>) => {
+      Object.assign(stored, patch)
+      for (const tell of listeners) tell(new Set(Object.keys(patch)))
+    },
+    onChange: (listener: (keys: ReadonlySet<string>) => void) => {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+  }
   const services = {
     environment,
     accounts,
@@ -37,21 +48,11 @@ export async function serveTestRoom(rooms: Room[] = [filesRoom], more: Partial<S
     sshKeys: await SshKeyStore.open(environment.dataDirectory),
     identities: await IdentityBook.open(environment.dataDirectory),
     log,
-    authority: createAuthority(() => false),
+    authority: await openAuthority({ environment, settings, serverId: 'test' }),
     sessions: { knownDirectories: () => [] as string[] },
     terminals: { closeBelow: async () => {} },
     variables: await openVariables(join(disk, 'data')),
-    settings: {
-      read: () => stored,
-      change: async (patch: Record<string, unknown>) => {
-        Object.assign(stored, patch)
-        for (const tell of listeners) tell(new Set(Object.keys(patch)))
-      },
-      onChange: (listener: (keys: ReadonlySet<string>) => void) => {
-        listeners.add(listener)
-        return () => listeners.delete(listener)
-      },
-    },
+    settings,
     ...more,
   } as unknown as Services
   services.workspace = createWorkspace(services)

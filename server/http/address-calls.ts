@@ -19,3 +19,8 @@ export function holdsGrant(path: string): boolean {
 export function scopeOfAddress(path: string): string | undefined {
   return path === terminalSocketPath ? terminalTokenScope : undefined
 }
+
+/** A device that shows a link may be a page of anywhere. The link's secret speaks for it, and no cookie goes with it. */
+export function isForEveryPage(path: string): boolean {
+  return path === '/api/client-auth/pairing/redeem'
+}

@@ -1,10 +1,13 @@
 import { once } from 'node:events'
+import { mkdtemp, rm } from 'node:fs/promises'
 import { connect } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { gunzipSync } from 'node:zlib'
 import { request as sendRaw } from 'node:http'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { WebSocket } from 'ws'
-import { createAuthority } from '../access/authority'
+import { type AccessControl, openAuthority } from '../access/authority'
 import type { Room, Services } from '../services'
 import { createApp } from './app'
 import { noteArrival } from './arrival'
@@ -29,8 +32,8 @@ const room: Room = ({ http, socket }) => {
   http.post('/api/change', async (context) => context.json({ received: await readJsonBody(context.req.raw, 64) }))
   http.post('/api/any', async (context) => context.json(await readJsonBody(context.req.raw)))
   http.post('/api/set-password', (context) => {
-    hasPassword = true
-    authority.passwordChanged()
+    password = 'a hash'
+    tellOfPassword(new Set(['desktopUiPassword']))
     return context.json({ set: true })
   })
   http.get('/api/fs/raw', (context) => context.body('pixels'))
@@ -54,12 +57,17 @@ const room: Room = ({ http, socket }) => {
 }
 
 let listener: Listener
-let hasPassword = false
-const authority = createAuthority(() => hasPassword)
+let folder: string
+let authority: AccessControl
+let password: string | undefined
+let tellOfPassword: (keys: ReadonlySet<string>) => void
 let sockets: SocketTable
 const at = (path: string) => `http://127.0.0.1:${listener.port}${path}`
 
 beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'morvalen-http-'))
+  const settings = { read: () => ({ desktopUiPassword: password }), onChange: (tell: typeof tellOfPassword) => (tellOfPassword = tell) && (() => {}) }
+  authority = await openAuthority({ environment: { dataDirectory: folder, port: 1, uiPassword: null }, settings, serverId: 'test' })
   listener = await listen('127.0.0.1', 0)
   const rules = createOriginRules(['morvalen-ui://app', 'https://desk.example'], '127.0.0.1', 'workshop')
   sockets = createSocketTable(rules, authority, log, 50)
@@ -69,6 +77,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await sockets.close()
   await listener.close()
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
 async function callerHere() {
@@ -270,7 +279,7 @@ describe('a right that ends', () => {
     expect(JSON.parse(answer.body.toString())).toEqual({ set: true })
     expect(await Promise.all(ends)).toEqual([1008, 'cut', 'cut'])
 
-    hasPassword = false
+    password = undefined
     expect((await send('GET', `/api/fs/raw?mv_url_token=${token}`, { 'sec-fetch-site': 'cross-site' })).status).toBe(403)
     expect((await send('GET', '/api/list', {})).status).toBe(200)
   })

@@ -1,5 +1,5 @@
 import type { MiddlewareHandler } from 'hono'
-import { holdsGrant, mayCarryUrlToken } from './address-calls'
+import { holdsGrant, isForEveryPage, mayCarryUrlToken } from './address-calls'
 import { HttpFailure } from './failure'
 import type { OriginRules } from './origin-rules'
 
@@ -23,7 +23,8 @@ export function originGuard(rules: OriginRules, holdsUrlToken: (request: Request
 
     const { method, path } = context.req
     const isForeign = foreignSites.has(context.req.header('sec-fetch-site') ?? '')
-    const isGuarded = path.startsWith('/api/') && !holdsGrant(path)
+    const isOpen = isForEveryPage(path)
+    const isGuarded = path.startsWith('/api/') && !holdsGrant(path) && !isOpen
     const isAllowed = (origin !== null && rules.isAllowedOrigin(origin)) || (mayCarryUrlToken(path) && holdsUrlToken(context.req.raw))
     if (isGuarded && isForeign && !isAllowed) throw new HttpFailure(403, 'Pages of this origin may not ask anything here.')
 
@@ -33,7 +34,7 @@ export function originGuard(rules: OriginRules, holdsUrlToken: (request: Request
       context.header('access-control-allow-methods', methods)
       context.header('access-control-allow-headers', context.req.header('access-control-request-headers'))
       context.header('access-control-max-age', '7200')
-    } else if (!harmlessMethods.has(method) && !rules.mayChange(origin, host)) {
+    } else if (!isOpen && !harmlessMethods.has(method) && !rules.mayChange(origin, host)) {
       throw new HttpFailure(403, 'Pages of this origin may not change anything here.')
     } else {
       await next()
@@ -41,6 +42,7 @@ export function originGuard(rules: OriginRules, holdsUrlToken: (request: Request
 
     // Older browsers do not say whose page asks. They keep the answer from it all the same.
     if (isGuarded && !context.res.headers.has(resourcePolicy)) context.header(resourcePolicy, isAllowed ? 'cross-origin' : 'same-origin')
+    if (isOpen) context.header('access-control-allow-origin', '*')
     // Fonts answer everybody with an asterisk of their own.
     if (context.res.headers.has('access-control-allow-origin')) return
     context.header('vary', 'Origin', { append: true })

@@ -4,7 +4,7 @@ import { oneAtATime } from '../../src/lib/in-turn'
 import { HttpFailure } from '../http/failure'
 import type { Log, SettingsFile } from '../services'
 import { JsonFile } from '../storage/json-file'
-import { hashPassword } from './password-hash'
+import { hashPassword, matchesPassword } from './password-hash'
 
 type Values = Readonly<Record<string, unknown>>
 
@@ -16,7 +16,7 @@ export async function openSettingsFile(dataDirectory: string, log: Log): Promise
   const inTurn = oneAtATime()
 
   async function apply(patch: Values): Promise<void> {
-    const next = { ...stored, ...(await toStoredForm(patch)) }
+    const next = { ...stored, ...(await toStoredForm(patch, stored)) }
     const changedKeys = new Set(Object.keys(patch).filter((key) => !isSame(stored[key], next[key])))
     if (changedKeys.size === 0) return
     file.value = next
@@ -63,11 +63,12 @@ function refuseWrongForms(patch: Values): void {
   }
 }
 
-/** The password is kept as a hash only; an empty one removes it. */
-async function toStoredForm(patch: Values): Promise<Values> {
+/** The password is kept as a hash only; an empty one removes it. The same one again is no new one: that would sign everybody out. */
+async function toStoredForm(patch: Values, { desktopUiPassword: held }: Values): Promise<Values> {
   const password = patch.desktopUiPassword
   if (typeof password !== 'string') return patch
-  return { ...patch, desktopUiPassword: password === '' ? undefined : await hashPassword(password) }
+  const isSame = typeof held === 'string' && (await matchesPassword(password, held))
+  return { ...patch, desktopUiPassword: password === '' ? undefined : isSame ? held : await hashPassword(password) }
 }
 
 function isSame(left: unknown, right: unknown): boolean {

@@ -1,0 +1,198 @@
+import { once } from 'node:events'
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, it, onTestFinished } from 'vitest'
+import type { SignedIn } from '../../src/contract/access'
+import type { Client, ClientCreated, PairingCreated, PairingRedeemed } from '../../src/contract/devices'
+import { messageStreamPath } from '../../src/contract/opencode'
+import { readEnvironment } from '../environment'
+import type { Arrival } from '../services'
+import { type RunningServer, startServer } from '../start'
+import { createVisitor, type Visitor } from './test-visitor'
+
+const password = 'open sesame'
+let folder: string
+let server: RunningServer
+let addresses = 0
+
+/** From an address of its own, so that one test's wrong passwords slow down no other. */
+const visit = (way: Arrival['way'] = 'network', token?: string) => createVisitor(server.services, { way, address: `10.0.0.${(addresses += 1)}` }, token)
+const setPassword = (text: string) => server.services.settings.change({ desktopUiPassword: text })
+
+async function signIn(visitor: Visitor = visit(), more: object = {}): Promise<Visitor> {
+  expect(await visitor.ask('POST', '/auth/session', { password, ...more })).toMatchObject({ status: 200 })
+  return visitor
+}
+
+async function pair(owner: Visitor, more: object = {}) {
+  const { body } = await owner.ask<PairingCreated>('POST', '/api/client-auth/pairing/sessions', { label: 'Couch', serverUrl: 'https://desk.example', ...more })
+  const device = { clientLabel: 'Phone', clientKind: 'mobile', deviceName: 'Phone', devicePlatform: 'android' }
+  const redeem = (change: object = {}) =>
+    visit().ask<PairingRedeemed>('POST', '/api/client-auth/pairing/redeem', { pairingId: body.pairing.id, secret: body.pairing.secret, ...device, ...change })
+  return { ...body, redeem }
+}
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'morvalen-access-'))
+  const variables = { PORT: '0', MORVALEN_DATA_DIR: join(folder, 'data'), OPENCODE_URL: 'http://127.0.0.1:9' }
+  server = await startServer(readEnvironment(variables), { info() {}, warn() {} })
+  await setPassword(password)
+})
+afterAll(async () => {
+  await server.close()
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+})
+
+describe('a password', () => {
+  it('is asked of everybody, and without one only this machine gets in', async () => {
+    const ways = ['machine', 'network', 'tunnel', 'relay'] as const
+    expect(await Promise.all(ways.map((way) => visit(way).isIn()))).toEqual([false, false, false, false])
+    onTestFinished(() => setPassword(password))
+    await setPassword('')
+    expect(await Promise.all(ways.map((way) => visit(way).isIn()))).toEqual([true, false, false, false])
+  })
+
+  it('gives a cookie that no script reads, for as long as was asked for', async () => {
+    const visitor = visit()
+    expect(await visitor.ask('GET', '/auth/session')).toMatchObject({ status: 401, body: { authenticated: false } })
+    expect(await visitor.ask('POST', '/auth/session', { password: 'open sesam' })).toMatchObject({ status: 401, body: { error: 'This password is wrong.' } })
+    const short = await visitor.ask('POST', '/auth/session', { password })
+    const first = visitor.cookie()
+    expect(String(short.headers['set-cookie'])).toMatch(/^morvalen_session_\d+=[\w-]{43}; Path=\/; HttpOnly; SameSite=Lax$/)
+    const long = await visitor.ask('POST', '/auth/session', { password, trustDevice: true }, { origin: `https://localhost:${server.services.environment.port}` })
+    expect(String(long.headers['set-cookie'])).toMatch(/Max-Age=2592000; .*Secure/)
+    expect(await visitor.ask('GET', '/auth/session')).toMatchObject({ status: 200, body: { authenticated: true } })
+    // Signing in anew makes the former cookie worthless.
+    expect((await visit().ask('GET', '/api/version', undefined, { cookie: first })).status).toBe(401)
+  })
+
+  it('can be guessed five times, also by many tries at once, and whoever is in notices nothing', async () => {
+    const visitor = await signIn()
+    const guess = () => visitor.ask<{ retryAfter: number }>('POST', '/auth/session', { password: 'guess' })
+    const statuses = (await Promise.all(Array.from({ length: 8 }, guess))).map(({ status }) => status)
+    expect(statuses.sort()).toEqual([401, 401, 401, 401, 401, 429, 429, 429])
+    expect((await guess()).body.retryAfter).toBeGreaterThan(50)
+    expect((await visitor.ask('POST', '/auth/session', { password })).status).toBe(429)
+    expect(await visitor.isIn()).toBe(true)
+    await signIn()
+  })
+
+  it('that is new sends everybody away who knew the former one, and spares paired devices', async () => {
+    const browser = await signIn()
+    const desktop = visit('network', (await visit().ask<SignedIn>('POST', '/auth/session', { password, issueClientToken: true })).body.clientToken)
+    const phone = visit('network', (await (await pair(browser)).redeem()).body.clientToken)
+    const everybody = () => Promise.all([browser, desktop, phone].map((one) => one.isIn()))
+    expect(await everybody()).toEqual([true, true, true])
+    onTestFinished(() => setPassword(password))
+    await setPassword(`${password}!`)
+    await expect.poll(everybody).toEqual([false, false, true])
+  })
+})
+
+describe('signing out everywhere', () => {
+  it('ends sockets, addresses with a token and previews at once, and answers whoever asked for it', async () => {
+    const visitor = await signIn()
+    const { chatsRoot } = server.services.workspace
+    const page = join(chatsRoot, 'page.html')
+    await mkdir(chatsRoot, { recursive: true })
+    await writeFile(page, '<p>hello')
+    const socket = await visitor.openSocket(messageStreamPath)
+    const { token } = (await visitor.ask<{ token: string }>('POST', '/auth/url-token')).body
+    const { grant } = (await visitor.ask<{ grant: string }>('POST', '/api/fs/preview', { path: page })).body
+    const stranger = visit()
+    const look = async () => {
+      const paths = [`/api/fs/raw?path=${encodeURIComponent(page)}&mv_url_token=${token}`, `/api/fs/preview/${grant}${page}`]
+      return Promise.all(paths.map(async (path) => (await stranger.ask('GET', path).catch(() => ({ status: 200 }))).status))
+    }
+    expect(await look()).toEqual([200, 200])
+
+    const closed = once(socket, 'close')
+    expect((await visitor.ask('POST', '/auth/sign-out-everywhere')).status).toBe(204)
+    expect((await closed)[0]).toBe(1008)
+    expect(await look()).toEqual([401, 403])
+    expect(await visitor.isIn()).toBe(false)
+  })
+})
+
+describe('a device', () => {
+  it('gets in by its token on every way, without cookies through the relay, and out when it is revoked', async () => {
+    const owner = await signIn()
+    const { client, token } = (await owner.ask<ClientCreated>('POST', '/api/client-auth/clients', { label: 'Notebook' })).body
+    const ways = ['network', 'tunnel', 'relay'] as const
+    const enter = () => Promise.all(ways.map((way) => visit(way, token).isIn()))
+    expect(await enter()).toEqual([true, true, true])
+    expect((await visit('relay').ask('GET', '/api/version', undefined, { cookie: owner.cookie() })).status).toBe(401)
+
+    const device = visit('relay', token)
+    const seen = async (visitor: Visitor) =>
+      (await visitor.ask<{ clients: Client[] }>('GET', '/api/client-auth/clients')).body.clients.find(({ id }) => id === client.id)
+    expect(await seen(device)).toMatchObject({ label: 'Notebook', lastTransport: 'relay', isCaller: true })
+    expect(await seen(owner)).not.toHaveProperty('isCaller')
+    await owner.ask('PATCH', `/api/client-auth/clients/${client.id}`, { label: 'Train' })
+
+    const socket = await device.openSocket(messageStreamPath)
+    const closed = once(socket, 'close')
+    expect(await owner.ask('DELETE', `/api/client-auth/clients/${client.id}`)).toMatchObject({ body: { client: { label: 'Train', revokedAt: expect.any(String) } } })
+    await closed
+    expect(await enter()).toEqual([false, false, false])
+    expect((await owner.ask('DELETE', '/api/client-auth/clients')).body).toMatchObject({ purged: expect.any(Number) })
+    expect(await seen(owner)).toBeUndefined()
+  })
+
+  it('that comes again takes the place of its earlier self', async () => {
+    const owner = await signIn()
+    const add = async () => (await owner.ask<ClientCreated>('POST', '/api/client-auth/clients', { label: 'Desk', dedupeKey: 'desktop:7' })).body.token
+    const former = visit('network', await add())
+    const next = visit('network', await add())
+    expect([await former.isIn(), await next.isIn()]).toEqual([false, true])
+  })
+})
+
+describe('a connect link', () => {
+  it('lets in one device, which may ask again when the answer was lost', async () => {
+    const owner = await signIn()
+    const { redeem, connectUrl, pairing } = await pair(owner)
+    const payload = JSON.parse(Buffer.from(new URL(connectUrl).searchParams.get('p')!, 'base64url').toString())
+    expect(payload).toMatchObject({ v: 2, pairingId: pairing.id, secret: pairing.secret, candidates: [{ type: 'lan', url: 'https://desk.example' }] })
+
+    const [one, two] = await Promise.all([redeem({ dedupeKey: 'a' }), redeem({ dedupeKey: 'b' })])
+    expect([one.status, two.status].sort()).toEqual([200, 410])
+    const winner = one.status === 200 ? 'a' : 'b'
+    const again = await redeem({ dedupeKey: winner })
+    const device = visit('network', again.body.clientToken)
+    expect(await device.isIn()).toBe(true)
+
+    const { clients } = (await device.ask<{ clients: Client[] }>('GET', '/api/client-auth/clients')).body
+    await owner.ask('DELETE', `/api/client-auth/clients/${clients.find(({ isCaller }) => isCaller)!.id}`)
+    expect((await redeem({ dedupeKey: winner })).status).toBe(410)
+  })
+
+  it.each([
+    ['a wrong secret', {}, { secret: 'guess' }, 403],
+    ['another kind of device', { allowedClientKinds: ['desktop'] }, {}, 403],
+    ['an unknown link', {}, { pairingId: 'x' }, 404],
+  ])('refuses %s', async (_name, wish, change, status) => {
+    const { redeem } = await pair(await signIn(), wish)
+    expect((await redeem(change)).status).toBe(status)
+  })
+
+  it('is void after five wrong secrets, when it is cancelled, and when whoever made it may not be here any more', async () => {
+    const owner = await signIn()
+    const guessed = await pair(owner)
+    for (let count = 0; count < 5; count += 1) await guessed.redeem({ secret: 'guess' })
+    const cancelled = await pair(owner)
+    expect((await owner.ask('DELETE', `/api/client-auth/pairing/sessions/${cancelled.pairing.id}`)).body).toEqual({ cancelled: true })
+    const orphaned = await pair(owner)
+    await owner.ask('POST', '/auth/sign-out-everywhere')
+    const answers = await Promise.all([guessed, cancelled, orphaned].map(({ redeem }) => redeem()))
+    expect(answers.map(({ status }) => status)).toEqual([404, 404, 404])
+  })
+
+  it('can be used by a page of anywhere, and says so when there is no way to the server', async () => {
+    const owner = await signIn()
+    const answer = await visit().ask('POST', '/api/client-auth/pairing/redeem', {}, { origin: 'https://elsewhere.example', 'sec-fetch-site': 'cross-site' })
+    expect(answer).toMatchObject({ status: 400, headers: { 'access-control-allow-origin': '*' } })
+    expect((await owner.ask('POST', '/api/client-auth/pairing/sessions', { label: '' })).status).toBe(409)
+  })
+})

@@ -1,0 +1,89 @@
+import { hostname } from 'node:os'
+import {
+  type Client, clientCreation, clientRenaming, type ConnectionCandidate, pairingCreation, type PairingCreated, pairingRedemption,
+  type PairingRedeemed, type PairingTransports,
+} from '../../src/contract/devices'
+import { parseUrl } from '../../src/lib/parse-url'
+import { answerJson } from '../http/answer-json'
+import { callerOf } from '../http/arrival'
+import { readBody } from '../http/body'
+import { HttpFailure } from '../http/failure'
+import type { Caller, Room, Services } from '../services'
+import type { AccessControl } from './authority'
+
+const largestBody = 16 * 1024
+const isoTime = (time: number) => new Date(time).toISOString()
+
+export const devicesRoom: Room = ({ http }, services) => {
+  const { devices } = services.authority as AccessControl
+  const path = '/api/client-auth/clients'
+  const markCaller = (client: Client, caller: Caller): Client =>
+    caller.kind === 'client' && caller.id === client.id ? { ...client, isCaller: true } : client
+
+  http.get(path, ({ req }) => answerJson({ clients: devices.list().map((client) => markCaller(client, callerOf(req.raw))) }))
+  http.post(path, async ({ req }) => {
+    const { device, token } = await devices.add({ ...(await readBody(req.raw, clientCreation, largestBody)), isByPassword: false })
+    return answerJson({ client: device, token })
+  })
+  http.patch(`${path}/:id`, async ({ req }) => {
+    const { label } = await readBody(req.raw, clientRenaming, largestBody)
+    return answerJson({ client: markCaller(await devices.rename(req.param('id'), label), callerOf(req.raw)) })
+  })
+  http.delete(`${path}/:id`, async ({ req }) => answerJson({ client: await devices.revoke(req.param('id')) }))
+  http.delete(path, async () => answerJson({ purged: await devices.purgeRevoked() }))
+}
+
+export const pairingRoom: Room = ({ http }, services) => {
+  const { pairings } = services.authority as AccessControl
+  const path = '/api/client-auth/pairing/sessions'
+
+  http.post(path, async ({ req }) => {
+    const { label, allowedClientKinds, ...wish } = await readBody(req.raw, pairingCreation, largestBody)
+    const candidates = [...chosenAddress(wish.serverUrl), ...services.reach.list()]
+      .filter(({ type }) => (type === 'relay' ? wish.includeRelay : wish.includeDirect))
+    if (candidates.length === 0) throw new HttpFailure(409, 'No other device can reach this server yet. Open it to the network first.')
+
+    const { id, secret, expiresAt } = pairings.create(allowedClientKinds, callerOf(req.raw), label)
+    const pairing = { id, secret, ...(label && { label }), expiresAt: isoTime(expiresAt), candidates }
+    const { id: pairingId, ...payload } = pairing
+    const invitation = Buffer.from(JSON.stringify({ v: 2, pairingId, ...payload })).toString('base64url')
+    const connectUrl = `morvalen://connect?v=2&p=${invitation}`
+    return answerJson({ pairing, server: describeServer(services), connectUrl } satisfies PairingCreated)
+  })
+
+  http.get(path, () => {
+    const pending = pairings.listPending().map(({ id, label, createdAt, expiresAt }) =>
+      ({ id, ...(label && { label }), createdAt: isoTime(createdAt), expiresAt: isoTime(expiresAt) }))
+    return answerJson({ pending })
+  })
+  http.delete(`${path}/:id`, ({ req }) => answerJson({ cancelled: pairings.cancel(req.param('id')) }))
+
+  http.get('/api/client-auth/pairing/transports', () => {
+    const routes = services.reach.list()
+    const lan = routes.flatMap((route) => (route.type === 'lan' ? [route.url] : []))
+    const relayAvailable = routes.some(({ type }) => type === 'relay')
+    return answerJson({ local: `http://localhost:${services.environment.port}`, lan, relayAvailable } satisfies PairingTransports)
+  })
+  http.get('/api/client-auth/connection/candidates', () =>
+    answerJson({ serverId: services.serverId, candidates: services.reach.list() }))
+}
+
+/** A device that has only the link yet. */
+export const redeemRoom: Room = ({ http }, services) => {
+  const { pairings } = services.authority as AccessControl
+  http.post('/api/client-auth/pairing/redeem', async ({ req }) => {
+    const clientToken = await pairings.redeem(await readBody(req.raw, pairingRedemption, largestBody))
+    return answerJson({ clientToken, server: describeServer(services) } satisfies PairingRedeemed)
+  })
+}
+
+function describeServer({ serverId }: Services) {
+  return { serverId, label: hostname() }
+}
+
+function chosenAddress(text: string | undefined): ConnectionCandidate[] {
+  if (!text) return []
+  const url = parseUrl(text)
+  if (!url || !/^https?:$/.test(url.protocol)) throw new HttpFailure(400, 'The address of the server must begin with http:// or https://.')
+  return [{ type: 'lan', url: `${url.origin}${url.pathname.replace(/\/+$/, '')}` }]
+}

@@ -1,0 +1,78 @@
+import { randomUUID, timingSafeEqual } from 'node:crypto'
+import type { ClientKind } from '../../src/contract/access'
+import type { PairingRedemption } from '../../src/contract/devices'
+import { HttpFailure } from '../http/failure'
+import type { Caller } from '../services'
+import type { Devices } from './devices'
+import { hashSecret, makeSecret } from './secrets'
+
+const lifetime = 10 * 60_000
+const mostWrongSecrets = 5
+
+type Pairing = {
+  id: string
+  label: string
+  hash: string
+  createdAt: number
+  expiresAt: number
+  allowedKinds: readonly ClientKind[] | undefined
+  /** Of whoever invites: a revoked device leaves no open door behind. */
+  ended: AbortSignal
+  wrongSecrets: number
+  /** The device that came by it. */
+  redeemedBy: { id: string; dedupeKey: string | undefined } | null
+}
+
+/** Invitations for one device each. */
+export class Pairings {
+  readonly #pairings = new Map<string, Pairing>()
+
+  constructor(private readonly devices: Devices) {}
+
+  create(allowedKinds: readonly ClientKind[] | undefined, { ended }: Caller, label: string, now = Date.now()) {
+    for (const { id, expiresAt } of this.#pairings.values()) if (expiresAt <= now) this.#pairings.delete(id)
+    const secret = makeSecret()
+    const pairing = { id: randomUUID(), label, createdAt: now, expiresAt: now + lifetime }
+    this.#pairings.set(pairing.id, { ...pairing, hash: hashSecret(secret), allowedKinds, ended, wrongSecrets: 0, redeemedBy: null })
+    return { ...pairing, secret }
+  }
+
+  listPending(now = Date.now()): Pairing[] {
+    return [...this.#pairings.values()].filter((one) => !one.redeemedBy && one.expiresAt > now && !one.ended.aborted)
+  }
+
+  cancel(id: string): boolean {
+    const isPending = this.listPending().some((one) => one.id === id)
+    return isPending && this.#pairings.delete(id)
+  }
+
+  /** Answers the token. Whoever lost the answer on the way may ask again, as the same device and while that has its right. */
+  async redeem({ pairingId, secret, ...wish }: PairingRedemption, now = Date.now()): Promise<string> {
+    const pairing = this.#pairings.get(pairingId)
+    if (!pairing || pairing.ended.aborted) throw new HttpFailure(404, 'This link is not valid any more. Make a new one.')
+    if (!timingSafeEqual(Buffer.from(hashSecret(secret)), Buffer.from(pairing.hash))) {
+      pairing.wrongSecrets += 1
+      if (pairing.wrongSecrets >= mostWrongSecrets) this.#pairings.delete(pairingId)
+      throw new HttpFailure(403, 'This link is not complete. Copy it once more.')
+    }
+    if (pairing.expiresAt <= now) throw new HttpFailure(410, 'This link has expired. Make a new one.')
+    if (pairing.allowedKinds && !pairing.allowedKinds.includes(wish.clientKind)) {
+      throw new HttpFailure(403, 'This link is meant for another kind of device.')
+    }
+    const former = pairing.redeemedBy
+    const isSameDevice = former !== null && wish.dedupeKey !== undefined && former.dedupeKey === wish.dedupeKey && this.devices.isValid(former.id)
+    if (former && !isSameDevice) throw new HttpFailure(410, 'This link has been used already. Make a new one.')
+
+    // Taken before anything is written: of two devices at the same time one is let in.
+    pairing.redeemedBy = { id: former?.id ?? '', dedupeKey: wish.dedupeKey }
+    try {
+      const { clientLabel, ...details } = wish
+      const { device, token } = await this.devices.add({ ...details, label: clientLabel, isByPassword: false })
+      pairing.redeemedBy.id = device.id
+      return token
+    } catch (error) {
+      pairing.redeemedBy = former
+      throw error
+    }
+  }
+}

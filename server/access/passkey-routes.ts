@@ -1,0 +1,68 @@
+import { passkeyLabel, passkeyRegistration, passkeySignIn, type PasskeyStatus } from '../../src/contract/access'
+import { answerJson } from '../http/answer-json'
+import { arrivalOf } from '../http/arrival'
+import { readBody } from '../http/body'
+import { HttpFailure } from '../http/failure'
+import type { Room } from '../services'
+import type { AccessControl } from './authority'
+import { letIn } from './let-in'
+import { type Page, readPage } from './passkeys'
+
+const largestBody = 64 * 1024
+
+function requirePage(request: Request): Page {
+  const page = readPage(request)
+  if (!page) throw new HttpFailure(400, 'Passkeys need a page with a name, such as localhost. They don’t work at a bare address.')
+  return page
+}
+
+/** The way in by passkey, for whoever is not signed in. */
+export const passkeySignInRoom: Room = ({ http }, { authority, environment }) => {
+  const access = authority as AccessControl
+  // Guests of a tunnel come by its link alone.
+  const isOffered = (request: Request) => access.password.hash() !== null && arrivalOf(request).way !== 'tunnel'
+
+  http.get('/auth/passkey/status', ({ req }) => {
+    const page = readPage(req.raw)
+    const { length } = access.passkeys.usableOn(page)
+    const status = { enabled: isOffered(req.raw), hasPasskeys: length > 0, passkeyCount: length, rpID: page?.rpID ?? null }
+    return answerJson(status satisfies PasskeyStatus)
+  })
+
+  http.post('/auth/passkey/authenticate/start', async ({ req }) => {
+    const page = requirePage(req.raw)
+    if (!isOffered(req.raw) || access.passkeys.usableOn(page).length === 0) throw new HttpFailure(404, 'There is no passkey to sign in with here.')
+    return answerJson(await access.passkeys.startSignIn(page))
+  })
+
+  http.post('/auth/passkey/authenticate/finish', async (context) => {
+    const { requestId, response, ...wish } = await readBody(context.req.raw, passkeySignIn, largestBody)
+    if (!isOffered(context.req.raw)) throw new HttpFailure(404, 'There is no passkey to sign in with here.')
+    const arrival = arrivalOf(context.req.raw)
+    access.limits.begin(arrival)
+    await access.passkeys.finishSignIn(requestId, response)
+    access.limits.succeed(arrival)
+    return context.json(await letIn(context, access, environment.port, wish), 200, { 'cache-control': 'no-store' })
+  })
+}
+
+/** The passkeys themselves, for whoever is signed in. */
+export const passkeysRoom: Room = ({ http }, { authority }) => {
+  const access = authority as AccessControl
+
+  http.get('/auth/passkey', () => answerJson({ passkeys: access.passkeys.list() }))
+  http.delete('/auth/passkey/:id', async (context) => {
+    await access.passkeys.remove(context.req.param('id'))
+    return context.body(null, 204)
+  })
+
+  http.post('/auth/passkey/register/start', async ({ req }) => {
+    if (access.password.hash() === null) throw new HttpFailure(409, 'Set a password for the interface first.')
+    const { label } = await readBody(req.raw, passkeyLabel, largestBody)
+    return answerJson(await access.passkeys.startRegistration(requirePage(req.raw), label))
+  })
+  http.post('/auth/passkey/register/finish', async ({ req }) => {
+    const { requestId, response } = await readBody(req.raw, passkeyRegistration, largestBody)
+    return answerJson({ passkey: await access.passkeys.finishRegistration(requestId, response) })
+  })
+}

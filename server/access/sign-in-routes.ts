@@ -1,0 +1,64 @@
+import { passwordSignIn, type SessionAuth } from '../../src/contract/access'
+import { terminalTokenScope } from '../../src/contract/terminal'
+import { answerJson } from '../http/answer-json'
+import { arrivalOf, callerOf } from '../http/arrival'
+import { readBody } from '../http/body'
+import { HttpFailure } from '../http/failure'
+import type { Room } from '../services'
+import type { AccessControl } from './authority'
+import { giveToken, letIn } from './let-in'
+import { clearSessionCookie } from './session-cookie'
+
+const largestBody = 16 * 1024
+const fresh = { 'cache-control': 'no-store' }
+
+/** Whether somebody is signed in, and the way in by password. */
+export const signInRoom: Room = ({ http }, { authority, environment, log }) => {
+  const access = authority as AccessControl
+
+  http.get('/auth/session', async (context) => {
+    const caller = await access.identify(context.req.raw, { allowUrlToken: false })
+    if (caller) {
+      const kind = caller.kind === 'local' ? { disabled: true as const } : caller.kind === 'client' ? { scope: 'client' as const } : {}
+      return context.json<SessionAuth>({ authenticated: true, ...kind }, 200, fresh)
+    }
+    const isTunnel = arrivalOf(context.req.raw).way === 'tunnel'
+    return context.json<SessionAuth>({ authenticated: false, error: 'Sign in first.', ...(isTunnel && { tunnelLocked: true }) }, 401, fresh)
+  })
+
+  http.post('/auth/session', async (context) => {
+    const { password, ...wish } = await readBody(context.req.raw, passwordSignIn, largestBody)
+    const arrival = arrivalOf(context.req.raw)
+    const refuse = (error: string, more: object = {}) => new HttpFailure(401, error, { authenticated: false, ...more })
+    if (arrival.way === 'tunnel') throw refuse('Only a link from the owner of this server lets you in here.', { tunnelLocked: true })
+    if (access.password.hash() === null) {
+      if (!(await access.identify(context.req.raw, { allowUrlToken: false }))) throw refuse('This server has no password to sign in with.')
+      return answerJson(wish.issueClientToken ? { clientToken: await giveToken(access, wish) } : {})
+    }
+
+    access.limits.begin(arrival)
+    if (!(await access.password.matches(password))) {
+      log.warn('access', `Somebody at ${arrival.address || 'an unknown address'} (${arrival.way}) tried a wrong password`)
+      throw refuse('This password is wrong.')
+    }
+    access.limits.succeed(arrival)
+    return context.json(await letIn(context, access, environment.port, wish), 200, fresh)
+  })
+}
+
+/** For whoever is signed in. */
+export const signedInRoom: Room = ({ http }, { authority, environment }) => {
+  const access = authority as AccessControl
+
+  http.post('/auth/sign-out-everywhere', async (context) => {
+    await access.signIns.end(() => true)
+    clearSessionCookie(context, environment.port)
+    return context.body(null, 204)
+  })
+
+  http.post('/auth/url-token', (context) => {
+    const scope = context.req.query('scope')
+    if (scope && scope !== terminalTokenScope) throw new HttpFailure(400, `There are no URL tokens for "${scope}".`)
+    return answerJson(access.mintUrlToken(callerOf(context.req.raw), scope))
+  })
+}

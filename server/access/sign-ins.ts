@@ -1,0 +1,75 @@
+import { randomUUID } from 'node:crypto'
+import { z } from 'zod'
+import type { Way } from '../services'
+import type { JsonFile } from '../storage/json-file'
+import { hashSecret, makeSecret } from './secrets'
+
+const hour = 60 * 60_000
+const month = 30 * 24 * hour
+
+/** A browser that has signed in. Only the hash of its cookie is kept. */
+export const signInRecord = z.object({
+  id: z.string(),
+  hash: z.string(),
+  /** Those of a tunnel's guests count there alone, and the others everywhere else. */
+  isGuest: z.boolean(),
+  createdAt: z.number(),
+  expiresAt: z.number(),
+})
+export type SignIn = z.output<typeof signInRecord>
+
+export type SignInFile = { password: string | null; signIns: SignIn[] }
+
+export class SignIns {
+  constructor(
+    private readonly file: JsonFile<SignInFile>,
+    private readonly onEnd: (id: string) => void,
+  ) {}
+
+  /** Answers the cookie's value and for how long it holds; without a time the browser forgets it when it is closed. */
+  async begin(isTrusted: boolean, now = Date.now()): Promise<{ cookie: string; maxAge?: number }> {
+    const lifetime = isTrusted ? month : 12 * hour
+    const { cookie } = await this.#add(false, now + lifetime, now)
+    return { cookie, ...(isTrusted && { maxAge: lifetime / 1000 }) }
+  }
+
+  /** Somebody who came by the link of a tunnel. */
+  async beginAsGuest(lifetime: number, now = Date.now()): Promise<{ cookie: string; maxAge: number }> {
+    return { ...(await this.#add(true, now + lifetime, now)), maxAge: Math.floor(lifetime / 1000) }
+  }
+
+  async #add(isGuest: boolean, expiresAt: number, now: number): Promise<{ cookie: string }> {
+    const cookie = makeSecret()
+    const signIn = { id: randomUUID(), hash: hashSecret(cookie), isGuest, createdAt: now, expiresAt }
+    await this.#change((all) => [...all, signIn])
+    return { cookie }
+  }
+
+  find(cookie: string, way: Way, now = Date.now()): SignIn | null {
+    const hash = hashSecret(cookie)
+    const found = this.file.value.signIns.find((one) => one.hash === hash)
+    return found && found.expiresAt > now && found.isGuest === (way === 'tunnel') ? found : null
+  }
+
+  isValid(id: string, now = Date.now()): boolean {
+    return this.file.value.signIns.some((one) => one.id === id && one.expiresAt > now)
+  }
+
+  guests(now = Date.now()): SignIn[] {
+    return this.file.value.signIns.filter(({ isGuest, expiresAt }) => isGuest && expiresAt > now)
+  }
+
+  /** Ends those that it names, and all whose time is up. */
+  async end(isMeant: (signIn: SignIn) => boolean, now = Date.now()): Promise<void> {
+    await this.#change((all) => {
+      const ended = all.filter((one) => one.expiresAt <= now || isMeant(one))
+      // Before anything is written: the call that ends its own sign-in is then still answered.
+      for (const { id } of ended) this.onEnd(id)
+      return all.filter((one) => !ended.includes(one))
+    })
+  }
+
+  #change(update: (signIns: SignIn[]) => SignIn[]): Promise<void> {
+    return this.file.change((value) => ({ ...value, signIns: update(value.signIns) }))
+  }
+}

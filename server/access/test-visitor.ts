@@ -1,0 +1,43 @@
+import { once } from 'node:events'
+import { type IncomingMessage, request as send } from 'node:http'
+import type { Socket } from 'node:net'
+import { WebSocket } from 'ws'
+import type { Arrival, Services } from '../services'
+
+export type Answer<Body> = { status: number; headers: IncomingMessage['headers']; body: Body }
+
+/** For tests: somebody who comes to a server by this way, with a cookie jar and perhaps a token. */
+export function createVisitor(services: Services, arrival: Partial<Arrival> = {}, token?: string) {
+  const { port } = services.environment
+  let cookie = ''
+  const connection = () => {
+    const createConnection = () => services.connect({ way: 'machine', address: '127.0.0.1', ...arrival }) as Socket
+    const headers = { host: `localhost:${port}`, ...(cookie && { cookie }), ...(token && { authorization: `Bearer ${token}` }) }
+    return { createConnection, headers }
+  }
+
+  async function ask<Body = Record<string, unknown>>(method: string, path: string, body?: object, headers: Record<string, string> = {}): Promise<Answer<Body>> {
+    const own = connection()
+    const request = send({ ...own, method, path, headers: { ...own.headers, ...headers } })
+    request.end(body && JSON.stringify(body))
+    const [response] = (await once(request, 'response')) as [IncomingMessage]
+    const text = Buffer.concat(await response.toArray()).toString()
+    const [given] = response.headers['set-cookie'] ?? []
+    if (given) cookie = given.split(';')[0]!
+    return { status: response.statusCode!, headers: response.headers, body: (text ? JSON.parse(text) : null) as Body }
+  }
+
+  return {
+    ask,
+    cookie: () => cookie,
+    /** The status of a call that everybody with authority may make. */
+    isIn: async () => (await ask('GET', '/api/version')).status === 200,
+    async openSocket(path: string): Promise<WebSocket> {
+      const socket = new WebSocket(`ws://localhost:${port}${path}`, connection())
+      await once(socket, 'open')
+      return socket
+    },
+  }
+}
+
+export type Visitor = ReturnType<typeof createVisitor>
