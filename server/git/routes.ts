@@ -7,7 +7,7 @@ import {
 import {
   cloneRequestSchema, networkOperationTargetSchema, removeRemoteRequestSchema, transferRequestSchema,
 } from '../../src/contract/git-network'
-import { validateWorktreeRequestSchema } from '../../src/contract/git-worktrees'
+import { snapshotRequestSchema, validateWorktreeRequestSchema } from '../../src/contract/git-worktrees'
 import { findInWorkspace } from '../files/access'
 import { readPath, resolveLinks, writePath } from '../files/paths'
 import { answerJson } from '../http/answer-json'
@@ -33,6 +33,7 @@ import { findReadableFolder } from './readable-folder'
 import { readRefsStamp, remember } from './remember'
 import { changeRepository, readCurrentBranch, rememberWorktrees } from './repository'
 import { runChange } from './run/change-checkout'
+import { readDiffStat, takeSnapshot } from './worktrees/snapshots'
 import { createWorktreeWatch } from './worktrees/watch-worktrees'
 import { countOwnCommits, countSubmoduleCommits, readWorktreeState } from './worktrees/worktree-state'
 import type { Worktrees } from './worktrees/worktrees'
@@ -140,6 +141,19 @@ function enterWorktreeCalls(http: Hono, services: Services, { checkoutOf, ownChe
     const request = await readBody(context.req.raw, createWorktreeRequestSchema)
     const startCommand = request.startCommand?.trim() || undefined
     return answerJson(await worktrees.create(await ownCheckoutOf(context), { ...request, startCommand }))
+  })
+
+  const startOf = ({ root }: Checkout) => worktrees.bootstrapOf(root)?.startCommit
+
+  http.get('/api/git/worktrees/diff-stat', async (context) => {
+    const checkout = await checkoutOf(context)
+    return answerJson({ stat: await readDiffStat(checkout, startOf(checkout)) })
+  })
+
+  http.post('/api/git/worktrees/snapshot', async (context) => {
+    const { ref } = await readBody(context.req.raw, snapshotRequestSchema)
+    const checkout = await ownCheckoutOf(context)
+    return answerJson(await changeRepository(checkout, () => takeSnapshot(checkout, ref, startOf(checkout))))
   })
 
   http.post('/api/git/worktrees/validate', async (context) => {

@@ -19,7 +19,10 @@ export const gitFailureCodes = [
 ] as const
 export type GitFailureCode = (typeof gitFailureCodes)[number]
 
-/** GET /diff. Of a renamed file, `from` is the former path. `since`: everything that differs from that commit, staged or not. */
+/**
+ * GET /diff. Of a renamed file, `from` is the former path. `since`: everything that differs from that commit, staged or not; with
+ * `until`, what differs between the two commits.
+ */
 export const gitDiffSchema = z.object({
   /** A patch; empty when nothing differs. */
   diff: z.string(),
@@ -31,8 +34,8 @@ export const gitDiffSchema = z.object({
 export type GitDiff = z.output<typeof gitDiffSchema>
 
 /**
- * GET /whole-diff: the same of all files that git knows, one patch after the other. `staged` and `since` as above; `commit`: what that
- * one changed.
+ * GET /whole-diff: the same of all files that git knows, one patch after the other. `staged`, `since` and `until` as above; `commit`:
+ * what that one changed.
  */
 
 /** POST /stop ends the change of this checkout that is under way, with the hooks that it has started. */

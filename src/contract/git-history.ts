@@ -50,7 +50,10 @@ export type CommitFile = CommitDetails['files'][number]
 
 /** GET /commit-diff answers the patch of one of these files, as GET /diff does. */
 
-/** GET /range-files: what the checked out branch has over the point where it left another one, with all that isn't committed yet. */
+/**
+ * GET /range-files: what the checked out branch has over the point where it left another one, with all that isn't committed yet. With
+ * `head`, what that commit has over it.
+ */
 export const rangeFilesSchema = z.object({
   /** That point. GET /diff takes it as `since`. */
   start: z.string(),

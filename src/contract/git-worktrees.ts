@@ -16,3 +16,25 @@ export const worktreeProblemsSchema = z.object({
   })),
 })
 export type WorktreeProblem = z.output<typeof worktreeProblemsSchema>['errors'][number]
+
+/**
+ * POST /worktrees/snapshot keeps the whole state of a checkout, new files too, as a commit under this name, which outlives the
+ * worktree. Index, files and branch stay as they are. A name that is used again gets the newer state; after a month it goes.
+ */
+export const snapshotRequestSchema = z.object({ ref: z.string().regex(/^refs\/morvalen\/[\w./-]+$/) })
+export type SnapshotRequest = z.output<typeof snapshotRequestSchema>
+
+export const worktreeSnapshotSchema = z.object({
+  /** The commit that is checked out: the parent of the one with the state. */
+  head: z.string(),
+  commit: z.string(),
+  /** The commit the worktree began at; `head` where nobody knows. */
+  start: z.string(),
+})
+export type WorktreeSnapshot = z.output<typeof worktreeSnapshotSchema>
+
+/** GET /worktrees/diff-stat: all that was done since the worktree began, committed or not. Null: this is the main checkout. */
+export const worktreeDiffStatSchema = z.object({
+  stat: z.object({ files: z.number(), insertions: z.number(), deletions: z.number() }).nullable(),
+})
+export type WorktreeDiffStat = z.output<typeof worktreeDiffStatSchema>['stat']

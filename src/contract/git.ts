@@ -137,6 +137,8 @@ export const worktreeEntrySchema = z.object({
   worktreeSource: z.enum(['created-for-session', 'existing']),
   /** Its files are there, and the project's setup commands still run. */
   isBeingSetUp: z.literal(true).optional(),
+  /** The commit it began at; missing where nobody knows. */
+  startCommit: z.string().optional(),
   /** Nothing of a contributor's fork may run before the user said so. */
   provenance: z.object({ kind: z.literal('contributor-fork') }).optional(),
 })
@@ -178,6 +180,8 @@ export const worktreeBootstrapSchema = z.object({
   setup: z.enum(['none', 'running', 'done', 'failed']),
   error: z.string().optional(),
   lifecycleVersion: z.number(),
+  /** The commit it began at; missing for a worktree that somebody else made. */
+  startCommit: z.string().optional(),
 })
 export type WorktreeBootstrap = z.output<typeof worktreeBootstrapSchema>
 

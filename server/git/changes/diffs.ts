@@ -11,6 +11,8 @@ type DiffRequest = {
   isStaged: boolean
   /** A commit to compare with, in place of the index. */
   since?: string
+  /** With `since`: a commit in place of the files on the disk. */
+  until?: string
   contextLines: number
 }
 
@@ -20,17 +22,22 @@ const longestDiff = 2_000_000
 export const diffLimit = { enough: longestDiff }
 
 export async function readDiff(checkout: Checkout, request: DiffRequest): Promise<GitDiff> {
-  const { path, isStaged } = request
-  return describeDiff(await readPatch(checkout, request), () => (isStaged ? readStored(checkout, `:${path}`) : readFromDisk(checkout, path)))
+  const { path, isStaged, until } = request
+  const stored = until ? `${await requireCommit(checkout.root, until)}:${path}` : isStaged && `:${path}`
+  return describeDiff(await readPatch(checkout, request), () => (stored ? readStored(checkout, stored) : readFromDisk(checkout, path)))
 }
 
-type WholeDiffRequest = Pick<DiffRequest, 'isStaged' | 'since'> & { commit?: string }
+type WholeDiffRequest = Pick<DiffRequest, 'isStaged' | 'since' | 'until'> & { commit?: string }
 
 /** All files at once take git hardly longer than one of them. */
-export async function readWholeDiff({ root }: Checkout, { isStaged, since, commit }: WholeDiffRequest): Promise<GitDiff> {
+export async function readWholeDiff({ root }: Checkout, { isStaged, since, until, commit }: WholeDiffRequest): Promise<GitDiff> {
   const hash = commit && (await requireCommit(root, commit))
-  const commits = hash ? [await findBase(root, `${hash}^1`), hash] : since ? [await requireCommit(root, since)] : []
+  const commits = hash ? [await findBase(root, `${hash}^1`), hash] : await requireCommits(root, since, until)
   return limitDiff(await askGit(root, ['diff', ...(isStaged ? ['--cached'] : []), ...describePatch(3), ...commits, '--'], diffLimit))
+}
+
+function requireCommits(root: string, ...names: (string | undefined)[]): Promise<string[]> {
+  return Promise.all(names.filter((name) => name !== undefined).map((name) => requireCommit(root, name)))
 }
 
 function describePatch(contextLines: number): string[] {
@@ -59,12 +66,13 @@ function limitDiff(diff: string): GitDiff {
   return diff.length <= longestDiff ? { diff, isCut: false } : { diff: diff.slice(0, diff.lastIndexOf('\n', longestDiff) + 1), isCut: true }
 }
 
-async function readPatch({ root }: Checkout, { path, from, isStaged, since, contextLines }: DiffRequest): Promise<string> {
+async function readPatch({ root }: Checkout, { path, from, isStaged, since, until, contextLines }: DiffRequest): Promise<string> {
   const options = describePatch(contextLines)
   const paths = ['--', path, ...(from ? [from] : [])]
   if (isStaged) return askGit(root, ['diff', '--cached', ...options, ...paths], diffLimit)
   const compare = (...commits: string[]) => askGit(root, ['diff', ...options, ...commits, ...paths], diffLimit)
-  const changed = await compare(...(since ? [await requireCommit(root, since)] : []))
+  const changed = await compare(...(await requireCommits(root, since, until)))
+  if (until) return changed
   // For a conflict git shows both sides at once, in a form of its own.
   if (since ? changed : changed.startsWith('diff --git ')) return changed
   const known = await askGit(root, ['ls-files', '--stage', '--others', '-z', '--', path])

@@ -26,15 +26,15 @@ export function enterChangeCalls(http: Hono, finders: CheckoutFinders): void {
   const enterChange = changeCalls(http, finders)
 
   http.get('/api/git/diff', async (context) => {
-    const { path, from, staged, since, context: lines } = context.req.query()
+    const { path, from, staged, since, until, context: lines } = context.req.query()
     if (!path) throw new HttpFailure(400, 'Which file?')
-    const request = { path, from, isStaged: staged === 'true', since, contextLines: readCount(lines, 3, 1_000_000) }
+    const request = { path, from, isStaged: staged === 'true', since, until, contextLines: readCount(lines, 3, 1_000_000) }
     return answerJson(await readDiff(await checkoutOf(context), request))
   })
 
   http.get('/api/git/whole-diff', async (context) => {
-    const { staged, since, commit } = context.req.query()
-    return answerJson(await readWholeDiff(await checkoutOf(context), { isStaged: staged === 'true', since, commit }))
+    const { staged, since, until, commit } = context.req.query()
+    return answerJson(await readWholeDiff(await checkoutOf(context), { isStaged: staged === 'true', since, until, commit }))
   })
 
   http.get('/api/git/log', async (context) => {

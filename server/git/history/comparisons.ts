@@ -9,12 +9,16 @@ import { askGit, tryAskGit } from '../run/run-git'
 import { parseFiles } from './history'
 import { requireCommit } from './log'
 
-/** `bases`: one branch, or what is known of it here and on its remote. The latest point in common counts. */
-export async function readRangeFiles({ root }: Checkout, bases: readonly string[]): Promise<RangeFiles> {
-  const commits = await Promise.all(bases.map((base) => requireCommit(root, base)))
-  const { isFine, output } = await tryAskGit(root, ['merge-base', 'HEAD', ...commits])
+/**
+ * `bases`: one branch, or what is known of it here and on its remote. The latest point in common counts. `end`: a commit in place of
+ * the files on the disk.
+ */
+export async function readRangeFiles({ root }: Checkout, bases: readonly string[], end?: string): Promise<RangeFiles> {
+  const commits = await Promise.all([end ?? 'HEAD', ...bases].map((name) => requireCommit(root, name)))
+  const { isFine, output } = await tryAskGit(root, ['merge-base', ...commits])
   const start = output.trim()
   if (!isFine || !start) throw new HttpFailure(404, 'These branches have no commit in common.')
+  if (end) return { start, files: parseFiles(await askGit(root, ['diff', '--raw', '--numstat', '-z', '--find-renames', start, commits[0]!, '--'])) }
   const [changes, others] = await Promise.all([
     askGit(root, ['diff', '--raw', '--numstat', '-z', '--find-renames', start, '--']),
     askGit(root, ['ls-files', '--others', '--exclude-standard', '-z']),

@@ -61,7 +61,7 @@ export function enterHistoryCalls(http: Hono, finders: CheckoutFinders, services
   })
 
   http.get('/api/git/range-files', async (context) => {
-    return answerJson(await readRangeFiles(await checkoutOf(context), requireQuery(context, 'base').split(' ')))
+    return answerJson(await readRangeFiles(await checkoutOf(context), requireQuery(context, 'base').split(' '), context.req.query('head')))
   })
 
   http.get('/api/git/loose-commits', async (context) => answerJson({ count: await countLooseCommits(await checkoutOf(context)) }))

@@ -19,7 +19,7 @@ import { abortPicksFrom, picksFolder } from '../history/integrate'
 import type { Credentials } from '../network/remote-credentials'
 import { followRemote } from '../network/remotes'
 import { remember } from '../remember'
-import { changeRepository, listWorktrees, rememberWorktrees, type ListedWorktree } from '../repository'
+import { changeRepository, findCommit, listWorktrees, rememberWorktrees, type ListedWorktree } from '../repository'
 import { describeMessages, runGit, tryGit } from '../run/run-git'
 import { findWorktreeProblems } from './check-worktree'
 import { reconnectWorktrees } from './reconnect-worktrees'
@@ -57,7 +57,8 @@ export class Worktrees implements WorktreeKeeper {
       const { branch, headState } = worktree
       const worktreeStatus = statusOf(worktree, bootstrap)
       const isBeingSetUp = bootstrap?.setup === 'running' || undefined
-      return { path, name: basename(path), branch, worktreeRoot: path, worktreeStatus, headState, worktreeSource, isBeingSetUp }
+      const startCommit = bootstrap?.startCommit
+      return { path, name: basename(path), branch, worktreeRoot: path, worktreeStatus, headState, worktreeSource, isBeingSetUp, startCommit }
     })
   }
 
@@ -116,6 +117,7 @@ export class Worktrees implements WorktreeKeeper {
       if (source.branchBackup) await tryGit(root, ['branch', '--move', source.branchBackup, branch])
       throw error
     }
+    await this.book.change(path, { startCommit: (await findCommit(path, 'HEAD')) ?? undefined })
     if (upstream) await followRemote(root, branch, upstream)
     if (createdFrom) await noteCreatedFrom(root, branch, createdFrom)
     return { main, path, source }
