@@ -7,9 +7,10 @@ const layers = [
   // What several of the rooms above use.
   ['markdown'],
   ['kit'],
-  ['source-control'],
+  ['accounts'],
   ['terminal'],
   ['git'],
+  ['source-control'],
   ['review'],
   ['files'],
   ['chat'],
@@ -24,25 +25,7 @@ const layers = [
 
 /** They still import from a room above theirs. This list may only get shorter. */
 const pointingUp = [
-  'chat/composer/composer-surroundings.tsx',
-  'chat/composer/use-kept-content.ts',
-  'chat/requests/gives-way.ts',
-  'chat/work-status/sections.tsx',
-  'chat/work-status/session-section.tsx',
-  'git/changes/unsaved-files-notice.tsx',
-  'git/view/file-diff-dialog.tsx',
-  'git/worktrees/remove-worktree.ts',
-  'git/worktrees/worktrees-view.tsx',
-  'kit/diffs/tool-diff-block.tsx',
   'review/agents/review-world.ts',
-  'review/agents/use-pass-on-action.ts',
-  'review/comments/build-comment-line-widgets.tsx',
-  'terminal/actions/named-address.ts',
-  'terminal/view/use-output-files.ts',
-  'chat/composer/footer/composer-footer.tsx',
-  'chat/messages/actions/use-read-aloud-action.ts',
-  'kit/editor/suggestions/command-suggestions.ts',
-  'kit/editor/suggestions/use-open-files.ts',
 ]
 
 const rooms = layers.flat()

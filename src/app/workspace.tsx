@@ -29,7 +29,7 @@ const Content = memo(function Content() {
     <TooltipProvider delayDuration={300} skipDelayDuration={150}>
       {/* The desktop shell's window has a backdrop of its own. */}
       <div className={isDesktopShell() ? 'h-dvh' : 'h-dvh bg-background'}>
-        <AppEffects backgroundWorkEnabled />
+        <AppEffects isMainWindow />
         <ProjectConfigErrorToast />
         <MainLayout />
         <AppLinkConfirmDialog />

@@ -3,6 +3,7 @@ import { enterMessageReveal } from '../sessions/open-session-target'
 import { useSessionUiStore } from '../sessions/session-ui-store'
 import { sessionIdOfTab } from '../shell/context-panel/context-panel-tabs'
 import { registerContextSurface } from '../shell/context-panel/context-surface-views'
+import { sessionStrips } from '../shell/chat/session-strips'
 import { registerChat, registerWorkStatus } from '../shell/layout-views'
 import { enterMessageSearch } from '../shell/message-search'
 import { fullEditor } from '../kit/editor/full-editor'
@@ -10,7 +11,7 @@ import { useUIStore } from '../shell/ui-store'
 import { registerSessionForgetting } from '../sync/forget-session'
 import { lateModule } from '../ui/late-module'
 import { shortcutActionRegistry } from '../shell/shortcuts/action-registry'
-import { loadFloatingPanels, loadTranscript } from './session-views'
+import { loadFloatingPanels, loadTranscript, loadWorkStatus } from './session-views'
 import { revealSessionMessage } from './transcript/reveal-message'
 
 // What the chat adds to the main window.
@@ -25,7 +26,8 @@ async function loadMainChat() {
 }
 
 registerChat({ load: loadMainChat, sessionViews: [loadTranscript, loadFloatingPanels] })
-registerWorkStatus({ load: () => import('./work-status/work-status-panel').then((module) => module.WorkStatusPanel) })
+registerWorkStatus({ load: loadWorkStatus })
+sessionStrips.enter('chat', () => import('./strips/session-strips').then((module) => module.ChatStrips))
 registerContextSurface('chat', {
   load: loadChatPane,
   props: ({ directory, tab, visible }) => ({

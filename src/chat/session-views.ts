@@ -1,5 +1,17 @@
-// What only a session needs, with the readers of Markdown and of tools behind it. The window fetches them ahead.
+import { messageActions } from '../shell/chat/message-actions'
+import { sessionStatusRows, workStatusParts } from '../shell/chat/work-status-parts'
 
-export const loadTranscript = () => import('./transcript/view/session-transcript').then((module) => module.SessionTranscript)
+// What only a session needs, with the readers of Markdown and of tools behind it. The window fetches them ahead. What other rooms add
+// comes along: nothing is to move once it shows.
+
+export async function loadTranscript() {
+  const [module] = await Promise.all([import('./transcript/view/session-transcript'), messageActions.load()])
+  return module.SessionTranscript
+}
 
 export const loadFloatingPanels = () => import('./composer/floating-panels').then((module) => module.FloatingPanels)
+
+export async function loadWorkStatus() {
+  const [module] = await Promise.all([import('./work-status/work-status-panel'), workStatusParts.load(), sessionStatusRows.load()])
+  return module.WorkStatusPanel
+}

@@ -5,4 +5,4 @@ import { registerWindowDialog } from '../shell/window-parts'
 
 registerContextSurface('file', { load: () => import('./view/files-view').then((module) => module.FilesView), bodies: 'shared' })
 registerFileTree({ load: () => import('./tree/file-tree').then((module) => module.SidebarFilesTree) })
-registerWindowDialog(() => import('./content/unsaved-files-dialog').then((module) => module.UnsavedFilesDialog))
+registerWindowDialog(() => import('../kit/files/unsaved-files-dialog').then((module) => module.UnsavedFilesDialog))

@@ -2,3 +2,7 @@
 
 export const loadChangesView = () => import('./changes-view').then((module) => module.ChangesView)
 export const loadWalkthroughView = () => import('./walkthrough/walkthrough-view').then((module) => module.WalkthroughView)
+export const loadReviewStrips = () => import('./agents/review-strips').then((module) => module.ReviewStrips)
+export const loadPassOnAction = () => import('./agents/use-pass-on-action').then((module) => module.usePassOnAction)
+export const loadFileDiffDialog = () => import('./files/file-diff-dialog').then((module) => module.FileDiffDialog)
+export const requestReview = (sessionId: string) => import('./agents/requested-review').then((module) => module.requestReview(sessionId))

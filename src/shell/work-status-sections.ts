@@ -1,19 +1,10 @@
 import { isExtensionId } from './context-panel/context-surfaces'
 
-// The sections of the work-status panel, their order, and which of them the user hid.
+// The order of the sections in the work-status panel, and which of them the user hid.
 
-export const workStatusSections = [
-  { id: 'session', labelKey: 'chat.workStatus.section.session' },
-  { id: 'repository', labelKey: 'chat.workStatus.section.project' },
-  { id: 'usage', labelKey: 'chat.workStatus.section.usage' },
-  { id: 'telemetry', labelKey: 'chat.workStatus.section.telemetry' },
-  { id: 'subagents', labelKey: 'chat.workStatus.section.subagents' },
-  { id: 'mcp', labelKey: 'chat.workStatus.section.mcp' },
-  { id: 'pinned', labelKey: 'chat.workStatus.section.pinned' },
-  { id: 'contextSources', labelKey: 'chat.workStatus.section.contextBreakdown' },
-] as const
-
-const builtInIds: readonly string[] = workStatusSections.map((section) => section.id)
+const builtInIds: readonly string[] = [
+  'session', 'repository', 'usage', 'telemetry', 'subagents', 'mcp', 'pinned', 'contextSources',
+]
 const extensionPrefix = 'ext:'
 
 export function extensionSectionId(id: string): string {

@@ -14,8 +14,8 @@ registerLayoutDialog({
   close: (state) => state.setSessionSwitcherOpen(false),
   load: () => import('./frame/sidebar-sheet').then((module) => module.SidebarSheet),
 })
-registerBackgroundWork(() => import('./follow-worktrees').then((module) => module.WorktreeFollower))
-registerBackgroundWork(async () => OldSessions)
+registerBackgroundWork('all', () => import('./follow-worktrees').then((module) => module.WorktreeFollower))
+registerBackgroundWork('main', async () => OldSessions)
 
 registerHeader({ load: () => import('./header/main-header').then((module) => module.MainHeader) })
 registerWindowDialog(() => import('./dialogs/question-dialog').then((module) => module.SessionQuestionDialog))

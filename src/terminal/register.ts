@@ -22,4 +22,4 @@ registerLayoutDialog({
   close: (state) => state.setProjectActionsDialogOpen(false),
   load: () => import('./actions/project-actions-dialog').then((module) => module.ProjectActionsDialog),
 })
-registerBackgroundWork(() => import('./sessions/terminal-keep-alive').then((module) => module.TerminalKeepAlive))
+registerBackgroundWork('all', () => import('./sessions/terminal-keep-alive').then((module) => module.TerminalKeepAlive))

@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import type { ComposerTarget } from '../chat/composer/composer-types'
+import { type SpokenText, useSpokenTexts } from '../chat/composer/content/spoken-texts'
 import type { Dictation } from './dictation'
 
 export type DictationState = {
@@ -34,3 +35,16 @@ export function findDictation(dictations: Readonly<Record<string, DictationState
 export function isSpeaking({ status }: DictationState): boolean {
   return status === 'preparing' || status === 'recording'
 }
+
+function stateOf(state: DictationState): SpokenText['state'] {
+  if (isSpeaking(state)) return 'speaking'
+  if (state.status === 'failed') return 'failed'
+  return state.isSlow ? 'slow' : 'awaited'
+}
+
+useDictationStore.subscribe((dictations) => {
+  const texts = Object.values(dictations).map((state): SpokenText => {
+    return { isFor: (target) => state.dictation.isFor(target), state: stateOf(state) }
+  })
+  useSpokenTexts.setState(texts, true)
+})

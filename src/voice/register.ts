@@ -1,8 +1,13 @@
 import { useSessionUiStore } from '../sessions/session-ui-store'
+import { registerFooterButton } from '../chat/composer/footer/footer-entries'
+import { messageActions } from '../shell/chat/message-actions'
 import { shortcutActionRegistry } from '../shell/shortcuts/action-registry'
+import { DictationPlace } from './dictation-place'
 
 // Nothing else of the voice is loaded before somebody uses it.
 
+registerFooterButton(DictationPlace)
+messageActions.enter('read-aloud', () => import('./reading/use-read-aloud-action').then((module) => module.useReadAloudAction))
 shortcutActionRegistry.register('toggle_dictation', () => {
   const { currentSessionId: pressedIn } = useSessionUiStore.getState()
   void import('./toggle-dictation').then(({ toggleDictation }) => {

@@ -6,12 +6,12 @@ import { BackgroundWorkHost } from './background-work-host'
 import { useMiniChatPresence } from './mini-chat-presence'
 import { useWindowControlsOverlay } from './window-controls-overlay'
 
-/** What the main window does beside its screens. */
-export function AppEffects({ backgroundWorkEnabled }: { backgroundWorkEnabled: boolean }) {
+/** What a window does beside its screens. */
+export function AppEffects({ isMainWindow }: { isMainWindow: boolean }) {
   useWindowControlsOverlay()
   useGlobalShortcuts()
   useMiniChatPresence()
   useEffect(followMessageQueues, [])
   useEffect(followOtherWindows, [])
-  return <BackgroundWorkHost backgroundWorkEnabled={backgroundWorkEnabled} />
+  return <BackgroundWorkHost isMainWindow={isMainWindow} />
 }

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
-import { openFileToUse } from '../../files/content/open-file-to-use'
+import { openFileToUse } from '../../kit/files/open-file-to-use'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import type { MessageSearch } from '../../shell/message-search'
 import { useUIStore } from '../../shell/ui-store'

@@ -3,13 +3,13 @@ import { useComposerInputStore } from '../../sessions/drafts/composer-input-stor
 import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import { listFollowers } from '../../sessions/queue/message-queue'
 import { lateView } from '../../ui/late-view'
-import { findDictation, useDictationStore } from '../../voice/dictation-store'
 import type { ComposerSelection } from '../../kit/pickers/use-session-selection'
 import { ComposerStrips } from '../strips/composer-strips'
 import type { Composer } from './composer-types'
 import { ingestQueuedMessage } from './content/composer-content'
 import { changeComposerText } from './content/composer-texts'
 import { selectAttachments } from './content/stored-attachments'
+import { isSpokenInto, useSpokenTexts } from './content/spoken-texts'
 import { useHasContent } from './content/use-has-content'
 import { removeReference } from './intake/attach-pasted'
 import { submitComposer } from './submit/submit-composer'
@@ -21,8 +21,8 @@ const AttachmentRow = lateView(() => import('../attachments/attachment-row').the
 export const Strips = memo(function Strips({ composer }: { composer: Composer }) {
   const { target, editor } = composer
   const focus = () => requestAnimationFrame(() => editor.current?.focus())
-  const isDictated = useDictationStore((dictations) => findDictation(dictations, target) !== undefined)
-  const hasText = useHasContent(target) || isDictated
+  const isSpoken = useSpokenTexts((texts) => isSpokenInto(texts, target))
+  const hasText = useHasContent(target) || isSpoken
   return (
     <ComposerStrips
       sessionId={target.sessionId}

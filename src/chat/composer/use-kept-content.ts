@@ -5,13 +5,13 @@ import { useComposerInputStore } from '../../sessions/drafts/composer-input-stor
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useRefusedMessage } from '../../shell/refused-message'
 import { lateModule } from '../../ui/late-module'
-import { findDictation, useDictationStore } from '../../voice/dictation-store'
 import { recoverMessages } from '../outbox/post-message'
 import { isSessionStarting, leaveStartingDraft, redirectOutbox } from '../outbox/outbox'
 import type { ComposerTarget } from './composer-types'
 import { moveContent } from './content/composer-content'
 import { saveComposerTexts } from './content/composer-texts'
 import { gatherFromFormerFolders } from './content/former-folders'
+import { isSpokenInto, useSpokenTexts } from './content/spoken-texts'
 import { loadStoredAttachments } from './content/stored-attachments'
 import { nowhere } from './use-composer-target'
 
@@ -19,8 +19,6 @@ const lateFailedSends = lateModule(() => import('../sending/failed-sends'))
 
 /** In milliseconds. Until then a closed window still counts as one that sees to its messages itself. */
 const timeToClose = 1_000
-
-const isDictatedInto = (target: ComposerTarget) => findDictation(useDictationStore.getState(), target) !== undefined
 
 /** It is the same message that is being written, only its address has changed. */
 function isSameWriting(from: ComposerTarget, to: ComposerTarget, materializedSessionId: string | null): boolean {
@@ -30,7 +28,7 @@ function isSameWriting(from: ComposerTarget, to: ComposerTarget, materializedSes
   if (to.sessionId) return to.sessionId === materializedSessionId
   if (from.draftId === to.draftId) return true
   // It stays where its words will come.
-  if (isDictatedInto(from)) return false
+  if (isSpokenInto(useSpokenTexts.getState(), from)) return false
   // Whoever began to write without a project, and now adds or picks one, has found the place for it.
   return from.identity.directory === chatsProjectId && to.draftId !== null && !isSessionStarting(from)
 }
@@ -48,7 +46,7 @@ export function useKeptContent(target: ComposerTarget, isPinned: boolean): void 
       redirectOutbox(from, target)
       const { message } = useRefusedMessage.getState()
       if (message?.target === from) message.moveTo(target)
-    } else if (from !== target && !isDictatedInto(from)) leaveStartingDraft(from)
+    } else if (from !== target && !isSpokenInto(useSpokenTexts.getState(), from)) leaveStartingDraft(from)
     void loadStoredAttachments(target.identity)
     // A pinned chat may still name the folder that its session has left.
     if (!isPinned) void gatherFromFormerFolders(target, () => previous.current === target)

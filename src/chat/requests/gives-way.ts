@@ -1,24 +1,24 @@
 import { useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react'
 import { followMediaQueries } from '../../runtime/media-queries'
 import { draftKey } from '../../sessions/drafts/composer-drafts'
-import { findDictation, isSpeaking, useDictationStore } from '../../voice/dictation-store'
 import type { ComposerTarget } from '../composer/composer-types'
 import { getComposerText, subscribeComposerTexts } from '../composer/content/composer-texts'
+import { useSpokenTexts } from '../composer/content/spoken-texts'
 
 /** There a request lies over the composer: see `ComposerFloatingPanel`. */
 const lowWindow = '(max-height: 26rem)'
 
 const subscribe = (onChange: () => void) => followMediaQueries([lowWindow], onChange, [])
 
-/** Whether a request would hide what the user types, or that a dictation has failed or takes long. */
+/** Whether a request would hide what the user types, or that spoken words have failed to come or take long. */
 export function useGivesWay(target: ComposerTarget): boolean {
   const isLow = useSyncExternalStore(subscribe, () => matchMedia(lowWindow).matches)
   const isTyping = useIsTyping(target)
   /** Null: no words are awaited. */
-  const hasTrouble = useDictationStore((dictations) => {
-    const state = findDictation(dictations, target)
+  const hasTrouble = useSpokenTexts((texts) => {
+    const text = texts.find(({ isFor }) => isFor(target))
     // Most words are there sooner, and move nothing.
-    return state && !isSpeaking(state) ? state.status === 'failed' || state.isSlow : null
+    return text && text.state !== 'speaking' ? text.state !== 'awaited' : null
   })
   const [hadTrouble, setTrouble] = useState(false)
   // Whoever tries again sees what becomes of it.

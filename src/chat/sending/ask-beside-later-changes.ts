@@ -1,4 +1,4 @@
-import { whenFilesAreSaved } from '../../files/content/save-draft'
+import { whenFilesAreSaved } from '../../kit/files/save-draft'
 import { translateNow } from '../../i18n/translate-now'
 import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { pathBaseName, resolvePath } from '../../lib/paths'

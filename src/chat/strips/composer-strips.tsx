@@ -2,13 +2,12 @@ import { memo } from 'react'
 import { useWorktreeBootstrapPending } from '../../git/worktrees/worktree-setup'
 import { useI18n } from '../../i18n/i18n-provider'
 import { type QueuedMessage, type QueueTarget, useSessionQueue } from '../../sessions/queue/message-queue-store'
+import { sessionStrips } from '../../shell/chat/session-strips'
 import { lateModule, useLateModule } from '../../ui/late-module'
-import { lateView } from '../../ui/late-view'
 import { Spinner } from '../../ui/spinner'
 import { SessionDoneHintRow, SessionRecapRow, SessionSuggestionChip } from './hint-strips'
 import { StripRow } from '../../kit/panels/strip-parts'
 
-const SessionStrips = lateView(() => import('./session-strips').then((module) => module.SessionStrips), { isInFirstPicture: true })
 const lateQueueStrip = lateModule(() => import('./queued-message-strip'))
 
 type ComposerStripsProps = {
@@ -31,13 +30,14 @@ export const ComposerStrips = memo(function ComposerStrips(props: ComposerStrips
   const isSettingUp = useWorktreeBootstrapPending(directory)
   const hasQueue = useSessionQueue(queueTarget).messages.length > 0
   const queue = useLateModule(lateQueueStrip, hasQueue)
+  const entered = sessionStrips.useEntries()
   if (isSideConversation) return null
   return (
     <div key={sessionId} className="shrink-0 divide-y border-b empty:hidden">
       {isSettingUp && <StripRow role="status"><Spinner className="size-3.5" />{t('chat.worktreeSetup.running')}</StripRow>}
       {sessionId && !isDraft && (
         <>
-          <SessionStrips sessionId={sessionId} directory={directory} isSettingUp={isSettingUp} />
+          {entered.map(({ id, part: Strip }) => <Strip key={id} sessionId={sessionId} directory={directory} />)}
           {queueTarget && queue && (
             <queue.QueuedMessageStrip target={queueTarget} onEditMessage={props.onEditQueued} onSendMessage={props.onSendQueued} />
           )}

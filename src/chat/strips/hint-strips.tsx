@@ -8,7 +8,8 @@ import { Icon } from '../../ui/icons/icon'
 import { keepFocus } from '../../ui/keep-focus'
 import { toast } from '../../ui/toast'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
-import { StripButton, StripCloseButton, stripMainClasses, type StripProps, StripRow, useStripAction } from '../../kit/panels/strip-parts'
+import { StripButton, StripCloseButton, stripMainClasses, StripRow, useStripAction } from '../../kit/panels/strip-parts'
+import type { StripProps } from '../../shell/chat/session-strips'
 
 export function SessionRecapRow({ sessionId, directory }: StripProps) {
   const recap = useSessionRecap(sessionId, directory)

@@ -1,15 +1,22 @@
 import { useEffect, useState } from 'react'
+import { useWorktreeBootstrapPending } from '../../git/worktrees/worktree-setup'
 import { useI18n } from '../../i18n/i18n-provider'
 import { pathBaseName } from '../../lib/paths'
 import { followMissingFolder } from '../../runtime/opencode/directory-availability'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { returnFromArchive } from '../../sessions/operations/return-from-archive'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import type { StripProps } from '../../shell/chat/session-strips'
 import { toast } from '../../ui/toast'
 import { StripButton, StripRow, useStripAction } from '../../kit/panels/strip-parts'
 
 /** Nothing can be done in a folder that is gone, such as a removed worktree: says so before a message fails there. */
-export function MissingFolderStrip({ sessionId, directory }: { sessionId: string; directory: string }) {
+export function MissingFolderStrip({ sessionId, directory }: StripProps) {
+  const isSettingUp = useWorktreeBootstrapPending(directory)
+  return directory && !isSettingUp && <FolderState sessionId={sessionId} directory={directory} />
+}
+
+function FolderState({ sessionId, directory }: { sessionId: string; directory: string }) {
   const { t } = useI18n()
   const isMissing = useFolderMissing(directory)
   const [isBusy, run] = useStripAction(() => toast.error(t('sessions.sidebar.session.restore.relocateFailed')))

@@ -1,7 +1,8 @@
 import type { ComponentType } from 'react'
+import type { TranslationKey } from '../../i18n/translate'
+import { workStatusParts, type WorkStatusPart, type WorkStatusScope } from '../../shell/chat/work-status-parts'
 import { useUIStore } from '../../shell/ui-store'
-import { isWorkStatusSectionVisible, mergeWorkStatusSectionOrder, workStatusSections } from '../../shell/work-status-sections'
-import { LimitsSection } from '../../usage/limits/limits-section'
+import { isWorkStatusSectionVisible, mergeWorkStatusSectionOrder } from '../../shell/work-status-sections'
 import { McpSection } from './mcp-section'
 import { PinnedSection } from './pinned-section'
 import { ProjectSection } from './project-section'
@@ -10,38 +11,27 @@ import { SessionSection } from './session-section'
 import { SubagentsSection } from './subagents-section'
 import { TelemetrySection } from './telemetry-section'
 
-type PanelScope = Omit<SectionProps, 'sessionId'> & { sessionId: string | null }
-
 /** The draft of a new session has no such section. */
-function ofSession(View: ComponentType<SectionProps>) {
-  return function SessionOnly({ sessionId, directory }: PanelScope) {
-    return sessionId && <View sessionId={sessionId} directory={directory} />
-  }
+function ofSession(labelKey: TranslationKey, View: ComponentType<SectionProps>): WorkStatusPart {
+  return { labelKey, View: ({ sessionId, directory }: WorkStatusScope) => sessionId && <View sessionId={sessionId} directory={directory} /> }
 }
 
-/** A section that is not in here is not offered either. */
-const views = {
-  session: ofSession(SessionSection),
-  repository: ProjectSection,
-  usage: LimitsSection,
-  telemetry: ofSession(TelemetrySection),
-  subagents: ofSession(SubagentsSection),
-  mcp: McpSection,
-  pinned: ofSession(PinnedSection),
-} satisfies Partial<Record<(typeof workStatusSections)[number]['id'], ComponentType<PanelScope>>>
-
-type OfferedSection = Extract<(typeof workStatusSections)[number], { id: keyof typeof views }>
-
-const offered = workStatusSections
-  .filter((section): section is OfferedSection => section.id in views)
-  .map((section) => ({ ...section, View: views[section.id] }))
+const ownParts: readonly { id: string; part: WorkStatusPart }[] = [
+  { id: 'session', part: ofSession('chat.workStatus.section.session', SessionSection) },
+  { id: 'repository', part: { labelKey: 'chat.workStatus.section.project', View: ProjectSection } },
+  { id: 'telemetry', part: ofSession('chat.workStatus.section.telemetry', TelemetrySection) },
+  { id: 'subagents', part: ofSession('chat.workStatus.section.subagents', SubagentsSection) },
+  { id: 'mcp', part: { labelKey: 'chat.workStatus.section.mcp', View: McpSection } },
+  { id: 'pinned', part: ofSession('chat.workStatus.section.pinned', PinnedSection) },
+]
 
 /** In the user's order, also those that the user has hidden. */
 export function useWorkStatusSections() {
   const order = useUIStore((state) => state.workStatusSectionOrder)
   const hidden = useUIStore((state) => state.workStatusHiddenSections)
+  const parts = [...ownParts, ...workStatusParts.useEntries()]
   return mergeWorkStatusSectionOrder(order, []).flatMap((id) => {
-    const section = offered.find((candidate) => candidate.id === id)
-    return section ? { ...section, isVisible: isWorkStatusSectionVisible(hidden, id) } : []
+    const found = parts.find((entry) => entry.id === id)
+    return found ? { id, ...found.part, isVisible: isWorkStatusSectionVisible(hidden, id) } : []
   })
 }

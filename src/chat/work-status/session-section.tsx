@@ -1,29 +1,29 @@
 import { useI18n } from '../../i18n/i18n-provider'
-import { formatTokenCount } from '../../lib/token-count'
 import type { MessageRecord } from '../../runtime/opencode/records'
 import { readTasks } from '../../runtime/opencode/tool-calls/tool-call-summary'
+import { sessionStatusRows } from '../../shell/chat/work-status-parts'
 import { useTurnStart } from '../../sync/activity/turn-activity-store'
 import type { ChildStoreState } from '../../sync/directories/child-store'
 import { isSameContent } from '../../sync/same-content'
 import { useSessionMessagesSelector } from '../../sync/sync-hooks'
-import { useContextUsage } from '../../usage/context/use-context-usage'
 import { useStatusLine } from '../transcript/status/status-line'
 import { type SessionWorkingRecord, useStatusRowState } from '../transcript/status/status-row-state'
-import { formatContextPercent, formatCost, unknownFigure } from './figures'
-import { RunningTime, WorkStatusNote, WorkStatusProgressBar, WorkStatusRow, WorkStatusSection, WorkStatusText } from '../../kit/panels/panel-parts'
+import { formatCost } from './figures'
+import { RunningTime, WorkStatusNote, WorkStatusRow, WorkStatusSection, WorkStatusText } from '../../kit/panels/panel-parts'
 import { runLooks } from './run-looks'
-import { type SectionProps, useSurfaceOpener } from './section-props'
+import type { SectionProps } from './section-props'
 import { sumCost, useIsFamilyComplete, useSessionFamily } from './session-family'
 import { findRunState, useActivity } from './subagents'
 
-/** What the agent is doing, how far it is, how full its context is, and what all of that cost. */
+/** What the agent is doing, how far it is, and what that cost. */
 export function SessionSection(props: SectionProps) {
   const { t } = useI18n()
+  const entered = sessionStatusRows.useEntries()
   return (
     <WorkStatusSection title={t('chat.workStatus.section.session')}>
       <ActivityRow {...props} />
       <PlanRow {...props} />
-      <ContextRow />
+      {entered.map(({ id, part: Row }) => <Row key={id} {...props} />)}
       <CostRow {...props} />
     </WorkStatusSection>
   )
@@ -76,38 +76,6 @@ function PlanRow({ sessionId, directory }: SectionProps) {
       tooltip={current}
       value={<WorkStatusText tone="muted">{t('chat.workStatus.plan.progress', { done, count })}</WorkStatusText>}
     />
-  )
-}
-
-function ContextRow() {
-  const { t } = useI18n()
-  const context = useContextUsage()
-  const open = useSurfaceOpener('context')
-  const { usedTokens = null, limit = null } = context ?? {}
-  const percent = usedTokens !== null && limit !== null ? (usedTokens / limit) * 100 : null
-
-  const describe = () => {
-    if (!context) return t('chat.workStatus.context.unknown')
-    if (usedTokens === null) return t('contextUsage.compacted.description')
-    const used = { tokens: formatTokenCount(usedTokens) }
-    if (limit === null) return t('chat.workStatus.context.usedOfUnknown', used)
-    return t('chat.workStatus.context.used', { ...used, limit: formatTokenCount(limit) })
-  }
-  return (
-    <>
-      <WorkStatusRow
-        icon="donut-chart"
-        label={t('chat.workStatus.context.label')}
-        value={percent === null ? unknownFigure : formatContextPercent(percent)}
-        tooltip={describe()}
-        onClick={open}
-        actionLabel={t('chat.workStatus.action.openContext')}
-      />
-      {context && usedTokens === null && <WorkStatusNote>{t('contextUsage.compacted.description')}</WorkStatusNote>}
-      {percent !== null && (
-        <WorkStatusProgressBar percent={percent} tone={percent >= 79.5 ? 'error' : percent >= 49.5 ? 'warning' : 'success'} />
-      )}
-    </>
   )
 }
 

@@ -1,7 +1,7 @@
 import type { FileVersion } from '../../contract/files'
 import { useI18n } from '../../i18n/i18n-provider'
 import { pathBaseName } from '../../lib/paths'
-import { bytesFormOf } from '../content/file-forms'
+import { bytesFormOf } from '../../kit/files/file-forms'
 import { BinaryFilePreview } from './binary-file-preview'
 import { DownloadButton } from './download-button'
 import { useFileAddress } from './file-address'

@@ -3,7 +3,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { describeFailure } from '../../sessions/describe-failure'
 import { Button } from '../../ui/button'
 import { toast } from '../../ui/toast'
-import { accessTo, useFilesApi } from '../content/files-api'
+import { accessTo, useFilesApi } from '../../kit/files/files-api'
 
 export function DownloadButton({ path, directory }: { path: string; directory: string }) {
   const { t } = useI18n()

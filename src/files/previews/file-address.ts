@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { getRuntimeUrls } from '../../runtime/urls'
 import { ensureRealtimeAuthToken } from '../../runtime/url-token'
-import { accessTo } from '../content/files-api'
+import { accessTo } from '../../kit/files/files-api'
 
 type AddressedFile = {
   path: string

@@ -5,7 +5,7 @@ import { isFileSystemError } from '../../runtime/files/files-api'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { describeFailure } from '../../sessions/describe-failure'
 import { requestGitRefresh } from '../../sync/events/git-refresh'
-import { getFilesApi } from '../content/files-api'
+import { getFilesApi } from '../../kit/files/files-api'
 import { sameFileEntries, toTreeNodes, type TreeFolder } from './tree-rows'
 
 // The folders that trees have listed. They outlive the views, so that a tree shows at once what it last showed.

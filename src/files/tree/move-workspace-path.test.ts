@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { getFileDraft, setFileDraft } from '../content/drafts-store'
-import { createTestDisk } from '../content/test-disk'
-import { plainForm } from '../content/text-form'
+import { getFileDraft, setFileDraft } from '../../kit/files/drafts-store'
+import { createTestDisk } from '../../kit/files/test-disk'
+import { plainForm } from '../../kit/files/text-form'
 import { moveWorkspacePath } from './move-workspace-path'
 
 test('unsaved text goes with its file, and never takes the place of another one that is nowhere else', async () => {

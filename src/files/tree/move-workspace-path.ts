@@ -3,8 +3,8 @@ import { isFileSystemError, type FilesApi } from '../../runtime/files/files-api'
 import { describeFailure } from '../../sessions/describe-failure'
 import { moveFileComments } from '../../sessions/drafts/move-file-comments'
 import { useUIStore } from '../../shell/ui-store'
-import { listUnsavedFiles } from '../content/drafts-store'
-import { beginWorkspacePathMove, remapMovedPath } from '../tabs/workspace-path-moves'
+import { listUnsavedFiles } from '../../kit/files/drafts-store'
+import { beginWorkspacePathMove, remapMovedPath } from '../../kit/files/tabs/workspace-path-moves'
 
 type MoveOutcome =
   | { status: 'moved' | 'conflict' }

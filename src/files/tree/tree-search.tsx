@@ -12,8 +12,8 @@ import { FileIcon } from '../../ui/icons/file-icon'
 import { Icon } from '../../ui/icons/icon'
 import { moveThroughRows } from '../../ui/row-keys'
 import { Spinner } from '../../ui/spinner'
-import { useFilesApi } from '../content/files-api'
-import { openFileToUse } from '../content/open-file-to-use'
+import { useFilesApi } from '../../kit/files/files-api'
+import { openFileToUse } from '../../kit/files/open-file-to-use'
 import { type ContentSearchState, type SearchOptions, useNameSearch, useSidebarContentSearch } from './use-tree-search'
 
 type TreeSearchProps = {

@@ -10,7 +10,7 @@ import { isImeComposing } from '../../ui/ime-composing'
 import { PanelToolbar } from '../../ui/panel-toolbar'
 import { SearchInput } from '../../ui/search-input'
 import { Spinner } from '../../ui/spinner'
-import { useFilesViewTabsStore } from '../tabs/files-view-tabs-store'
+import { useFilesViewTabsStore } from '../../kit/files/tabs/files-view-tabs-store'
 import type { TreeActions } from './tree-actions'
 import type { TreeNode } from './tree-rows'
 

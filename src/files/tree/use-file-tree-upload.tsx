@@ -7,7 +7,7 @@ import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { toast } from '../../ui/toast'
 import { useLastShown } from '../../ui/use-last-shown'
-import { useFilesApi } from '../content/files-api'
+import { useFilesApi } from '../../kit/files/files-api'
 import { describeOrExcuse, joinPath, nameFolder } from './file-operations'
 
 type UploadOptions = { root: string; refreshDirectory: (path: string) => Promise<void> }

@@ -4,7 +4,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { TryAgainButton } from '../../ui/load-failure'
 import { Placeholder } from '../../ui/placeholder'
-import type { OpenFileState } from '../content/open-file'
+import type { OpenFileState } from '../../kit/files/open-file'
 import { DownloadButton } from '../previews/download-button'
 import { showFolder } from './show-folder'
 

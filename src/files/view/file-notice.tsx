@@ -4,7 +4,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { PanelNotice } from '../../ui/panel-notice'
 import { toast } from '../../ui/toast'
-import type { OpenFile, SaveObstacle } from '../content/open-file'
+import type { OpenFile, SaveObstacle } from '../../kit/files/open-file'
 
 /** Says that the text in the editor is not what the disk has, and lets the user decide which of them counts. */
 export function SaveObstacleNotice({ file, path, obstacle }: { file: OpenFile; path: string; obstacle: SaveObstacle }) {

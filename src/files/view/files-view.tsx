@@ -6,8 +6,8 @@ import { contextPanelDirectoryKey } from '../../shell/context-panel/context-pane
 import { isFileTab } from '../../shell/context-panel/context-panel-tabs'
 import type { SurfacePlace } from '../../shell/context-panel/context-surface-views'
 import { useUIStore } from '../../shell/ui-store'
-import { askForFileFocus } from '../content/open-file-to-use'
-import { useFilesViewTabsStore } from '../tabs/files-view-tabs-store'
+import { askForFileFocus } from '../../kit/files/open-file-to-use'
+import { useFilesViewTabsStore } from '../../kit/files/tabs/files-view-tabs-store'
 import { OpenFileView } from './open-file-view'
 import { useIsUnsaved } from './use-is-unsaved'
 

@@ -1,6 +1,6 @@
 import { useUIStore } from '../../shell/ui-store'
-import { useFilesViewTabsStore } from '../tabs/files-view-tabs-store'
-import { openFoldersAround } from '../tabs/open-folders-around'
+import { useFilesViewTabsStore } from '../../kit/files/tabs/files-view-tabs-store'
+import { openFoldersAround } from '../../kit/files/tabs/open-folders-around'
 
 const listeners = new Set<(directory: string) => void>()
 

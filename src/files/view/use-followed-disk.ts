@@ -5,7 +5,7 @@ import { captureRuntime } from '../../runtime/runtime-guard'
 import { useUIStore } from '../../shell/ui-store'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
 import { toast } from '../../ui/toast'
-import type { OpenFile } from '../content/open-file'
+import type { OpenFile } from '../../kit/files/open-file'
 
 /** In milliseconds. */
 const shortestPause = 2000

@@ -1,4 +1,4 @@
-import { getFileDraft, useFileDraftsStore } from '../content/drafts-store'
+import { getFileDraft, useFileDraftsStore } from '../../kit/files/drafts-store'
 
 /** Whether the file has text that is not on the disk. Unlike the text itself this doesn't change with every key. */
 export function useIsUnsaved(path: string): boolean {

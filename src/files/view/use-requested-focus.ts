@@ -1,7 +1,7 @@
 import { type RefObject, useEffect } from 'react'
 import { normalizePath } from '../../lib/paths'
 import { useUIStore } from '../../shell/ui-store'
-import { takeFileFocus } from '../content/open-file-to-use'
+import { takeFileFocus } from '../../kit/files/open-file-to-use'
 
 /** Somebody has opened the file to use it. Where it is no text to be edited, what is there gets the focus, for the keys that scroll. */
 export function useRequestedFocus(path: string, isShown: boolean, sectionRef: RefObject<HTMLElement | null>): void {

@@ -1,6 +1,6 @@
 import { misfitOf, transportOfIdentity, type GitIdentity } from '../../contract/git-identities'
 import type { AuthStatus } from '../../contract/source-control'
-import { findHost } from '../../source-control/accounts-store'
+import { findHost } from '../../accounts/accounts-store'
 
 type Misfit = 'needs-ssh' | 'needs-https' | 'other-host' | 'incomplete' | 'gone'
 

@@ -1,7 +1,7 @@
 import type { ReactElement, ReactNode } from 'react'
 import { globalIdentityId, type GitAuthorName, type GitIdentity } from '../../contract/git-identities'
 import { useI18n } from '../../i18n/i18n-provider'
-import { loadAccounts, useKnownHosts } from '../../source-control/accounts-store'
+import { loadAccounts, useKnownHosts } from '../../accounts/accounts-store'
 import {
   DropdownMenu, DropdownMenuContent, DropdownMenuRadioGroup, DropdownMenuRadioItem, DropdownMenuTrigger,
 } from '../../ui/popups/dropdown-menu'

@@ -3,7 +3,7 @@ import { globalIdentityId, type GitIdentity } from '../../contract/git-identitie
 import type { BindingRead } from '../../contract/source-control'
 import { useI18n } from '../../i18n/i18n-provider'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { showBinding } from '../../source-control/repository-bindings'
+import { showBinding } from '../../accounts/repository-bindings'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { DropdownMenuItem, DropdownMenuSeparator } from '../../ui/popups/dropdown-menu'

@@ -5,6 +5,7 @@ import { pause } from '../../lib/pause'
 import { ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { getGitRemotes } from '../../sessions/worktrees/read-remotes'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
 import { askForAuthor } from '../api/change-repository'
@@ -12,7 +13,7 @@ import { openConflicts } from '../merging/conflicts-store'
 import { MalformedOperationError } from './check-answer'
 import { describeFailure, describeSuccess } from './transfer-texts'
 import {
-  cancelTransfer, closeTransfer, executeTransfer, getCurrentTransfer, getGitRemotes, planTransfer, readTransfer,
+  cancelTransfer, closeTransfer, executeTransfer, getCurrentTransfer, planTransfer, readTransfer,
 } from './transfers-api'
 import { isUnderWay, showRemotes, showTransfer, useTransfersStore } from './transfers-store'
 

@@ -1,6 +1,6 @@
 import { gitSuccessSchema } from '../../contract/git'
 import {
-  currentTransferSchema, gitRemotesSchema, hasOperationEnded, transferSchema, type GitRemote, type Transfer, type TransferTarget,
+  currentTransferSchema, hasOperationEnded, transferSchema, type Transfer, type TransferTarget,
 } from '../../contract/git-network'
 import { callServer } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -12,10 +12,6 @@ import { checkNetworkOperationAnswer } from './check-answer'
 
 const path = 'network-operations'
 const failure = 'Git network operation failed'
-
-export async function getGitRemotes(directory: string): Promise<GitRemote[]> {
-  return (await callServer('/api/git/remotes', gitRemotesSchema, { directory, failure: 'Failed to read the remotes' })).remotes
-}
 
 export async function removeGitRemote(directory: string, remote: string): Promise<void> {
   await changeRepository('remotes', gitSuccessSchema, { method: 'DELETE', directory, body: { remote }, failure: 'Failed to remove the remote' })

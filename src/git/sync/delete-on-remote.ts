@@ -3,7 +3,7 @@ import { translateNow } from '../../i18n/translate-now'
 import { toast } from '../../ui/toast'
 import { getGitBranches } from '../api/branches-api'
 import { isTransferring, runTransfer } from '../network/run-transfer'
-import { getGitRemotes } from '../network/transfers-api'
+import { getGitRemotes } from '../../sessions/worktrees/read-remotes'
 import { findTracked, withEndpoint } from './sync-plan'
 
 type Deletion = Extract<TransferTarget, { operation: 'delete' }>

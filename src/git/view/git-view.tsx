@@ -26,12 +26,12 @@ import { WaitingStashNotice } from '../stashes/waiting-stash-notice'
 import { fetchStatus } from '../state/git-state'
 import { UpstreamChip } from '../sync/upstream-chip'
 import { GitDialogs, GitHeader, type GitDialogName } from './git-header'
+import { fileDiffDialogs } from './file-diff-dialogs'
 import { RepositoryDiscovery } from './repository-discovery'
 import { UnreadableRepository } from './unreadable-repository'
 import { useRepository } from './use-repository'
 
 const RecentHistory = lateView(() => import('./recent-history').then((module) => module.RecentHistory))
-const FileDiffDialog = lateView(() => import('./file-diff-dialog').then((module) => module.FileDiffDialog))
 
 type GitViewProps = Pick<SurfacePlace, 'directory' | 'visible'>
 
@@ -53,6 +53,7 @@ function Repository({ directory, visible }: GitViewProps) {
   const commit = status?.commit
   useEffect(() => void (commit && endMessageOfCommit(directory)), [directory, commit])
   const [viewed, setViewed] = useState<ViewedFile | null>(null)
+  const diffDialogs = fileDiffDialogs.useEntries()
   const panelDirectory = useChatDirectory() ?? directory
   // A conflict is there to be solved.
   const view = useCallback((file: ViewedFile) => {
@@ -120,8 +121,9 @@ function Repository({ directory, visible }: GitViewProps) {
       {/* Who sees the history sees the commit in it. */}
       <p aria-live="polite" className="sr-only">{success}</p>
       <RecentHistory directory={directory} refs={status.refs} />
-      {viewed && (
+      {viewed && diffDialogs.map(({ id, part: FileDiffDialog }) => (
         <FileDiffDialog
+          key={id}
           directory={directory}
           status={status}
           changedLines={changedLines}
@@ -129,7 +131,7 @@ function Repository({ directory, visible }: GitViewProps) {
           onView={setViewed}
           onClose={() => setViewed(null)}
         />
-      )}
+      ))}
     </div>
   )
 }

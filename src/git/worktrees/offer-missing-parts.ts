@@ -4,7 +4,7 @@ import { toast } from '../../ui/toast'
 import { findPrimaryRemote } from '../identities/choose-identity'
 import { getCheckoutParts } from '../identities/identities-api'
 import { runTransfer } from '../network/run-transfer'
-import { getGitRemotes } from '../network/transfers-api'
+import { getGitRemotes } from '../../sessions/worktrees/read-remotes'
 import { waitForWorktreeSetup } from './worktree-setup'
 
 /**

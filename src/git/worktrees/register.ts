@@ -1,6 +1,6 @@
 import { isVSCodeWebView } from '../../runtime/platform'
 import { onWorktreeAwaitedAgain } from '../../sessions/worktrees/awaited-worktree'
-import { registerFullPage, registerLayoutDialog } from '../../shell/layout-views'
+import { registerLayoutDialog } from '../../shell/layout-views'
 
 // What worktrees add to the main window. The editor has one folder, and no worktrees.
 
@@ -10,6 +10,5 @@ if (!isVSCodeWebView()) {
     close: (state) => state.setNewWorktreeDialogOpen(false),
     load: () => import('./new-worktree-dialog').then((module) => module.NewWorktreeDialog),
   })
-  registerFullPage('worktreesPageProjectId', { load: () => import('./worktrees-view').then((module) => module.WorktreesView) })
   onWorktreeAwaitedAgain((awaited) => void import('./draft-worktree').then((module) => module.finishDraftWorktree(awaited)))
 }

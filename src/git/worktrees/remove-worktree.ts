@@ -1,6 +1,6 @@
 import { forgetDirectoryConfig } from '../../config/config-store'
 import type { GitStatus, IgnoredFiles } from '../../contract/git'
-import { dropFileDraftsWithin, listUnsavedFiles, storedFileDrafts } from '../../files/content/drafts-store'
+import { dropFileDraftsWithin, listUnsavedFiles, storedFileDrafts } from '../../kit/files/drafts-store'
 import { normalizePath } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { useSessionUiStore } from '../../sessions/session-ui-store'

@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import { PlainDiffBlock } from '../../markdown/code/plain-diff-block'
 import { hasReadableHunks, isPlainTextDiff } from './patch-text'
-import { type DiffProps, ToolPartDiffPreview } from '../../chat/tools/tool-part-diff-preview'
+import { type DiffProps, ToolPartDiffPreview } from './tool-part-diff-preview'
 
 /** The patch of one file: with line numbers and colours where it can be read, else as it stands. */
 export function ToolDiffBlock(props: DiffProps) {

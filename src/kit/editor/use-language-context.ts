@@ -7,7 +7,7 @@ import { useSnippetsStore } from '../../config/catalogues/snippets-store'
 import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { useThemeSystem } from '../../theme/theme-system'
 import type { ComposerLanguageContext } from './editor-types'
-import { builtInCommands } from './suggestions/built-in-commands'
+import { listOwnCommands } from './suggestions/built-in-commands'
 import { mentionableAgents } from './suggestions/mentionable-agents'
 
 const nothing: ReadonlySet<string> = new Set()
@@ -51,7 +51,7 @@ export function useLanguageContext({ inputMode, confirmedMentions, directory }: 
     inputMode,
     confirmedMentions,
     knownAgentNames: new Set(mentionableAgents(agents).map(({ name }) => name)),
-    knownSlashNames: new Set([...builtInCommands, ...commands].map(({ name }) => name)),
+    knownSlashNames: new Set([...listOwnCommands(), ...commands].map(({ name }) => name)),
     knownSkillNames: new Set(skills.map(({ name }) => name)),
   }), [common, inputMode, confirmedMentions, agents, commands, skills])
 }

@@ -5,8 +5,6 @@ import { Icon, type IconName } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import { keepFocus } from '../../ui/keep-focus'
 
-export type StripProps = { sessionId: string; directory: string | null }
-
 export function StripRow({ icon, className, children, ...props }: ComponentProps<'div'> & { icon?: IconName }) {
   return (
     <div className={mergeClassNames('flex min-h-8 pointer-coarse:min-h-10 items-center gap-2 ps-3.5 pe-1.5 text-muted-foreground', className)} {...props}>

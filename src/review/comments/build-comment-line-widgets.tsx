@@ -1,4 +1,4 @@
-import type { BlockWidget } from '../../files/editor/block-widgets'
+import type { BlockWidget } from '../../kit/editor/block-widgets'
 import { type CommentPlace, isOpen } from './comment-places'
 import type { InlineCommentController } from './inline-comment-controller'
 import { PlacedComment } from './placed-comment'

@@ -144,13 +144,13 @@ function listChildren(parentId: string): SessionRecord[] {
 const noSessions: readonly SessionRecord[] = []
 
 /** `autoRun`: runs passes by itself while the user wants them. */
-export function useSessionRetention({ autoRun = true, enabled = true }: { autoRun?: boolean; enabled?: boolean } = {}) {
+export function useSessionRetention({ autoRun = true }: { autoRun?: boolean } = {}) {
   const isWanted = useUIStore((state) => state.autoDeleteEnabled)
   const cutoffDays = useUIStore((state) => state.autoDeleteAfterDays)
   const lastRunAt = useUIStore((state) => state.autoDeleteLastRunAt)
   const onlyArchived = useUIStore((state) => state.sessionRetentionOnlyArchived)
   const action = chooseAction(useUIStore((state) => state.sessionRetentionAction), onlyArchived)
-  const isActive = enabled && (!autoRun || isWanted)
+  const isActive = !autoRun || isWanted
   const activeSessions = useGlobalSessions((state) => (isActive ? state.activeSessions : noSessions))
   const archivedSessions = useGlobalSessions((state) => (isActive ? state.archivedSessions : noSessions))
   const status = useGlobalSessions((state) => state.status)
@@ -175,9 +175,9 @@ export function useSessionRetention({ autoRun = true, enabled = true }: { autoRu
   }), [activeSessions, archivedSessions, pins, currentSessionId, activeSessionIds, cutoffDays, onlyArchived, action])
 
   useEffect(() => {
-    const isDue = enabled && autoRun && isWanted && cutoffDays > 0 && !isLoading && status === 'ready' && !isRunning
+    const isDue = autoRun && isWanted && cutoffDays > 0 && !isLoading && status === 'ready' && !isRunning
     if (isDue && !isCoolingDown(lastRunAt)) runSessionRetention().catch(() => {})
-  }, [enabled, autoRun, isWanted, cutoffDays, isLoading, status, isRunning, lastRunAt])
+  }, [autoRun, isWanted, cutoffDays, isLoading, status, isRunning, lastRunAt])
 
   return { candidates, isRunning, status, runCleanup: runSessionRetention, keepRecentCount, action }
 }

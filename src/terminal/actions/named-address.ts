@@ -1,4 +1,5 @@
 import { parseUrl } from '../../lib/parse-url'
+import { getGitRemotes } from '../../sessions/worktrees/read-remotes'
 import { readRepository } from '../../sessions/worktrees/read-repository'
 
 // The address that a project names for what an action serves. In braces it may name values of the repository in whose folder it runs.
@@ -37,7 +38,6 @@ export async function findNamedAddress(text: string, directory: string): Promise
 }
 
 async function readValues(directory: string): Promise<AddressValues> {
-  const { getGitRemotes } = await import('../../git/network/transfers-api')
   const [{ repository }, remotes] = await Promise.all([readRepository(directory), getGitRemotes(directory)])
   const remote = remotes.find(({ name }) => name === 'origin') ?? remotes[0]
   const [, owner, name] = remotePath.exec(remote?.fetch.displayUrl ?? '') ?? []

@@ -1,6 +1,6 @@
 import { useContext } from 'react'
 import { fileStatSchema } from '../../contract/files'
-import { openFileToUse } from '../../files/content/open-file-to-use'
+import { openFileToUse } from '../../kit/files/open-file-to-use'
 import { decodeAddress } from '../../lib/decode-address'
 import { resolvePath } from '../../lib/paths'
 import { RuntimeApisContext } from '../../runtime/apis'

@@ -7,6 +7,7 @@ import { useConfigStore } from '../../config/config-store'
 import type { LimitProvider, ProviderLimit } from '../../contract/usage'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useStoredSetting } from '../../kit/preferences/use-stored-setting'
+import type { WorkStatusPart } from '../../shell/chat/work-status-parts'
 import { useUIStore } from '../../shell/ui-store'
 import { IconButton } from '../../ui/icon-button'
 import { ProviderLogo } from '../../ui/icons/provider-logo'
@@ -25,7 +26,7 @@ const tones: Record<ReturnType<typeof usageLevel>, Tone> = { safe: 'default', wa
 const retryTime = 10_000
 
 /** The limits of those providers that the user has a key or sign-in for, and wants to see here. */
-export function LimitsSection() {
+function LimitsSection() {
   const providers = useLimitsStore((state) => state.providers)
   const watched = useLimitsStore((state) => state.watched)
   const isListed = providers !== null
@@ -38,6 +39,8 @@ export function LimitsSection() {
   const shown = providers?.filter(({ id, source }) => source !== null && isWatched({ watched }, id)) ?? []
   return shown.length > 0 && <Limits providers={shown} />
 }
+
+export const limitsSection: WorkStatusPart = { labelKey: 'chat.workStatus.section.usage', View: LimitsSection }
 
 /** While it is closed, only the provider of the chosen model is asked: its heading tells of that one. */
 function Limits({ providers }: { providers: readonly LimitProvider[] }) {

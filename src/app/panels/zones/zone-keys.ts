@@ -1,6 +1,6 @@
 import type { KeyboardEvent } from 'react'
 import { flushSync } from 'react-dom'
-import { askForFileFocus } from '../../../files/content/open-file-to-use'
+import { askForFileFocus } from '../../../kit/files/open-file-to-use'
 import { isFileTab } from '../../../shell/context-panel/context-panel-tabs'
 import type { ContextZone } from '../../../shell/context-panel/context-surfaces'
 import { getShortcutBinding } from '../../../shell/shortcuts/actions'

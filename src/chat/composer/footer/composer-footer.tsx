@@ -1,26 +1,19 @@
 import { memo } from 'react'
-import { useConfigStore } from '../../../config/config-store'
 import { useSendGateStore } from '../../../config/opencode/send-gate-store'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { useUIStore } from '../../../shell/ui-store'
-import { lateView } from '../../../ui/late-view'
 import { LinkButton } from '../../../ui/link-button'
 import { Spinner } from '../../../ui/spinner'
-import { useDictationStore } from '../../../voice/dictation-store'
-import { isDictationSupported } from '../../../voice/is-dictation-supported'
 import { ModelControls } from '../../../kit/pickers/model-controls'
 import type { ComposerSelection } from '../../../kit/pickers/use-session-selection'
 import type { Composer } from '../composer-types'
 import { takeBackMessage, useStartingMessage } from '../../outbox/outbox'
 import { AttachButton } from './attach-button'
+import { useFooterEntries } from './footer-entries'
 import { FocusModeToggle, ReadbackToggle } from './footer-toggles'
 import { PermissionModeButton } from './permission-mode-button'
 import { PhoneOptions } from './phone-options'
 import { ComposerSendControl } from './send-control'
-
-const DictationControl = lateView(
-  () => import('../../../voice/dictation-control').then((module) => module.ComposerDictationControl), { isInFirstPicture: true },
-)
 
 type ComposerFooterProps = {
   composer: Composer
@@ -32,9 +25,7 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
   const { target } = composer
   const isSide = target.side?.isActive ?? false
   const isMobile = useUIStore((state) => state.isMobile)
-  // Whoever changes the speech service in the middle of a sentence goes on speaking.
-  const isDictating = useDictationStore((dictations) => Object.keys(dictations).length > 0)
-  const canDictate = (useConfigStore((config) => config.dictationEnabled) || isDictating) && !isSide
+  const entered = useFooterEntries()
   const hint = <WaitingHint draftId={target.draftId} />
   const controls = (
     <div data-chat-input-footer="true" className="@container/footer flex shrink-0 items-center gap-0.5 px-2 pt-1.5 pb-2">
@@ -54,10 +45,7 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
           ? <ModelControls sessionId={target.identity.sessionId} selection={selection} agentSelectable={!isSide} />
           : <ModelControls />}
       </div>
-      {canDictate && (
-        // The button comes a moment after the others, which stay where they are.
-        <div className={isDictationSupported() ? 'min-w-7 pointer-coarse:min-w-8' : 'contents'}><DictationControl composer={composer} /></div>
-      )}
+      {entered.map((Entered, index) => <Entered key={index} composer={composer} />)}
       <ComposerSendControl composer={composer} />
     </div>
   )

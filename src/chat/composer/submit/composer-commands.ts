@@ -1,13 +1,12 @@
 import { useCommandsStore } from '../../../config/catalogues/commands-store'
 import { splitSlashInput } from '../../../lib/slash-input'
-import { isVSCodeWebView } from '../../../runtime/platform'
-import { useUIStore } from '../../../shell/ui-store'
+import { type EnteredCommand, findEnteredCommand } from '../../../shell/chat/composer-commands'
 import type { InputMode } from '../../sending/send-types'
 import type { ComposerTarget } from '../composer-types'
 
 // The commands that the composer carries out itself. All others are OpenCode's.
 
-const actions = ['undo', 'redo', 'timeline', 'compact', 'fork', 'handoff-review'] as const
+const actions = ['undo', 'redo', 'timeline', 'compact', 'fork'] as const
 
 /** Each stands for a prompt that shows and instructions that don't. */
 const magicPrompts = {
@@ -23,11 +22,10 @@ const magicPrompts = {
 } as const
 
 export type ActionCommand = { kind: 'action'; name: (typeof actions)[number]; argument: string }
+/** Of another room. */
+export type EnteredAction = { kind: 'action'; name: string; argument: string; entered: EnteredCommand }
 export type PromptCommand = { kind: 'prompt'; name: keyof typeof magicPrompts; argument: string }
-export type ComposerCommand = ActionCommand | PromptCommand | { kind: 'side-question'; argument: string }
-
-/** For what takes much of it: phones have none, nor has the column of an editor. */
-export const hasRoom = () => !useUIStore.getState().isMobile && !isVSCodeWebView()
+export type ComposerCommand = ActionCommand | EnteredAction | PromptCommand | { kind: 'side-question'; argument: string }
 
 /** Null for a text that goes out as it is. */
 export function parseComposerCommand(text: string, inputMode: InputMode, hasSession: boolean): ComposerCommand | null {
@@ -39,7 +37,8 @@ export function parseComposerCommand(text: string, inputMode: InputMode, hasSess
     return hasSession || name !== 'summary' ? { kind: 'prompt', name: name as PromptCommand['name'], argument } : null
   }
   if (name === 'btw') return hasSession ? { kind: 'side-question', argument } : null
-  if (name === 'handoff-review' && !hasRoom()) return null
+  const entered = argument ? undefined : findEnteredCommand(name)
+  if (entered) return { kind: 'action', name, argument, entered }
   const action = actions.find((known) => known === name)
   // "/undo the renaming" is a wish to the agent: the action would throw the words away.
   return action && (action === 'fork' || !argument) ? { kind: 'action', name: action, argument } : null

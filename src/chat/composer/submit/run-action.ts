@@ -4,7 +4,6 @@ import { normalizePath } from '../../../lib/paths'
 import { opencodeClient } from '../../../runtime/opencode/client'
 import { runtimeChangedError } from '../../../runtime/runtime-guard'
 import { awaitOpenCodeConnection } from '../../../sessions/sending/await-connection'
-import { requestReview } from '../../../review/agents/requested-review'
 import { toast } from '../../../ui/toast'
 import { postMessage } from '../../outbox/post-message'
 import { toSessionTarget } from '../../outbox/outbox'
@@ -13,9 +12,9 @@ import { handleSlashRedo, handleSlashUndo } from '../../sending/take-backs'
 import type { Composer } from '../composer-types'
 import { clearText, noContent } from '../content/composer-content'
 import { getComposerText, restoreComposerText } from '../content/composer-texts'
-import type { ActionCommand } from './composer-commands'
+import type { ActionCommand, EnteredAction } from './composer-commands'
 
-const failures: Record<Exclude<ActionCommand['name'], 'timeline' | 'handoff-review'>, TranslationKey> = {
+const failures: Record<Exclude<ActionCommand['name'], 'timeline'>, TranslationKey> = {
   undo: 'chat.chatInput.toast.undoFailed',
   redo: 'chat.chatInput.toast.redoFailed',
   compact: 'chat.chatInput.toast.compactFailed',
@@ -23,13 +22,14 @@ const failures: Record<Exclude<ActionCommand['name'], 'timeline' | 'handoff-revi
 }
 
 /** Attachments and quotes stay in the composer. The text comes back when the action fails. */
-export async function runAction(composer: Composer, { name, argument }: ActionCommand): Promise<void> {
+export async function runAction(composer: Composer, command: ActionCommand | EnteredAction): Promise<void> {
   const { sessionId, identity, directory } = composer.target
-  if (sessionId === null) return void toast.info(translateNow('chat.chatInput.toast.notBegun', { command: `/${name}` }))
+  if (sessionId === null) return void toast.info(translateNow('chat.chatInput.toast.notBegun', { command: `/${command.name}` }))
   const { text, mentions } = getComposerText(identity)
   clearText(identity)
+  if ('entered' in command) return void command.entered.run(sessionId)
+  const { name, argument } = command
   if (name === 'timeline') return composer.openTimeline()
-  if (name === 'handoff-review') return requestReview(sessionId)
   try {
     if (name === 'undo') await handleSlashUndo(sessionId)
     else if (name === 'redo') await handleSlashRedo(sessionId)

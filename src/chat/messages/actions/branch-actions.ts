@@ -6,7 +6,7 @@ import { forkFromMessage } from '../../sending/fork'
 import { showActionFailure } from '../../sending/send-failure'
 import { revertSessionToMessage } from '../../sending/undo-redo'
 import { CanRevertContext } from './can-revert'
-import type { MessageAction } from './message-action'
+import type { MessageAction } from '../../../shell/chat/message-actions'
 
 /** Answers whether it did; a failure is told to the user. */
 export async function revertToMessageAndReport(sessionId: string, messageId: string): Promise<boolean> {

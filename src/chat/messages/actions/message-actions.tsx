@@ -8,7 +8,7 @@ import { IconButton } from '../../../ui/icon-button'
 import { MobileOverlay } from '../../../ui/dialogs/mobile-overlay'
 import { toast } from '../../../ui/toast'
 import { useCopied } from '../../../ui/use-copied'
-import type { MessageAction } from './message-action'
+import type { MessageAction } from '../../../shell/chat/message-actions'
 
 /** For what shows only while its message is pointed at, touched or has the focus. The message has the class `group/message`. */
 export const shownOnHoverClasses =

@@ -7,7 +7,7 @@ import { setMessageContextPin } from '../../../sessions/metadata/message-context
 import { getDirectoryForSession } from '../../../sessions/directories/session-directory'
 import { readContextObligatoryMessages } from '../../../sync/messages/obligatory-messages'
 import { toast } from '../../../ui/toast'
-import type { MessageAction } from './message-action'
+import type { MessageAction } from '../../../shell/chat/message-actions'
 
 /** Null where messages can't be pinned. */
 export function useContextPinAction({ id, sessionID, role, time }: MessageRecord): MessageAction | null {

@@ -1,19 +1,17 @@
 import { useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { usePassOnAction } from '../../../review/agents/use-pass-on-action'
 import type { AssistantMessage } from '../../../runtime/opencode/records'
 import { isVSCodeWebView } from '../../../runtime/platform'
 import { useAppSurface } from '../../../sessions/chat-scope'
+import { EnteredActions, type MessageAction } from '../../../shell/chat/message-actions'
 import { useUIStore } from '../../../shell/ui-store'
 import { mergeClassNames } from '../../../ui/class-names'
 import { forkAfterMessage } from '../../sending/fork'
 import { useOpenChatDialog } from '../../tools/dialog/chat-dialog'
 import { copyMessageAsRichText, copyMessageLink } from '../actions/copy-message'
 import { exportMessageImage } from '../actions/export-message-image'
-import type { MessageAction } from '../actions/message-action'
 import { MessageActionRow, MessageActionSheet, shownOnHoverClasses } from '../actions/message-actions'
 import { useContextPinAction } from '../actions/use-context-pin-action'
-import { useReadAloudAction } from '../actions/use-read-aloud-action'
 import type { MessageError } from '../message-error'
 import { formatMessageTime } from '../../../i18n/message-time'
 import { useAlwaysShowActions } from '../use-always-show-actions'
@@ -34,6 +32,16 @@ type AnswerFooterProps = {
 
 /** Closes a turn: what can be done with its answer, and the facts about it. Under older turns it waits to be pointed at. */
 export function AnswerFooter(props: AnswerFooterProps) {
+  return (
+    <EnteredActions message={props.info} text={props.answerText}>
+      {(entered) => <Footer {...props} entered={entered} />}
+    </EnteredActions>
+  )
+}
+
+type FooterProps = AnswerFooterProps & { entered: readonly MessageAction[] }
+
+function Footer(props: FooterProps) {
   const { info, isLatestTurn = true, userMessageCreatedAt, assistantVariant } = props
   const alwaysShowActions = useAlwaysShowActions()
   const time = formatMessageTime(info.time.completed ?? info.time.created, useUIStore((state) => state.timeFormatPreference))
@@ -49,14 +57,12 @@ export function AnswerFooter(props: AnswerFooterProps) {
   )
 }
 
-function useAnswerActions(props: AnswerFooterProps): MessageAction[] {
-  const { info, answerText, error, getRow, earlierAssistantText } = props
+function useAnswerActions(props: FooterProps): MessageAction[] {
+  const { info, answerText, error, getRow, earlierAssistantText, entered } = props
   const { t } = useI18n()
   const surface = useAppSurface()
   const openDialog = useOpenChatDialog()
   const pin = useContextPinAction(info)
-  const passOn = usePassOnAction(info, answerText)
-  const readAloud = useReadAloudAction(info, answerText)
   const [isSaving, setSaving] = useState(false)
   const { id, sessionID } = info
   // What a stopped answer had said is worth more than the note that it was stopped.
@@ -100,7 +106,6 @@ function useAnswerActions(props: AnswerFooterProps): MessageAction[] {
       onSelect: saveImage,
     },
     answerText && pin,
-    passOn,
     surface === 'main' && {
       id: 'fork-from-here',
       label: t('chat.messageBody.actions.fork'),
@@ -108,7 +113,7 @@ function useAnswerActions(props: AnswerFooterProps): MessageAction[] {
       onPointerRow: true,
       onSelect: () => void forkAfterMessage(sessionID, id),
     },
-    surface !== 'mini-chat' && answerText && readAloud,
+    ...entered,
     surface === 'main' && {
       id: 'fork',
       label: t('chat.messageBody.actions.startNewSession'),

@@ -1,9 +1,9 @@
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { MessageRecord, PartRecord } from '../../../runtime/opencode/records'
+import { EnteredActions, type MessageAction } from '../../../shell/chat/message-actions'
 import { useUIStore } from '../../../shell/ui-store'
 import { copyText } from '../../../ui/copy-text'
 import { useBranchActions } from '../actions/branch-actions'
-import type { MessageAction } from '../actions/message-action'
 import { MessageActionRow, MessageActionSheet, shownOnHoverClasses } from '../actions/message-actions'
 import { useContextPinAction } from '../actions/use-context-pin-action'
 import { formatMessageTime } from '../../../i18n/message-time'
@@ -12,13 +12,17 @@ import { extractPartsText } from './parts-text'
 
 /** The row below a prompt. */
 export function UserMessageActions({ info, parts }: { info: MessageRecord; parts: readonly PartRecord[] }) {
+  const text = extractPartsText(parts)
+  return <EnteredActions message={info} text={text}>{(entered) => <Actions {...{ info, text, entered }} />}</EnteredActions>
+}
+
+function Actions({ info, text, entered }: { info: MessageRecord; text: string; entered: readonly MessageAction[] }) {
   const { t } = useI18n()
   const alwaysShowActions = useAlwaysShowActions()
   const timeFormat = useUIStore((state) => state.timeFormatPreference)
   const pin = useContextPinAction(info)
   const branchActions = useBranchActions(info)
   const time = info.time.created > 0 ? formatMessageTime(info.time.created, timeFormat) : ''
-  const text = extractPartsText(parts)
 
   const copy: MessageAction = {
     id: 'copy',
@@ -28,7 +32,7 @@ export function UserMessageActions({ info, parts }: { info: MessageRecord; parts
     onPointerRow: true,
     onSelect: () => copyText(text),
   }
-  const actions = [text && copy, text && pin, ...branchActions].filter((action) => !!action)
+  const actions = [text && copy, text && pin, ...entered, ...branchActions].filter((action) => !!action)
 
   if (alwaysShowActions) return <div data-message-actions="true" className="-me-3.5"><MessageActionSheet actions={actions} heading={time} /></div>
   return (

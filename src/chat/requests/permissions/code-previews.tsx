@@ -4,7 +4,7 @@ import { revealHiddenCharacters } from '../../../lib/hidden-characters'
 import { getLanguageForPath } from '../../../lib/languages'
 import { mergeClassNames } from '../../../ui/class-names'
 import { type DiffLine, parseUnifiedDiffHunks } from '../../../kit/diffs/diff-hunks'
-import { useHighlightedLines, useSyntaxColors } from '../../tools/highlighted-line'
+import { useHighlightedLines, useSyntaxColors } from '../../../kit/diffs/highlighted-line'
 
 type Section = { title: string; lines: (Omit<DiffLine, 'lineNumber'> & { lineNumber?: number })[] }
 

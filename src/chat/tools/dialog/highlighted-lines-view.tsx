@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
-import { GradualRows } from '../gradual-rows'
-import { HighlightedLine, LineNumber, useHighlightedLines, useSyntaxColors } from '../highlighted-line'
+import { GradualRows } from '../../../kit/diffs/gradual-rows'
+import { HighlightedLine, LineNumber, useHighlightedLines, useSyntaxColors } from '../../../kit/diffs/highlighted-line'
 import type { ReadOutputLine } from '../outputs/output-parsers'
 
 /** Lines of a file with their numbers. */

@@ -2,7 +2,7 @@ import { type ReactNode, useState } from 'react'
 import { isRecord } from '../../../lib/is-record'
 import { firstText } from '../../../runtime/opencode/tool-calls/tool-call-readers'
 import { Icon } from '../../../ui/icons/icon'
-import { GradualRows } from '../gradual-rows'
+import { GradualRows } from '../../../kit/diffs/gradual-rows'
 import { humanizeToolName } from '../tool-registry'
 import { isWebAddress, WebLink } from './web-link'
 

@@ -4,7 +4,7 @@ import { resolvePath } from '../../../lib/paths'
 import { runtimeFetch } from '../../../runtime/request'
 import { captureRuntime } from '../../../runtime/runtime-guard'
 import { onGitRefreshHint } from '../../../sync/events/git-refresh'
-import { accessTo } from '../../content/files-api'
+import { accessTo } from '../../../kit/files/files-api'
 import { applyPictureColorScheme, type ColorScheme } from './picture-color-scheme'
 
 /** In bytes. */

@@ -4,8 +4,8 @@ import { Decoration, type DecorationSet, EditorView, WidgetType } from '@codemir
 import type { TranslationKey } from '../../../i18n/translate'
 import { translateNow } from '../../../i18n/translate-now'
 import { focusForKeys } from '../../../ui/finger-at-work'
-import type { Clash } from '../../content/merge-texts'
-import type { Decision, OpenFile } from '../../content/open-file'
+import type { Clash } from '../../../kit/files/merge-texts'
+import type { Decision, OpenFile } from '../../../kit/files/open-file'
 import { createChoiceRow } from './choice-row'
 
 // Lines that were changed here and on the disk: the others' above the user's own, until one of them is chosen.

@@ -2,7 +2,7 @@ import { historyField } from '@codemirror/commands'
 import { EditorSelection, type Extension, type StateEffect } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
 import { textOf } from '../../../lib/editor-text'
-import { onWorkspacePathMoved, remapMovedPath } from '../../tabs/workspace-path-moves'
+import { onWorkspacePathMoved, remapMovedPath } from '../../../kit/files/tabs/workspace-path-moves'
 
 // Where the user was in files whose editors are gone.
 

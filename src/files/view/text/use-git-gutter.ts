@@ -6,8 +6,8 @@ import { isPathWithin, parentDirectory } from '../../../lib/paths'
 import { captureRuntime } from '../../../runtime/runtime-guard'
 import { readRepository } from '../../../sessions/worktrees/read-repository'
 import { onGitRefreshHint } from '../../../sync/events/git-refresh'
-import { getFileDraft } from '../../content/drafts-store'
-import type { OpenFile } from '../../content/open-file'
+import { getFileDraft } from '../../../kit/files/drafts-store'
+import type { OpenFile } from '../../../kit/files/open-file'
 import { readGitLineMarks, showGitLineMarks } from './git-gutter'
 
 /** Keeps the marks in the margin as git sees the file on the disk. */

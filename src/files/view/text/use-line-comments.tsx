@@ -10,7 +10,7 @@ import { useCommentTarget, useInlineCommentController } from '../../../review/co
 import { PlacedComment } from '../../../review/comments/placed-comment'
 import { useShownCommentStore } from '../../../sessions/drafts/shown-comment-store'
 import { useUIStore } from '../../../shell/ui-store'
-import type { OpenFile } from '../../content/open-file'
+import type { OpenFile } from '../../../kit/files/open-file'
 import { lineNumberDrag } from '../../editor/line-number-drag'
 import { selectedLines } from './selected-lines'
 import { offsetOfPlace, showPlace } from './show-place'

@@ -1,7 +1,7 @@
 import type { AccountRef } from '../../../contract/source-control'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { RetryNote } from '../../../kit/settings/retry-note'
-import { accountLabel, hostNameOf, useHostAccounts, type ListedAccount } from '../../../source-control/accounts-store'
+import { accountLabel, hostNameOf, useHostAccounts, type ListedAccount } from '../../../accounts/accounts-store'
 import { LinkButton } from '../../../ui/link-button'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../../ui/popups/select'
 

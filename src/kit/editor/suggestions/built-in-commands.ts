@@ -1,20 +1,12 @@
-import type { TranslationKey } from '../../../i18n/translate'
+import { type ComposerCommand, listEnteredCommands } from '../../../shell/chat/composer-commands'
 
-export type BuiltInCommand = {
-  name: string
-  descriptionKey: TranslationKey
-  /** Also offered before the first message. */
-  worksInDraft?: true
-  /** It takes no words: choosing it is enough. */
-  runsAtOnce?: true
-  /** What it opens has no place on a phone or in the column of an editor. */
-  needsRoom?: true
+type OwnCommand = ComposerCommand & {
   /** OpenCode's own; the others are Morvalen's. */
   isBuiltIn?: true
 }
 
-/** The commands that the composer answers itself, in the order of the list. */
-export const builtInCommands: readonly BuiltInCommand[] = [
+/** In the order of the list. */
+const chatCommands: readonly OwnCommand[] = [
   { name: 'init', descriptionKey: 'chat.commandAutocomplete.command.initDescription', isBuiltIn: true },
   { name: 'undo', descriptionKey: 'chat.commandAutocomplete.command.undoDescription', isBuiltIn: true, runsAtOnce: true },
   { name: 'redo', descriptionKey: 'chat.commandAutocomplete.command.redoDescription', isBuiltIn: true, runsAtOnce: true },
@@ -22,7 +14,6 @@ export const builtInCommands: readonly BuiltInCommand[] = [
   { name: 'compact', descriptionKey: 'chat.commandAutocomplete.command.compactDescription', isBuiltIn: true, runsAtOnce: true },
   { name: 'btw', descriptionKey: 'chat.commandAutocomplete.command.btwDescription' },
   { name: 'fork', descriptionKey: 'chat.commandAutocomplete.command.forkDescription' },
-  { name: 'handoff-review', descriptionKey: 'chat.commandAutocomplete.command.handoffReviewDescription', runsAtOnce: true, needsRoom: true },
   { name: 'summary', descriptionKey: 'chat.commandAutocomplete.command.summaryDescription' },
   { name: 'workspace-review', descriptionKey: 'chat.commandAutocomplete.command.workspaceReviewDescription', worksInDraft: true },
   { name: 'plan-feature', descriptionKey: 'chat.commandAutocomplete.command.featurePlanDescription', worksInDraft: true },
@@ -31,3 +22,8 @@ export const builtInCommands: readonly BuiltInCommand[] = [
   { name: 'weigh', descriptionKey: 'chat.commandAutocomplete.command.weighDescription', worksInDraft: true },
   { name: 'explore', descriptionKey: 'chat.commandAutocomplete.command.exploreDescription', worksInDraft: true },
 ]
+
+/** The commands that the composer answers itself. */
+export function listOwnCommands(): OwnCommand[] {
+  return [...chatCommands, ...listEnteredCommands()]
+}

@@ -3,8 +3,8 @@ import type { Translate } from '../../../i18n/translate'
 import { definedOnly } from '../../../runtime/opencode/defined-only'
 import { fuzzyFilter } from '../../../ui/fuzzy'
 import type { IconName } from '../../../ui/icons/icon'
-import { hasRoom } from '../../../chat/composer/submit/composer-commands'
-import { builtInCommands } from './built-in-commands'
+import { hasRoomFor } from '../../../shell/chat/composer-commands'
+import { listOwnCommands } from './built-in-commands'
 
 export type CommandSuggestion = {
   id: string
@@ -22,11 +22,12 @@ export function listCommandSuggestions(
   chat: 'session' | 'draft' | 'side' | 'none',
   t: Translate,
 ): CommandSuggestion[] {
-  const offered = builtInCommands.filter(({ worksInDraft, needsRoom }) => {
-    return needsRoom ? chat === 'session' && hasRoom() : chat === 'session' || (chat === 'draft' && worksInDraft)
+  const own = listOwnCommands()
+  const offered = own.filter((command) => {
+    return hasRoomFor(command) && (chat === 'session' || (chat === 'draft' && command.worksInDraft))
   })
   // On the side they would be about the session behind it.
-  const served = chat === 'side' ? commands.filter(({ name }) => !builtInCommands.some((builtIn) => builtIn.name === name)) : commands
+  const served = chat === 'side' ? commands.filter(({ name }) => !own.some((command) => command.name === name)) : commands
   return mergeCommandLists(
     offered.map(({ name, descriptionKey, isBuiltIn = false }) => {
       return { id: `morvalen:${name}`, name, source: 'morvalen', description: t(descriptionKey), isBuiltIn }

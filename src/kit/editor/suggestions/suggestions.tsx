@@ -1,5 +1,5 @@
 import type { CSSProperties, Ref } from 'react'
-import { builtInCommands } from './built-in-commands'
+import { listOwnCommands } from './built-in-commands'
 import { CommandAutocomplete } from './command-autocomplete'
 import { FileMentionAutocomplete } from './file-mention-autocomplete'
 import { mentionPathOf } from './mention-results'
@@ -32,7 +32,7 @@ export function Suggestions({ trigger, isSide, onComplete, onMentionFile, onRunC
           isSide={isSide}
           onCommandSelect={({ name }, completes) => {
             onComplete(`/${name}`)
-            if (!completes && builtInCommands.some((command) => command.name === name && command.runsAtOnce)) onRunCommand()
+            if (!completes && listOwnCommands().some((command) => command.name === name && command.runsAtOnce)) onRunCommand()
           }}
         />
       )

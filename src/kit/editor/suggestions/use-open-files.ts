@@ -1,5 +1,5 @@
 import { useEffect, useMemo } from 'react'
-import { useFilesViewTabsStore } from '../../../files/tabs/files-view-tabs-store'
+import { useFilesViewTabsStore } from '../../files/tabs/files-view-tabs-store'
 import { isPathWithin, normalizePath, pathBaseName, relativePath } from '../../../lib/paths'
 import { getRuntimeApis } from '../../../runtime/apis'
 import { isFileSystemError } from '../../../runtime/files/files-api'

@@ -1,29 +1,21 @@
 import { useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { DiffCountsText } from '../../kit/diffs/diff-counts'
-import type { ChangedFile, ChangedLines, GitStatus } from '../../contract/git'
+import type { ChangedFile } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
-import { DiffScrollerProvider } from '../../review/diff/diff-scroller'
-import { useDiffTexts } from '../../review/diff/diff-texts'
-import { RepositoryFileDiff } from '../../review/files/file-diff'
+import { DiffScrollerProvider } from '../diff/diff-scroller'
+import { useDiffTexts } from '../diff/diff-texts'
+import { RepositoryFileDiff } from './file-diff'
 import { useChatDirectory } from '../../sessions/directories/chat-directory'
 import { Checkbox } from '../../ui/checkbox'
 import { Dialog, DialogContent, DialogTitle } from '../../ui/dialogs/dialog'
 import { IconButton } from '../../ui/icon-button'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { FileNameAndFolder } from '../../ui/text/file-name-and-folder'
-import { editChangedFile, markResolved } from '../changes/change-files'
-import { groupChanges, type ViewedFile } from '../changes/changes-rows'
-import { describeFileStatus } from '../changes/file-status'
-import { moveIndexPaths } from '../changes/index-queue'
-
-type FileDiffDialogProps = {
-  directory: string
-  status: GitStatus
-  changedLines: ChangedLines | undefined
-  viewed: ViewedFile
-  onView: (viewed: ViewedFile) => void
-  onClose: () => void
-}
+import { editChangedFile, markResolved } from '../../git/changes/change-files'
+import type { FileDiffDialogProps } from '../../git/view/file-diff-dialogs'
+import { groupChanges, type ViewedFile } from '../../git/changes/changes-rows'
+import { describeFileStatus } from '../../git/changes/file-status'
+import { moveIndexPaths } from '../../git/changes/index-queue'
 
 /** The change of one file. The arrow keys to the sides go through the whole list. */
 export function FileDiffDialog({ directory, status, changedLines, viewed, onView, onClose }: FileDiffDialogProps) {

@@ -6,7 +6,7 @@ import { changeRecords, readRecords } from '../../runtime/draft-database'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { registerPageHideFlush } from '../../runtime/storage'
 import { readText, removeText, writeText } from '../../sessions/browser-storage'
-import { onWorkspacePathMoved, remapMovedPath } from '../tabs/workspace-path-moves'
+import { onWorkspacePathMoved, remapMovedPath } from './tabs/workspace-path-moves'
 import type { TextForm } from './text-form'
 
 // What was typed into files and not saved. It lives here and not in an editor, by server and path, and outlives the page: there is a

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { beginWorkspacePathMove } from '../tabs/workspace-path-moves'
+import { beginWorkspacePathMove } from './tabs/workspace-path-moves'
 import { dropFileDraft, getFileDraft, setFileDraft } from './drafts-store'
 import { getFilesApi } from './files-api'
 import { saveFileDraft } from './save-draft'

@@ -1,4 +1,4 @@
-import { isPathWithin, parentDirectory } from '../../lib/paths'
+import { isPathWithin, parentDirectory } from '../../../lib/paths'
 import { useFilesViewTabsStore } from './files-view-tabs-store'
 
 /** The tree of the workspace then has a row for the file or folder. */

@@ -14,11 +14,11 @@ import { Icon } from '../../ui/icons/icon'
 import { LoadFailure } from '../../ui/load-failure'
 import { Placeholder } from '../../ui/placeholder'
 import { Spinner } from '../../ui/spinner'
-import { useGitStore } from '../state/git-store'
-import { refreshGitState } from '../state/read-branch'
-import { useProjectWorktrees } from './use-project-worktrees'
-import { useWorktreeRemoving } from './worktree-removals'
-import { useWorktreeBootstrapPending } from './worktree-setup'
+import { useGitStore } from '../../git/state/git-store'
+import { refreshGitState } from '../../git/state/read-branch'
+import { useProjectWorktrees } from '../../git/worktrees/use-project-worktrees'
+import { useWorktreeRemoving } from '../../git/worktrees/worktree-removals'
+import { useWorktreeBootstrapPending } from '../../git/worktrees/worktree-setup'
 
 const leave = () => useUIStore.getState().setWorktreesPageProjectId(null)
 
@@ -94,7 +94,7 @@ function WorktreeRow({ worktree }: { worktree: WorktreeRecord }) {
   }, [])
   const isBusy = state === 'removing' || state === 'pending'
   const remove = async () => {
-    const { askToRemoveWorktree } = await import('../../sidebar/dialogs/worktree-removal')
+    const { askToRemoveWorktree } = await import('../dialogs/worktree-removal')
     askToRemoveWorktree(worktree)
   }
   return (

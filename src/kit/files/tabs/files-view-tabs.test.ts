@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createTestBrowser } from '../../shell/test-browser'
+import { createTestBrowser } from '../../../shell/test-browser'
 
 const storageName = 'files-view-tabs-store'
 const browser = createTestBrowser()

@@ -1,11 +1,11 @@
 import { z } from 'zod'
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
-import { isRecord } from '../../lib/is-record'
-import { isPathWithin, normalizePath, pathComparisonKey } from '../../lib/paths'
-import { getRuntimeKey } from '../../runtime/endpoint'
-import { registerRuntimeReset } from '../../runtime/switch-reset'
-import { changedEntries, createWindowStorage, type Join } from '../../shell/window-storage'
+import { isRecord } from '../../../lib/is-record'
+import { isPathWithin, normalizePath, pathComparisonKey } from '../../../lib/paths'
+import { getRuntimeKey } from '../../../runtime/endpoint'
+import { registerRuntimeReset } from '../../../runtime/switch-reset'
+import { changedEntries, createWindowStorage, type Join } from '../../../shell/window-storage'
 import { onWorkspacePathMoved, remapMovedPath } from './workspace-path-moves'
 
 // Which files and folders are open in each workspace, for every server. Beside the chat the tabs of the context panel lead, and this

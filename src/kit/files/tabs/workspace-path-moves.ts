@@ -1,5 +1,5 @@
-import { isPathWithin, normalizePath } from '../../lib/paths'
-import { getRuntimeKey } from '../../runtime/endpoint'
+import { isPathWithin, normalizePath } from '../../../lib/paths'
+import { getRuntimeKey } from '../../../runtime/endpoint'
 
 // Whoever moves a file or folder announces it here, so that all that is kept by path can follow. Whoever deletes one begins a move
 // that leads nowhere.

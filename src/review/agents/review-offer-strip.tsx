@@ -1,13 +1,14 @@
 import { useI18n } from '../../i18n/i18n-provider'
-import { requestReview } from '../../review/agents/requested-review'
-import { showWalkthroughOf } from '../../review/walkthrough/walkthrough-choices-store'
 import { isVSCodeWebView } from '../../runtime/platform'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { useSessionIdle } from '../../sessions/metadata/session-assist'
 import { isSessionReviewOfferable } from '../../sessions/metadata/session-work'
 import { useUIStore } from '../../shell/ui-store'
 import { useSessionRecordSelector } from '../../sync/sync-hooks'
-import { StripButton, type StripProps, StripRow } from '../../kit/panels/strip-parts'
+import { StripButton, StripRow } from '../../kit/panels/strip-parts'
+import type { StripProps } from '../../shell/chat/session-strips'
+import { showWalkthroughOf } from '../walkthrough/walkthrough-choices-store'
+import { requestReview } from './requested-review'
 
 const selectOffer = (session: SessionRecord | undefined) => {
   return session !== undefined && !session.revert?.messageID && isSessionReviewOfferable(session)

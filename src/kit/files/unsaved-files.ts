@@ -1,7 +1,7 @@
 import { registerContextFilesRoom } from '../../shell/context-panel/context-panel-rooms'
 import { useUIStore } from '../../shell/ui-store'
 import { createQuestion } from '../../ui/dialogs/question'
-import { useFilesViewTabsStore } from '../tabs/files-view-tabs-store'
+import { useFilesViewTabsStore } from './tabs/files-view-tabs-store'
 import { dropFileDraft, getFileDraft } from './drafts-store'
 import { saveFileDraft, type SaveOutcome } from './save-draft'
 

@@ -3,9 +3,9 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { getLanguageForPath } from '../../lib/languages'
 import { GradualRows } from './gradual-rows'
 import { HighlightedLine, LineNumber, useHighlightedLines, useSyntaxColors } from './highlighted-line'
-import type { DiffLayout } from '../../kit/diffs/diff-layout'
-import { buildDiffRows, type DiffCell, pairDiffRows, type SplitRow, type UnifiedRow } from '../../kit/diffs/diff-rows'
-import { readPatchPath } from '../../kit/diffs/patch-text'
+import type { DiffLayout } from './diff-layout'
+import { buildDiffRows, type DiffCell, pairDiffRows, type SplitRow, type UnifiedRow } from './diff-rows'
+import { readPatchPath } from './patch-text'
 
 export type DiffProps = {
   diff: string

@@ -1,0 +1,19 @@
+import type { ComponentType } from 'react'
+import type { TranslationKey } from '../../i18n/translate'
+import { lateEntries } from '../../ui/late-entries'
+
+/** What the panel beside the chat is about. */
+export type WorkStatusScope = {
+  /** Null for the draft of a new session. */
+  sessionId: string | null
+  /** The folder that the session works in. */
+  directory: string
+}
+
+export type WorkStatusPart = { labelKey: TranslationKey; View: ComponentType<WorkStatusScope> }
+
+/** Whole sections of the panel, by their names in work-status-sections.ts. */
+export const workStatusParts = lateEntries<WorkStatusPart>()
+
+/** Rows in the section about the session, below what the agent does. */
+export const sessionStatusRows = lateEntries<ComponentType<WorkStatusScope>>()
