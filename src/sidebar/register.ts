@@ -3,11 +3,13 @@ import { useSessionUiStore } from '../sessions/session-ui-store'
 import { findWorktreeOf } from '../sessions/worktrees/find-worktree'
 import { registerHeader, registerLayoutDialog, registerSidebar } from '../shell/layout-views'
 import { enterPaletteCommands } from '../shell/palette-commands'
+import { sessionMenuItems } from '../shell/session-menu'
 import { registerBackgroundWork, registerWindowDialog } from '../shell/window-parts'
 import { OldSessions } from './old-sessions'
 
 // What the sidebar and the header add to the main window.
 
+sessionMenuItems.enter('export', () => import('./rows/menus/export-menu-item').then((module) => module.ExportMenuItem))
 registerSidebar({ load: () => import('./session-sidebar').then((module) => module.WindowSidebar) })
 registerLayoutDialog({
   isOpen: (state) => state.isMobile && state.isSessionSwitcherOpen,

@@ -1,13 +1,15 @@
 import { useGitStore } from '../../git/state/git-store'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { isVSCodeWebView } from '../../runtime/platform'
+import { EnteredMenuItems } from '../../shell/session-menu'
+import { MenuAction } from '../../kit/rows/menu-action'
 import { isInChatDirectory } from '../../sessions/directories/chat-directories'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { isArchived } from '../../sessions/lists/session-lists'
 import { resolveSessionDirectory } from '../../sessions/lists/session-records'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { DropdownMenuSeparator } from '../../ui/popups/dropdown-menu'
-import { ExportMenuItem, MenuAction, NamingMenuItems, RemovalMenuItems, useMoveObstacle } from '../rows/menus/menu-items'
+import { NamingMenuItems, RemovalMenuItems, useMoveObstacle } from '../rows/menus/menu-items'
 import { WorktreeSubmenu } from '../rows/menus/worktree-submenu'
 import type { FindFocus } from '../../ui/row-focus'
 import { showSession } from '../rows/session-actions'
@@ -30,7 +32,7 @@ export function SessionTabMenuItems({ session, commands, findFocus, hasOtherTabs
       <DropdownMenuSeparator />
       {isActive && (
         <>
-          <ExportMenuItem session={session} findFocus={findFocus} />
+          <EnteredMenuItems session={session} findFocus={findFocus} />
           {!session.parentID && !isArchived(session) && !isVSCodeWebView() && <MoveMenuItem session={session} commands={commands} />}
           <DropdownMenuSeparator />
         </>

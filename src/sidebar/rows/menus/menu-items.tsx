@@ -1,64 +1,23 @@
-import type { ComponentProps, ReactElement } from 'react'
 import { useWorktreeRemoving } from '../../../git/worktrees/worktree-removals'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { TranslationKey } from '../../../i18n/translate'
 import type { SessionRecord } from '../../../runtime/opencode/records'
+import { MenuAction, MenuItemHint } from '../../../kit/rows/menu-action'
 import { isArchived } from '../../../sessions/lists/session-lists'
 import { resolveSessionDirectory } from '../../../sessions/lists/session-records'
 import { useAiRenameAction } from '../../../sessions/operations/session-title'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import { findWorktreeOf } from '../../../sessions/worktrees/find-worktree'
+import type { SessionMenuItemProps } from '../../../shell/session-menu'
 import { useSessionBusy } from '../../../sync/sync-hooks'
-import { Icon, type IconName } from '../../../ui/icons/icon'
+import { Icon } from '../../../ui/icons/icon'
 import { DropdownMenuItem } from '../../../ui/popups/dropdown-menu'
-import { Tooltip, TooltipContent, TooltipTrigger } from '../../../ui/popups/tooltip'
 import { Spinner } from '../../../ui/spinner'
-import { requestSessionExport, requestSessionRemoval } from '../../dialogs/session-questions'
+import { requestSessionRemoval } from '../../dialogs/session-questions'
 import { useSessionMoving } from '../moving/move-session-tree'
-import type { FindFocus } from '../../../ui/row-focus'
 import { copySessionId, restoreSession } from '../session-actions'
 
 // The items that the menus of rows and tabs have in common.
-
-const hintDelay = 700
-
-/** Explains an item to whoever rests the pointer on it, also a disabled one. Going through the menu with keys opens no hint. */
-export function MenuItemHint({ hint, children }: { hint: string | undefined; children: ReactElement }) {
-  const { direction } = useI18n()
-  return (
-    <Tooltip
-      disabled={!hint}
-      disableHoverablePopup
-      delayDuration={hintDelay}
-      onOpenChange={(isOpen, details) => isOpen && details.reason === 'trigger-focus' && details.cancel()}
-    >
-      <TooltipTrigger render={<div role="none" />}>{children}</TooltipTrigger>
-      <TooltipContent side={direction === 'rtl' ? 'left' : 'right'} sideOffset={4} className="max-w-64">
-        {hint}
-      </TooltipContent>
-    </Tooltip>
-  )
-}
-
-type MenuActionProps = Omit<ComponentProps<typeof DropdownMenuItem>, 'label'> & {
-  icon: IconName
-  label: TranslationKey
-  hint: TranslationKey
-}
-
-export function MenuAction({ icon, label, hint, ...props }: MenuActionProps) {
-  const { t } = useI18n()
-  return (
-    <MenuItemHint hint={t(hint)}>
-      <DropdownMenuItem {...props}>
-        <Icon name={icon} />
-        {t(label)}
-      </DropdownMenuItem>
-    </MenuItemHint>
-  )
-}
-
-type SessionItemProps = { session: SessionRecord; findFocus: FindFocus }
 
 export function NamingMenuItems({ session, onRename }: { session: SessionRecord; onRename(): void }) {
   return (
@@ -94,17 +53,6 @@ function AiRenameMenuItem({ session }: { session: SessionRecord }) {
   )
 }
 
-export function ExportMenuItem({ session, findFocus }: SessionItemProps) {
-  return (
-    <MenuAction
-      icon="download"
-      label="sessions.sidebar.session.menu.exportMarkdown"
-      hint="sessions.sidebar.session.menuHint.exportMarkdown"
-      onSelect={() => requestSessionExport(session, findFocus)}
-    />
-  )
-}
-
 /** Why the session can't be moved now; nothing when it can. */
 export function useMoveObstacle(sessionId: string): TranslationKey | undefined {
   const isMoving = useSessionMoving(sessionId)
@@ -113,7 +61,7 @@ export function useMoveObstacle(sessionId: string): TranslationKey | undefined {
   return isBusy ? 'sessions.sidebar.session.moveToWorktree.tooltipBusy' : undefined
 }
 
-export function RemovalMenuItems({ session, findFocus }: SessionItemProps) {
+export function RemovalMenuItems({ session, findFocus }: SessionMenuItemProps) {
   return (
     <>
       <ArchiveRestoreMenuItem session={session} findFocus={findFocus} />
@@ -150,7 +98,7 @@ function WorktreeRemovalMenuItem({ session }: { session: SessionRecord }) {
   )
 }
 
-function ArchiveRestoreMenuItem({ session, findFocus }: SessionItemProps) {
+function ArchiveRestoreMenuItem({ session, findFocus }: SessionMenuItemProps) {
   if (!isArchived(session)) {
     return (
       <MenuAction

@@ -2,6 +2,7 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { getRuntimeApis } from '../../../runtime/apis'
 import type { SessionRecord } from '../../../runtime/opencode/records'
 import { isSessionInWork } from '../../../sessions/metadata/session-work'
+import { loadSessionMenu } from '../../../shell/session-menu'
 import { mergeClassNames } from '../../../ui/class-names'
 import { IconButton } from '../../../ui/icon-button'
 import { lateModule, useLateModule } from '../../../ui/late-module'
@@ -17,7 +18,7 @@ import { ActionMenu, ownEvents } from '../../../kit/rows/action-menu'
 
 type RowActionsProps = { row: SessionRow; menuPlace: MenuPlace | null; onRename(): void; findFocus: FindFocus }
 
-const lateItems = lateModule(() => import('./row-menu-items'))
+const lateItems = lateModule(() => loadSessionMenu(import('./row-menu-items')))
 
 /** The buttons at the end of a row. */
 export function RowActions({ row, menuPlace, onRename, findFocus }: RowActionsProps) {

@@ -1,6 +1,8 @@
 import { useGitStore } from '../../../git/state/git-store'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { isVSCodeWebView } from '../../../runtime/platform'
+import { EnteredMenuItems } from '../../../shell/session-menu'
+import { MenuAction } from '../../../kit/rows/menu-action'
 import { isInChatDirectory } from '../../../sessions/directories/chat-directories'
 import { isUnpinnableSession } from '../../../sessions/lists/pinned-sessions-store'
 import { isSessionInWork } from '../../../sessions/metadata/session-work'
@@ -12,7 +14,7 @@ import { directoryOfRow, useWorkTracking } from '../row-facts'
 import type { FindFocus } from '../../../ui/row-focus'
 import { canOpenInSidePanel, openInSidePanel, togglePin, toggleWorkState } from '../session-actions'
 import { FolderMenuItems } from './folder-menu-items'
-import { ExportMenuItem, MenuAction, NamingMenuItems, RemovalMenuItems } from './menu-items'
+import { NamingMenuItems, RemovalMenuItems } from './menu-items'
 import { WorktreeSubmenu } from './worktree-submenu'
 
 type RowMenuItemsProps = { row: SessionRow; findFocus: FindFocus; onRename(): void }
@@ -44,7 +46,7 @@ export function RowMenuItems({ row, findFocus, onRename }: RowMenuItemsProps) {
           onSelect={() => void toggleWorkState(session, directory)}
         />
       )}
-      <ExportMenuItem session={session} findFocus={findFocus} />
+      <EnteredMenuItems session={session} findFocus={findFocus} />
       <DropdownMenuSeparator className="[&+&]:hidden" />
       {directory && canMove && (
         <WorktreeSubmenu session={session} directory={directory} projectId={row.projectId} worktree={row.node.worktree} />

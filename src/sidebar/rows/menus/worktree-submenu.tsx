@@ -2,6 +2,7 @@ import { useRef, useState } from 'react'
 import { worktreeDisplayName } from '../../../git/worktrees/worktree-names'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { SessionRecord } from '../../../runtime/opencode/records'
+import { MenuItemHint } from '../../../kit/rows/menu-action'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import type { WorktreeMetadata } from '../../../sessions/worktrees/worktree-records'
 import { Icon } from '../../../ui/icons/icon'
@@ -11,7 +12,7 @@ import {
 import type { WorktreeTarget } from '../../model/worktree-targets'
 import { loadSessionWorktreeTargets } from '../../worktree-topology'
 import { startSessionTreeMove } from '../moving/start-session-move'
-import { MenuItemHint, useMoveObstacle } from './menu-items'
+import { useMoveObstacle } from './menu-items'
 
 type WorktreeSubmenuProps = { session: SessionRecord; directory: string; projectId?: string | null; worktree?: WorktreeMetadata | null }
 
