@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { normalizePath, runnerImport } from 'vite'
 import { readIconMarkup } from './icon-markup.mjs'
@@ -7,15 +7,38 @@ import { firstScreenRoots, idOf } from './start-chunks.mjs'
 // The English texts and the icons are one table each, of which the first screen needs less than half. In the built program the
 // tables begin with the entries that the first screen's files name. The others come in a file of their own, which every other
 // file that names one of them is made to import: so no view is ever drawn without its texts.
+// The other languages are split alike, but as plain lists in the order of the English keys, which are as long as the texts. Their
+// second parts are fetched with whatever comes after the first screen (src/ui/late-module.ts).
 
 const textsId = idOf('i18n/en.ts')
 const iconsId = 'virtual:icon-markup'
 const restId = idOf('ui/other-texts-and-icons.ts')
+/** `de.ts`, `pt-BR.ts` */
+const languageFiles = readdirSync(idOf('i18n')).filter((name) => /^[a-z]{2}(-[A-Z]{2})?\.ts$/.test(name) && name !== 'en.ts')
+const languageIds = languageFiles.map((name) => idOf(`i18n/${name}`))
 /** They name everything without using it. */
 const lists = [textsId, idOf('ui/icons/icon-names.ts')]
 
 export function splitStartData() {
   let startFiles, texts, icons
+  const languages = new Map()
+
+  function writeFirstTexts(id) {
+    return `export const loadRest = () => import(${JSON.stringify(`${id}?rest`)})\n${writeTexts(id, texts.first, 0)}`
+  }
+
+  function writeSecondTexts(id) {
+    return `import ${JSON.stringify(restId)}\n${writeTexts(id, texts.rest, Object.keys(texts.first).length)}`
+  }
+
+  /** The language's texts for these English ones, the first of which has this place in the table. */
+  function writeTexts(id, english, place) {
+    const translations = Object.keys(english).map((key) => languages.get(id)[key] ?? 0)
+    return `import { english } from ${JSON.stringify(textsId)}
+      const keys = Object.keys(english)
+      export const dict = Object.fromEntries(${JSON.stringify(translations)}.flatMap((text, index) => text ? [[keys[index + ${place}], text]] : []))`
+  }
+
   return {
     name: 'split-start-data',
     apply: 'build',
@@ -29,8 +52,11 @@ export function splitStartData() {
       const iconNames = namesIn(sources.filter((source) => /icon/i.test(source)).join('\n'))
       texts = split((await runnerImport(textsId, { configFile: false })).module.english, names)
       icons = split(readIconMarkup(), iconNames)
+      for (const id of languageIds) languages.set(id, (await runnerImport(id, { configFile: false })).module.dict)
     },
     load(id) {
+      const [languageId, part] = id.split('?')
+      if (languages.has(languageId)) return (part ? writeSecondTexts : writeFirstTexts)(languageId)
       if (id === textsId) return `export const english = ${JSON.stringify(texts.first)}`
       if (id === `\0${iconsId}`) return `export const iconMarkup = ${JSON.stringify(icons.first)}`
       if (id !== restId) return undefined

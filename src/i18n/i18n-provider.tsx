@@ -41,7 +41,7 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
   }, [locale])
 
   const value = useMemo<LocaleContextValue>(() => {
-    const t: Translate = (key, params) => translate(dictionary, key, params)
+    const t: Translate = (key, params) => translate(dictionary, key, params, locale)
     return { locale, direction, locales: supportedLocales, setLocale, label: (named) => t(languageLabelKeys[named]), t }
   }, [locale, direction, dictionary, setLocale])
 

@@ -6,7 +6,7 @@ const arabic = { 'dialog.common.actions.close': 'إغلاق', 'chat.appLink.conf
 /** A window of its own: the store and the dictionaries it has fetched live as long as their window. */
 async function openWindow({ stored, german = () => Promise.resolve({}) }: { stored?: string; german?: () => Promise<object> } = {}) {
   vi.resetModules()
-  vi.doMock('./ar', () => ({ dict: arabic }))
+  vi.doMock('./ar', () => ({ dict: arabic, loadRest: undefined }))
   vi.doMock('./de', german)
   const values = new Map(stored === undefined ? [] : [['morvalen.i18n.v1', stored]])
   const storage = {
@@ -14,9 +14,9 @@ async function openWindow({ stored, german = () => Promise.resolve({}) }: { stor
     setItem: (key: string, value: string) => values.set(key, value),
   }
   vi.doMock('../runtime/storage', () => ({ getLocalStorage: () => storage }))
-  const { useI18nStore, initialTexts } = await import('./i18n-store')
+  const { useI18nStore, initialTexts, fetchOtherTexts } = await import('./i18n-store')
   const { translate } = await import('./translate')
-  return { store: useI18nStore, initialTexts, values, translate }
+  return { store: useI18nStore, initialTexts, fetchOtherTexts, values, translate }
 }
 
 beforeEach(() => void vi.restoreAllMocks())
@@ -46,10 +46,28 @@ test('texts that arrive after another language was chosen are not shown', async 
   expect(store.getState()).toMatchObject({ locale: 'de', loadingLocale: 'de', dictionary: before })
   store.getState().setLocale('ar')
   await vi.waitFor(() => expect(store.getState().dictionary).toBe(arabic))
-  arrive({ dict: { 'dialog.common.actions.close': 'Schließen' } })
+  arrive({ dict: { 'dialog.common.actions.close': 'Schließen' }, loadRest: undefined })
   await pause(20)
   expect(store.getState()).toMatchObject({ locale: 'ar', loadingLocale: null, dictionary: arabic })
   expect(values.get('morvalen.i18n.v1')).toBe('{"locale":"ar"}')
+})
+
+test('the first screen doesn’t wait for the texts of what comes later', async () => {
+  const first = { 'dialog.common.actions.close': 'Schließen' }
+  const rest = { 'common.open': 'Öffnen' }
+  const loadRest = vi.fn().mockRejectedValueOnce(new Error('offline')).mockResolvedValue({ dict: rest })
+  const german = () => Promise.resolve({ dict: first, loadRest })
+  const { store, initialTexts, fetchOtherTexts } = await openWindow({ stored: '{"locale":"de"}', german })
+  await initialTexts
+  expect([store.getState().dictionary, loadRest.mock.calls.length]).toEqual([first, 0])
+  await fetchOtherTexts()
+  expect(store.getState().dictionary).toEqual(first)
+  await fetchOtherTexts()
+  expect(store.getState().dictionary).toEqual({ ...first, ...rest })
+
+  const other = await openWindow({ german })
+  other.store.getState().setLocale('de')
+  await vi.waitFor(() => expect(other.store.getState().dictionary).toEqual({ ...first, ...rest }))
 })
 
 test('a language that can’t be fetched stays chosen and shows English', async () => {

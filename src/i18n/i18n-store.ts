@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import { cachedDictionary, loadLocaleDictionary } from './dictionaries'
+import { cachedDictionary, loadFirstTexts, loadLocaleDictionary } from './dictionaries'
 import { english } from './en'
 import type { Locale } from './locales'
 import { initialLocale, persistLocale } from './stored-locale'
@@ -25,7 +25,7 @@ export const useI18nStore = create<I18nStore>((_, get) => ({
   },
 }))
 
-async function showLocale(locale: Locale): Promise<void> {
+async function showLocale(locale: Locale, load = loadLocaleDictionary): Promise<void> {
   const cached = cachedDictionary(locale)
   if (cached) {
     useI18nStore.setState({ locale, dictionary: cached, loadingLocale: null })
@@ -34,15 +34,24 @@ async function showLocale(locale: Locale): Promise<void> {
   useI18nStore.setState({ locale, loadingLocale: locale })
   let dictionary: Dictionary = english
   try {
-    dictionary = await loadLocaleDictionary(locale)
+    dictionary = await load(locale)
   } catch (error) {
     console.error(`[i18n] failed to load locale ${locale}`, error)
   }
   if (useI18nStore.getState().locale === locale) useI18nStore.setState({ dictionary, loadingLocale: null })
 }
 
-/** Settles when the texts of this window's first language are there. */
-export const initialTexts: Promise<void> = showLocale(initialLocale())
+/** Settles when the first screen's texts are there in this window's first language. */
+export const initialTexts: Promise<void> = showLocale(initialLocale(), loadFirstTexts)
+
+/** Settles when all other texts are there as well. It never fails: what can't be fetched shows in English, and the next call tries again. */
+export async function fetchOtherTexts(): Promise<void> {
+  await initialTexts
+  const { locale, loadingLocale } = useI18nStore.getState()
+  if (loadingLocale || cachedDictionary(locale)) return
+  const dictionary = await loadLocaleDictionary(locale).catch(() => null)
+  if (dictionary && useI18nStore.getState().locale === locale) useI18nStore.setState({ dictionary })
+}
 
 /** The language for code that isn't a view, such as number and date formats. */
 export function getCurrentLocale(): Locale {

@@ -1,3 +1,4 @@
+import { byCount } from '../i18n/plural-forms'
 import type { Translate } from '../i18n/translate'
 import { getRuntimeKey } from '../runtime/endpoint'
 import { OpenCodeApiError } from '../runtime/opencode/errors'
@@ -81,7 +82,7 @@ type BatchAction = keyof typeof batchTexts
 export function reportBatch(action: BatchAction, succeededIds: Ids, failedIds: Ids, t: Translate, successOptions?: ToastOptions): void {
   const text = (outcome: 'done' | 'failed', ids: Ids) => {
     const count = withoutSubSessions(ids).length
-    return t(`sessions.sidebar.bulkActions.${batchTexts[action][outcome]}${count === 1 ? 'Single' : 'Plural'}`, { count })
+    return t(`sessions.sidebar.bulkActions.${batchTexts[action][outcome]}${byCount(count, 'Single', 'Plural')}`, { count })
   }
   if (succeededIds.length > 0) toast.success(text('done', succeededIds), successOptions)
   if (failedIds.length > 0) toast.error(text('failed', failedIds), { description: describeFailureOf(failedIds, t) })

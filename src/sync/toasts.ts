@@ -1,11 +1,4 @@
-import { useI18nStore } from '../i18n/i18n-store'
-import { translate, type TranslationKey } from '../i18n/translate'
 import { toast, type ToastId, type ToastOptions } from '../ui/toast'
-
-/** A text in the language of the window, for code that is no view. */
-export function text(key: TranslationKey): string {
-  return translate(useI18nStore.getState().dictionary, key)
-}
 
 export type ShowToast = (title: string, options: ToastOptions) => void
 

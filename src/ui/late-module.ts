@@ -1,4 +1,5 @@
 import { useEffect, useSyncExternalStore } from 'react'
+import { fetchOtherTexts } from '../i18n/i18n-store'
 
 // Code that the first screen can be drawn without: it is fetched once the window is ready, or sooner when somebody needs it.
 // For a module that is one view, see late-view.tsx.
@@ -21,7 +22,9 @@ export function lateModule<Module>(importModule: () => Promise<Module>, { isUrge
   const listeners = new Set<() => void>()
   async function fetchModule() {
     try {
-      module = await importModule()
+      // With the texts, so that no view is drawn in English for a moment.
+      const [fetched] = await Promise.all([importModule(), fetchOtherTexts()])
+      module = fetched
     } catch (error) {
       // A page that is left breaks off its requests. It is gone before this is said.
       setTimeout(() => console.warn('A part of the window could not be loaded:', error), 500)

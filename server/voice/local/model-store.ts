@@ -6,7 +6,6 @@ import { pipeline } from 'node:stream/promises'
 import { setTimeout as pause } from 'node:timers/promises'
 import { z } from 'zod'
 import type { SpeechModelState } from '../../../src/contract/speech-models'
-import { formatFileSize } from '../../../src/lib/file-size'
 import { readAtMost } from '../../http/read-at-most'
 import type { Log } from '../../services'
 import { SpeechFailure } from '../speech-service'
@@ -235,7 +234,7 @@ function damaged(): SpeechFailure {
 }
 
 function noRoom(size: number): SpeechFailure {
-  return new SpeechFailure(`The disk of the machine that Morvalen runs on is too full: the model needs ${formatFileSize(size)}.`, true)
+  return new SpeechFailure(`The disk of the machine that Morvalen runs on is too full: the model needs ${Math.ceil(size / 1024 ** 2)} MB.`, true)
 }
 
 function describeFailure(error: unknown): string {

@@ -1,11 +1,11 @@
 import { useEffect } from 'react'
+import { translateNow } from '../../i18n/translate-now'
 import { useRoutingStore } from '../../config/models/routing-store'
 import { onRuntimeEndpointChanged } from '../../runtime/endpoint'
 import { useUIStore } from '../../shell/ui-store'
 import { subscribeAppEvents } from '../../sync/events/app-event-stream'
 import type { AppEvent } from '../../sync/events/app-events'
 import { followStream } from '../../sync/events/event-followers'
-import { text } from '../../sync/toasts'
 import { toast } from '../../ui/toast'
 
 /** Follows what the server says of choosing models by itself, where it offers that. */
@@ -39,6 +39,6 @@ function applyNotice(notice: AppEvent): void {
       return holdPermission({ permissionId, score, kind })
     }
     case 'routing-safety-skipped':
-      toast.warning(text('routing.toast.safetySkipped'), { description: notice.error })
+      toast.warning(translateNow('routing.toast.safetySkipped'), { description: notice.error })
   }
 }

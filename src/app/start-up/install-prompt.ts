@@ -1,8 +1,8 @@
 import { useEffect } from 'react'
+import { translateNow } from '../../i18n/translate-now'
 import { isWebRuntime } from '../../runtime/platform'
 import { getLocalStorage } from '../../runtime/storage'
 import { useInstalledAppMode } from '../../runtime/window-mode'
-import { text } from '../../sync/toasts'
 import { toast } from '../../ui/toast'
 
 /** The browser's offer to install the page, which it makes by an event and then leaves to the page. */
@@ -28,7 +28,7 @@ export function usePwaInstallPrompt(): void {
       offer = null
       toast.dismiss(toastId)
       await accepted?.prompt()
-      if ((await accepted?.userChoice)?.outcome === 'accepted') toast.success(text('pwa.installPrompt.started'))
+      if ((await accepted?.userChoice)?.outcome === 'accepted') toast.success(translateNow('pwa.installPrompt.started'))
     }
     const stopOffering = () => {
       getLocalStorage().setItem(dismissedKey, 'true')
@@ -40,17 +40,17 @@ export function usePwaInstallPrompt(): void {
       offer = event as InstallOffer
       if (!mayOffer()) return
       sessionStorage.setItem(shownKey, 'true')
-      toast.info(text('pwa.installPrompt.description'), {
+      toast.info(translateNow('pwa.installPrompt.description'), {
         id: toastId,
         duration: Infinity,
-        action: { label: text('pwa.installPrompt.action'), onClick: () => void install().catch(() => {}) },
-        cancel: { label: text('pwa.installPrompt.dismiss'), onClick: stopOffering },
+        action: { label: translateNow('pwa.installPrompt.action'), onClick: () => void install().catch(() => {}) },
+        cancel: { label: translateNow('pwa.installPrompt.dismiss'), onClick: stopOffering },
       })
     }
     const onInstalled = () => {
       offer = null
       toast.dismiss(toastId)
-      toast.success(text('pwa.installPrompt.installed'))
+      toast.success(translateNow('pwa.installPrompt.installed'))
     }
     window.addEventListener('beforeinstallprompt', onOffer)
     window.addEventListener('appinstalled', onInstalled)

@@ -1,5 +1,5 @@
+import { formatFileSize } from '../../i18n/file-size'
 import { translateNow } from '../../i18n/translate-now'
-import { formatFileSize } from '../../lib/file-size'
 import { attachFiles } from '../../sessions/attachments/add-attached-file'
 import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import type { AttachedFile } from '../../sessions/attachments/attached-file'

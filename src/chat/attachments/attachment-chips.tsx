@@ -1,6 +1,6 @@
 import { type ComponentProps, useCallback } from 'react'
+import { formatFileSize } from '../../i18n/file-size'
 import { useI18n } from '../../i18n/i18n-provider'
-import { formatFileSize } from '../../lib/file-size'
 import type { AttachedFile } from '../../sessions/attachments/attached-file'
 import { mergeClassNames } from '../../ui/class-names'
 import { FileIcon } from '../../ui/icons/file-icon'

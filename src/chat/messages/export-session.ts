@@ -1,3 +1,4 @@
+import { byCount } from '../../i18n/plural-forms'
 import { translateNow } from '../../i18n/translate-now'
 import { downloadBlob } from '../../lib/download-blob'
 import type { MessageWithParts, SessionRecord } from '../../runtime/opencode/records'
@@ -42,7 +43,7 @@ export async function exportSessionMarkdown(root: ExportNode, directory: string 
   const markdown = buildSessionMarkdown(records, title, includeSubSessions ? await collect(root.children) : [])
   downloadBlob(new Blob([markdown], { type: 'text/markdown;charset=utf-8' }), sessionExportFileName(title))
   toast.success(translateNow(`${texts}.success`))
-  if (skipped > 0) toast.warning(translateNow(`${texts}.skippedSubtask${skipped === 1 ? 'Single' : 'Many'}`, { count: skipped }))
+  if (skipped > 0) toast.warning(translateNow(`${texts}.skippedSubtask${byCount(skipped, 'Single', 'Many')}`, { count: skipped }))
 }
 
 async function loadCompleteSession(directory: string, sessionID: string): Promise<readonly MessageWithParts[] | null> {

@@ -1,5 +1,6 @@
 import { useCallback, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { byCount } from '../../i18n/plural-forms'
 import { pathBaseName } from '../../lib/paths'
 import type { MessageRecord, SessionRecord } from '../../runtime/opencode/records'
 import type { ChildStoreState } from '../../sync/directories/child-store'
@@ -38,11 +39,11 @@ function RevertedMessages({ sessionId, directory, revert }: StripProps & { rever
   const restore = (
     <StripButton disabled={isBusy} onClick={() => run(() => restoreRevertedMessages(sessionId))}>
       {isBusy && <Spinner className="size-3" />}
-      {t(items.length === 1 ? 'chat.revertPopover.restore' : 'chat.revertPopover.restoreAll')}
+      {t(byCount(items.length, 'chat.revertPopover.restore', 'chat.revertPopover.restoreAll'))}
     </StripButton>
   )
-  const files = outcome.count === 0 ? '' : outcome.count === 1 ? 'AndFile' : 'AndFiles'
-  const title = t(`chat.revertPopover.staged.${items.length === 1 ? 'one' : 'several'}${files}`, { count: items.length, files: outcome.count })
+  const files = outcome.count === 0 ? '' : byCount(outcome.count, 'AndFile', 'AndFiles')
+  const title = t(`chat.revertPopover.staged.${byCount(items.length, 'one', 'several')}${files}`, { count: items.length, files: outcome.count })
   return (
     <div role="group" aria-label={t('chat.revertPopover.title')}>
       {items.length === 1 ? (

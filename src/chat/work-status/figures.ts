@@ -1,3 +1,5 @@
+import { translateNow } from '../../i18n/translate-now'
+
 // How the panel writes its figures, and the arithmetic of those that may be unknown: null.
 
 export const unknownFigure = '—'
@@ -40,7 +42,7 @@ export function sumIntervals(intervals: readonly Interval[]): number {
 }
 
 export function formatTokensPerSecond(rate: number): string {
-  return `~${Math.round(rate)} tok/s`
+  return translateNow('chat.workStatus.tokensPerSecond', { rate: Math.round(rate) })
 }
 
 export function formatContextPercent(percent: number): string {

@@ -5,6 +5,7 @@ import { type GitDirectoryState, useGitStore } from '../../git/state/git-store'
 import { useProjectRepository } from '../../git/state/repository-place'
 import { useDirectoryBranch } from '../../git/state/use-branches'
 import { useI18n } from '../../i18n/i18n-provider'
+import { byCount } from '../../i18n/plural-forms'
 import { relativePath } from '../../lib/paths'
 import { isInChatDirectory } from '../../sessions/directories/chat-directories'
 import { projectDisplayLabel } from '../../sessions/lists/list-labels'
@@ -33,7 +34,7 @@ export function ProjectSection({ directory }: Pick<SectionProps, 'directory'>) {
   if (isChat || (!project && !branch)) return null
 
   const actionLabel = t('chat.workStatus.action.openGit')
-  const countKey = changedFiles === 1 ? 'chat.workStatus.git.changedFileSingle' : 'chat.workStatus.git.changedFilePlural'
+  const countKey = byCount(changedFiles, 'chat.workStatus.git.changedFileSingle', 'chat.workStatus.git.changedFilePlural')
   return (
     <WorkStatusSection title={t('chat.workStatus.section.project')} subject={projectDisplayLabel(project)}>
       {status?.attentionReason && (

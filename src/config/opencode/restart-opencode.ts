@@ -1,3 +1,4 @@
+import { byCount } from '../../i18n/plural-forms'
 import type { Translate } from '../../i18n/translate'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
@@ -11,7 +12,7 @@ import { ManualRestartError, reloadOpenCodeConfiguration } from './reload-config
  */
 export async function restartOpenCode(t: Translate, opencodeBinary?: string): Promise<boolean> {
   const { size: count } = useSessionStatusStore.getState().activeSessionIds
-  const message = t(`settings.morvalen.opencodeCli.restart.atWork.${count === 1 ? 'one' : 'many'}`, { count })
+  const message = t(`settings.morvalen.opencodeCli.restart.atWork.${byCount(count, 'one', 'many')}`, { count })
   const action = t('settings.morvalen.opencodeCli.actions.restart')
   if (count > 0 && !(await confirmQuestion.ask({ title: t('settings.morvalen.opencodeCli.restart.question'), message, action }))) return false
   try {

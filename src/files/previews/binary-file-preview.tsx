@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
+import { formatFileSize } from '../../i18n/file-size'
 import { useI18n } from '../../i18n/i18n-provider'
 import { fileExtension } from '../../lib/file-kinds'
-import { formatFileSize } from '../../lib/file-size'
 import { Placeholder } from '../../ui/placeholder'
 import { ArtifactInfoBar } from './artifact-info-bar'
 

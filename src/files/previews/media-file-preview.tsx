@@ -1,6 +1,6 @@
 import { type ComponentProps, type ReactNode, useState } from 'react'
+import { formatFileSize } from '../../i18n/file-size'
 import { useI18n } from '../../i18n/i18n-provider'
-import { formatFileSize } from '../../lib/file-size'
 import { Placeholder } from '../../ui/placeholder'
 import { ArtifactInfoBar } from './artifact-info-bar'
 

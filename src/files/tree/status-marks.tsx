@@ -1,6 +1,7 @@
 import { fileStatusOf } from '../../git/changes/file-status'
 import { StatusLetter } from '../../git/changes/status-letter'
 import { useI18n } from '../../i18n/i18n-provider'
+import { byCount } from '../../i18n/plural-forms'
 import { useIsUnsaved } from '../view/use-is-unsaved'
 import type { ChangeCounts } from './git-marks'
 
@@ -36,7 +37,7 @@ export function ChangeCount({ modified, added }: ChangeCounts) {
   const { t } = useI18n()
   const count = modified + added
   if (count === 0) return null
-  const label = t(count === 1 ? 'contextRail.surface.git.changesCountTooltipSingle' : 'contextRail.surface.git.changesCountTooltipPlural', { count })
+  const label = t(byCount(count, 'contextRail.surface.git.changesCountTooltipSingle', 'contextRail.surface.git.changesCountTooltipPlural'), { count })
   return (
     <span title={label} className="flex shrink-0 gap-1.5 px-0.5 text-meta tabular-nums">
       {modified > 0 && <span className="text-warning">M{modified}</span>}

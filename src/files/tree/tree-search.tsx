@@ -1,5 +1,6 @@
 import { type CSSProperties, type DragEvent, type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useEffectEvent, useState } from 'react'
 import type { ContentSearchMatch } from '../../contract/files'
+import { formatNumber } from '../../i18n/format-number'
 import { useI18n } from '../../i18n/i18n-provider'
 import { groupBy } from '../../lib/collections'
 import { draggedPathType } from '../../lib/dragged-file'
@@ -86,7 +87,7 @@ function holdsWords(path: string, query: string): boolean {
 function countMatches(contents: ContentSearchState): string {
   if (contents.status !== 'results' || contents.matches.length === 0) return ''
   const count = Object.values(contents.more ?? {}).reduce((sum, more) => sum + more, contents.matches.length)
-  return count.toLocaleString() + (contents.stopped ? '+' : '')
+  return formatNumber(count) + (contents.stopped ? '+' : '')
 }
 
 function Section({ title, count = '', children }: { title: string; count?: string; children: ReactNode }) {
@@ -208,11 +209,11 @@ function FileMatches({ matches, moreCount, children }: { matches: readonly Conte
       >
         <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="text-muted-foreground" />
         <FileName relativePath={relativePath} />
-        <span className="shrink-0 text-meta text-muted-foreground tabular-nums">{(matches.length + moreCount).toLocaleString()}</span>
+        <span className="shrink-0 text-meta text-muted-foreground tabular-nums">{formatNumber(matches.length + moreCount)}</span>
       </button>
       {isOpen && <ul>{children}</ul>}
       {isOpen && moreCount > 0 && (
-        <div className="ps-4"><Note>{t('sidebarFilesTree.contentSearch.moreInFile', { count: moreCount.toLocaleString() })}</Note></div>
+        <div className="ps-4"><Note>{t('sidebarFilesTree.contentSearch.moreInFile', { count: moreCount })}</Note></div>
       )}
     </li>
   )

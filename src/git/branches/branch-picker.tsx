@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { GitBranches } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
+import { byCount } from '../../i18n/plural-forms'
 import { normalizePath, pathBaseName } from '../../lib/paths'
 import { useDeviceInfo } from '../../runtime/platform'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
@@ -182,7 +183,7 @@ type DistanceProps = { ahead?: number; behind?: number; unpushed?: number }
 function Distance({ unpushed = 0, ahead = unpushed, behind = 0 }: DistanceProps) {
   const { t } = useI18n()
   if (!ahead && !behind) return null
-  const title = ahead ? t(ahead === 1 ? 'gitView.branch.unpushedSingle' : 'gitView.branch.unpushedPlural', { count: ahead }) : undefined
+  const title = ahead ? t(byCount(ahead, 'gitView.branch.unpushedSingle', 'gitView.branch.unpushedPlural'), { count: ahead }) : undefined
   return (
     <span dir="ltr" title={title} className="flex shrink-0 gap-1.5 text-meta text-muted-foreground tabular-nums">
       {ahead > 0 && <span>↑{ahead}</span>}

@@ -1,4 +1,5 @@
 import { looseCommitsSchema } from '../../contract/git-history'
+import { byCount } from '../../i18n/plural-forms'
 import { translateNow } from '../../i18n/translate-now'
 import { callServer, ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -47,7 +48,7 @@ async function mayLeave(directory: string): Promise<boolean> {
   const { count } = await callServer('/api/git/loose-commits', looseCommitsSchema, { directory, failure: 'Failed to look for commits' })
   return count === 0 || confirmQuestion.ask({
     title: translateNow('gitView.branch.looseTitle'),
-    message: translateNow(count === 1 ? 'gitView.branch.looseMessageSingle' : 'gitView.branch.looseMessage', { count }),
+    message: translateNow(byCount(count, 'gitView.branch.looseMessageSingle', 'gitView.branch.looseMessage'), { count }),
     action: translateNow('gitView.branch.looseConfirm'),
     destructive: true,
   })

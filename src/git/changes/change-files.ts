@@ -2,6 +2,7 @@ import { parseUnifiedDiffHunks } from '../../kit/diffs/diff-hunks'
 import { firstChangedLine } from '../../kit/diffs/patch-text'
 import type { ChangedFile } from '../../contract/git'
 import type { RevertScope } from '../../contract/git-changes'
+import { byCount } from '../../i18n/plural-forms'
 import { translateNow } from '../../i18n/translate-now'
 import { normalizePath } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -64,7 +65,7 @@ export async function revertFiles(directory: string, files: readonly ChangedFile
     if (reverted.length === 0) return null
     const title = folder
       ? translateNow('gitView.changes.revertDirectoryDialogTitle', { path: folder })
-      : translateNow(reverted.length === 1 ? 'gitView.changes.revertFileDialogTitle' : 'gitView.changes.revertAllDialogTitle')
+      : translateNow(byCount(reverted.length, 'gitView.changes.revertFileDialogTitle', 'gitView.changes.revertAllDialogTitle'))
     return { title, message: describeLoss(reverted), action: translateNow('gitView.changes.revertFileConfirm'), destructive: true }
   }
   const readState = async () => {

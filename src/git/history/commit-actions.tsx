@@ -65,7 +65,7 @@ export function CommitActions({ directory, commit: { hash, subject } }: { direct
   const perform = async (action: Action, question: ConfirmDialogOptions) => {
     const begin = operations[action]
     if (begin) {
-      const name = `${t(`gitView.history.actions.${action as 'merge'}`)} ${shortHash}`
+      const name = t(`gitView.operation.of.${action as 'merge'}`, { name: shortHash })
       await runOperation(directory, name, (stash) => begin(directory, hash, { stash, current }), question)
     } else if (action === 'checkout') {
       if (await confirmQuestion.ask(question)) await switchBranch(directory, hash, { isCommit: true })

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { byCount } from '../../i18n/plural-forms'
 import { normalizePath } from '../../lib/paths'
 import { Dialog, DialogContent, DialogTitle } from '../../ui/dialogs/dialog'
 import { IconButton } from '../../ui/icon-button'
@@ -51,7 +52,7 @@ function History({ directory, mode, onDone }: Omit<HistoryDialogProps, 'open' | 
         <DialogTitle className="truncate px-0 text-ui">{t(mode === 'graph' ? 'gitView.graph.title' : 'gitView.history.title')}</DialogTitle>
         {total > 0 && (
           <span className="text-meta whitespace-nowrap text-muted-foreground">
-            {total === 1 ? t('gitView.history.countSingle') : t('gitView.history.count', { count: total.toLocaleString() })}
+            {t(byCount(total, 'gitView.history.countSingle', 'gitView.history.count'), { count: total })}
           </span>
         )}
         <span className="flex-1" />

@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef, useState } from 'react'
 import type { GitStatus } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
+import { byCount } from '../../i18n/plural-forms'
 import { normalizePath } from '../../lib/paths'
 import { recoverFocus } from '../../ui/row-focus'
 import { Button } from '../../ui/button'
@@ -62,7 +63,7 @@ function Banner({ directory, status, operation }: BannerProps) {
   }, [])
   const title = count === 0
     ? t('gitView.operation.inProgressTitle', { operation: name })
-    : t(count === 1 ? 'gitView.operation.inProgressTitleOneConflict' : 'gitView.operation.inProgressTitleManyConflicts', { operation: name, count })
+    : t(byCount(count, 'gitView.operation.inProgressTitleOneConflict', 'gitView.operation.inProgressTitleManyConflicts'), { operation: name, count })
   const actions = (
     <>
       {running === 'continue' ? (

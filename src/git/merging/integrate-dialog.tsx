@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import type { ChangedFile, ConflictSide } from '../../contract/git'
 import type { Integration, IntegrationResult, WaitingPick } from '../../contract/git-history'
 import { useI18n } from '../../i18n/i18n-provider'
+import { byCount } from '../../i18n/plural-forms'
 import type { TranslationKey } from '../../i18n/translate'
 import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { normalizePath, resolvePath } from '../../lib/paths'
@@ -83,7 +84,7 @@ function IntegrateCommits({ directory, onDone }: { directory: string; onDone: ()
       const { moved, waiting } = (await work()) ?? {}
       const branch = plan?.waiting?.targetBranch ?? targetBranch
       if (moved !== undefined) {
-        toast.success(t(moved === 1 ? 'gitView.integrate.commitsMovedSingle' : 'gitView.integrate.commitsMovedPlural', { count: moved, branch }))
+        toast.success(t(byCount(moved, 'gitView.integrate.commitsMovedSingle', 'gitView.integrate.commitsMovedPlural'), { count: moved, branch }))
         onDone()
       } else if (waiting) {
         toast.info(t('gitView.integrate.conflict'))
@@ -141,7 +142,7 @@ function IntegrateCommits({ directory, onDone }: { directory: string; onDone: ()
               {isBusy && <Spinner />}
               {isBusy && t('gitView.integrate.moving')}
               {!isBusy && commits.length === 0 && t('gitView.integrate.moveNone')}
-              {!isBusy && commits.length > 0 && (commits.length === 1 ? t('gitView.integrate.moveSingle') : t('gitView.integrate.move', { count: commits.length }))}
+              {!isBusy && commits.length > 0 && t(byCount(commits.length, 'gitView.integrate.moveSingle', 'gitView.integrate.move'), { count: commits.length })}
             </Button>
           </DialogFooter>
         </>

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { GitStash } from '../../contract/git-history'
 import { useI18n } from '../../i18n/i18n-provider'
+import { byCount } from '../../i18n/plural-forms'
 import { normalizePath } from '../../lib/paths'
 import { explainFailure } from '../../sessions/describe-failure'
 import { formatRelativeTimeShort } from '../../sessions/lists/time-labels'
@@ -114,7 +115,7 @@ function Stashes({ directory }: { directory: string }) {
           />
           <Button disabled={busy !== null} title={t('gitView.stashes.includeUntrackedHint')} onClick={() => void create()}>
             {busy === 'new' && <Spinner />}
-            {count === 1 ? t('gitView.stashes.actions.stashCurrentSingle') : t('gitView.stashes.actions.stashCurrentWithCount', { count })}
+            {t(byCount(count, 'gitView.stashes.actions.stashCurrentSingle', 'gitView.stashes.actions.stashCurrentWithCount'), { count })}
           </Button>
         </div>
       )}
@@ -134,8 +135,8 @@ function Stashes({ directory }: { directory: string }) {
               <p className="truncate text-meta text-muted-foreground">
                 {[
                   stash.message && stash.branch,
-                  stash.fileCount === 1 && t('gitView.stashes.fileCountSingle'),
-                  stash.fileCount !== undefined && stash.fileCount !== 1 && t('gitView.stashes.fileCount', { count: stash.fileCount }),
+                  stash.fileCount !== undefined
+                    && t(byCount(stash.fileCount, 'gitView.stashes.fileCountSingle', 'gitView.stashes.fileCount'), { count: stash.fileCount }),
                   formatRelativeTimeShort(stash.time),
                 ].filter(Boolean).join(' · ')}
               </p>

@@ -2,6 +2,7 @@ import { memo, useState } from 'react'
 import { hasUncommittedChanges, type GitStatus } from '../../contract/git'
 import type { GitRemote } from '../../contract/git-network'
 import { useI18n } from '../../i18n/i18n-provider'
+import { byCount } from '../../i18n/plural-forms'
 import { normalizePath } from '../../lib/paths'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
@@ -136,8 +137,8 @@ function useTooltip({ status, remotes, plan }: Omit<ControlProps, 'directory'>):
   if (!targets && !findTracked(tracking, remotes)) return t('gitView.sync.noRemoteTooltip')
   if (!targets) return t('gitView.sync.asks', { branch: current, tracking: tracking ?? '' })
   const places = { from: placeOf(targets.from ?? targets.to), to: placeOf(targets.to) }
-  const pulls = behind === 0 ? 'gitView.sync.pullsNews' : behind === 1 ? 'gitView.sync.pullsSingle' : 'gitView.sync.pulls'
-  const pushes = ahead > 0 && t(ahead === 1 ? 'gitView.sync.pushesSingle' : 'gitView.sync.pushes', { count: ahead, ...places })
+  const pulls = behind === 0 ? 'gitView.sync.pullsNews' : byCount(behind, 'gitView.sync.pullsSingle', 'gitView.sync.pulls')
+  const pushes = ahead > 0 && t(byCount(ahead, 'gitView.sync.pushesSingle', 'gitView.sync.pushes'), { count: ahead, ...places })
   return [t(pulls, { count: behind, ...places }), pushes].filter(Boolean).join(' ')
 }
 
@@ -156,7 +157,7 @@ function SyncMenu({ directory, status, remotes, plan, onPush, onAsk }: SyncMenuP
     if (!tracking) return `${t('gitView.publish.title')}${targets ? '' : '…'}`
     if (!targets) return t('gitView.sync.pushAsks')
     if (ahead === 0) return t('gitView.sync.nothingToPush', { to })
-    return t(ahead === 1 ? 'gitView.sync.pushSingle' : 'gitView.sync.push', { count: ahead, to })
+    return t(byCount(ahead, 'gitView.sync.pushSingle', 'gitView.sync.push'), { count: ahead, to })
   }
   const removable = remotes.filter(({ name }) => name !== tracked?.remote)
   return (

@@ -29,7 +29,7 @@ export const filesTree = {
   'sidebarFilesTree.search.summary': 'Names found: {names}. Places in files: {places}.',
   'sidebarFilesTree.search.noNames': 'No files found',
   'sidebarFilesTree.contentSearch.empty': 'No text found',
-  'sidebarFilesTree.contentSearch.moreInFile': 'and {count} more in this file',
+  'sidebarFilesTree.contentSearch.moreInFile': 'and {count, number} more in this file',
   'sidebarFilesTree.contentSearch.deadline': 'Not all files could be searched in time. Use a longer text to find more.',
   'sidebarFilesTree.contentSearch.limit': 'Only the first {count} places are shown.',
   'sidebarFilesTree.contentSearch.unavailable': 'Searching in files needs git on the machine that Morvalen runs on.',

@@ -1,5 +1,6 @@
 import { memo, useMemo } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { byCount } from '../../i18n/plural-forms'
 import { getLanguageForPath } from '../../lib/languages'
 import { GradualRows } from './gradual-rows'
 import { HighlightedLine, LineNumber, useHighlightedLines, useSyntaxColors } from './highlighted-line'
@@ -62,7 +63,7 @@ function Gap({ count }: { count: number }) {
   const { t } = useI18n()
   return (
     <div dir="auto" className="flex h-6 items-center bg-muted px-3 font-sans text-micro text-muted-foreground select-none">
-      {count > 0 && t(count === 1 ? 'diffView.unchangedLine' : 'diffView.unchangedLines', { count })}
+      {count > 0 && t(byCount(count, 'diffView.unchangedLine', 'diffView.unchangedLines'), { count })}
     </div>
   )
 }

@@ -1,4 +1,5 @@
 import { useI18n } from '../../i18n/i18n-provider'
+import { byCount } from '../../i18n/plural-forms'
 import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import { openCommentsKey, useOpenCommentsStore } from '../../sessions/drafts/open-comments-store'
 import { Icon } from '../../ui/icons/icon'
@@ -18,7 +19,7 @@ export function CommentCount({ file, folder }: { file: ChangedPlace; folder: str
   })
   const count = saved + begun
   if (count === 0) return null
-  const label = t(count === 1 ? 'inlineComment.count.one' : 'inlineComment.count.many', { count })
+  const label = t(byCount(count, 'inlineComment.count.one', 'inlineComment.count.many'), { count })
   return (
     <span role="img" aria-label={label} title={label} className="me-1 flex shrink-0 items-center gap-0.5 text-meta text-info tabular-nums">
       <Icon name="chat-1" className="size-3.5" />{count}

@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { useI18n } from '../../i18n/i18n-provider'
+import { byCount } from '../../i18n/plural-forms'
 import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { resolvePath } from '../../lib/paths'
 import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
@@ -47,7 +48,7 @@ export function CommentsElsewhere({ files }: CommentsElsewhereProps) {
     <div className="shrink-0 border-b px-2 py-1">
       <Button variant="ghost" size="xs" aria-expanded={isUnfolded} className="max-w-full px-1" onClick={() => setUnfolded(!isUnfolded)}>
         <Icon name={isUnfolded ? 'arrow-down-s' : 'arrow-right-s'} />
-        <span className="truncate">{t(comments.length === 1 ? 'inlineComment.elsewhere.one' : 'inlineComment.elsewhere.many', { count: comments.length })}</span>
+        <span className="truncate">{t(byCount(comments.length, 'inlineComment.elsewhere.one', 'inlineComment.elsewhere.many'), { count: comments.length })}</span>
       </Button>
       {isUnfolded && (
         <ul className="flex max-h-[40vh] flex-col gap-3 overflow-y-auto p-1">

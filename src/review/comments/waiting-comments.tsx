@@ -1,4 +1,5 @@
 import { useI18n } from '../../i18n/i18n-provider'
+import { byCount } from '../../i18n/plural-forms'
 import { focusChatInput } from '../../sessions/chat-scope'
 import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import { openCommentsKey } from '../../sessions/drafts/open-comments-store'
@@ -28,7 +29,7 @@ export function WaitingComments({ directory }: { directory: string }) {
   }
   return (
     <div role="status" className="mv-touch-buttons flex shrink-0 items-center gap-2 border-t py-1 ps-3 pe-1.5 text-meta text-muted-foreground">
-      <span className="min-w-0 grow">{t(count === 1 ? 'inlineComment.waiting.one' : 'inlineComment.waiting.many', { count })}</span>
+      <span className="min-w-0 grow">{t(byCount(count, 'inlineComment.waiting.one', 'inlineComment.waiting.many'), { count })}</span>
       <Button data-write-message size="xs" onClick={goToMessage}>{t('inlineComment.waiting.write')}</Button>
     </div>
   )

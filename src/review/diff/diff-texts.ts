@@ -6,11 +6,13 @@ import { useI18n } from '../../i18n/i18n-provider'
 export function useDiffTexts(): void {
   const { t, locale } = useI18n()
   useEffect(() => {
-    const lines = t('diffView.unchangedLines', { count: '#' })
+    const several = t('diffView.unchangedLines')
+    const one = t('diffView.unchangedLine')
     i18n.set({
       locale,
       messages: {
-        unmodifiedLines: `{count, plural, one {${t('diffView.unchangedLine')}} other {${lines}}}`,
+        // The viewer knows plural forms as well.
+        unmodifiedLines: several.includes(', plural,') ? several : `{count, plural, one {${one}} other {${several.replace('{count}', '#')}}}`,
         unknownUnmodifiedLines: t('diffView.context.rest'),
         noNewlineAtEndOfFile: t('diffView.context.noLineEnd'),
         expandLine: t('diffView.context.wholeLine'),

@@ -1,5 +1,6 @@
 import { useMemo, useRef, useState, type ReactNode } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { byCount } from '../../i18n/plural-forms'
 import { isImageFile } from '../../lib/file-kinds'
 import { useDeviceInfo } from '../../runtime/platform'
 import { useUIStore } from '../../shell/ui-store'
@@ -159,7 +160,7 @@ export function PatchDiff({ file, patch, isSplit, isWanted = false, onWant, reac
       {notes.map(({ key, parameters }) => <Note key={key} isWarning={key === 'diffView.note.hiddenCharacters'}>{t(key, parameters)}</Note>)}
       {hidden > 0 && (
         <Note action={<ShowWhitespaceButton />}>
-          {diff?.hunks.length === 0 ? t('diffView.state.whitespaceOnly') : t(hidden === 1 ? 'diffView.state.whitespaceHiddenLine' : 'diffView.state.whitespaceHidden', { count: hidden })}
+          {diff?.hunks.length === 0 ? t('diffView.state.whitespaceOnly') : t(byCount(hidden, 'diffView.state.whitespaceHiddenLine', 'diffView.state.whitespaceHidden'), { count: hidden })}
         </Note>
       )}
       {comments?.above}

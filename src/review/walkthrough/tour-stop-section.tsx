@@ -1,6 +1,7 @@
 import { Fragment, memo, useMemo, useState } from 'react'
 import type { WalkthroughStop } from '../../contract/walkthroughs'
 import { useI18n } from '../../i18n/i18n-provider'
+import { byCount } from '../../i18n/plural-forms'
 import { isSameContent } from '../../sync/same-content'
 import { StatusBadge } from '../../ui/badges'
 import { Button } from '../../ui/button'
@@ -15,7 +16,7 @@ type SectionProps = TourPlace & { isSplit: boolean }
 /** What one stop says, and the lines that it is about. */
 export const TourStopSection = memo(function TourStopSection({ stop: { stop, position, files, missing }, isActive, ...place }: SectionProps & { stop: TourStop; isActive: boolean }) {
   const { t } = useI18n()
-  const stale = files.length === 0 ? 'walkthrough.stop.staleAll' : missing === 1 ? 'walkthrough.stop.staleOne' : 'walkthrough.stop.stalePartial'
+  const stale = files.length === 0 ? 'walkthrough.stop.staleAll' : byCount(missing, 'walkthrough.stop.staleOne', 'walkthrough.stop.stalePartial')
   return (
     <section data-stop-id={stop.id} aria-label={stop.title} className="border-b">
       <header className="flex gap-2.5 px-3 pt-4 pb-3">

@@ -1,8 +1,7 @@
 import { create } from 'zustand'
 import { pause } from '../../lib/pause'
 import type { WorktreeBootstrap } from '../../contract/git'
-import { useI18nStore } from '../../i18n/i18n-store'
-import { translate } from '../../i18n/translate'
+import { translateNow } from '../../i18n/translate-now'
 import { normalizePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { isTransientNetworkError } from '../../runtime/opencode/errors'
@@ -68,7 +67,7 @@ async function* followBootstrap(directory: string, pace: Pace): AsyncGenerator<W
     }
     // Setup commands may take as long as they like.
     if (getWorktreeBootstrapState(directory)?.status !== 'ready' && Date.now() >= deadline) {
-      yield markFailed(directory, translate(useI18nStore.getState().dictionary, 'worktree.bootstrap.toast.timeoutDescription'))
+      yield markFailed(directory, translateNow('worktree.bootstrap.toast.timeoutDescription'))
       return
     }
     await pause(pollIntervalMs)

@@ -1,6 +1,7 @@
 import { useState, type FormEvent } from 'react'
 import { variableNames, type VariableNames } from '../../contract/environment-variables'
 import { useI18n } from '../../i18n/i18n-provider'
+import { byCount } from '../../i18n/plural-forms'
 import type { Translate } from '../../i18n/translate'
 import { callServer } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -75,7 +76,7 @@ export function VariablesCommandRow({ address, known: { command, status }, onCha
 
 function describeStatus(status: NonNullable<VariableNames['status']>, t: Translate): string {
   if (status.state === 'applied') {
-    const amount = status.count === 1 ? 'appliedSingle' : 'appliedPlural'
+    const amount = byCount(status.count, 'appliedSingle', 'appliedPlural')
     return t(`settings.projects.environment.status.${amount}`, { count: status.count })
   }
   if (status.reason !== 'exit') return t(`settings.projects.environment.status.${status.reason}`)

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { byCount } from '../../i18n/plural-forms'
 import type { Translate } from '../../i18n/translate'
 import { useLastShown } from '../../ui/use-last-shown'
 import { titleOf } from '../rows/session-actions'
@@ -31,24 +32,24 @@ function listTopmost({ chosen }: QuestionProps<'bulk'>['question']) {
 }
 
 function wordRemoval(question: QuestionProps<RemovalKind>['question'], t: Translate): [title: string, description: string] {
-  const byCount = <Word extends string>(count: number, none: Word, one: Word, many: Word) => (count === 0 ? none : count === 1 ? one : many)
   switch (question.kind) {
     case 'session': {
       const count = question.descendantIds.length
       const texts = `sessions.sidebar.dialogs.${question.mode}Session` as const
-      const description = byCount(count, 'single', 'withOneSubtask', 'withManySubtasks')
+      const description = count === 0 ? 'single' : byCount(count, 'withOneSubtask', 'withManySubtasks')
       return [t(`${texts}.title`), t(`${texts}.${description}`, { sessionTitle: titleOf(question.session), count })]
     }
     case 'bulk': {
       const count = listTopmost(question).length
       const texts = `sessions.sidebar.dialogs.${question.mode}` as const
-      const title = t(`${texts}${count === 1 ? 'Session' : 'Sessions'}.title`)
-      return [title, t(`${texts}Sessions.${count === 1 ? 'single' : 'plural'}Description`, { count })]
+      const title = t(`${texts}${byCount(count, 'Session', 'Sessions')}.title`)
+      return [title, t(`${texts}Sessions.${byCount(count, 'single', 'plural')}Description`, { count })]
     }
     case 'folder': {
       const { folderName, subFolderIds, sessionCount } = question
       const count = subFolderIds.length
-      const description = byCount(count, sessionCount > 0 ? 'withContentsNoSubfolders' : 'single', 'withOneSubfolder', 'withManySubfolders')
+      const withoutFolders = sessionCount > 0 ? 'withContentsNoSubfolders' : 'single'
+      const description = count === 0 ? withoutFolders : byCount(count, 'withOneSubfolder', 'withManySubfolders')
       return [
         t('sessions.sidebar.dialogs.deleteFolder.title'), t(`sessions.sidebar.dialogs.deleteFolder.${description}`, { folderName, count }),
       ]
@@ -77,11 +78,11 @@ function RemovalQuestion({ question, isOpen }: QuestionProps<RemovalKind>) {
       {topmost.length > 0 && <SessionList sessions={topmost} />}
       {subSessionCount > 0 && (
         <p className="text-meta text-muted-foreground">
-          {t(`sessions.sidebar.dialogs.subSessions.${subSessionCount === 1 ? 'one' : 'many'}`, { count: subSessionCount })}
+          {t(`sessions.sidebar.dialogs.subSessions.${byCount(subSessionCount, 'one', 'many')}`, { count: subSessionCount })}
         </p>
       )}
       {runCount > 0 && (
-        <p className="text-warning">{t(`sessions.sidebar.dialogs.atWork.${runCount === 1 ? 'one' : 'many'}`, { count: runCount })}</p>
+        <p className="text-warning">{t(`sessions.sidebar.dialogs.atWork.${byCount(runCount, 'one', 'many')}`, { count: runCount })}</p>
       )}
     </QuestionFrame>
   )
@@ -104,6 +105,6 @@ function ExportQuestion({ question, isOpen }: QuestionProps<'export'>) {
       onCancel={dismissQuestion}
     />
   )
-  const description = t(`${texts}.description${count === 1 ? 'Single' : 'Many'}`, { count })
+  const description = t(`${texts}.description${byCount(count, 'Single', 'Many')}`, { count })
   return <QuestionFrame {...{ question, isOpen, description, answers }} title={t(`${texts}.title`)} />
 }

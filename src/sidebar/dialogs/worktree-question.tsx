@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import type { IgnoredFiles } from '../../contract/git'
 import { getWorktreeStatus, type WorktreeGitStatus } from '../../git/worktrees/remove-worktree'
 import { useI18n } from '../../i18n/i18n-provider'
+import { byCount } from '../../i18n/plural-forms'
 import { formatPathForDisplay } from '../../lib/paths'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import type { WorktreeMetadata } from '../../sessions/worktrees/worktree-records'
@@ -36,7 +37,7 @@ export function WorktreeQuestion({ question, isOpen }: QuestionProps<'worktree'>
   }
   const count = sessions.length
   const title = t(`${texts}.actions.deleteWorktree`)
-  const linked = count === 0 ? 'No' : count === 1 ? 'One' : 'Many'
+  const linked = count === 0 ? 'No' : byCount(count, 'One', 'Many')
   const branchOptions = branch && (
     <div className="flex flex-col gap-2">
       <Option label={t(`${texts}.actions.deleteLocalBranch`)} checked={wantsBranchDeleted} onChange={setWantsBranchDeleted} />
@@ -95,7 +96,7 @@ export function WorktreeQuestion({ question, isOpen }: QuestionProps<'worktree'>
       {count > 0 && (
         <div className="flex flex-col gap-1.5">
           <h3 className="text-meta font-medium text-muted-foreground">
-            {t(`${texts}.linkedSession${count === 1 ? 'Single' : 'Plural'}`, { count })}
+            {t(`${texts}.linkedSession${byCount(count, 'Single', 'Plural')}`, { count })}
           </h3>
           <SessionList sessions={sessions} />
         </div>

@@ -1,6 +1,7 @@
 import { useEffect, useRef, type KeyboardEvent, type RefObject } from 'react'
 import { flushSync } from 'react-dom'
 import { useI18n } from '../../i18n/i18n-provider'
+import { byCount } from '../../i18n/plural-forms'
 import { useSidebarSelectionStore } from '../../sessions/lists/sidebar-selection-store'
 import { getShortcutBinding } from '../../shell/shortcuts/actions'
 import { formatShortcutBinding } from '../../shell/shortcuts/labels'
@@ -98,7 +99,7 @@ function SessionSearch({ inputRef, onClose }: { inputRef: RefObject<HTMLInputEle
         />
         {query.trim() !== '' && (
           <p role="status" className="px-2 pt-1 text-micro text-muted-foreground">
-            {t(`sessions.sidebar.header.search.matchCount${count === 1 ? 'Single' : 'Plural'}`, { count })}
+            {t(`sessions.sidebar.header.search.matchCount${byCount(count, 'Single', 'Plural')}`, { count })}
           </p>
         )}
       </div>

@@ -1,3 +1,4 @@
+import { byCount } from '../../i18n/plural-forms'
 import type { Translate } from '../../i18n/translate'
 import { getRuntimeApis } from '../../runtime/apis'
 import { isVSCodeWebView } from '../../runtime/platform'
@@ -94,7 +95,7 @@ export async function archiveAllInProject(project: string, roots: readonly Sessi
   if (count === 0) return void toast.info(t('sessions.sidebar.project.archiveAll.nothing'))
   const isConfirmed = await confirm({
     title: t('sessions.sidebar.project.archiveAll.title', { project }),
-    message: t(`sessions.sidebar.project.archiveAll.description${count === 1 ? 'Single' : 'Plural'}`, { count }),
+    message: t(`sessions.sidebar.project.archiveAll.description${byCount(count, 'Single', 'Plural')}`, { count }),
     action: t('sessions.sidebar.bulkActions.archive'),
   })
   if (!isConfirmed) return

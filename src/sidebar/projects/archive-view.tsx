@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { byCount } from '../../i18n/plural-forms'
 import { useDeviceInfo } from '../../runtime/platform'
 import { useGlobalSessions, type GlobalSessionsStatus } from '../../sessions/lists/global-sessions'
 import { useUIStore } from '../../shell/ui-store'
@@ -63,7 +64,7 @@ export function ArchiveView() {
               onValueChange={(search) => setView({ ...view, search, shown: pageSize })}
             />
             <p role="status" className="min-h-5 px-2 pt-1 text-micro text-muted-foreground">
-              {found.length > 0 && t(`sessions.archivePage.${found.length === 1 ? 'countSingle' : 'countPlural'}`, { count: found.length })}
+              {found.length > 0 && t(`sessions.archivePage.${byCount(found.length, 'countSingle', 'countPlural')}`, { count: found.length })}
             </p>
           </div>
           <div className="min-h-0 grow overflow-y-auto px-2 pb-[calc(1rem+var(--mv-safe-area-bottom,0px))]">

@@ -1,3 +1,4 @@
+import { byCount } from '../../i18n/plural-forms'
 import { translateNow as t } from '../../i18n/translate-now'
 import { isPathWithin, normalizePath } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -38,7 +39,7 @@ export async function closeProject(projectId: string): Promise<void> {
   if (!runtime.isCurrent()) return
   const texts = 'sessions.sidebar.project.closed'
   const description = [
-    sessionCount > 0 && t(`${texts}.${sessionCount === 1 ? 'sessionSingle' : 'sessionPlural'}`, { count: sessionCount }),
+    sessionCount > 0 && t(`${texts}.${byCount(sessionCount, 'sessionSingle', 'sessionPlural')}`, { count: sessionCount }),
     commands.length > 0 && t(`${texts}.commands`, { commands: commands.join(', ') }),
   ].filter(Boolean).join(' ')
   toast.success(t(`${texts}.title`, { project: projectName(project) }), {

@@ -1,6 +1,7 @@
+import { translateNow } from '../../i18n/translate-now'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { type EventProperties, followEvent } from './event-followers'
-import { dismissToast, openSession, showError, showInfo, text } from '../toasts'
+import { dismissToast, openSession, showError, showInfo } from '../toasts'
 import { hasPageFocus } from '../activity/viewed-sessions'
 
 type Notice = EventProperties<'morvalen.notification'>
@@ -32,8 +33,8 @@ followEvent('session.status', ({ sessionID, status }) => {
 /** The server sends that of a restart without words. Whoever looks at the page reads them there. */
 function completeNotice(notice: Notice): Notice {
   if (notice.kind !== restartKind) return notice
-  const title = text('chat.toast.opencodeRestartInterrupted.title')
-  return { ...notice, title, body: text('chat.toast.opencodeRestartInterrupted.description'), tag: restartKind, requireHidden: true }
+  const title = translateNow('chat.toast.opencodeRestartInterrupted.title')
+  return { ...notice, title, body: translateNow('chat.toast.opencodeRestartInterrupted.description'), tag: restartKind, requireHidden: true }
 }
 
 /** The server has something to tell the user. */
@@ -50,7 +51,7 @@ export function handleServerNotice(sent: Notice, eventDirectory: string): void {
       duration: Infinity,
       ...(sessionId && directory && {
         action: {
-          label: text('chat.toast.opencodeRestartInterrupted.openSession'),
+          label: translateNow('chat.toast.opencodeRestartInterrupted.openSession'),
           onClick: () => openSession(sessionId, directory, runtimeKey),
         },
       }),

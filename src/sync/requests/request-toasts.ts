@@ -1,9 +1,10 @@
+import { translateNow } from '../../i18n/translate-now'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import type { PermissionRequest } from '../../runtime/opencode/records'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { RecentKeys } from '../recent-keys'
 import { findSession, listAncestors } from '../session-family'
-import { dismissToast, openSession, showInfo, type ShowToast, text } from '../toasts'
+import { dismissToast, openSession, showInfo, type ShowToast } from '../toasts'
 import { isSessionViewed } from '../activity/viewed-sessions'
 import { globalFormSessionId } from '../events/event-directory'
 
@@ -36,8 +37,8 @@ type Announcement = {
 function showPermissionToast({ permission, ...announcement }: Announcement & { permission: PermissionRequest }): boolean {
   const { id, sessionID, message, action, resources } = permission
   const asked = [action.trim(), resources.join(', ').slice(0, longestExcerpt)].filter(Boolean).join(': ')
-  const description = message?.trim() || asked || text('chat.toast.permission.description')
-  const title = text('chat.toast.permission.title')
+  const description = message?.trim() || asked || translateNow('chat.toast.permission.description')
+  const title = translateNow('chat.toast.permission.title')
   return showRequestToast({ ...announcement, kind: 'permission', id, sessionID, title, description })
 }
 
@@ -53,7 +54,7 @@ function showRequestToast(request: RequestToast): boolean {
     description: [nameAsker(sessionID), description].filter(Boolean).join('\n'),
     duration: Infinity,
     ...(sessionID !== globalFormSessionId && {
-      action: { label: text('chat.toast.openSession'), onClick: () => request.openSession(sessionID, directory) },
+      action: { label: translateNow('chat.toast.openSession'), onClick: () => request.openSession(sessionID, directory) },
     }),
   })
   return true
@@ -86,7 +87,7 @@ export function announcePermission(directory: string, permission: PermissionRequ
 
 /** A form, or a page that waits for an answer. */
 export function announceForm(directory: string, { id, sessionID, title }: { id: string; sessionID: string; title?: string }): void {
-  const description = text('chat.toast.form.description')
+  const description = translateNow('chat.toast.form.description')
   showRequestToast({
     ...announcementFor(directory, sessionID, announcedForms), kind: 'form', id, sessionID, title: title || description, description,
   })

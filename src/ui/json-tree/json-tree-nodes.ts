@@ -1,3 +1,5 @@
+import { byCount } from '../../i18n/plural-forms'
+import type { Translate } from '../../i18n/translate'
 export type JsonTreeNode = {
   /** Made from the path, such as `root.items[2]["first name"]`. */
   id: string
@@ -55,8 +57,8 @@ export function flattenJsonTree(root: JsonTreeNode, isOpen: (node: JsonTreeNode)
 
 const longestPreview = 60
 
-export function jsonValuePreview({ type, value, childCount = 0 }: JsonTreeNode): string {
-  if (type === 'object') return `{${childCount} ${childCount === 1 ? 'item' : 'items'}}`
+export function jsonValuePreview({ type, value, childCount = 0 }: JsonTreeNode, t: Translate): string {
+  if (type === 'object') return `{${t(byCount(childCount, 'jsonTreeView.itemSingle', 'jsonTreeView.itemPlural'), { count: childCount })}}`
   if (type === 'array') return `[${childCount}]`
   if (typeof value !== 'string') return String(value)
   return `"${value.length > longestPreview ? `${value.slice(0, longestPreview - 3)}...` : value}"`

@@ -1,5 +1,6 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { type Ref, useImperativeHandle, useMemo, useRef, useState } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
 import { toggleSetMember } from '../../lib/collections'
 import { parseWholeJson, writeWholeJson } from '../../lib/whole-json'
 import { mergeClassNames } from '../class-names'
@@ -85,6 +86,7 @@ const valueColors: Partial<Record<JsonTreeNode['type'], string>> = {
 type JsonTreeRowProps = { flatNode: JsonTreeRowData; onToggle(id: string): void; onCopyPath?(id: string): void }
 
 function JsonTreeRow({ flatNode: { node, isExpanded }, onToggle, onCopyPath }: JsonTreeRowProps) {
+  const { t } = useI18n()
   const { id, key, type, value, depth, children } = node
   return (
     <div
@@ -108,7 +110,7 @@ function JsonTreeRow({ flatNode: { node, isExpanded }, onToggle, onCopyPath }: J
       ) : <span className="size-4 shrink-0" />}
       {depth > 0 && <span className={keyColors[(depth - 1) % keyColors.length]}>{/^\d+$/.test(key) ? key : `"${key}"`}:</span>}
       <bdi dir="ltr" className={valueColors[type] ?? 'text-muted-foreground'} title={typeof value === 'string' ? value : undefined}>
-        {isExpanded ? (type === 'array' ? '[' : '{') : jsonValuePreview(node)}
+        {isExpanded ? (type === 'array' ? '[' : '{') : jsonValuePreview(node, t)}
       </bdi>
     </div>
   )

@@ -2,7 +2,7 @@ import { formatContextPercent, unknownFigure } from '../../chat/work-status/figu
 import { useSurfaceOpener } from '../../chat/work-status/section-props'
 import { useI18n } from '../../i18n/i18n-provider'
 import { WorkStatusNote, WorkStatusProgressBar, WorkStatusRow } from '../../kit/panels/panel-parts'
-import { formatTokenCount } from '../../lib/token-count'
+import { formatTokenCount } from '../../i18n/token-count'
 import { useContextUsage } from './use-context-usage'
 
 /** How full the context of the window's session is. */

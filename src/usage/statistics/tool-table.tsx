@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { ToolUsage } from '../../contract/usage'
+import { formatMeasured } from '../../i18n/durations'
 import { useI18n } from '../../i18n/i18n-provider'
-import { formatMeasured } from '../../lib/durations'
 import { Button } from '../../ui/button'
 import { ratio } from './figures'
 import { Figure, Figures } from './usage-figures'

@@ -1,14 +1,13 @@
 import type { UsageStats } from '../../contract/usage'
 import { useI18n } from '../../i18n/i18n-provider'
+import { byCount } from '../../i18n/plural-forms'
 import type { TranslationKey } from '../../i18n/translate'
-import { useFormats } from './use-formats'
 
 /** Where the figures come from, and what they lack. */
 export function UsageNotes({ stats: { total, unread } }: { stats: UsageStats }) {
   const { t } = useI18n()
-  const { integer } = useFormats()
   const note = (count: number, single: TranslationKey, plural: TranslationKey) => {
-    return count > 0 && ` ${t(count === 1 ? single : plural, { count: integer(count) })}`
+    return count > 0 && ` ${t(byCount(count, single, plural), { count })}`
   }
   return (
     <p className="text-meta text-muted-foreground">

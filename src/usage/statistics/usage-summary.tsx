@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { UsageStats } from '../../contract/usage'
 import { useI18n } from '../../i18n/i18n-provider'
+import { byCount } from '../../i18n/plural-forms'
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
 import { ratio, type UsageMetric, usageMetrics, valueOf } from './figures'
 import { TokenSplit } from './token-split'
@@ -40,7 +41,7 @@ export function UsageSummary({ stats, hasScope }: { stats: UsageStats; hasScope:
           ].filter(Boolean).join(' · ')}
         </Figure>
         <Figure label={t('usageStats.metric.activeDays')} value={formats.integer(activeDays)}>
-          {streak > 0 && t(streak === 1 ? 'usageStats.metric.streakSingle' : 'usageStats.metric.streakPlural', { count: streak })}
+          {streak > 0 && t(byCount(streak, 'usageStats.metric.streakSingle', 'usageStats.metric.streakPlural'), { count: streak })}
         </Figure>
       </Figures>
       <UsageNotes stats={stats} />

@@ -1,3 +1,4 @@
+import { byCount } from '../../../i18n/plural-forms'
 import type { Translate } from '../../../i18n/translate'
 import type { ContextRailSurface } from '../../../shell/context-panel/context-rail'
 import type { RailFacts } from '../../../shell/context-panel/rail-facts-store'
@@ -10,19 +11,17 @@ export function railBadge({ mode }: ContextRailSurface, facts: BadgeFacts): Rail
   const { changedFiles, notices, directoryKey, label, isActive, t } = facts
   const files = mode === 'git' ? (changedFiles[directoryKey] ?? 0) : 0
   if (files > 0) {
-    const isSingle = files === 1
     return {
       count: files,
-      name: t(`contextRail.surface.git.changesCountAria${isSingle ? 'Single' : 'Plural'}`, { label, count: files }),
-      description: t(`contextRail.surface.git.changesCountTooltip${isSingle ? 'Single' : 'Plural'}`, { count: files }),
+      name: t(`contextRail.surface.git.changesCountAria${byCount(files, 'Single', 'Plural')}`, { label, count: files }),
+      description: t(`contextRail.surface.git.changesCountTooltip${byCount(files, 'Single', 'Plural')}`, { count: files }),
     }
   }
   const count = isActive ? 0 : (notices[mode] ?? 0)
   if (count === 0) return null
-  const isSingle = count === 1
   return {
     count,
-    name: t(`contextRail.surface.plugin.badgeAria${isSingle ? 'Single' : 'Plural'}`, { label, count }),
-    description: t(`contextRail.surface.plugin.badgeTooltip${isSingle ? 'Single' : 'Plural'}`, { count }),
+    name: t(`contextRail.surface.plugin.badgeAria${byCount(count, 'Single', 'Plural')}`, { label, count }),
+    description: t(`contextRail.surface.plugin.badgeTooltip${byCount(count, 'Single', 'Plural')}`, { count }),
   }
 }

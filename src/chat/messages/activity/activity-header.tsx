@@ -1,5 +1,6 @@
 import { memo } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { byCount } from '../../../i18n/plural-forms'
 import type { Translate } from '../../../i18n/translate'
 import { Icon } from '../../../ui/icons/icon'
 import { DiffCountsText } from '../../../kit/diffs/diff-counts'
@@ -39,11 +40,11 @@ export const ActivityHeader = memo(function ActivityHeader(props: ActivityHeader
           {t('chat.liveActivity.title')}
           <Icon name={expanded ? 'arrow-down-s' : 'arrow-right-s'} className="size-3.5 text-muted-foreground" />
         </span>
-        {files > 0 && <span>{t(`chat.liveActivity.changedFile${files === 1 ? '' : 's'}`, { count: files })}</span>}
+        {files > 0 && <span>{t(`chat.liveActivity.changedFile${byCount(files, '', 's')}`, { count: files })}</span>}
         {files > 0 && hasCompleteDiff && <DiffCountsText added={additions} removed={deletions} />}
         {phrases && <span className="-ms-1 truncate @max-[560px]:hidden">{files > 0 ? `· ${phrases}` : phrases}</span>}
         {failed > 0 && <span>{t('chat.liveActivity.failed', { count: failed })}</span>}
-        {!phrases && files + failed === 0 && steps > 0 && <span>{t(`chat.liveActivity.step${steps === 1 ? '' : 's'}`, { count: steps })}</span>}
+        {!phrases && files + failed === 0 && steps > 0 && <span>{t(`chat.liveActivity.step${byCount(steps, '', 's')}`, { count: steps })}</span>}
         {!summary && hiddenRows > 0 && <bdi className="tabular-nums">{t('chat.liveActivity.moreRows', { count: hiddenRows })}</bdi>}
       </button>
     </MessageColumnWrapper>
@@ -53,8 +54,8 @@ export const ActivityHeader = memo(function ActivityHeader(props: ActivityHeader
 function listPhrases({ explored, commands, researched, subagents }: TurnActivitySummary, t: Translate): string[] {
   return [
     explored && t('chat.liveActivity.explored'),
-    commands > 0 && t(`chat.liveActivity.ranCommand${commands === 1 ? '' : 's'}`, { count: commands }),
+    commands > 0 && t(`chat.liveActivity.ranCommand${byCount(commands, '', 's')}`, { count: commands }),
     researched && t('chat.liveActivity.researched'),
-    subagents > 0 && t(`chat.liveActivity.usedSubagent${subagents === 1 ? '' : 's'}`, { count: subagents }),
+    subagents > 0 && t(`chat.liveActivity.usedSubagent${byCount(subagents, '', 's')}`, { count: subagents }),
   ].filter((phrase) => phrase !== false)
 }

@@ -1,5 +1,5 @@
 import { dataUrlToBytes } from '../../../lib/data-url-bytes'
-import { formatFileSize } from '../../../lib/file-size'
+import { formatFileSize } from '../../../i18n/file-size'
 import { getLanguageForPath } from '../../../lib/languages'
 import type { FilePart, PartRecord } from '../../../runtime/opencode/records'
 import { getRuntimeUrls } from '../../../runtime/urls'

@@ -1,6 +1,7 @@
 import { memo, type ReactNode } from 'react'
 import { useRoutingStore } from '../../../config/models/routing-store'
 import { useI18n } from '../../../i18n/i18n-provider'
+import type { Translate } from '../../../i18n/translate'
 import { revealHiddenCharacters } from '../../../lib/hidden-characters'
 import { formatPathForDisplay } from '../../../lib/paths'
 import { CodeBlock } from '../../../markdown/code/code-block'
@@ -12,7 +13,7 @@ import { Icon } from '../../../ui/icons/icon'
 import { Announcement } from '../request-frames'
 import { PermissionDiffPreview, PermissionNewFilePreview } from './code-previews'
 import { type Code, describeRequest, listTargets, type PermissionDetails, readPermissionDetails } from './permission-details'
-import { actionOf, listUnseenAlways, summarizePermission } from './permission-summary'
+import { actionOf, listUnseenAlways, type PermissionSummary, summarizePermission } from './permission-summary'
 
 function summaryOf(permission: PermissionRequest) {
   return summarizePermission(actionOf(permission), permission.resources, permission.metadata ?? {})
@@ -31,12 +32,16 @@ export function PermissionAnnouncement({ permission }: { permission: PermissionR
   return (
     <Announcement>
       {[
-        t('chat.permissionCard.announcement', { summary: t(summary.titleKey, { tool: summary.tool ?? '' }) }),
+        t('chat.permissionCard.announcement', { summary: nameSummary(t, summary, displayPath) }),
         isCut && t('chat.permissionCard.announcementCut'),
         request.slice(0, longestAnnouncement),
       ].filter(Boolean).join(' ')}
     </Announcement>
   )
+}
+
+function nameSummary(t: Translate, { titleKey, tool = '', scope = '' }: PermissionSummary, displayPath: (path: string) => string): string {
+  return t(titleKey, { tool, path: displayPath(scope) })
 }
 
 function useDisplayPath(): (path: string) => string {
@@ -69,12 +74,7 @@ export const PermissionRequestBody = memo(function PermissionRequestBody({ permi
         </p>
       )}
       {permission.message && <p dir="auto" className="whitespace-pre-wrap">{revealHiddenCharacters(permission.message)}</p>}
-      <p>
-        <bdi>
-          {t(summary.titleKey, { tool: summary.tool ?? '' })}
-          {summary.scope && ` ${t('chat.permissionCard.summary.inPath', { path: displayPath(summary.scope) })}`}
-        </bdi>
-      </p>
+      <p><bdi>{nameSummary(t, summary, displayPath)}</bdi></p>
       {targets.length > 0 && (
         <ul dir="ltr" className={boxClasses}>
           {targets.map(({ value, isPath, file }, index) => {
@@ -149,8 +149,8 @@ function Details({ details, sessionId }: { details: PermissionDetails; sessionId
           {details.body && <CodeBox label={t('chat.permissionCard.body')} {...details.body} />}
           <Facts>
             {[
-              details.timeout && `${t('chat.permissionCard.timeout')} ${details.timeout}ms`,
-              details.format && `${t('chat.permissionCard.responseFormat')} ${details.format}`,
+              details.timeout && t('chat.permissionCard.timeout', { milliseconds: details.timeout }),
+              details.format && t('chat.permissionCard.responseFormat', { format: details.format }),
             ].filter(Boolean).join(' • ') || null}
           </Facts>
         </>

@@ -49,7 +49,8 @@ export function summarizePermission(action: string, resources: readonly string[]
     case 'glob':
     case 'grep': {
       const scope = metadataText(metadata, 'path')
-      return { ...explained(`chat.permissionCard.summary.${kind}`, plain), ...(scope && scope !== '.' && { scope }) }
+      if (!scope || scope === '.') return explained(`chat.permissionCard.summary.${kind}`, plain)
+      return { ...explained(`chat.permissionCard.summary.${kind}In`, plain), scope }
     }
     case 'webfetch':
       return explained('chat.permissionCard.summary.webfetch', [])

@@ -1,5 +1,5 @@
+import { formatElapsed } from '../../../i18n/durations'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { formatElapsed } from '../../../lib/durations'
 import { isShellTool } from '../../../lib/tool-names'
 import type { ToolPart, ToolState } from '../../../runtime/opencode/records'
 import { metadataOf } from '../../../runtime/opencode/tool-calls/tool-call-readers'

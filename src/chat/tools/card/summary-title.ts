@@ -1,3 +1,4 @@
+import { byCount } from '../../../i18n/plural-forms'
 import type { Translate } from '../../../i18n/translate'
 import { pathBaseName, relativePath } from '../../../lib/paths'
 import type { ToolCallSummary } from '../../../runtime/opencode/tool-calls/tool-call-summary'
@@ -11,7 +12,7 @@ export function formatToolSummaryTitle(summary: ToolCallSummary | null, director
     }
     case 'text': return summary.value
     case 'questions':
-      return t(summary.count === 1 ? 'chat.toolPart.questionAsked' : 'chat.toolPart.questionsAsked', { count: summary.count })
+      return t(byCount(summary.count, 'chat.toolPart.questionAsked', 'chat.toolPart.questionsAsked'), { count: summary.count })
     case 'tasks': {
       const progress = t('chat.toolPart.tasksDone', { done: summary.done, count: summary.count })
       return summary.current ? `${progress} · ${summary.current}` : progress

@@ -1,5 +1,6 @@
 import { type ReactNode, useMemo } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { byCount } from '../../../i18n/plural-forms'
 import { parseGlobOutput, parseGrepOutput } from './output-parsers'
 
 type SearchViewProps = { output: string; isCompact: boolean }
@@ -8,7 +9,7 @@ export function GrepOutput({ output, isCompact }: SearchViewProps) {
   const { t } = useI18n()
   const { count, notes, files } = useMemo(() => parseGrepOutput(output), [output])
   return (
-    <Findings title={t(count === 1 ? 'chat.toolPart.matchFound' : 'chat.toolPart.matchesFound', { count })} {...{ count, notes, isCompact }}>
+    <Findings title={t(byCount(count, 'chat.toolPart.matchFound', 'chat.toolPart.matchesFound'), { count })} {...{ count, notes, isCompact }}>
       {files.map(([path, matches]) => (
         <Group key={path} path={path}>
           {matches.map(({ lineNum, content }, index) => (
@@ -27,7 +28,7 @@ export function GlobOutput({ output, isCompact }: SearchViewProps) {
   const { t } = useI18n()
   const { count, notes, folders } = useMemo(() => parseGlobOutput(output), [output])
   return (
-    <Findings title={t(count === 1 ? 'chat.toolPart.fileFound' : 'chat.toolPart.filesFound', { count })} {...{ count, notes, isCompact }}>
+    <Findings title={t(byCount(count, 'chat.toolPart.fileFound', 'chat.toolPart.filesFound'), { count })} {...{ count, notes, isCompact }}>
       {folders.map(([folder, names]) => (
         <Group key={folder} path={folder === '/' ? folder : `${folder}/`}>
           <div className={`grid gap-x-4 ${isCompact ? 'grid-cols-1' : 'grid-cols-2'}`}>

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
+import { formatElapsed } from '../../../i18n/durations'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { capitalize } from '../../../lib/capitalize'
-import { formatElapsed } from '../../../lib/durations'
 import { useSecondTick } from '../../../ui/use-ticker'
 import type { SessionWorkingRecord } from './status-row-state'
 

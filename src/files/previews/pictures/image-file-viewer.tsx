@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
+import { formatFileSize } from '../../../i18n/file-size'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { formatFileSize } from '../../../lib/file-size'
 import { Button } from '../../../ui/button'
 import { mergeClassNames } from '../../../ui/class-names'
 import { IconButton } from '../../../ui/icon-button'

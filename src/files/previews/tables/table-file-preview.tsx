@@ -1,7 +1,8 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { useMemo, useRef } from 'react'
+import { formatFileSize } from '../../../i18n/file-size'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { formatFileSize } from '../../../lib/file-size'
+import { byCount } from '../../../i18n/plural-forms'
 import { ArtifactInfoBar } from '../artifact-info-bar'
 import { type DelimitedTable, parseDelimitedText } from './parse-delimited-text'
 
@@ -17,13 +18,12 @@ export function TableFilePreview({ path, content, sizeBytes }: TableFilePreviewP
   const { t } = useI18n()
   const table = useMemo(() => parseDelimitedText(content, path.toLowerCase().endsWith('.tsv') ? '\t' : ','), [path, content])
   const { rows, totalRows, columnCount, truncated } = table
-  const counts = { rows: totalRows.toLocaleString(), columns: columnCount }
   return (
     <div className="flex h-full min-h-0 flex-col">
       <ArtifactInfoBar
         items={[
-          t(totalRows === 1 ? 'filesView.artifact.table.rowsSingle' : 'filesView.artifact.table.rowsPlural', counts),
-          truncated && t('filesView.artifact.table.truncated', { shown: rows.length.toLocaleString(), total: totalRows.toLocaleString() }),
+          t(byCount(totalRows, 'filesView.artifact.table.rowsSingle', 'filesView.artifact.table.rowsPlural'), { rows: totalRows, columns: columnCount }),
+          truncated && t('filesView.artifact.table.truncated', { shown: rows.length, total: totalRows }),
           formatFileSize(sizeBytes),
         ]}
       />

@@ -22,7 +22,7 @@ export function AppearanceButton({ look, onChange }: { look: Look; onChange: (ch
             <button
               key={color}
               type="button"
-              aria-label={`${t('settings.gitIdentities.editor.field.color')} ${index + 1}`}
+              aria-label={t('settings.gitIdentities.editor.field.colorNumber', { number: index + 1 })}
               aria-pressed={color === look.color}
               className={choiceClasses}
               onClick={() => onChange({ color })}

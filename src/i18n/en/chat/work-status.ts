@@ -1,5 +1,6 @@
 export const workStatus = {
   'chat.workStatus.toggle': 'Work status',
+  'chat.workStatus.tokensPerSecond': '~{rate} tok/s',
   'chat.workStatus.ariaLabel': 'Work status',
 
   'chat.workStatus.section.session': 'Session',

@@ -34,6 +34,7 @@ export const git = {
   'settings.gitIdentities.editor.title.editIdentity': 'Edit identity',
   'settings.gitIdentities.editor.appearance.aria': 'Icon and color',
   'settings.gitIdentities.editor.field.color': 'Color',
+  'settings.gitIdentities.editor.field.colorNumber': 'Color {number}',
   'settings.gitIdentities.editor.field.icon': 'Icon',
   'settings.gitIdentities.editor.field.profileName': 'Name of the identity',
   'settings.gitIdentities.editor.field.profileNamePlaceholder': 'Work',

@@ -2,6 +2,7 @@ import { useEffect, useMemo, useState } from 'react'
 import { explainFailure } from '../../../sessions/describe-failure'
 import { getMagicPromptDefinition, type MagicPromptId } from '../../../config/magic-prompts'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { byCount } from '../../../i18n/plural-forms'
 import type { TranslationKey } from '../../../i18n/translate'
 import { captureRuntime } from '../../../runtime/runtime-guard'
 import { Button } from '../../../ui/button'
@@ -60,7 +61,7 @@ function ResetAllButton({ count }: { count: number }) {
   const [isBusy, change] = useChange()
   const reset = async () => {
     const question = {
-      title: t(`settings.magicPrompts.page.resetAllQuestion.${count === 1 ? 'one' : 'many'}`, { count }),
+      title: t(`settings.magicPrompts.page.resetAllQuestion.${byCount(count, 'one', 'many')}`, { count }),
       message: t('settings.magicPrompts.page.resetAllWarning'),
       action: t('settings.magicPrompts.page.actions.resetAllOverrides'),
       destructive: true,

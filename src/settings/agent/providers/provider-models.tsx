@@ -3,6 +3,7 @@ import { useConfigStore } from '../../../config/config-store'
 import { type ModelMetadata, modelMetadataKey } from '../../../config/models/model-metadata'
 import type { ModelRecord, ProviderRecord } from '../../../config/models/provider-records'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { formatTokenCount } from '../../../i18n/token-count'
 import { useUIStore } from '../../../shell/ui-store'
 import { mergeClassNames } from '../../../ui/class-names'
 import { fuzzyFilter } from '../../../ui/fuzzy'
@@ -10,7 +11,6 @@ import { IconButton } from '../../../ui/icon-button'
 import { Icon } from '../../../ui/icons/icon'
 import { SearchInput } from '../../../ui/search-input'
 import { SettingsCard } from '../../../kit/settings/settings-card'
-import { formatTokenCount } from '../../../lib/token-count'
 
 /** From so many on, looking through them takes longer than typing. */
 const manyModels = 12
@@ -67,8 +67,8 @@ function ModelNotes({ metadata }: { metadata: ModelMetadata }) {
   const { t } = useI18n()
   const { context, output } = metadata.limit ?? {}
   const limits = [
-    context && `${formatTokenCount(context)} ${t('settings.providers.page.models.tokenBadge.context')}`,
-    output && `${formatTokenCount(output)} ${t('settings.providers.page.models.tokenBadge.output')}`,
+    context && t('settings.providers.page.models.tokenBadge.context', { count: formatTokenCount(context) }),
+    output && t('settings.providers.page.models.tokenBadge.output', { count: formatTokenCount(output) }),
   ]
   return (
     <span className="flex items-center gap-2 text-meta text-muted-foreground tabular-nums">

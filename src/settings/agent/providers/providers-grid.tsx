@@ -5,6 +5,7 @@ import { useIntegrationsStore } from '../../../config/models/accounts/integratio
 import { type ListedProvider, listProviders, type ProviderCardStatus } from '../../../config/models/accounts/provider-status'
 import { isDraftTyped, useCustomProviderDraft } from '../../../config/models/custom/draft-store'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { byCount } from '../../../i18n/plural-forms'
 import { ScopeChip, StatusBadge, type StatusTone } from '../../../ui/badges'
 import { Button } from '../../../ui/button'
 import { fuzzyFilter } from '../../../ui/fuzzy'
@@ -87,7 +88,7 @@ function ListedTile({ provider: { id, name, status, modelCount }, isOfProject, o
     <ProviderTile providerId={id} title={name} badge={status && <ProviderStatusBadge status={status} />} onOpen={onOpen}>
       {isOfProject && <ScopeChip>{t('settings.providers.card.source.project')}</ScopeChip>}
       {modelCount > 0 && (
-        <span>{modelCount === 1 ? t('settings.providers.card.models.one') : t('settings.providers.card.models', { count: modelCount })}</span>
+        <span>{t(byCount(modelCount, 'settings.providers.card.models.one', 'settings.providers.card.models'), { count: modelCount })}</span>
       )}
     </ProviderTile>
   )

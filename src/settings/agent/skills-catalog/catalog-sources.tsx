@@ -2,8 +2,9 @@ import { useSkillsCatalogStore } from '../../../config/catalogues/skills-catalog
 import type { SkillCatalogSource } from '../../../contract/config'
 import { formatDate } from '../../../i18n/format-date'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { byCount } from '../../../i18n/plural-forms'
+import { formatTokenCount } from '../../../i18n/token-count'
 import type { Translate } from '../../../i18n/translate'
-import { formatTokenCount } from '../../../lib/token-count'
 import { mergeClassNames } from '../../../ui/class-names'
 import { Icon } from '../../../ui/icons/icon'
 import { Spinner } from '../../../ui/spinner'
@@ -75,7 +76,7 @@ function SourceFacts({ id }: { id: string }) {
 }
 
 export function countSkills(count: number, t: Translate): string {
-  return t(count === 1 ? 'settings.skills.catalog.page.source.skillsCount.one' : 'settings.skills.catalog.page.source.skillsCount', { count })
+  return t(byCount(count, 'settings.skills.catalog.page.source.skillsCount.one', 'settings.skills.catalog.page.source.skillsCount'), { count })
 }
 
 function SourceState({ id }: { id: string }) {

@@ -3,6 +3,7 @@ import { useSkillsCatalogStore } from '../../../config/catalogues/skills-catalog
 import type { SkillCatalogError } from '../../../contract/config'
 import type { SkillCatalog } from '../../../contract/settings'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { byCount } from '../../../i18n/plural-forms'
 import { randomId } from '../../../lib/random-id'
 import { Button } from '../../../ui/button'
 import { useConfirmDialog } from '../../../ui/dialogs/confirm-dialog'
@@ -215,7 +216,7 @@ function FoundSkills({ names }: { names: readonly string[] }) {
   const { t } = useI18n()
   const text = names.slice(0, mostNames).join(', ') + (names.length > mostNames ? ', …' : '')
   if (names.length === 0) return <p className="text-warning">{t('settings.skills.catalog.add.noSkillsFound')}</p>
-  return <p>{t(names.length === 1 ? 'settings.skills.catalog.add.scanResult.one' : 'settings.skills.catalog.add.scanResult', { count: names.length, names: text })}</p>
+  return <p>{t(byCount(names.length, 'settings.skills.catalog.add.scanResult.one', 'settings.skills.catalog.add.scanResult'), { count: names.length, names: text })}</p>
 }
 
 type FieldProps = { label: string; hint?: string; placeholder: string; value: string; onChange(value: string): void }

@@ -1,5 +1,6 @@
 import { useState, type ReactNode } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { byCount } from '../../../i18n/plural-forms'
 import {
   countExpiredSessions, runSessionRetention, useSessionRetention, type RetentionSettings,
 } from '../../../sessions/operations/session-retention'
@@ -7,7 +8,7 @@ import { useUIStore } from '../../../shell/ui-store'
 import { useConfirmDialog } from '../../../ui/dialogs/confirm-dialog'
 import { toast } from '../../../ui/toast'
 
-export const amountOf = (count: number) => (count === 1 ? 'one' : 'many')
+export const amountOf = (count: number) => byCount(count, 'one', 'many')
 
 type SessionCleanup = Pick<ReturnType<typeof useSessionRetention>, 'isRunning' | 'status' | 'action'> & {
   /** How many sessions are old enough now. */

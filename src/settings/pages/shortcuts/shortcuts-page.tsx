@@ -1,5 +1,6 @@
 import { useDeferredValue, useEffect, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { byCount } from '../../../i18n/plural-forms'
 import {
   getShortcutBinding, listCustomizableShortcutActions, type ShortcutAction, type ShortcutOverrides, shortcutActionTable,
 } from '../../../shell/shortcuts/actions'
@@ -46,9 +47,7 @@ export function ShortcutsPage() {
   const resetAll = async () => {
     const isConfirmed = await confirm({
       title: t('settings.morvalen.keyboardShortcuts.resetAll.question'),
-      message: changed === 1
-        ? t('settings.morvalen.keyboardShortcuts.resetAll.one')
-        : t('settings.morvalen.keyboardShortcuts.resetAll.many', { count: changed }),
+      message: t(`settings.morvalen.keyboardShortcuts.resetAll.${byCount(changed, 'one', 'many')}`, { count: changed }),
       action: t('settings.morvalen.keyboardShortcuts.actions.resetAll'),
       destructive: true,
     })

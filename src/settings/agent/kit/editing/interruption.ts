@@ -1,3 +1,4 @@
+import { byCount } from '../../../../i18n/plural-forms'
 import type { Translate } from '../../../../i18n/translate'
 import { useSessionStatusStore } from '../../../../sync/activity/session-status-store'
 import { confirmQuestion } from '../../../../ui/dialogs/confirm-question'
@@ -5,7 +6,7 @@ import { confirmQuestion } from '../../../../ui/dialogs/confirm-question'
 /** OpenCode may start anew to take a change up. What that means for those who are at work; null when nobody is. */
 export function describeInterruption(t: Translate): string | null {
   const { size: count } = useSessionStatusStore.getState().activeSessionIds
-  return count > 0 ? t(`settings.agent.interruption.${count === 1 ? 'one' : 'many'}`, { count }) : null
+  return count > 0 ? t(`settings.agent.interruption.${byCount(count, 'one', 'many')}`, { count }) : null
 }
 
 /** Before a change that may stop sessions at work. Answers whether to go on. */

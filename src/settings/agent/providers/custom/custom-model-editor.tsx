@@ -3,13 +3,13 @@ import type { ModelErrors } from '../../../../config/models/custom/check-form'
 import type { CustomModelRow } from '../../../../config/models/custom/provider-form'
 import { modalities } from '../../../../config/models/custom/protocols'
 import { useI18n } from '../../../../i18n/i18n-provider'
+import { formatTokenCount } from '../../../../i18n/token-count'
 import { Checkbox } from '../../../../ui/checkbox'
 import { mergeClassNames } from '../../../../ui/class-names'
 import { IconButton } from '../../../../ui/icon-button'
 import { Icon } from '../../../../ui/icons/icon'
 import { Input } from '../../../../ui/input'
 import { SettingsInfoTooltip } from '../../../../ui/settings/settings-info-tooltip'
-import { formatTokenCount } from '../../../../lib/token-count'
 
 type CustomModelEditorProps = {
   model: CustomModelRow

@@ -1,11 +1,11 @@
 import { useState } from 'react'
 import type { DiscoveredModel } from '../../../../contract/config'
 import { useI18n } from '../../../../i18n/i18n-provider'
+import { formatTokenCount } from '../../../../i18n/token-count'
 import { Button } from '../../../../ui/button'
 import { Checkbox } from '../../../../ui/checkbox'
 import { SearchInput } from '../../../../ui/search-input'
 import { showWhole } from '../show-whole'
-import { formatTokenCount } from '../../../../lib/token-count'
 
 /** From so many on there is a search. */
 const manyModels = 8

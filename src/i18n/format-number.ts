@@ -1,0 +1,12 @@
+import { getCurrentLocale } from './i18n-store'
+
+/** Making a format takes far longer than using it, and lists write hundreds of numbers. */
+const formats = new Map<string, Intl.NumberFormat>()
+
+/** In the language of the interface. */
+export function formatNumber(value: number, options: Intl.NumberFormatOptions = {}): string {
+  const key = JSON.stringify([getCurrentLocale(), options])
+  const known = formats.get(key) ?? new Intl.NumberFormat(getCurrentLocale(), options)
+  formats.set(key, known)
+  return known.format(value)
+}

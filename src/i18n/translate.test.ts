@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import type { Locale } from './locales'
+import { translate } from './translate'
+
+const key = 'gitView.history.count'
+const polish = '{count, plural, one {# zmiana w {folder}} few {# zmiany w {folder}} many {# zmian w {folder}} other {# zmiany w {folder}}}.'
+
+test.each<[Locale, string | undefined, number, string]>([
+  ['pl', polish, 1, '1 zmiana w src.'],
+  ['pl', polish, 22, '22 zmiany w src.'],
+  ['pl', polish, 12345, '12\u00a0345 zmian w src.'],
+  // A form that was left out.
+  ['ar', '{count, plural, other {# ملف}}', 2, '2 ملف'],
+  ['fr', '{count, plural, one {# fichier} other {# fichiers}}', 0, '0 fichier'],
+  ['de', '{count, number} Commits', 1234, '1.234 Commits'],
+  // Not translated yet: in the forms and the numbers of English.
+  ['de', undefined, 1234, '1,234 commits'],
+])('in %s “%s” with %i reads “%s”', (locale, text, count, expected) => {
+  expect(translate(text === undefined ? {} : { [key]: text }, key, { count, folder: 'src' }, locale)).toBe(expected)
+})
+
+test('an English sentence keeps its full stop at the end between Arabic ones', () => {
+  expect(translate({}, 'common.failure.noAnswer', {}, 'ar')).toBe('The server does not answer.\u200e')
+  expect(translate({}, 'common.failure.noAnswer')).toBe('The server does not answer.')
+})
