@@ -10,7 +10,7 @@ import type { CommandStatus } from '../src/contract/environment-variables'
 import type { AskedState } from '../src/contract/asked-state'
 import type { CreatedWorktree, CreateWorktreeRequest, WorktreeBootstrap } from '../src/contract/git'
 import type { GitIdentity } from '../src/contract/git-identities'
-import type { QueueChange, QueueItem } from '../src/contract/message-queue'
+import type { QueueChange, QueueItem, SendConfig } from '../src/contract/message-queue'
 import type { SessionNoticeKind } from '../src/contract/notifications'
 import type { ServerEvents } from '../src/contract/opencode'
 import type { PermissionMode } from '../src/contract/permissions'
@@ -49,6 +49,7 @@ export type Services = {
   permissionModes: PermissionModeBook
   routing: Routing
   queues: MessageQueues
+  prompts: Prompts
   terminals: Terminals
   worktrees: WorktreeKeeper
   accounts: HostAccounts
@@ -360,6 +361,46 @@ export type MessageQueues = {
   queueOf(sessionId: string): SessionQueue
   /** One change after the other. It counts once it is on disk, and is refused when it can't be written. */
   change(sessionId: string, update: (queue: SessionQueue) => SessionQueue): Promise<QueueChange>
+  /** Called for each message that has left its queue, however it did. Answers how to stop. */
+  onLeft(listener: (left: LeftItem) => void): () => void
+}
+
+/** `promptId`: of the message that it has become in the transcript; null when it was taken out or dropped. */
+export type LeftItem = { sessionId: string; item: QueueItem; promptId: string | null }
+
+// ---- what the server itself has to say to the agent (prompts/)
+
+export type TypedPrompt = {
+  /** As somebody would type it: with snippets, "/" commands, skills and "@" mentions. */
+  text: string
+  /** Mentioned paths that the user picked: they count also outside of the session's folder. */
+  pickedPaths?: string[]
+  /** Left out: as the session has it. */
+  model?: Pick<SendConfig, 'providerID' | 'modelID' | 'variant'>
+  agent?: string
+  /** What the agent reads beside it. */
+  notes?: string[]
+  scheduledTask?: QueueItem['scheduledTask']
+  /** A prompt that comes again with the same one, after a crash for instance, does nothing. */
+  requestId?: string
+}
+
+export type NewSession = {
+  /** Known beforehand, for whoever wants to listen to it. Asked for twice, it is made once. */
+  id?: string
+  directory: string
+  title?: string
+  metadata?: Record<string, unknown>
+  permissionMode?: PermissionMode
+  /** Its first. */
+  prompt: TypedPrompt
+}
+
+/** A prompt goes through the session's queue, behind all that waits there; `queues` tells what becomes of the item. */
+export type Prompts = {
+  start(session: NewSession): Promise<{ sessionId: string; itemId: string }>
+  /** Refused when the queue is full or the session is in the archive. */
+  send(sessionId: string, prompt: TypedPrompt): Promise<{ sessionId: string; itemId: string }>
 }
 
 // ---- worktrees (git/worktrees/)

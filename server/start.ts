@@ -22,6 +22,7 @@ import { JoinedLink } from './opencode/link/joined-link'
 import { createOpenCodeLink } from './opencode/link/link'
 import { createMessageStream } from './opencode/stream/message-stream'
 import { ModeBook } from './permissions/mode-book'
+import { createPrompts } from './prompts/prompts'
 import { QueueBook } from './queue/queue-book'
 import { rooms } from './rooms'
 import { openRouting } from './routing/routing'
@@ -122,6 +123,9 @@ async function openClaimed(
     const credentials = { accounts, bindings: await BindingBook.open(dataDirectory, accounts), sshKeys: await SshKeyStore.open(dataDirectory) }
     const notifier = createNotifier({ openCode, stream, settings, sessions, log })
     const pages = createWaitingPages(openCode, stream, notifier)
+    const routing = await openRouting({ environment, openCode, settings, notices, log })
+    const queues = await QueueBook.open(dataDirectory, notices)
+    const permissionModes = await ModeBook.open(dataDirectory, stream)
     const services: Services = {
       environment,
       serverId,
@@ -141,9 +145,10 @@ async function openClaimed(
       push,
       pages,
       activity: new SessionActivityView(openCode, pages, log),
-      permissionModes: await ModeBook.open(dataDirectory, stream),
-      routing: await openRouting({ environment, openCode, settings, notices, log }),
-      queues: await QueueBook.open(dataDirectory, notices),
+      permissionModes,
+      routing,
+      queues,
+      prompts: createPrompts({ openCode, sessions, queues, routing, permissionModes, notices, log }),
       terminals,
       worktrees: await Worktrees.open({ environment, notices, openCode, settings, variables, log, terminals, ...credentials }),
       ...credentials,

@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import type { SessionInfo, SessionMessageInfo } from '@opencode-ai/client'
 import { z } from 'zod'
+import { createSessionId } from '../../src/lib/message-id'
 import { writePath } from '../files/paths'
 import { askOpenCode } from '../opencode/ask-opencode'
 import type { Services } from '../services'
@@ -64,22 +65,21 @@ async function listSessions(services: Services) {
 }
 
 async function startSession(services: Services, request: z.output<typeof input>, call: SessionCall | null, here: string): Promise<string> {
-  const { prompt, title } = request
-  if (!prompt?.trim()) throw new Error('prompt is required')
+  const { prompt: text, title } = request
+  if (!text?.trim()) throw new Error('prompt is required')
   const directory = await knownPath(services, here, request.directory ?? '.')
   const caller = call && (await ask<SessionInfo>(services, `/${call.sessionID}`))
-  const [, providerID, id] = /^([^/]+)\/(.+)$/.exec(request.model ?? '') ?? []
-  const model = providerID ? { providerID, id } : caller?.model
-  const session = await ask<SessionInfo>(services, '', { title, agent: request.agent ?? caller?.agent, model, location: { directory } })
+  const [, providerID, modelID] = /^([^/]+)\/(.+)$/.exec(request.model ?? '') ?? []
+  const ofCaller = caller?.model && { providerID: caller.model.providerID, modelID: caller.model.id, variant: caller.model.variant }
+  const model = providerID && modelID ? { providerID, modelID } : ofCaller
 
-  const stopListening = call && reportEnd(services, session, call.sessionID)
-  await ask(services, `/${session.id}/prompt`, { text: prompt }).catch((error: unknown) => {
+  const id = createSessionId()
+  const stopListening = call && reportEnd(services, { id, title }, call.sessionID)
+  await services.prompts.start({ id, directory, title, prompt: { text, model, agent: request.agent ?? caller?.agent } }).catch((error: unknown) => {
     stopListening?.()
     throw error
   })
-  const created = { sessionId: session.id, directory, createdAt: session.time.created, promptDispatched: true, dispatchedAsCommand: false }
-  services.notices.publish('morvalen:session-created', created)
-  return session.id
+  return id
 }
 
 const stateAfter: Record<string, string> = {
@@ -90,7 +90,7 @@ const stateAfter: Record<string, string> = {
 }
 
 /** Tells the session that started another one how its first run has ended. Answers how to call that off. */
-function reportEnd(services: Services, { id: sessionID, title }: SessionInfo, callerID: string): () => void {
+function reportEnd(services: Services, { id: sessionID, title }: { id: string; title?: string }, callerID: string): () => void {
   async function report(state: string): Promise<void> {
     const newest = await ask<SessionMessageInfo[]>(services, `/${sessionID}/message?order=desc&limit=10`).catch(() => null)
     const last = newest?.find((message) => message.type === 'assistant')

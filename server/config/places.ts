@@ -45,7 +45,7 @@ function projectPlace(root: string): ConfigPlace {
   return { scope: 'project', folder, root, documents }
 }
 
-async function findTarget(directory: string | null): Promise<ConfigTarget> {
+export async function findTarget(directory: string | null): Promise<ConfigTarget> {
   const folders = directory === null ? [] : await foldersUpToRepository(directory)
   return { directory, places: [...folders.map(projectPlace), userPlace()] }
 }

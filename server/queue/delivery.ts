@@ -1,9 +1,8 @@
 import type { SessionInfo } from '@opencode-ai/client'
-import { createMessageId } from '../../src/lib/message-id'
 import { sessionPath } from '../opencode/ask-opencode'
 import type { OpenCodeEvent, Services } from '../services'
 import { type QueueBook, type StoredItem, type StoredQueue, withoutItems } from './queue-book'
-import { hasArrived, MissingAgentError, readIfKnown, sendItem } from './send-item'
+import { createMessageIds, hasArrived, MissingAgentError, readIfKnown, sendItem } from './send-item'
 
 /** Who stops a run gets a moment to take back what waits, too. */
 const pauseAfterAbort = 2_000
@@ -33,6 +32,7 @@ export class Delivery {
   ) {
     services.openCode.onEvent((event) => this.#hear(event))
     services.openCode.onGap(() => this.#considerAll())
+    book.onAdded = (sessionId) => this.#considerSoon(sessionId)
     services.sessions.onRestored((sessionId) => void this.#setResting(sessionId, true))
     // The item that is being delivered may be the one whose run has just ended.
     services.notifier.keepQuietWhile((id) => !book.held.has(id) && book.queueOf(id).items.some((item) => item.id !== book.sending.get(id)))
@@ -47,7 +47,7 @@ export class Delivery {
       if (data.reason === 'user') this.pause(sessionId, pauseAfterAbort)
       // It may have been a subagent that some other session waited for.
       this.#considerAll()
-    } else if (revertEnds.includes(type)) this.considerSoon(sessionId)
+    } else if (revertEnds.includes(type)) this.#considerSoon(sessionId)
     else if (type === 'server.connected') this.#considerAll()
     else if (type === 'session.moved') void this.#setResting(sessionId, true)
     else if (type === 'session.deleted') void this.#forget(sessionId).then(() => this.#considerAll())
@@ -84,7 +84,7 @@ export class Delivery {
   }
 
   /** A prompt that the user sent just before may still be on its way: it comes first. */
-  considerSoon(sessionId: string): void {
+  #considerSoon(sessionId: string): void {
     if (!this.#pauses.has(sessionId)) this.pause(sessionId, 300)
   }
 
@@ -149,7 +149,7 @@ export class Delivery {
       const [first, ...rest] = queue.items
       if (!first || !this.#isDue(sessionId)) return queue
       this.book.sending.set(sessionId, first.id)
-      claimed = { messageIds: Array.from({ length: (first.context?.length ?? 0) + 1 }, () => createMessageId()), ...first }
+      claimed = { messageIds: createMessageIds(first), ...first }
       return first.messageIds ? queue : { ...queue, items: [claimed, ...rest] }
     })
     return claimed
@@ -165,7 +165,7 @@ export class Delivery {
   }
 
   async #remove(sessionId: string, item: StoredItem): Promise<void> {
-    await this.book.change(sessionId, (queue) => withoutItems(queue, ({ id }) => id === item.id), { isFact: true })
+    await this.book.change(sessionId, (queue) => withoutItems(queue, ({ id }) => id === item.id), { isFact: true, hasArrived: true })
   }
 
   async #forget(sessionId: string): Promise<void> {

@@ -4,11 +4,11 @@ import { type QueueChange, queueItem, type QueueSnapshot, type ServerQueueSessio
 import { oneAtATime } from '../../src/lib/in-turn'
 import { HttpFailure } from '../http/failure'
 import { type Scope, scopeOf } from '../permissions/mode-book'
-import type { MessageQueues, NoticeHub } from '../services'
+import type { LeftItem, MessageQueues, NoticeHub } from '../services'
 import { JsonFile } from '../storage/json-file'
 
 const storedItem = queueItem.extend({
-  /** Of its context entries and, last, of its prompt. Noted before the first attempt, so that no later one sends it twice. */
+  /** Of all that it becomes in the transcript, its prompt last. Noted before the first attempt, so that no later one sends it twice. */
   messageIds: z.array(z.string()).optional(),
 })
 export type StoredItem = z.output<typeof storedItem>
@@ -32,6 +32,8 @@ const storedBook = z.object({
 const rememberedRequests = 500
 
 type ChangeOptions = {
+  /** What goes is in the transcript by now. */
+  hasArrived?: boolean
   /** The change has happened elsewhere, so it holds here whether or not it can be written. */
   isFact?: boolean
   /** A change that names the same one as an earlier change does nothing. */
@@ -45,6 +47,9 @@ export class QueueBook implements MessageQueues {
   readonly held = new Set<string>()
   /** Items whose agent is no longer there. */
   readonly withoutAgent = new Set<string>()
+  /** Called with the session whenever something new waits in its queue. */
+  onAdded = (_sessionId: string): void => {}
+  readonly #leftListeners = new Set<(left: LeftItem) => void>()
   #queues: ReadonlyMap<string, StoredQueue>
   #revision: number
   readonly #inTurn = oneAtATime()
@@ -92,7 +97,7 @@ export class QueueBook implements MessageQueues {
   }
 
   /** One change after the other. `update` may refuse by throwing; when the disk does, all stays as it was. */
-  change(sessionId: string, update: (queue: StoredQueue) => StoredQueue, { isFact, requestId }: ChangeOptions = {}): Promise<QueueChange> {
+  change(sessionId: string, update: (queue: StoredQueue) => StoredQueue, { isFact, requestId, hasArrived }: ChangeOptions = {}): Promise<QueueChange> {
     return this.#inTurn(async () => {
       const before = this.file.value
       const held = this.queueOf(sessionId)
@@ -113,13 +118,33 @@ export class QueueBook implements MessageQueues {
         throw new HttpFailure(507, `${reason} The queue stays as it was.`)
       })
       this.#queues = queues
-      return this.announce(sessionId, queue)
+      const change = this.announce(sessionId, queue)
+      this.#tell(sessionId, held, queue, hasArrived)
+      return change
     })
+  }
+
+  onLeft(listener: (left: LeftItem) => void): () => void {
+    this.#leftListeners.add(listener)
+    return () => void this.#leftListeners.delete(listener)
+  }
+
+  #tell(sessionId: string, before: StoredQueue, after: StoredQueue, hasArrived = false): void {
+    const isIn = ({ items }: StoredQueue, { id }: StoredItem) => items.some((item) => item.id === id)
+    if (after.items.some((item) => !isIn(before, item))) this.onAdded(sessionId)
+    for (const item of before.items.filter((one) => !isIn(after, one))) {
+      const promptId = (hasArrived && (item.messageIds?.at(-1) ?? item.sentAs)) || null
+      for (const listener of this.#leftListeners) listener({ sessionId, item: withoutMessageIds(item), promptId })
+    }
   }
 
   /** The items that came or went by a request. If it is still on its way, it will do nothing. */
   async settle(sessionId: string, requestId: string): Promise<string[]> {
     await this.change(sessionId, (queue) => queue, { requestId, isFact: true })
+    return this.itemsOfRequest(requestId)
+  }
+
+  itemsOfRequest(requestId: string): string[] {
     return this.file.value.requests.find(({ id }) => id === requestId)?.itemIds ?? []
   }
 }

@@ -55,7 +55,6 @@ export const queueRoom: Room = ({ http }, services) => {
       const items = queue.items.filter((held) => queue.items.length < longestQueue || held !== oldest)
       return { ...queue, directory, items: items.toSpliced(position, 0, { ...item, id: `queued-${randomUUID()}`, createdAt: Date.now() }) }
     }, { requestId: item.requestId })
-    delivery.considerSoon(sessionId)
     return answerJson(change)
   })
 

@@ -1,6 +1,10 @@
-import type { AgentInfo, CommandInfo, SessionInboxInfo } from '@opencode-ai/client'
+import type { AgentInfo, CommandInfo, SessionInboxInfo, SkillInfo } from '@opencode-ai/client'
 import { isAutoModel } from '../../src/contract/auto-model'
+import { createMessageId } from '../../src/lib/message-id'
+import { skillInstructionText } from '../../src/lib/prompt/agent-notes'
+import { sendWithSkills } from '../../src/lib/prompt/send-with-skills'
 import { splitSlashInput } from '../../src/lib/slash-input'
+import { HttpFailure } from '../http/failure'
 import { askOpenCode, readOpenCodeData, sessionPath } from '../opencode/ask-opencode'
 import type { OpenCodeLink, Services } from '../services'
 import { syncSessionKnowledge } from '../sessions/session-knowledge'
@@ -9,25 +13,33 @@ import type { StoredItem } from './queue-book'
 const answerTime = 10_000
 /** Attachments may be large. */
 const promptTime = 60_000
+/** Of skills that OpenCode doesn't know, and of those that it refuses. */
+const mostInstructions = 2
 
 /** In place of an agent that was renamed or deleted OpenCode may take another, which is perhaps allowed more. */
 export class MissingAgentError extends Error {}
 
-/** Sends a queued message the way a window would. OpenCode takes a message id only once, so this may be repeated. */
+/** One for each context entry, some for what the agent is told of skills, and last the prompt's own. */
+export function createMessageIds({ context = [] }: Pick<StoredItem, 'context'>): string[] {
+  return Array.from({ length: context.length + mostInstructions + 1 }, () => createMessageId())
+}
+
+/** Sends a queued message as a window does. OpenCode takes a message id only once, so this may be repeated. */
 export async function sendItem(
   services: Services,
   sessionId: string,
   directory: string,
   item: StoredItem,
-  messageIds: string[],
+  messageIds: readonly string[],
 ): Promise<void> {
-  const { sendConfig: { providerID, modelID, agent, variant }, text, attachments, agentMention, context = [] } = item
+  const { sendConfig: { providerID, modelID, agent, variant }, text, attachments, agentMention, context = [], skills = [] } = item
+  const { openCode } = services
   const post = (call: string, body: object) => {
     const question = { method: 'POST', directory, body, signal: AbortSignal.timeout(promptTime) }
-    return askOpenCode(services.openCode, `${sessionPath(sessionId)}/${call}`, question)
+    return askOpenCode(openCode, `${sessionPath(sessionId)}/${call}`, question)
   }
-  await assertAgentExists(services.openCode, directory, agent)
-  const command = await readCommand(services.openCode, directory, text)
+  await assertAgentExists(openCode, directory, agent)
+  const slash = await readSlash(openCode, directory, text)
   await syncSessionKnowledge(services, sessionId).catch(() => {})
   const isRouted = isAutoModel(providerID, modelID)
   await services.routing.setRouted(sessionId, isRouted)
@@ -42,22 +54,40 @@ export async function sendItem(
     id: messageIds.at(-1),
     ...(attachments.length > 0 && { files: attachments.map(({ url, filename }) => ({ uri: url, name: filename })) }),
   }
-  if (command) await post('command', { ...message, command: command.name, arguments: command.argument })
-  else await post('prompt', { ...message, text, ...(agentMention && { agents: [{ name: agentMention }] }) })
+  const instructionIds = messageIds.slice(context.length, -1)
+  const instruct = (instruction: string) => post('synthetic', { id: instructionIds.shift(), text: instruction, resume: false })
+  if (slash?.kind === 'command') {
+    if (skills.length > 0) await instruct(skillInstructionText(skills))
+    await post('command', { ...message, command: slash.name, arguments: slash.argument })
+    return
+  }
+  const agents = agentMention ? [{ name: agentMention }] : undefined
+  await sendWithSkills(slash ? [...new Set([slash.name, ...skills])] : skills, {
+    listSkills: () => listSkills(openCode, directory),
+    instruct,
+    sendPrompt: (attached) => post('prompt', { ...message, text, agents, skills: attached }),
+    isSkillRefusal: (error) => error instanceof HttpFailure && /\bskill/i.test(error.message),
+  })
 }
 
-async function assertAgentExists(openCode: OpenCodeLink, directory: string, agent: string | undefined): Promise<void> {
+export async function assertAgentExists(openCode: OpenCodeLink, directory: string, agent: string | undefined): Promise<void> {
   if (!agent) return
   const agents = await readOpenCodeData<AgentInfo[]>(openCode, '/api/agent', directory)
   if (!agents.some(({ id }) => id === agent)) throw new MissingAgentError(`The agent “${agent}” is no longer there.`)
 }
 
-/** OpenCode's own list decides, as it does for what a window sends. */
-async function readCommand(openCode: OpenCodeLink, directory: string, text: string) {
+/** OpenCode's own lists decide what "/name" stands for. Null: it is a part of the text. */
+async function readSlash(openCode: OpenCodeLink, directory: string, text: string) {
   const slash = splitSlashInput(text)
   if (!slash) return null
+  const isNamed = ({ name }: { name: string }) => name === slash.name
   const commands = await readOpenCodeData<CommandInfo[]>(openCode, '/api/command', directory)
-  return commands.some(({ name }) => name === slash.name) ? slash : null
+  if (commands.some(isNamed)) return { ...slash, kind: 'command' as const }
+  return (await listSkills(openCode, directory)).some(isNamed) ? { ...slash, kind: 'skill' as const } : null
+}
+
+function listSkills(openCode: OpenCodeLink, directory: string): Promise<SkillInfo[]> {
+  return readOpenCodeData<SkillInfo[]>(openCode, '/api/skill', directory)
 }
 
 /** Whether OpenCode has this prompt. Rejects when it can't tell. */

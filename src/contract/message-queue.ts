@@ -25,6 +25,7 @@ const queueAttachment = z.object({
   sourceDocumentId: z.string().optional(),
 })
 
+/** "instruction": names skills in words, as items did before they had `skills`. */
 const queueContextEntry = z.union([
   z.object({ kind: z.literal('context'), text: z.string(), metadata: z.object({ morvalenContext: z.record(z.string(), z.unknown()) }) }),
   z.object({ kind: z.enum(['synthetic', 'instruction']), text: z.string() }),
@@ -43,6 +44,8 @@ export const newQueueItem = z.object({
   agentMention: z.string().optional(),
   attachments: z.array(queueAttachment).default([]),
   context: z.array(queueContextEntry).optional(),
+  /** The names of skills that the user wants used. */
+  skills: z.array(z.string()).optional(),
   requestId: requestId.optional(),
   /** It was a part of this prompt, whose send failed. If the session has that prompt after all, the item is dropped. */
   sentAs: z.string().min(1).optional(),

@@ -8,7 +8,7 @@ import { createSession } from './operations/create-session'
 import { useGlobalSessions } from './lists/global-sessions'
 import { loadSessions } from './lists/load-sessions'
 import './register'
-import { sendPromptOptimistic } from './sending/send-message'
+import { sendPromptOptimistic } from './sending/optimistic-prompt'
 
 // For tests only: a window with its sessions, at a whole server with the demonstration agent.
 

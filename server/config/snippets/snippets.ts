@@ -12,7 +12,7 @@ import { changeDefinition, parseDefinition } from '../editing/definition-text'
 import type { Values } from '../editing/differences'
 import { editText, inTurn, readText } from '../editing/text-file'
 import { checkName, pathInside } from '../names'
-import { type ConfigPlace, placeFor, readTarget } from '../places'
+import { type ConfigPlace, findTarget, placeFor, readTarget } from '../places'
 import { expandSnippets } from './expand-snippets'
 
 /** Texts that the user reuses in prompts, one Markdown file each. They lie beside OpenCode's files, which does not read them. */
@@ -58,6 +58,11 @@ export const snippetsRoom: Room = ({ http }, { workspace }) => {
     await inTurn(async () => rm((await findSnippet(places, context)).filePath))
     return done()
   }))
+}
+
+/** Puts the snippets that hold in a folder in the place of their names. */
+export async function expandSnippetsOf(directory: string, text: string): Promise<string> {
+  return expandSnippets(text, await listSnippets((await findTarget(directory)).places))
 }
 
 function readName(context: Context): string {

@@ -4,7 +4,7 @@ import { useHasRequests } from '../requests/waiting-requests'
 import { BtwPanel } from '../side/btw-panel'
 import type { BtwPanelView } from '../side/use-btw-panel'
 import type { ComposerTarget } from './composer-types'
-import { leaveSideConversation } from './submit/side-question'
+import { leaveSideConversation } from '../side/side-question'
 
 type FloatingPanelsProps = { target: ComposerTarget; sessionId: string | null; sidePanel: BtwPanelView }
 

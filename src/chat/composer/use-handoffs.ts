@@ -4,7 +4,7 @@ import { isTyping, untilTypingPauses } from '../../ui/typing'
 import { fitInsertion } from '../../kit/editor/paste-text'
 import type { Composer } from './composer-types'
 import { changeComposerText, getComposerText, joinTexts, restoreComposerText } from './content/composer-texts'
-import { openSideConversation } from './submit/side-question'
+import { openSideConversation } from '../side/side-question'
 import { submitComposer } from './submit/submit-composer'
 
 /** Takes what other views leave for this composer: texts, a prompt that was taken back, starters to send. */

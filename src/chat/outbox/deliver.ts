@@ -18,11 +18,12 @@ import { say } from '../../ui/say'
 import { toast } from '../../ui/toast'
 import { hasContent, sessionContentPlace } from '../composer/content/composer-content'
 import { renderPromptCommand } from '../composer/submit/composer-commands'
-import { mergeQueuedSend } from '../composer/submit/merge-queued'
-import { fingerprintOfPrepared, keepExisting, prepareMessage, trimLineBreaks } from '../composer/submit/prepare-message'
+import { mergeQueuedSend } from '../sending/merge-queued'
+import { fingerprintOfPrepared, keepExisting, prepareMessage } from '../sending/prepare-message'
 import { showMissingModel } from '../../kit/pickers/models/missing-model'
 import { askFirstSideQuestion } from '../side/first-question'
-import { skillInstructionText, wrapSystemNote } from '../sending/agent-notes'
+import { wrapSystemNote } from '../../lib/prompt/agent-notes'
+import { trimLineBreaks } from '../../lib/prompt/read-notation'
 import { reportEarlierArrival } from '../sending/dispatch-input'
 import { hasArrived, hasArrivedEarlier, reconcileWithFailedSends, settleFailedSend } from '../sending/failed-sends'
 import { readWindowChoice } from '../sending/remember-choice'
@@ -217,20 +218,19 @@ async function send(entry: OutboxEntry, choice: SendChoice): Promise<void> {
   const queued = await Promise.all(entry.message.taken.map(async (item) => {
     return { ...item, attachments: await keepExisting(item.attachments ?? []) }
   }))
-  const { text, attachments, agentMention, additionalParts, skillNames: names } = mergeQueuedSend(queued, own, content.precedes)
+  const { text, attachments, agentMention, additionalParts, skills } = mergeQueuedSend(queued, own, content.precedes)
   const prompt = command && (await renderPromptCommand(command.name, text))
   const parts = prompt ? [...additionalParts, { text: wrapSystemNote(prompt.instructions), synthetic: true }] : additionalParts
   if (!text && attachments.length === 0 && parts.length === 0) return
   // Without one of them it would go to whatever the window shows by now.
   if (!draft && !sessionId) throw new NotSentError('Message was not sent because no session is open.')
 
-  const { providerID, modelID, agent, variant } = choice
-  await sendMessage(prompt?.visible ?? text, providerID, modelID, agent, attachments, agentMention, parts, variant, content.inputMode, {
-    ...(draft ? { draftSnapshot: draft } : { target: { runtimeKey, directory, sessionId: sessionId! } }),
-    delivery,
+  await sendMessage({
+    session: draft ?? { runtimeKey, directory, sessionId: sessionId! },
+    text: prompt?.visible ?? text,
+    choice, attachments, agentMention, parts, inputMode: content.inputMode, skills, delivery,
     isWindowChoice: target.inputKey === null && !target.side?.isActive,
     retry: { fingerprint, precedesRetry: !own || entry.before.length > 0 },
-    skills: names.length > 0 ? { names, instructionFor: skillInstructionText } : undefined,
     historySubmissions: own ? [toHistorySubmission(content.text, content.attachments)] : [],
     onProgress: entry.noteProgress,
   })
@@ -258,14 +258,12 @@ async function queue(entry: OutboxEntry): Promise<void> {
     const choice = await awaitChoice(entry)
     const { target, content } = entry.message
     const prepared = await prepareMessage(content, target)
-    const { skillNames, context: given, ...message } = prepared
     // The agent may be busy with this very message, whose first try got no answer.
     const fingerprint = fingerprintOfPrepared(prepared)
-    const context = await reconcileWithFailedSends(queueTarget, fingerprint, given, entry.before.length > 0)
+    const context = await reconcileWithFailedSends(queueTarget, fingerprint, prepared.context, entry.before.length > 0)
     if (context === 'arrived') return reportEarlierArrival(queueTarget.sessionId)
     if (entry.isOver) return
-    const instruction = skillNames.length > 0 ? [{ kind: 'instruction' as const, text: skillInstructionText(skillNames) }] : []
-    const item = { ...message, content: trimLineBreaks(content.text), context: [...context, ...instruction], sendConfig: choice }
+    const item = { ...prepared, content: trimLineBreaks(content.text), context, sendConfig: choice }
     const attempt = { fingerprint, messageId: createLocalId(), isQueued: true, context: [] }
     entry.noteProgress({ ...queueTarget, attempt })
     hide()

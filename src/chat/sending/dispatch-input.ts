@@ -10,12 +10,12 @@ import type { ContextItem } from '../../runtime/opencode/prompts'
 import { awaitOpenCodeConnection } from '../../sessions/sending/await-connection'
 import { notify } from '../../sessions/notify'
 import { readRevertMarker } from '../../sessions/sending/revert-marker'
-import { type OptimisticSendRequest, sendPromptOptimistic } from '../../sessions/sending/send-message'
-import { skillInstructionText } from './agent-notes'
+import { type OptimisticSendRequest, sendPromptOptimistic } from '../../sessions/sending/optimistic-prompt'
+import { skillInstructionText } from '../../lib/prompt/agent-notes'
 import {
   fingerprintOfContext, fingerprintOfMessage, reconcileWithFailedSends, type RetryFacts, type SendAttempt, type SendPlace, settleFailedSend,
 } from './failed-sends'
-import type { InputMode, SendChoice, SendSkills } from './send-types'
+import type { InputMode, SendChoice } from './send-types'
 
 export type SessionInput = SendPlace & SendChoice & {
   content: string
@@ -24,7 +24,7 @@ export type SessionInput = SendPlace & SendChoice & {
   files?: FileToSend[]
   additionalParts?: { text: string; metadata?: Record<string, unknown>; files?: FileToSend[] }[]
   delivery?: 'steer'
-  skills?: SendSkills
+  skills?: readonly string[]
   retry?: RetryFacts
   /** Prompts and commands wait for it. */
   knowledgeSync?: Promise<unknown>
@@ -64,7 +64,7 @@ export async function dispatchSessionInput(input: SessionInput): Promise<InputKi
     if (context === 'arrived') reportEarlierArrival(sessionId)
     else if (isShell) await sendShell(input, begin)
     else if (slash?.kind === 'command') await sendCommand({ ...input, files }, slash, context, begin)
-    else await sendPrompt({ ...input, files, skills: slash ? withSkill(slash.name, input.skills) : input.skills }, context, begin)
+    else await sendPrompt({ ...input, files, skills: slash ? [...new Set([slash.name, ...(input.skills ?? [])])] : input.skills }, context, begin)
   } catch (error) {
     if (!attempt || !(await settleFailedSend(place, attempt, isUnconfirmed(error)))) throw error
     showWhatArrived(sessionId)
@@ -96,10 +96,10 @@ async function sendShell({ runtimeKey, sessionId, directory, content }: SessionI
 }
 
 function sendCommand(input: SessionInput, slash: SlashInput, given: ContextItem[], begin: Begin): Promise<void> {
-  const { runtimeKey, sessionId: id, directory, files, delivery, skills } = input
-  const instruction = skills?.names.length ? skills.instructionFor(skills.names) : null
+  const { runtimeKey, sessionId: id, directory, files, delivery, skills = [] } = input
+  const instruction = skills.length > 0 ? [{ text: skillInstructionText(skills) }] : []
   // It shows as it was typed until OpenCode tells what it stands for.
-  return sendShown(input, [...given, ...(instruction ? [{ text: instruction }] : [])], (messageId, context) => {
+  return sendShown(input, [...given, ...instruction], (messageId, context) => {
     begin(messageId, context)
     return opencodeClient.sendCommand({
       runtimeKey, id, directory, ...resolveSendSelection(input), command: slash.name, arguments: slash.arguments, files, context,
@@ -142,8 +142,4 @@ async function readSlashInput(content: string, directory: string | null): Promis
   if (commands.some((command) => command.name === name)) return as('command')
   if (!hasSkills) throw new NotSentError(`Could not load skills to resolve /${name}`)
   return getSkillByName(name, directory) ? as('skill') : null
-}
-
-function withSkill(name: string, skills: SendSkills | undefined): SendSkills {
-  return { names: [...new Set([name, ...(skills?.names ?? [])])], instructionFor: skills?.instructionFor ?? skillInstructionText }
 }

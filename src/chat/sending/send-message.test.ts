@@ -1,4 +1,5 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { getRuntimeKey } from '../../runtime/endpoint'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { setCurrentSession } from '../../sessions/current-session'
 import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
@@ -40,9 +41,16 @@ afterAll(async () => {
   await server.close()
 })
 
+const placeOf = ({ id, directory }: SessionRecord) => ({ runtimeKey: getRuntimeKey(), sessionId: id, directory })
+
 function send(session: SessionRecord | null, text: string, context: string[] = [], mode: InputMode = 'normal'): Promise<void> {
-  const parts = context.map((item) => ({ text: item }))
-  return sendMessage(text, 'demonstration', 'instant', 'build', [], undefined, parts, undefined, mode, { sessionId: session?.id })
+  return sendMessage({
+    session: session ? placeOf(session) : useSessionUiStore.getState().newSessionDraft,
+    text,
+    choice: { providerID: 'demonstration', modelID: 'instant', agent: 'build' },
+    parts: context.map((item) => ({ text: item })),
+    inputMode: mode,
+  })
 }
 
 /** The kinds of what the session got from the user, as the agent has them. */
@@ -80,7 +88,7 @@ test('the server learns of the automatic model before the prompt, and keeps it f
     if (path.includes(session.id)) calls.push(path.split('/').at(-1)!)
     return pass()
   })
-  await sendMessage('Explain this', 'morvalen', 'auto', 'build', [], undefined, [], undefined, 'normal', { sessionId: session.id })
+  await sendMessage({ session: placeOf(session), text: 'Explain this', choice: { providerID: 'morvalen', modelID: 'auto', agent: 'build' } })
   expect(calls.filter((call) => ['model', 'prompt'].includes(call))).toEqual(['model', 'prompt'])
   expect((await server.agent.session.get({ sessionID: session.id })).model?.providerID).not.toBe('morvalen')
 })

@@ -19,64 +19,46 @@ import { findSession, listAncestors } from '../../sync/session-family'
 import { syncSessionKnowledge } from '../../sync/session-knowledge'
 import { dispatchSessionInput } from './dispatch-input'
 import { rememberSessionChoice } from './remember-choice'
-import type { AdditionalPart, InputMode, SendAttachment, SendChoice, SendOptions } from './send-types'
+import type { SendPlace } from './failed-sends'
+import type { AdditionalPart, MessageToSend, SendAttachment, SendChoice } from './send-types'
 import { createSessionFromDraft, type DraftedSession } from './session-from-draft'
 
-/**
- * The one road on which input leaves the window. Without a session in the options it goes to the chat on screen, whose
- * draft becomes a session first. It shows no failure: that is the caller's, who still has the text.
- */
-export async function sendMessage(
-  content: string,
-  providerID: string,
-  modelID: string,
-  agent?: string,
-  attachments: readonly SendAttachment[] = [],
-  agentMentionName?: string,
-  additionalParts: readonly AdditionalPart[] = [],
-  variant?: string,
-  inputMode: InputMode = 'normal',
-  options: SendOptions = {},
-): Promise<void> {
-  const runtimeKey = options.target?.runtimeKey ?? getRuntimeKey()
+/** The one road on which input leaves the window. It shows no failure: that is the caller's, who still has the text. */
+export async function sendMessage(message: MessageToSend): Promise<void> {
+  const { session: place, text, inputMode, attachments = [], parts = [], delivery, skills, retry, historySubmissions = [], onProgress } = message
+  const runtimeKey = 'runtimeKey' in place ? place.runtimeKey : getRuntimeKey()
   assertRuntimeUnchanged(runtimeKey)
-  const choice = { providerID, modelID, variant, agent: agent?.trim() || undefined }
-  // Read before any wait: the user may look at another chat by the time OpenCode has started.
-  const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
-  const draft = options.draftSnapshot ?? newSessionDraft
-  const shownId = options.draftSnapshot || draft.open ? null : currentSessionId
-  const wantedId = options.target?.sessionId ?? options.sessionId ?? shownId
+  const choice = { ...message.choice, agent: message.choice.agent?.trim() || undefined }
 
   await runAfterOpenCodeStart(async () => {
-    const session = wantedId ? enterSession(wantedId, choice, options) : await createSessionFromDraft(choice, draft)
+    const session = 'runtimeKey' in place ? enterSession(place, choice, message.isWindowChoice) : await createSessionFromDraft(choice, place)
     if (!session) throw new NotSentError('Message was not sent because no session is open.')
     const { sessionId, directory } = session
-    options.onProgress?.({ sessionId, directory })
+    onProgress?.({ sessionId, directory })
     await assertAgentExists(session.agent, directory)
     await leaveArchive(sessionId)
     assertRuntimeUnchanged(runtimeKey)
     beforeSessionSend(sessionId)
-    const { delivery, skills, retry, historySubmissions = [] } = options
     const historyKey = promptHistorySessionKey(runtimeKey, directory, sessionId)
-    const parts: AdditionalPart[] = [...additionalParts, ...session.syntheticParts]
+    const allParts: AdditionalPart[] = [...parts, ...session.syntheticParts]
     await dispatchSessionInput({
-      runtimeKey, sessionId, directory, content, ...choice, agent: session.agent, agentMentionName, inputMode, delivery, skills, retry,
+      runtimeKey, sessionId, directory, content: text, ...choice, agent: session.agent, agentMentionName: message.agentMention, inputMode,
+      delivery, skills, retry,
       files: attachments.map(toFilePart),
-      additionalParts: parts.map(({ text, metadata, attachments: files }) => ({ text, metadata, files: files?.map(toFilePart) })),
+      additionalParts: allParts.map((part) => ({ text: part.text, metadata: part.metadata, files: part.attachments?.map(toFilePart) })),
       knowledgeSync: inputMode !== 'shell' && directory ? syncSessionKnowledge(directory, sessionId) : undefined,
       appendSubmissions: () => historyKey && usePromptHistoryStore.getState().appendSubmissions(historyKey, historySubmissions),
-      onShown: () => options.onProgress?.({ sessionId, directory, isShown: true }),
-      onAttempt: (attempt) => options.onProgress?.({ sessionId, directory, attempt }),
+      onShown: () => onProgress?.({ sessionId, directory, isShown: true }),
+      onAttempt: (attempt) => onProgress?.({ sessionId, directory, attempt }),
     })
   })
 }
 
-function enterSession(sessionId: string, choice: SendChoice, options: SendOptions): DraftedSession {
+function enterSession({ sessionId, directory }: SendPlace, choice: SendChoice, isWindowChoice?: boolean): DraftedSession {
   const agent = choice.agent ?? useSelectionStore.getState().getSessionAgentSelection(sessionId)
     ?? useConfigStore.getState().currentAgentName
-  rememberSessionChoice(sessionId, { ...choice, agent }, options.isWindowChoice)
-  const directory = normalizeCandidatePath(options.target?.directory ?? options.directory ?? getDirectoryForSession(sessionId))
-  return { sessionId, directory, agent, syntheticParts: [] }
+  rememberSessionChoice(sessionId, { ...choice, agent }, isWindowChoice)
+  return { sessionId, directory: normalizeCandidatePath(directory ?? getDirectoryForSession(sessionId)), agent, syntheticParts: [] }
 }
 
 /** In place of one that was renamed or deleted OpenCode may take another, which is perhaps allowed more. */

@@ -62,9 +62,9 @@ export async function createSessionFromAssistantMessage(answer: SourceAnswer, ch
 
   const text = `${choices.instructions.trim()}\n\n---\n\n${answer.text.trim()}`
   const { agent, variant } = choices
-  const options = { sessionId: session.id, directory }
+  const choice = { providerID, modelID, agent, variant: variant || undefined }
   try {
-    await sendMessage(text, providerID, modelID, agent, [], undefined, [], variant || undefined, 'normal', options)
+    await sendMessage({ session: { runtimeKey, sessionId: session.id, directory }, text, choice })
   } catch (error) {
     // The new session is on screen, and the dialog with the instructions is gone.
     const target = draftIdentity(runtimeKey, session.directory || directory, session.id)

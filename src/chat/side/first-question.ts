@@ -1,10 +1,9 @@
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { getBtwPanelState, useBtwPanelStore } from '../../sessions/btw-panel-store'
 import { moveContent, sessionContentPlace } from '../composer/content/composer-content'
-import { mergeQueuedSend } from '../composer/submit/merge-queued'
-import { prepareMessage } from '../composer/submit/prepare-message'
+import { mergeQueuedSend } from '../sending/merge-queued'
+import { prepareMessage } from '../sending/prepare-message'
 import type { OutboxEntry } from '../outbox/outbox'
-import { skillInstructionText } from '../sending/agent-notes'
 import type { SendChoice } from '../sending/send-types'
 import { claimBtwSend, createBtwSession } from './side-conversation'
 
@@ -17,10 +16,9 @@ export async function askFirstSideQuestion({ message: { target, content } }: Out
   try {
     const [token, prepared] = await Promise.all([claimBtwSend(parentSessionId, runtimeKey, () => preparing), preparing])
     if (!token) throw new Error('There is a side conversation by now')
-    const { text: question, attachments, additionalParts, skillNames: names } = mergeQueuedSend([], prepared)
+    const { text: question, attachments, additionalParts, skills } = mergeQueuedSend([], prepared)
     const session = await createBtwSession({
-      parentSessionId, expectedRuntimeKey: runtimeKey, question, directory, ...choice, attachments, additionalParts,
-      skills: names.length > 0 ? { names, instructionFor: skillInstructionText } : undefined,
+      parentSessionId, expectedRuntimeKey: runtimeKey, question, directory, ...choice, attachments, additionalParts, skills,
       permissionMode: getBtwPanelState(parentSessionId).pendingPermissionMode,
     })
     if (runtimeKey !== getRuntimeKey()) return clearPanelState(parentSessionId)

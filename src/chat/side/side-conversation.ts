@@ -21,7 +21,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { usePermissionStore } from '../../sync/requests/permission-store'
 import { resolveNewSessionPermissionMode } from '../../kit/pickers/permission-modes'
 import { sendMessage } from '../sending/send-message'
-import type { AdditionalPart, SendAttachment, SendChoice, SendOptions } from '../sending/send-types'
+import type { AdditionalPart, SendAttachment, SendChoice } from '../sending/send-types'
 import { sideConversationNote } from './side-texts'
 
 // A question about a session that does not become part of it: it goes to a fork, which stays linked to its parent.
@@ -34,7 +34,7 @@ export type BtwSessionRequest = SendChoice & {
   directory: string
   attachments?: SendAttachment[]
   additionalParts?: AdditionalPart[]
-  skills?: SendOptions['skills']
+  skills?: readonly string[]
   permissionMode?: PermissionMode
 }
 
@@ -139,8 +139,8 @@ async function linkAndAsk({ id, directory, runtimeKey }: Fork, request: BtwSessi
   const parts = [{ text: sideConversationNote, synthetic: true }, ...additionalParts.filter(({ text }) => text !== sideConversationNote)]
   await link(id)
   try {
-    const options = { sessionId: id, directory, skills }
-    await sendMessage(question, providerID, modelID, agent, attachments, undefined, parts, variant, 'normal', options)
+    const choice = { providerID, modelID, agent, variant }
+    await sendMessage({ session: { runtimeKey, sessionId: id, directory }, text: question, choice, attachments, parts, skills })
   } catch (error) {
     await link(undefined).catch(() => {})
     throw error

@@ -4,7 +4,7 @@ import { changeDirectoryConfig, useConfigStore } from '../../config/config-store
 import { useSelectionStore } from '../../config/choices/selection-store'
 import { testAgent, testProvider } from '../../config/test-catalogue'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
-import { parseAgentMention } from './agents/agent-mention'
+import { parseAgentMention } from '../../lib/prompt/agent-mention'
 import { summarizePermission } from './agents/agent-permissions'
 import { pickWindowAgent } from './agents/pick-agent'
 import { applyModelChoice, rememberSessionModel } from './models/apply-model-choice'

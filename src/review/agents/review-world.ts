@@ -1,5 +1,5 @@
 import { resolveNewSessionPermissionMode } from '../../kit/pickers/permission-modes'
-import { wrapSystemNote } from '../../chat/sending/agent-notes'
+import { wrapSystemNote } from '../../lib/prompt/agent-notes'
 import { resolveSendSelection } from '../../chat/sending/dispatch-input'
 import { rememberSessionChoice } from '../../chat/sending/remember-choice'
 import { renderMagicPrompt } from '../../config/magic-prompts'

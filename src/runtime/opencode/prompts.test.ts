@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { skillInstructionText } from '../../lib/prompt/agent-notes'
 import { setRuntimeEndpoint } from '../endpoint'
 import { createFakeServer, location } from './test-server'
 import { normalizeFilePart } from './prompt-files'
@@ -12,7 +13,6 @@ const skills = {
     { id: 'Styles', name: 'Other', location: '', content: '' },
   ],
 }
-const instructionFor = (names: string[]) => `Use ${names.join(' and ')}.`
 const refusal = (tag: string, message: string) => () => Response.json({ _tag: tag, message }, { status: tag.endsWith('NotFoundError') ? 404 : 400 })
 
 function openSession(answers: Parameters<typeof createFakeServer>[0] = {}) {
@@ -44,14 +44,14 @@ test('a prompt goes out after model, agent and context, with everything that bel
     files: [{ mime: 'application/json', filename: 'a.json', url: 'data:application/json;base64,e30=' }],
     context: [{ text: '  ' }, { id: 'msg_0', text: 'Note', metadata: { kept: 1, dropped: undefined } }],
     agentMentions: [{ name: 'explore', source: { start: 0, end: 2, value: '@e' } }, { name: '' }],
-    skills: { names: ['Styles', 'css', 'unknown'], instructionFor },
+    skills: ['Styles', 'css', 'unknown'],
   })
   expect(id).toBe('msg_1')
   expect(posted(server)).toEqual([
     ['model', { model: { providerID: 'lab', id: 'large', variant: 'high' } }],
     ['agent', { agent: 'plan' }],
     ['synthetic', { id: 'msg_0', text: 'Note', metadata: { kept: 1 }, delivery: 'steer', resume: false }],
-    ['synthetic', { text: 'Use unknown.', delivery: 'steer', resume: false }],
+    ['synthetic', { text: skillInstructionText(['unknown']), delivery: 'steer', resume: false }],
     [
       'prompt',
       {
@@ -69,10 +69,10 @@ test('a prompt goes out after model, agent and context, with everything that bel
 test('a prompt that is refused for its skills goes out once more, with an instruction in their place', async () => {
   const prompts = [refusal('SkillNotFoundError', 'Skill not found'), () => ({ data: {} })]
   const server = openSession({ 'POST /api/session/s/prompt': () => prompts.shift()?.() })
-  await server.client.sendMessage({ id: 's', text: 'Go', messageId: 'msg_1', skills: { names: ['css'], instructionFor } })
+  await server.client.sendMessage({ id: 's', text: 'Go', messageId: 'msg_1', skills: ['css'] })
   expect(posted(server)).toEqual([
     ['prompt', { id: 'msg_1', text: 'Go', skills: [{ id: 'css' }] }],
-    ['synthetic', { text: 'Use css.', resume: false }],
+    ['synthetic', { text: skillInstructionText(['css']), resume: false }],
     ['prompt', { id: 'msg_1', text: 'Go' }],
   ])
 })
@@ -82,7 +82,7 @@ test.each([
   ['a refusal without skills', refusal('SkillNotFoundError', 'Skill not found'), []],
 ])('%s is not tried again', async (_, answer, names) => {
   const server = openSession({ 'POST /api/session/s/prompt': answer })
-  await expect(server.client.sendMessage({ id: 's', text: 'Go', skills: { names, instructionFor } })).rejects.toMatchObject({
+  await expect(server.client.sendMessage({ id: 's', text: 'Go', skills: names })).rejects.toMatchObject({
     operation: 'session.prompt',
     status: names.length > 0 ? 400 : 404,
   })
@@ -92,7 +92,7 @@ test.each([
 test("skills that can't be listed are named in the instruction", async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const server = openSession({ 'GET /api/skill': () => Response.json({}, { status: 500 }) })
-  await server.client.sendMessage({ id: 's', text: 'Go', messageId: 'msg_1', skills: { names: ['css'], instructionFor } })
+  await server.client.sendMessage({ id: 's', text: 'Go', messageId: 'msg_1', skills: ['css'] })
   expect(posted(server).map(([call]) => call)).toEqual(['synthetic', 'prompt'])
 })
 
@@ -143,7 +143,7 @@ test('large files arrive whole beside whatever else the prompt says, also when i
   const urls = ['A', 'B'].map((letter) => `data:image/png;base64,${letter.repeat(200_000)}`)
   const text = 'See "morvalen-long-address:none"'
   const files = urls.map((url) => ({ mime: 'image/png', filename: '"quoted".png', url }))
-  await server.client.sendMessage({ id: 's', text, files, skills: { names: ['Styles'], instructionFor } })
+  await server.client.sendMessage({ id: 's', text, files, skills: ['Styles'] })
   const prompts = server.sent.filter(({ call }) => call.endsWith('/prompt')).map(({ body }) => body as { text: string; files: { uri: string }[] })
   // Their places, as a failure would print them whole.
   expect(prompts.map((prompt) => [prompt.text, ...prompt.files.map(({ uri }) => urls.indexOf(uri))])).toEqual([[text, 0, 1], [text, 0, 1]])

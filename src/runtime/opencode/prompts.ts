@@ -1,5 +1,6 @@
 import type { ModelRef, SkillInfo } from '@opencode-ai/client'
 import { createMessageId } from '../../lib/message-id'
+import { sendWithSkills } from '../../lib/prompt/send-with-skills'
 import { assertRuntimeUnchanged, type ClientCore } from './client-core'
 import { toSyntheticMetadata } from './conversion/synthetic-metadata'
 import { definedOnly } from './defined-only'
@@ -32,8 +33,8 @@ type SendTarget = {
 export type PromptRequest = SendTarget & {
   text: string
   agentMentions?: { name: string; source?: { start: number; end: number; value: string } }[]
-  /** Skills that the user named. `instructionFor` words a request to use them, for names that OpenCode does not take. */
-  skills?: { names: string[]; instructionFor: (names: string[]) => string | null | undefined }
+  /** The names of skills that the user wants used. */
+  skills?: readonly string[]
   messageId?: string
   metadata?: Record<string, unknown>
 }
@@ -44,8 +45,6 @@ export type CommandRequest = SendTarget & {
   arguments?: string
   messageId?: string
 }
-
-export type SkillMentions = { attached: { id: string; name: string }[]; unresolved: string[] }
 
 type SentPrompt = {
   id: string
@@ -79,26 +78,6 @@ export function createPromptOperations({ clientFor }: ClientCore, operations: Ot
     }
   }
 
-  /** Finds the skills that the user named. When they can't be listed, none is found. */
-  async function resolveSkillMentions(names: string[], directory?: Directory): Promise<SkillMentions> {
-    if (names.length === 0) return { attached: [], unresolved: [] }
-    let skills: SkillInfo[]
-    try {
-      skills = await operations.listSkills(directory)
-    } catch (error) {
-      console.warn('[opencode] Could not list skills; naming them in an instruction instead:', error)
-      return { attached: [], unresolved: names }
-    }
-    const attached = new Map<string, string>()
-    const unresolved: string[] = []
-    for (const name of names) {
-      const skill = skills.find((one) => one.name === name) ?? skills.find((one) => one.id === name)
-      if (!skill) unresolved.push(name)
-      else if (!attached.has(skill.id)) attached.set(skill.id, name)
-    }
-    return { attached: [...attached].map(([id, name]) => ({ id, name })), unresolved }
-  }
-
   /** Adds a message for the agent to read without waking it. Blank ones are left out. */
   async function postContext(target: SendTarget, item: ContextItem): Promise<void> {
     if (!item.text.trim()) return
@@ -110,25 +89,21 @@ export function createPromptOperations({ clientFor }: ClientCore, operations: Ot
     })
   }
 
-  async function postPrompt(target: SendTarget, prompt: SentPrompt, skills: SkillMentions['attached']): Promise<void> {
-    const attached = unlessEmpty(skills.map(({ id }) => ({ id })))
+  async function postPrompt(target: SendTarget, prompt: SentPrompt, skills: { id: string }[] | undefined): Promise<void> {
     await markLongAddresses(prompt.files, async (files) => {
       assertRuntimeUnchanged(target.runtimeKey)
-      const input = { sessionID: target.id, ...prompt, ...(files && { files }), skills: attached, delivery: target.delivery }
+      const input = { sessionID: target.id, ...prompt, ...(files && { files }), skills, delivery: target.delivery }
       await runOpenCodeOperation('session.prompt', () => clientFor(target.directory).session.prompt(input))
     })
   }
 
   return {
-    applySendSelection,
-    resolveSkillMentions,
-
     /**
      * Sends a prompt and answers the id of its message. What was posted before a failure stays posted. A prompt that
      * is refused for its skills goes out once more, with an instruction in their place.
      */
     async sendMessage(request: PromptRequest): Promise<string> {
-      const { runtimeKey, directory, text, skills, files = [], context = [], agentMentions = [] } = request
+      const { runtimeKey, directory, text, skills = [], files = [], context = [], agentMentions = [] } = request
       assertRuntimeUnchanged(runtimeKey)
       const promptFiles = await Promise.all(files.map(toPromptFile))
       if (!text.trim() && promptFiles.length === 0 && context.length === 0) {
@@ -143,21 +118,14 @@ export function createPromptOperations({ clientFor }: ClientCore, operations: Ot
         })),
         metadata: request.metadata && toSyntheticMetadata(request.metadata),
       })
-      const instruct = async (names: string[]) => {
-        if (names.length > 0) await postContext(request, { text: skills?.instructionFor(names) ?? '' })
-      }
-
       await applySendSelection(request.id, request, directory, runtimeKey)
-      const { attached, unresolved } = await resolveSkillMentions(skills?.names ?? [], directory)
       for (const item of context) await postContext(request, { ...item, id: item.id ?? createMessageId('msg') })
-      await instruct(unresolved)
-      try {
-        await postPrompt(request, prompt, attached)
-      } catch (failure) {
-        if (attached.length === 0 || !isSkillRefusal(failure)) throw failure
-        await instruct(attached.map(({ name }) => name))
-        await postPrompt(request, prompt, [])
-      }
+      await sendWithSkills(skills, {
+        listSkills: () => operations.listSkills(directory),
+        instruct: (instruction) => postContext(request, { text: instruction }),
+        sendPrompt: (attached) => postPrompt(request, prompt, attached),
+        isSkillRefusal,
+      })
       return prompt.id
     },
 

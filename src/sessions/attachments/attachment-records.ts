@@ -1,5 +1,5 @@
 import type { AttachedFile } from './attached-file'
-import { attachmentBaseMimeType, attachmentExtension, isOfficeDocumentName } from './attachment-types'
+import { attachmentBaseMimeType, attachmentExtension, isOfficeDocumentName } from '../../lib/prompt/attachment-types'
 import { newAttachmentId } from '../drafts/composer-input-store'
 import { readFileAsDataUrl } from './data-url'
 

@@ -2,7 +2,7 @@ import { strToU8, zipSync } from 'fflate'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { addAttachedFile } from './add-attached-file'
 import { prepareAttachmentFile } from './attachment-records'
-import { findUnsupportedModalities } from './attachment-types'
+import { findUnsupportedModalities } from '../../lib/prompt/attachment-types'
 import { useComposerInputStore } from '../drafts/composer-input-store'
 
 vi.mock('heic-to/csp', () => ({ heicTo: async () => new Blob(['jpeg']) }))

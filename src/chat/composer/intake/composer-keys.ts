@@ -10,7 +10,7 @@ import { hasContent, readContent } from '../content/composer-content'
 import { changeComposerText, getComposerText } from '../content/composer-texts'
 import { stepThroughHistory } from '../content/history-browser'
 import { holdForText, takeBackAwaited } from '../submit/awaited-text'
-import { leaveSideConversation } from '../submit/side-question'
+import { leaveSideConversation } from '../../side/side-question'
 import { isSessionWorking, queueComposerMessage, submitComposer } from '../submit/submit-composer'
 
 export type KeySurroundings = {

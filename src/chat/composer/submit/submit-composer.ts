@@ -16,7 +16,7 @@ import { type ComposerContent, hasContent, noContent, readContent, takeContent }
 import { holdForText } from './awaited-text'
 import { isOpenCodeCommand, parseComposerCommand } from './composer-commands'
 import { runAction } from './run-action'
-import { openSideConversation } from './side-question'
+import { openSideConversation } from '../../side/side-question'
 
 /**
  * What Enter and the send button do. The checks leave the composer as it is; then, without a wait in between, the message

@@ -1,5 +1,5 @@
 import { agentMentionHref, attachmentMentionHref, skillMentionHref } from '../../../markdown/links/mention-links'
-import { findPrefixMentions } from '../../../kit/editor/mentions'
+import { findPrefixMentions } from '../../../lib/prompt/mentions'
 import type { AgentMention } from '../message-parts'
 
 // What a prompt names is shown as chips and links: skills, the agent it was addressed to, and its attachments.

@@ -1,5 +1,5 @@
 import type { ComposerLanguageContext } from '../editor-types'
-import { classifyAtMentions, findAttachmentReferences, findPrefixMentions } from '../mentions'
+import { classifyAtMentions, findAttachmentReferences, findPrefixMentions } from '../../../lib/prompt/mentions'
 import { highlightCodeFences } from './fence-ranges'
 import type { HighlightRange, HighlightStyle } from './highlight-ranges'
 import { computeMarkdownRanges } from './markdown-ranges'

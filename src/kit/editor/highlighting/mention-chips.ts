@@ -1,6 +1,6 @@
 import { getFileIconHref } from '../../../ui/icons/file-icon-ids'
 import type { ComposerLanguageContext } from '../editor-types'
-import { classifyAtMentions, findAttachmentReferences, findPrefixMentions, type NamedRange } from '../mentions'
+import { classifyAtMentions, findAttachmentReferences, findPrefixMentions, type NamedRange } from '../../../lib/prompt/mentions'
 
 export type MentionChip = { start: number; end: number; label: string; title: string; iconHref: string }
 

@@ -1,5 +1,5 @@
 import type { ComposerEditorHandle } from '../editor-types'
-import { isMentionBoundary } from '../mentions'
+import { isMentionBoundary } from '../../../lib/prompt/mentions'
 
 export type AutocompleteKind = 'command' | 'skill' | 'snippet' | 'mention'
 

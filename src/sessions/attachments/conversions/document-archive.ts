@@ -1,6 +1,6 @@
 import { Unzip, UnzipInflate, unzipSync } from 'fflate'
 import { pause } from '../../../lib/pause'
-import { attachmentExtension } from '../attachment-types'
+import { attachmentExtension } from '../../../lib/prompt/attachment-types'
 
 // Office documents are zip archives, and anybody may have made them: nothing that one says about itself is believed.
 

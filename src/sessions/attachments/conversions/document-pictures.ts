@@ -1,4 +1,4 @@
-import { attachmentExtension } from '../attachment-types'
+import { attachmentExtension } from '../../../lib/prompt/attachment-types'
 import { type Archive, normalizeArchivePath } from './document-archive'
 
 const mebibyte = 1024 * 1024

@@ -1,4 +1,4 @@
-import { attachmentExtension } from '../attachment-types'
+import { attachmentExtension } from '../../../lib/prompt/attachment-types'
 import { readDocumentArchive } from './document-archive'
 import { PictureCollector } from './document-pictures'
 import { DocumentReader, longestDocumentText } from './document-reader'

@@ -1,35 +1,16 @@
-import { isPathWithin, normalizePath, parentDirectory, pathBaseName, resolvePath, toFileUrl } from '../../../lib/paths'
-import { opencodeClient } from '../../../runtime/opencode/client'
-import { runtimeFetch } from '../../../runtime/request'
-import { UnattachedFileError } from '../../../sessions/attachments/add-attached-file'
-import type { AttachedFile } from '../../../sessions/attachments/attached-file'
-import { createAttachmentRecords } from '../../../sessions/attachments/attachment-records'
-import { isOfficeDocumentName } from '../../../sessions/attachments/attachment-types'
-import { newAttachmentId } from '../../../sessions/drafts/composer-input-store'
-import { classifyAtMentions } from '../../../kit/editor/mentions'
+import { normalizePath, parentDirectory, pathBaseName, toFileUrl } from '../../lib/paths'
+import { opencodeClient } from '../../runtime/opencode/client'
+import { runtimeFetch } from '../../runtime/request'
+import { UnattachedFileError } from '../../sessions/attachments/add-attached-file'
+import type { AttachedFile } from '../../sessions/attachments/attached-file'
+import { createAttachmentRecords } from '../../sessions/attachments/attachment-records'
+import { isOfficeDocumentName } from '../../lib/prompt/attachment-types'
+import { newAttachmentId } from '../../sessions/drafts/composer-input-store'
 
-/** `isConfirmed`: the user picked it. The others only look like paths. */
-export type FileMention = { attachment: AttachedFile; isConfirmed: boolean }
-
-/** Each file once, as an attachment that refers to it. */
-export function findFileMentions(
-  text: string,
-  directory: string,
-  confirmed: readonly string[],
-  agentNames: readonly string[],
-): FileMention[] {
-  const known = { knownAgentNames: new Set(agentNames), confirmedMentions: new Set(confirmed) }
-  const mentions = new Map<string, FileMention>()
-  for (const { kind, name } of classifyAtMentions(text, known)) {
-    const path = resolvePath(directory, name)
-    const isConfirmed = known.confirmedMentions.has(name)
-    // A pasted text must not make the server read "@/etc/passwd" or "@../secrets.env" to the model.
-    if (kind !== 'file' || mentions.has(path) || !(isConfirmed || isPathWithin(path, directory))) continue
-    const filename = pathBaseName(path)
-    const fields = { id: newAttachmentId(), file: new File([], filename), filename, mimeType: 'text/plain', size: 0 }
-    mentions.set(path, { isConfirmed, attachment: { ...fields, dataUrl: toFileUrl(path), source: 'server', serverPath: path } })
-  }
-  return [...mentions.values()]
+export function toMentionedAttachment(path: string): AttachedFile {
+  const filename = pathBaseName(path)
+  const fields = { id: newAttachmentId(), file: new File([], filename), filename, mimeType: 'text/plain', size: 0 }
+  return { ...fields, dataUrl: toFileUrl(path), source: 'server', serverPath: path }
 }
 
 /** Models can't read office documents: a mentioned one goes out as its text and its images. */

@@ -1,8 +1,8 @@
-import { getBtwPanelState, useBtwPanelStore } from '../../../sessions/btw-panel-store'
-import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
-import type { ComposerTarget } from '../composer-types'
-import { clearText } from '../content/composer-content'
-import { restoreComposerText } from '../content/composer-texts'
+import { getBtwPanelState, useBtwPanelStore } from '../../sessions/btw-panel-store'
+import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
+import type { ComposerTarget } from '../composer/composer-types'
+import { clearText } from '../composer/content/composer-content'
+import { restoreComposerText } from '../composer/content/composer-texts'
 
 /** Turns the composer to the session's side conversation, and takes the question and the attachments along. */
 export function openSideConversation({ sessionId, side, identity }: ComposerTarget, question?: string): void {

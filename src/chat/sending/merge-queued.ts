@@ -1,21 +1,19 @@
-import type { AttachedFile } from '../../../sessions/attachments/attached-file'
-import type { QueuedContextEntry, QueuedMessage } from '../../../sessions/queue/message-queue-store'
-import type { AdditionalPart } from '../../sending/send-types'
+import type { AttachedFile } from '../../sessions/attachments/attached-file'
+import type { QueuedContextEntry, QueuedMessage } from '../../sessions/queue/message-queue-store'
+import type { AdditionalPart } from './send-types'
 
 export type PreparedMessage = {
   text: string
   agentMention?: string
   attachments: AttachedFile[]
   context: QueuedContextEntry[]
-  skillNames: string[]
+  /** The names of skills that the user wants used. */
+  skills?: string[]
 }
 
 export type MergedMessage = Omit<PreparedMessage, 'context'> & { additionalParts: AdditionalPart[] }
 
-/**
- * One message of those that waited and the composer's own, which comes last unless it `precedes` some of them. Queued ones name their
- * skills in their context.
- */
+/** One message of those that waited and the composer's own, which comes last unless it `precedes` some of them. */
 export function mergeQueuedSend(
   queued: readonly QueuedMessage[],
   own: PreparedMessage | null,
@@ -31,6 +29,6 @@ export function mergeQueuedSend(
     additionalParts: messages.flatMap(({ context = [] }) => context).map((entry) => {
       return entry.kind === 'context' ? { text: entry.text, metadata: entry.metadata } : { text: entry.text, synthetic: true }
     }),
-    skillNames: own?.skillNames ?? [],
+    skills: [...new Set(messages.flatMap(({ skills = [] }) => skills))],
   }
 }

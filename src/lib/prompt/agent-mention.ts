@@ -1,12 +1,13 @@
-import type { AgentRecord } from '../../../runtime/opencode/records'
-import { isMentionBoundary } from '../../editor/mentions'
+import { isMentionBoundary } from './mentions'
 
+/** `mode`: only what isn't "primary" can be called in. */
+export type CallableAgent = { name: string; mode?: string | null }
 export type AgentMention = { name: string; source: { value: string; start: number; end: number } }
 
 /** The agent that a prompt calls in with "@". Of several, the one that comes first in the list. */
 export function parseAgentMention(
   text: string,
-  agents: readonly { name: string; mode?: AgentRecord['mode'] | null }[],
+  agents: readonly CallableAgent[],
 ): { sanitizedText: string; mention: AgentMention | null } {
   const candidates = text.includes('@') ? agents.filter(({ mode }) => mode && mode !== 'primary') : []
   for (const { name } of candidates) {

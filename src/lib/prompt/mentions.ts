@@ -1,5 +1,4 @@
-import { acceptedAttachmentExtensions, attachmentExtension } from '../../sessions/attachments/attachment-types'
-import type { ComposerLanguageContext } from './editor-types'
+import { acceptedAttachmentExtensions, attachmentExtension } from './attachment-types'
 
 // The notation of prompts: "@" agents and files, "/" commands, "$" skills, "#" snippets, "[name]" attachments.
 
@@ -35,7 +34,11 @@ function findAtMentions(text: string, knownNames: Iterable<string> = []): AtMent
   return mentions
 }
 
-type KnownMentions = Pick<ComposerLanguageContext, 'knownAgentNames' | 'confirmedMentions'>
+type KnownMentions = {
+  knownAgentNames: ReadonlySet<string>
+  /** Paths that were picked from the list or dropped in. */
+  confirmedMentions: ReadonlySet<string>
+}
 
 /** Leaves out what names neither: people, packages, decorators. */
 export function classifyAtMentions(text: string, { knownAgentNames, confirmedMentions }: KnownMentions): ClassifiedMention[] {

@@ -1,0 +1,48 @@
+import type { AgentInfo, CommandInfo, SkillInfo } from '@opencode-ai/client'
+import { stat } from 'node:fs/promises'
+import type { QueueItem } from '../../src/contract/message-queue'
+import { normalizePath, pathBaseName, toFileUrl } from '../../src/lib/paths'
+import { isOfficeDocumentName } from '../../src/lib/prompt/attachment-types'
+import { readPromptNotation, trimLineBreaks } from '../../src/lib/prompt/read-notation'
+import { expandSnippetsOf } from '../config/snippets/snippets'
+import { readOpenCodeData } from '../opencode/ask-opencode'
+import type { Services, TypedPrompt } from '../services'
+
+/** What a window would make of these words in this folder. */
+export async function readTyped(
+  { openCode, log }: Pick<Services, 'openCode' | 'log'>,
+  directory: string,
+  { text: typed, pickedPaths, notes = [], scheduledTask }: TypedPrompt,
+): Promise<Omit<QueueItem, 'id' | 'createdAt' | 'sendConfig'>> {
+  const content = trimLineBreaks(typed)
+  const [agents, skills, commands] = await Promise.all([
+    readOpenCodeData<AgentInfo[]>(openCode, '/api/agent', directory),
+    readOpenCodeData<SkillInfo[]>(openCode, '/api/skill', directory),
+    readOpenCodeData<CommandInfo[]>(openCode, '/api/command', directory),
+  ])
+  const notation = readPromptNotation(content, {
+    agents: agents.filter(({ hidden }) => !hidden).map(({ id, mode }) => ({ name: id, mode })),
+    skills: skills.map(({ name }) => name),
+    isCommand: (name) => commands.some((command) => command.name === name),
+    folder: normalizePath(directory),
+    pickedPaths,
+  })
+  const text = await expandSnippetsOf(directory, content).catch((error: unknown) => {
+    log.warn('prompts', 'The snippets of a prompt could not be put in', error)
+    return content
+  })
+  return {
+    content, text, scheduledTask,
+    agentMention: notation.agent,
+    attachments: (await Promise.all(notation.files.map(({ path }) => attach(path)))).flatMap((attachment) => attachment ?? []),
+    context: notes.map((note) => ({ kind: 'synthetic', text: note })),
+    skills: notation.skills,
+  }
+}
+
+/** Null for what isn't there, and for documents that models can't read: the agent has tools for these. */
+async function attach(path: string): Promise<QueueItem['attachments'][number] | null> {
+  const isThere = await stat(path).then(() => true, () => false)
+  if (!isThere || isOfficeDocumentName(path)) return null
+  return { id: path, filename: pathBaseName(path), mimeType: 'text/plain', size: 0, url: toFileUrl(path), source: 'server', serverPath: path }
+}

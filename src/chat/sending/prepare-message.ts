@@ -1,0 +1,80 @@
+import { getVisibleAgents } from '../../config/config-reads'
+import { useCommandsStore } from '../../config/catalogues/commands-store'
+import { selectSkillsForDirectory, useSkillsStore } from '../../config/catalogues/skills-store'
+import { useSnippetsStore } from '../../config/catalogues/snippets-store'
+import { readPromptNotation, trimLineBreaks } from '../../lib/prompt/read-notation'
+import { assertRuntimeUnchanged } from '../../runtime/opencode/client-core'
+import type { AttachedFile } from '../../sessions/attachments/attached-file'
+import { isOnFile } from '../../sessions/drafts/commented-files'
+import { contextEntryFor } from '../context/context-block'
+import { contextPayloadFromDraft } from '../context/context-drafts'
+import { fingerprintOfMessage } from './failed-sends'
+import { showUnattachedFile } from './send-failure'
+import { btwSyntheticTexts } from '../side/side-texts'
+import type { ComposerTarget } from '../composer/composer-types'
+import type { ComposerContent } from '../composer/content/composer-content'
+import { convertMentionedDocuments, dropMissingServerAttachments, toMentionedAttachment } from './file-mentions'
+import type { PreparedMessage } from './merge-queued'
+
+/** Turns what the user wrote into what the agent gets. Rejects with `UnattachedFileError`, and after a change of server. */
+export async function prepareMessage(content: ComposerContent, target: ComposerTarget): Promise<PreparedMessage> {
+  if (content.inputMode === 'shell') return { text: content.text.trim(), attachments: [], context: [] }
+  const { directory, mentionDirectory, runtimeKey } = target
+  const isSide = target.side?.isActive ?? false
+  const text = trimLineBreaks(content.text)
+  const { agent, skills, files } = readPromptNotation(text, {
+    agents: getVisibleAgents(),
+    skills: selectSkillsForDirectory(useSkillsStore.getState(), directory).map(({ name }) => name),
+    isCommand: (name) => useCommandsStore.getState().getCommandByName(name, directory) !== undefined,
+    folder: mentionDirectory,
+    pickedPaths: content.mentions,
+  })
+  const given = [...content.attachments, ...content.syntheticParts.flatMap((part) => part.attachments ?? [])]
+  const mentions = isSide ? [] : files.map(({ path, isPicked }) => ({ attachment: toMentionedAttachment(path), isPicked }))
+  const guessed = new Set(mentions.flatMap(({ attachment, isPicked }) => (isPicked ? [] : attachment)))
+  const mentioned = mentions.map(({ attachment }) => attachment).filter(({ dataUrl }) => !given.some((file) => file.dataUrl === dataUrl))
+
+  const [expanded, drafts, attachments] = await Promise.all([
+    expandSnippets(text, directory),
+    withLinesOnDisk(content.drafts, target.contextTarget.directory).then((found) => Promise.all(found.map(async (draft) => ({ ...draft, text: await expandSnippets(draft.text, directory) })))),
+    keepExisting([...given, ...mentioned], guessed).then((found) => convertMentionedDocuments(found, mentionDirectory)),
+  ])
+  assertRuntimeUnchanged(runtimeKey)
+  const notes = btwSyntheticTexts({ isBtwActive: isSide, isPromotedBtwSession: target.isPromotedSide })
+  return {
+    text: expanded,
+    agentMention: isSide ? undefined : agent,
+    attachments,
+    context: [
+      ...drafts.map((draft) => contextEntryFor(contextPayloadFromDraft(draft))),
+      ...[...notes, ...content.syntheticParts.map((part) => part.text)].map((note) => ({ kind: 'synthetic' as const, text: note })),
+    ],
+    skills,
+  }
+}
+
+export function fingerprintOfPrepared({ text, attachments, context }: PreparedMessage): string {
+  return fingerprintOfMessage(text, attachments.map(({ dataUrl }) => dataUrl), context)
+}
+
+async function withLinesOnDisk(drafts: ComposerContent['drafts'], directory: string) {
+  if (!drafts.some(isOnFile)) return drafts
+  const comments = await import('../../review/comments/update-commented-lines').catch(() => null)
+  return comments?.updateCommentedLines(drafts, directory) ?? drafts
+}
+
+async function expandSnippets(text: string, directory: string): Promise<string> {
+  try {
+    return await useSnippetsStore.getState().expandText(text, directory)
+  } catch (error) {
+    console.warn('[ChatInput] Failed to expand snippets, sending original text:', error)
+    return text
+  }
+}
+
+/** Names each file that is gone. `guessed`: those may never have been meant as files. */
+export async function keepExisting(attachments: readonly AttachedFile[], guessed?: ReadonlySet<AttachedFile>): Promise<AttachedFile[]> {
+  const { sendable, missing } = await dropMissingServerAttachments(attachments)
+  for (const file of missing) if (!guessed?.has(file)) showUnattachedFile(file)
+  return sendable
+}
