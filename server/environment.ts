@@ -36,6 +36,8 @@ export function readEnvironment(variables: Variables, programDirectory = dirname
     hostServiceUrl: readWebAddress(variables, 'MORVALEN_HOST_SERVICE'),
     githubClientId: variables.MORVALEN_GITHUB_CLIENT_ID?.trim() || null,
     gitlabClientId: variables.MORVALEN_GITLAB_CLIENT_ID?.trim() || null,
+    tunnelProgramsFolder: variables.MORVALEN_TUNNEL_PROGRAMS?.trim() || null,
+    isRestart: variables.MORVALEN_RESTARTED === '1',
     modelHubUrl: readWebAddress(variables, 'MORVALEN_MODEL_HUB') ?? 'https://huggingface.co',
     updateFeedUrl: readWebAddress(variables, 'MORVALEN_UPDATE_FEED'),
     updateCommand: variables.MORVALEN_UPDATE_COMMAND?.trim() || null,

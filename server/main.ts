@@ -45,7 +45,7 @@ async function main(): Promise<void> {
 
 /** The new program runs as a child of the old one, so that the terminal still shows and ends it. */
 function handOver(port: number): void {
-  const env = { ...process.env, PORT: String(port) }
+  const env = { ...process.env, PORT: String(port), MORVALEN_RESTARTED: '1' }
   const child = spawn(process.execPath, [...process.execArgv, ...process.argv.slice(1)], { env, stdio: 'inherit' })
   child.on('exit', (code) => process.exit(code ?? 1))
   for (const signal of endingSignals) process.removeAllListeners(signal).on(signal, () => child.kill(signal))

@@ -20,6 +20,7 @@ import { sourceControlRoom } from './source-control/routes'
 import { probeRoom } from './terminal/probe-url'
 import { terminalRoom } from './terminal/routes'
 import { themesRoom } from './themes/routes'
+import { tunnelGuestsRoom, tunnelRoom } from './tunnel/routes'
 import { updatesRoom } from './updates/routes'
 import { limitsRoom } from './usage/limit-routes'
 import { statisticsRoom } from './usage/statistics-routes'
@@ -27,10 +28,10 @@ import { voiceRoom } from './voice/routes'
 import { walkthroughsRoom } from './walkthroughs/routes'
 
 export const rooms: RoomTable = {
-  open: [pagesRoom, entranceRoom, previewFilesRoom, agentToolsRoom],
+  open: [pagesRoom, entranceRoom, tunnelGuestsRoom, previewFilesRoom, agentToolsRoom],
   // Whatever no other room knows goes on to OpenCode, so its room comes last.
   guarded: [
-    accessRoom, settingsRoom, filesRoom, sessionsRoom, themesRoom, configRoom, permissionsRoom, queueRoom, gitRoom, searchRoom, sourceControlRoom,
+    accessRoom, tunnelRoom, settingsRoom, filesRoom, sessionsRoom, themesRoom, configRoom, permissionsRoom, queueRoom, gitRoom, searchRoom, sourceControlRoom,
     updatesRoom, pushRoom, projectListRoom, projectSetupRoom, projectIconsRoom, projectVariablesRoom, routingRoom, pageAnswersRoom, statisticsRoom, limitsRoom,
     probeRoom, terminalRoom, voiceRoom, walkthroughsRoom, openCodeRoom,
   ],

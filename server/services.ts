@@ -33,6 +33,9 @@ export type Services = {
    * over it has come by this way: so the relay hands on what reaches it.
    */
   connect(arrival: Arrival): Duplex
+  /** One more port of this machine, 0 for any, at which everybody counts as having come by this way. */
+  openPort(port: number, way: Way): Promise<{ port: number; close(): Promise<void> }>
+  tunnel: PublicTunnel
   reach: Reach
   settings: SettingsFile
   variables: VariableStore
@@ -94,6 +97,10 @@ export type Environment = {
   /** What this program is registered as there, for signing in with a code. */
   githubClientId: string | null
   gitlabClientId: string | null
+  /** Where the programs of tunnel providers lie that are on no path; null: nowhere else. */
+  tunnelProgramsFolder: string | null
+  /** This server takes the place of one that has restarted itself. */
+  isRestart: boolean
   /** Where speech models come from. */
   modelHubUrl: string
   /** Where the newest release is described; null: nobody is asked. */
@@ -143,6 +150,12 @@ export type Authority = {
 
 /** A caller as written down beside what is kept for them. */
 export type Holder = Pick<Caller, 'kind' | 'id'>
+
+/** The way by which this server can be reached from the whole internet (tunnel/). */
+export type PublicTunnel = {
+  /** While it stands. */
+  address(): string | null
+}
 
 /** Under which addresses other devices find this server now, the best one first. */
 export type Reach = {

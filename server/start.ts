@@ -37,6 +37,7 @@ import { claimFolder } from './storage/claim-folder'
 import { removeDrafts } from './storage/json-file'
 import { openTraces } from './storage/traces'
 import { TerminalBook } from './terminal/terminals'
+import { Tunnel } from './tunnel/tunnel'
 
 export type RunningServer = {
   /** Where a browser on this machine finds it. */
@@ -53,7 +54,7 @@ export async function startServer(environment: Environment, log: Log = terminalL
   const address = `http://${nameForBrowsers(environment.host)}:${listener.port}`
   try {
     const { services, close } = await openServices({ ...environment, port: listener.port }, address, listener, log)
-    const rules = createOriginRules(environment.allowedOrigins, environment.host)
+    const rules = createOriginRules({ ...environment, boundName: environment.host, tunnel: services.tunnel })
     const sockets = createSocketTable(rules, services.authority, log)
     listener.serve(createApp(services, rules, rooms, sockets.add), sockets)
     return {
@@ -97,6 +98,8 @@ async function openClaimed(
   refuseStoredPassword(settings)
   const { serverId } = await openServerIdentity(dataDirectory)
   const authority = await openAuthority({ environment, settings, serverId })
+  const reach = createReach(environment)
+  const tunnel = await Tunnel.open({ environment, settings, access: authority, reach, log, openPort: listener.openPort })
 
   const variables = await openVariables(dataDirectory)
   const push = await openPush({ ...environment, log, authority })
@@ -132,7 +135,9 @@ async function openClaimed(
       log,
       authority,
       connect: listener.connect,
-      reach: createReach(environment),
+      openPort: listener.openPort,
+      reach,
+      tunnel,
       settings,
       variables,
       workspace: createWorkspace({ environment, settings, sessions }),

@@ -7,6 +7,7 @@ import type { Room } from '../services'
 import type { AccessControl } from './authority'
 import { letIn } from './let-in'
 import { type Page, readPage } from './passkeys'
+import { refuseGuests } from './refuse-guests'
 
 const largestBody = 64 * 1024
 
@@ -57,6 +58,7 @@ export const passkeysRoom: Room = ({ http }, { authority }) => {
   })
 
   http.post('/auth/passkey/register/start', async ({ req }) => {
+    refuseGuests(req.raw)
     if (access.password.hash() === null) throw new HttpFailure(409, 'Set a password for the interface first.')
     const { label } = await readBody(req.raw, passkeyLabel, largestBody)
     return answerJson(await access.passkeys.startRegistration(requirePage(req.raw), label))

@@ -27,7 +27,7 @@ export const entranceRoom: Room = (routes, services) => {
 
 export const accessRoom: Room = (routes, services) => {
   const { http } = routes
-  const { environment, openCode } = services
+  const { environment, openCode, tunnel } = services
   for (const enter of [signedInRoom, passkeysRoom, devicesRoom, pairingRoom]) enter(routes, services)
 
   http.get('/api/version', (context) =>
@@ -40,6 +40,7 @@ export const accessRoom: Room = (routes, services) => {
         morvalenVersion: environment.version,
         port: environment.port,
         addresses: listNetworkAddresses(environment.host, environment.port),
+        tunnelUrl: tunnel.address() ?? undefined,
       },
       200,
       fresh,

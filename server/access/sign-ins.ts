@@ -21,6 +21,9 @@ export type SignIn = z.output<typeof signInRecord>
 export type SignInFile = { password: string | null; signIns: SignIn[] }
 
 export class SignIns {
+  /** Messengers open a link to preview it, and never come back with the cookie. */
+  readonly #seenGuests = new Set<string>()
+
   constructor(
     private readonly file: JsonFile<SignInFile>,
     private readonly onEnd: (id: string) => void,
@@ -48,7 +51,9 @@ export class SignIns {
   find(cookie: string, way: Way, now = Date.now()): SignIn | null {
     const hash = hashSecret(cookie)
     const found = this.file.value.signIns.find((one) => one.hash === hash)
-    return found && found.expiresAt > now && found.isGuest === (way === 'tunnel') ? found : null
+    if (!found || found.expiresAt <= now || found.isGuest !== (way === 'tunnel')) return null
+    if (found.isGuest) this.#seenGuests.add(found.id)
+    return found
   }
 
   isValid(id: string, now = Date.now()): boolean {
@@ -56,7 +61,7 @@ export class SignIns {
   }
 
   guests(now = Date.now()): SignIn[] {
-    return this.file.value.signIns.filter(({ isGuest, expiresAt }) => isGuest && expiresAt > now)
+    return this.file.value.signIns.filter(({ id, expiresAt }) => this.#seenGuests.has(id) && expiresAt > now)
   }
 
   /** Ends those that it names, and all whose time is up. */
@@ -65,11 +70,14 @@ export class SignIns {
       const ended = all.filter((one) => one.expiresAt <= now || isMeant(one))
       // Before anything is written: the call that ends its own sign-in is then still answered.
       for (const { id } of ended) this.onEnd(id)
-      return all.filter((one) => !ended.includes(one))
+      return ended.length === 0 ? all : all.filter((one) => !ended.includes(one))
     })
   }
 
   #change(update: (signIns: SignIn[]) => SignIn[]): Promise<void> {
-    return this.file.change((value) => ({ ...value, signIns: update(value.signIns) }))
+    return this.file.change((value) => {
+      const signIns = update(value.signIns)
+      return signIns === value.signIns ? value : { ...value, signIns }
+    })
   }
 }

@@ -59,7 +59,7 @@ export async function serveTestRoom(rooms: Room[] = [filesRoom], more: Partial<S
   services.worktrees = await Worktrees.open(services)
 
   const listener = await listen('127.0.0.1', 0)
-  const rules = createOriginRules([], '127.0.0.1', 'workshop')
+  const rules = createOriginRules({ allowedOrigins: [], boundName: '127.0.0.1', machineName: 'workshop' })
   const table = { open: [previewFilesRoom], guarded: rooms }
   listener.serve(createApp(services, rules, table, () => {}), { upgrade: () => {} } as never)
   const origin = `http://127.0.0.1:${listener.port}`

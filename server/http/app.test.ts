@@ -69,7 +69,7 @@ beforeAll(async () => {
   const settings = { read: () => ({ desktopUiPassword: password }), onChange: (tell: typeof tellOfPassword) => (tellOfPassword = tell) && (() => {}) }
   authority = await openAuthority({ environment: { dataDirectory: folder, port: 1, uiPassword: null }, settings, serverId: 'test' })
   listener = await listen('127.0.0.1', 0)
-  const rules = createOriginRules(['morvalen-ui://app', 'https://desk.example'], '127.0.0.1', 'workshop')
+  const rules = createOriginRules({ allowedOrigins: ['morvalen-ui://app', 'https://desk.example'], boundName: '127.0.0.1', machineName: 'workshop' })
   sockets = createSocketTable(rules, authority, log, 50)
   const services = { environment: { port: listener.port }, authority, log } as unknown as Services
   listener.serve(createApp(services, rules, { open: [openRoom], guarded: [room] }, sockets.add), sockets)

@@ -19,15 +19,21 @@ export type Listener = {
   /** Hands over what answers. Requests that came before wait for it. */
   serve(app: Hono, sockets: SocketTable): void
   connect: Services['connect']
+  openPort: Services['openPort']
   close(): Promise<void>
 }
 
-/**
- * Takes the port before anything else is started, so that a second server with the same port touches nothing. `way`: how all
- * requests to this port come, where that can't be seen from their address.
- */
-export async function listen(host: string, port: number, way?: Way): Promise<Listener> {
-  const { promise: program, resolve: serve } = promiseOf<{ app: Hono; sockets: SocketTable }>()
+type Program = { app: Hono; sockets: SocketTable }
+
+/** Takes the port before anything else is started, so that a second server with the same port touches nothing. */
+export async function listen(host: string, port: number): Promise<Listener> {
+  const { promise: program, resolve: serve } = promiseOf<Program>()
+  const door = await openDoor(host, port, program)
+  return { ...door, serve: (app, sockets) => serve({ app, sockets }), openPort: (other, way) => openDoor('127.0.0.1', other, program, way) }
+}
+
+/** `way`: how all requests to this port come, where that can't be seen from their address. */
+async function openDoor(host: string, port: number, program: Promise<Program>, way?: Way): Promise<Omit<Listener, 'serve' | 'openPort'>> {
   const running = new Set<ServerResponse>()
   /** Event streams among them, which never end by themselves. */
   const endless = new WeakSet<ServerResponse>()
@@ -61,7 +67,6 @@ export async function listen(host: string, port: number, way?: Way): Promise<Lis
 
   return {
     port: (server.address() as AddressInfo).port,
-    serve: (app, sockets) => serve({ app, sockets }),
     connect(arrival) {
       const [near, far] = duplexPair()
       arrivals.set(near, arrival)

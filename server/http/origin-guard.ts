@@ -1,5 +1,6 @@
 import type { MiddlewareHandler } from 'hono'
 import { holdsGrant, isForEveryPage, mayCarryUrlToken } from './address-calls'
+import { arrivalOf } from './arrival'
 import { HttpFailure } from './failure'
 import type { OriginRules } from './origin-rules'
 
@@ -19,7 +20,8 @@ export function originGuard(rules: OriginRules, holdsUrlToken: (request: Request
   return async (context, next) => {
     const host = context.req.header('host') ?? null
     const origin = context.req.header('origin') ?? null
-    if (!rules.isKnownHost(host)) throw new HttpFailure(403, 'This server is not known by that name.')
+    const { way } = arrivalOf(context.req.raw)
+    if (!rules.isKnownHost(host, way)) throw new HttpFailure(403, 'This server is not known by that name.')
 
     const { method, path } = context.req
     const isForeign = foreignSites.has(context.req.header('sec-fetch-site') ?? '')
@@ -34,7 +36,7 @@ export function originGuard(rules: OriginRules, holdsUrlToken: (request: Request
       context.header('access-control-allow-methods', methods)
       context.header('access-control-allow-headers', context.req.header('access-control-request-headers'))
       context.header('access-control-max-age', '7200')
-    } else if (!isOpen && !harmlessMethods.has(method) && !rules.mayChange(origin, host)) {
+    } else if (!isOpen && !harmlessMethods.has(method) && !rules.mayChange(origin, host, way)) {
       throw new HttpFailure(403, 'Pages of this origin may not change anything here.')
     } else {
       await next()

@@ -1,18 +1,30 @@
 import { isIP } from 'node:net'
 import { hostname } from 'node:os'
 import { parseUrl } from '../../src/lib/parse-url'
+import type { PublicTunnel, Way } from '../services'
 
 export type OriginRules = {
-  /** Whether `Host` names this machine. A foreign name that leads here belongs to a page that wants to pass as ours. */
-  isKnownHost(host: string | null): boolean
+  /**
+   * Whether `Host` names this machine. A foreign name that leads here belongs to a page that wants to pass as ours. Through a tunnel
+   * nobody gains by that: there, merely reaching the server gives no right.
+   */
+  isKnownHost(host: string | null, way: Way): boolean
   /** Whether pages of this origin may read answers and change things. */
   isAllowedOrigin(origin: string): boolean
   /** Whether the request comes from a page of this very server, or from one that is allowed. */
-  mayChange(origin: string | null, host: string | null): boolean
+  mayChange(origin: string | null, host: string | null, way: Way): boolean
 }
 
-/** `boundName`: the name or address the server was told to listen on. */
-export function createOriginRules(allowedOrigins: readonly string[], boundName: string, machineName = hostname()): OriginRules {
+type Options = {
+  allowedOrigins: readonly string[]
+  /** The name or address the server was told to listen on. */
+  boundName: string
+  machineName?: string
+  /** The provider of the tunnel may tell the server another name than the browser sees. */
+  tunnel?: PublicTunnel
+}
+
+export function createOriginRules({ allowedOrigins, boundName, machineName = hostname(), tunnel }: Options): OriginRules {
   const allowed = new Set(allowedOrigins)
   const machine = machineName.toLowerCase()
   const knownNames = new Set(['localhost', boundName.toLowerCase(), machine, `${machine.split('.')[0]}.local`])
@@ -28,12 +40,16 @@ export function createOriginRules(allowedOrigins: readonly string[], boundName: 
   }
 
   return {
-    isKnownHost(host) {
+    isKnownHost(host, way) {
+      if (way === 'tunnel') return true
       const name = host === null ? null : hostName(host)
       return name !== null && (isIP(name) !== 0 || knownNames.has(name))
     },
     isAllowedOrigin: (origin) => allowed.has(origin),
-    mayChange: (origin, host) => origin === null || allowed.has(origin) || isOwnOrigin(origin, host),
+    mayChange(origin, host, way) {
+      const isOfTunnel = way === 'tunnel' && origin === tunnel?.address()
+      return origin === null || allowed.has(origin) || isOfTunnel || isOwnOrigin(origin, host)
+    },
   }
 }
 

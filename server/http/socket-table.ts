@@ -63,8 +63,8 @@ export function createSocketTable(rules: OriginRules, authority: Authority, log:
   /** The handler and who asks for it; throws when the request may not have one. */
   async function admit(request: IncomingMessage, arrival: Arrival): Promise<{ handler: SocketHandler; url: URL; caller: Caller }> {
     const { host = null, origin = null } = request.headers as { host?: string; origin?: string }
-    if (!rules.isKnownHost(host)) throw new HttpFailure(403, 'This server is not known by that name.')
-    if (!rules.mayChange(origin, host)) throw new HttpFailure(403, 'Pages of this origin may not open a socket here.')
+    if (!rules.isKnownHost(host, arrival.way)) throw new HttpFailure(403, 'This server is not known by that name.')
+    if (!rules.mayChange(origin, host, arrival.way)) throw new HttpFailure(403, 'Pages of this origin may not open a socket here.')
     if (request.headers.upgrade?.toLowerCase() !== 'websocket') throw new HttpFailure(400, 'Only web sockets can be opened here.')
 
     const url = parseUrl(`http://${host}${request.url}`)

@@ -1,7 +1,7 @@
-import { accessSync, constants } from 'node:fs'
 import { userInfo } from 'node:os'
-import { basename, delimiter, join } from 'node:path'
+import { basename } from 'node:path'
 import type { ShellInfo } from '../../src/contract/terminal'
+import { findProgram, isProgram } from '../processes/find-program'
 
 type Shell = ShellInfo & { path: string }
 
@@ -14,20 +14,6 @@ export function listShells(): Shell[] {
     const path = findProgram(id)
     return path ? [{ id, name, path }] : []
   })
-}
-
-function findProgram(name: string): string | undefined {
-  const folders = (process.env.PATH ?? '').split(delimiter).filter((folder) => folder !== '')
-  return folders.map((folder) => join(folder, process.platform === 'win32' ? `${name}.exe` : name)).find(isProgram)
-}
-
-function isProgram(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK)
-    return true
-  } catch {
-    return false
-  }
 }
 
 /** The chosen shell; the user's own when it is "auto" or not installed. */

@@ -42,6 +42,7 @@ const tunnelState = z.object({
   /** Presets whose token the server holds. */
   managedRemoteTunnelTokenPresetIds: z.array(z.string()),
 })
+export type TunnelState = z.output<typeof tunnelState>
 
 /** GET /status */
 export const tunnelStatus = tunnelState.extend({
