@@ -42,6 +42,8 @@ export function readEnvironment(variables: Variables, programDirectory = dirname
     updateFeedUrl: readWebAddress(variables, 'MORVALEN_UPDATE_FEED'),
     updateCommand: variables.MORVALEN_UPDATE_COMMAND?.trim() || null,
     uiPassword: variables.MORVALEN_UI_PASSWORD || null,
+    relayUrl: readWebAddress(variables, 'MORVALEN_RELAY_URL', /^wss?:$/),
+    isRelayService: variables.MORVALEN_RELAY_SERVICE?.trim() === 'on',
     version: manifest.version,
     ...findProgram(programDirectory),
   }
@@ -79,12 +81,12 @@ function readOrigins(text = ''): string[] {
   })
 }
 
-function readWebAddress(variables: Variables, name: string): string | null {
+function readWebAddress(variables: Variables, name: string, protocols = /^https?:$/): string | null {
   const text = variables[name]
   if (!text?.trim()) return null
   const url = parseUrl(text.trim())
-  if (url && /^https?:$/.test(url.protocol)) return url.href.replace(/\/+$/, '')
-  throw new StartFailure(`${name} must be an address such as https://example.org.`)
+  if (url && protocols.test(url.protocol)) return url.href.replace(/\/+$/, '')
+  throw new StartFailure(`${name} must be an address such as ${protocols.test('wss:') ? 'wss://relay.example.org/relay' : 'https://example.org'}.`)
 }
 
 export function defaultDataDirectory(platform: NodeJS.Platform, variables: Variables): string {

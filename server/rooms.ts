@@ -12,6 +12,7 @@ import { projectIconsRoom } from './projects/icons/project-icons'
 import { projectVariablesRoom } from './projects/project-variables'
 import { projectListRoom, projectSetupRoom } from './projects/routes'
 import { queueRoom } from './queue/routes'
+import { relayRoom } from './relay/routes'
 import { routingRoom } from './routing/routes'
 import { searchRoom } from './search/routes'
 import { sessionsRoom } from './sessions/routes'
@@ -31,8 +32,33 @@ export const rooms: RoomTable = {
   open: [pagesRoom, entranceRoom, tunnelGuestsRoom, previewFilesRoom, agentToolsRoom],
   // Whatever no other room knows goes on to OpenCode, so its room comes last.
   guarded: [
-    accessRoom, tunnelRoom, settingsRoom, filesRoom, sessionsRoom, themesRoom, configRoom, permissionsRoom, queueRoom, gitRoom, searchRoom, sourceControlRoom,
-    updatesRoom, pushRoom, projectListRoom, projectSetupRoom, projectIconsRoom, projectVariablesRoom, routingRoom, pageAnswersRoom, statisticsRoom, limitsRoom,
-    probeRoom, terminalRoom, voiceRoom, walkthroughsRoom, openCodeRoom,
+    accessRoom,
+    relayRoom,
+    tunnelRoom,
+    settingsRoom,
+    filesRoom,
+    sessionsRoom,
+    themesRoom,
+    configRoom,
+    permissionsRoom,
+    queueRoom,
+    gitRoom,
+    searchRoom,
+    sourceControlRoom,
+    updatesRoom,
+    pushRoom,
+    projectListRoom,
+    projectSetupRoom,
+    projectIconsRoom,
+    projectVariablesRoom,
+    routingRoom,
+    pageAnswersRoom,
+    statisticsRoom,
+    limitsRoom,
+    probeRoom,
+    terminalRoom,
+    voiceRoom,
+    walkthroughsRoom,
+    openCodeRoom,
   ],
 }

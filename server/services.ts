@@ -16,6 +16,7 @@ import type { ServerEvents } from '../src/contract/opencode'
 import type { PermissionMode } from '../src/contract/permissions'
 import type { PushActivity, PushSubscriptionRecord } from '../src/contract/push'
 import type { PageNotice, SessionActivities, SessionActivity, SessionStatuses } from '../src/contract/sessions'
+import type { RelayStatus } from '../src/contract/relay'
 import type { EnterprisePolicy } from '../src/contract/settings'
 import type { AccountRef, AuxiliaryEndpoint, BindingRead, ExpectedBinding, Transport } from '../src/contract/source-control'
 import type { Checkout } from './git/checkout'
@@ -54,6 +55,7 @@ export type Services = {
   queues: MessageQueues
   prompts: Prompts
   terminals: Terminals
+  relay: Relay
   worktrees: WorktreeKeeper
   accounts: HostAccounts
   bindings: RepositoryBindings
@@ -109,6 +111,10 @@ export type Environment = {
   updateCommand: string | null
   /** The password of the interface from the environment; null when none is set there. */
   uiPassword: string | null
+  /** The service through which devices reach this server from everywhere; null: none, or this server's own. */
+  relayUrl: string | null
+  /** Whether this server is such a service, for itself and others. */
+  isRelayService: boolean
   version: string
 }
 
@@ -162,6 +168,17 @@ export type Reach = {
   /** For a room that opens another way. It is asked each time, since ways come and go. */
   add(read: () => ConnectionCandidate[]): void
   list(): ConnectionCandidate[]
+}
+
+// ---- the way through the relay (relay/)
+
+export type Relay = {
+  status(): RelayStatus
+  /** Makes new keys. Whoever knows the old ones finds nobody behind the relay any more. */
+  resetIdentity(): Promise<void>
+  /** How devices reach this server through it now. */
+  routes(): ConnectionCandidate[]
+  close(): void
 }
 
 // ---- settings (settings/)
@@ -491,6 +508,9 @@ export type SshKeys = {
 // ---- rooms
 
 export type SocketHandler = (socket: WebSocket, request: { url: URL; caller: Caller }) => void
+
+/** Nobody has looked at who opens it, or from which page. */
+export type OpenSocketHandler = (socket: WebSocket, request: { url: URL }) => void
 
 export type Routes = {
   http: Hono

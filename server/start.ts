@@ -1,6 +1,7 @@
 import { access, constants, mkdir } from 'node:fs/promises'
 import { isIP } from 'node:net'
 import type { ServerEvents } from '../src/contract/opencode'
+import { relayServicePath } from '../src/contract/relay'
 import { openAuthority } from './access/authority'
 import { createReach } from './access/reach'
 import { openServerIdentity } from './access/server-identity'
@@ -24,6 +25,8 @@ import { createMessageStream } from './opencode/stream/message-stream'
 import { ModeBook } from './permissions/mode-book'
 import { createPrompts } from './prompts/prompts'
 import { QueueBook } from './queue/queue-book'
+import { openRelay } from './relay/relay'
+import { createRelayService } from './relay/relay-service'
 import { rooms } from './rooms'
 import { openRouting } from './routing/routing'
 import type { Environment, Log, NoticeHub, Services, SettingsFile } from './services'
@@ -56,6 +59,7 @@ export async function startServer(environment: Environment, log: Log = terminalL
     const { services, close } = await openServices({ ...environment, port: listener.port }, address, listener, log)
     const rules = createOriginRules({ ...environment, boundName: environment.host, tunnel: services.tunnel })
     const sockets = createSocketTable(rules, services.authority, log)
+    if (environment.isRelayService) sockets.addOpen(relayServicePath, createRelayService())
     listener.serve(createApp(services, rules, rooms, sockets.add), sockets)
     return {
       address,
@@ -96,8 +100,8 @@ async function openClaimed(
   const { dataDirectory } = environment
   const settings = await openSettingsFile(dataDirectory, log)
   refuseStoredPassword(settings)
-  const { serverId } = await openServerIdentity(dataDirectory)
-  const authority = await openAuthority({ environment, settings, serverId })
+  const identity = await openServerIdentity(dataDirectory)
+  const authority = await openAuthority({ environment, settings, serverId: identity.serverId })
   const reach = createReach(environment)
   const tunnel = await Tunnel.open({ environment, settings, access: authority, reach, log, openPort: listener.openPort })
 
@@ -131,7 +135,9 @@ async function openClaimed(
     const permissionModes = await ModeBook.open(dataDirectory, stream)
     const services: Services = {
       environment,
-      serverId,
+      get serverId() {
+        return identity.serverId
+      },
       log,
       authority,
       connect: listener.connect,
@@ -158,8 +164,15 @@ async function openClaimed(
       worktrees: await Worktrees.open({ environment, notices, openCode, settings, variables, log, terminals, ...credentials }),
       ...credentials,
       identities: await IdentityBook.open(dataDirectory),
+      relay: await openRelay({ environment, identity, connect: listener.connect, log }),
     }
-    return { services, close }
+    return {
+      services,
+      close() {
+        services.relay.close()
+        return close()
+      },
+    }
   } catch (error) {
     await close()
     throw error

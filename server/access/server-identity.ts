@@ -7,18 +7,32 @@ const signingKey = z.object({ kty: z.literal('EC'), crv: z.literal('P-256'), x: 
 type SigningKey = z.output<typeof signingKey>
 
 /** What tells this server from all others wherever it can be reached: its signing key, kept in the data folder. */
-type ServerIdentity = { serverId: string; key: SigningKey }
+export type ServerIdentity = {
+  readonly serverId: string
+  readonly key: SigningKey
+  /** Makes it another server for all who know it. */
+  renew(): Promise<void>
+}
 
 export async function openServerIdentity(dataDirectory: string): Promise<ServerIdentity> {
   const file = await JsonFile.open<SigningKey | null>(join(dataDirectory, 'identity.json'), null, (raw) => signingKey.parse(raw))
-  if (file.value) return { serverId: thumbprint(file.value), key: file.value }
-  const key = signingKey.parse(generateKeyPairSync('ec', { namedCurve: 'P-256' }).privateKey.export({ format: 'jwk' }))
-  file.value = key
-  await file.save()
-  return { serverId: thumbprint(key), key }
+  const renew = async () => {
+    file.value = signingKey.parse(generateKeyPairSync('ec', { namedCurve: 'P-256' }).privateKey.export({ format: 'jwk' }))
+    await file.save()
+  }
+  if (!file.value) await renew()
+  return {
+    get serverId() {
+      return thumbprintOf(file.value!)
+    },
+    get key() {
+      return file.value!
+    },
+    renew,
+  }
 }
 
 /** RFC 7638: the hash of the public key's members in the order of their names. */
-function thumbprint({ crv, kty, x, y }: JsonWebKey): string {
+export function thumbprintOf({ crv, kty, x, y }: JsonWebKey): string {
   return createHash('sha256').update(JSON.stringify({ crv, kty, x, y })).digest('base64url')
 }

@@ -69,6 +69,9 @@ async function openDoor(host: string, port: number, program: Promise<Program>, w
     port: (server.address() as AddressInfo).port,
     connect(arrival) {
       const [near, far] = duplexPair()
+      // As with a cable that is pulled, the other end learns of it.
+      far.once('close', () => near.destroy())
+      near.once('close', () => far.destroy())
       arrivals.set(near, arrival)
       server.emit('connection', near)
       return far

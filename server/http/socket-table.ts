@@ -4,7 +4,7 @@ import type { Duplex } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import { WebSocketServer, type WebSocket } from 'ws'
 import { parseUrl } from '../../src/lib/parse-url'
-import type { Arrival, Authority, Caller, Log, SocketHandler } from '../services'
+import type { Arrival, Authority, Caller, Log, OpenSocketHandler, SocketHandler } from '../services'
 import { noteArrival } from './arrival'
 import { defaultBodyLimit } from './body'
 import { HttpFailure } from './failure'
@@ -17,6 +17,8 @@ const farewell = 1_000
 export type SocketTable = {
   /** A path may have parts that stand for any text: `/api/guests/:id/surface/ws`. */
   add(path: string, handler: SocketHandler): void
+  /** For everybody, from pages of any origin. */
+  addOpen(path: string, handler: OpenSocketHandler): void
   upgrade(request: IncomingMessage, socket: Duplex, head: Buffer, arrival: Arrival): Promise<void>
   /** Tells every window that the server goes, so that it comes back by itself. */
   close(): Promise<void>
@@ -25,6 +27,7 @@ export type SocketTable = {
 export function createSocketTable(rules: OriginRules, authority: Authority, log: Log, interval = pingInterval): SocketTable {
   const server = new WebSocketServer({ noServer: true, maxPayload: defaultBodyLimit, clientTracking: true })
   const handlers: { path: RegExp; handler: SocketHandler }[] = []
+  const openHandlers = new Map<string, OpenSocketHandler>()
   const silent = new WeakSet<WebSocket>()
   const callers = new WeakMap<WebSocket, Caller>()
 
@@ -40,9 +43,18 @@ export function createSocketTable(rules: OriginRules, authority: Authority, log:
   }, interval)
   timer.unref()
 
-  function open(socket: WebSocket, handler: SocketHandler, url: URL, caller: Caller): void {
+  function open(socket: WebSocket, url: URL, handle: () => void): void {
     socket.on('pong', () => silent.delete(socket))
     socket.on('error', (error) => log.warn('sockets', `${url.pathname} failed`, error))
+    try {
+      handle()
+    } catch (error) {
+      log.warn('sockets', `${url.pathname} could not be opened`, error)
+      socket.close(1011)
+    }
+  }
+
+  function openFor(caller: Caller, socket: WebSocket, handler: SocketHandler, url: URL): void {
     if (caller.ended.aborted) return socket.terminate()
     callers.set(socket, caller)
     const dismiss = () => {
@@ -52,12 +64,7 @@ export function createSocketTable(rules: OriginRules, authority: Authority, log:
     }
     caller.ended.addEventListener('abort', dismiss, { once: true })
     socket.once('close', () => caller.ended.removeEventListener('abort', dismiss))
-    try {
-      handler(socket, { url, caller })
-    } catch (error) {
-      log.warn('sockets', `${url.pathname} could not be opened`, error)
-      socket.close(1011)
-    }
+    handler(socket, { url, caller })
   }
 
   /** The handler and who asks for it; throws when the request may not have one. */
@@ -82,10 +89,16 @@ export function createSocketTable(rules: OriginRules, authority: Authority, log:
     add(path, handler) {
       handlers.push({ path: new RegExp(`^${path.replace(/:[a-z]+/gi, '[^/]+')}$`), handler })
     },
+    addOpen: (path, handler) => void openHandlers.set(path, handler),
     async upgrade(request, socket, head, arrival) {
       try {
+        const address = parseUrl(`http://localhost${request.url}`)
+        const openHandler = address && openHandlers.get(address.pathname)
+        if (openHandler) {
+          return server.handleUpgrade(request, socket, head, (opened) => open(opened, address, () => openHandler(opened, { url: address })))
+        }
         const { handler, url, caller } = await admit(request, arrival)
-        server.handleUpgrade(request, socket, head, (opened) => open(opened, handler, url, caller))
+        server.handleUpgrade(request, socket, head, (opened) => open(opened, url, () => openFor(caller, opened, handler, url)))
       } catch (error) {
         const failure = error instanceof HttpFailure ? error : new HttpFailure(500, 'Something went wrong in the server.')
         if (failure !== error) log.warn('sockets', 'An upgrade failed', error)

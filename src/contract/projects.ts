@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { toBase64Url } from '../lib/base64url'
 import { normalizePath } from '../lib/paths'
 import { projectRecord } from './settings'
 
@@ -9,8 +10,7 @@ import { projectRecord } from './settings'
  * digits, "-" and "_": it goes into addresses and file names as it is.
  */
 export function projectIdForPath(path: string): string {
-  const bytes = String.fromCharCode(...new TextEncoder().encode(path))
-  return btoa(bytes).replaceAll('+', '-').replaceAll('/', '_').replace(/=+$/, '')
+  return toBase64Url(new TextEncoder().encode(path))
 }
 
 /** Types that a user may choose as icon. */

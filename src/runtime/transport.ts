@@ -15,7 +15,19 @@ export type RuntimeSocket = {
 
 export type RelayDescriptor = { relayUrl: string; serverId: string; hostEncPubJwk: JsonWebKey }
 
+export type RelayTunnelStatus = {
+  state: 'idle' | 'connecting' | 'connected' | 'reconnecting' | 'error'
+  lastError?: string
+  /** The relay has refused this application: nothing is tried again by itself. */
+  terminal?: true
+  closeCode?: number
+}
+
 export type RelayTunnel = {
+  getStatus(): RelayTunnelStatus
+  subscribeStatus(listener: (status: RelayTunnelStatus) => void): () => void
+  /** Tries again after a refusal. */
+  retry(): void
   /** Takes a server path, a URL or a request, like the browser's fetch. */
   fetch(input: string | URL | Request, init?: RequestInit): Promise<Response>
   openWebSocket(path: string, protocols?: string[]): RuntimeSocket

@@ -1,3 +1,4 @@
+import { fromBase64Url } from '../../lib/base64url'
 import { getRuntimeApis, type PushApi } from '../apis'
 import { rememberPush } from './push-state'
 import { getServiceWorkerRegistration } from './service-worker'
@@ -71,7 +72,7 @@ async function startServiceWorker(): Promise<ServiceWorkerRegistration> {
 
 /** A subscription holds for one key. One for another server's key is given up. */
 async function subscriptionFor(manager: PushManager, existing: PushSubscription | null, publicKey: string): Promise<PushSubscription> {
-  const applicationServerKey = decodeKey(publicKey)
+  const applicationServerKey = fromBase64Url(publicKey)
   if (existing && isSameKey(existing.options.applicationServerKey, applicationServerKey)) return existing
   await existing?.unsubscribe()
   return inTime(manager.subscribe({ userVisibleOnly: true, applicationServerKey }), 'Push subscription timed out')
@@ -83,11 +84,6 @@ async function tellServer(api: PushApi, subscription: PushSubscription): Promise
   const { p256dh, auth } = keys
   const { ok } = await api.subscribe({ endpoint, keys: { p256dh, auth }, origin: location.origin, platform: 'web' })
   if (!ok) throw new Error('The server did not take the push subscription')
-}
-
-/** From base64url. */
-function decodeKey(text: string): Uint8Array<ArrayBuffer> {
-  return Uint8Array.from(atob(text.replaceAll('-', '+').replaceAll('_', '/')), (character) => character.charCodeAt(0))
 }
 
 function isSameKey(held: ArrayBuffer | null, wanted: Uint8Array): boolean {

@@ -1,0 +1,168 @@
+import type { RelayTunnel, RelayTunnelStatus, RuntimeSocket } from '../transport'
+import { delayAfter, onReturn } from './reconnect-pause'
+import { type ConnectionFailure, type RelayClientOptions, RelayConnection } from './relay-connection'
+import { networkFailure, type TunnelChannel } from './tunnel-channel'
+import { fetchThroughTunnel } from './tunnel-fetch'
+import { TunnelSocket } from './tunnel-socket'
+
+/** Somebody who needs the channel, which is not there yet. */
+type Waiter = { resolve(channel: TunnelChannel): void; reject(error: unknown): void }
+
+/** Holds the way through the relay to one server, and opens it again whenever it breaks. It can read nothing without that server's key. */
+export class RelayTunnelClient implements RelayTunnel {
+  #status: RelayTunnelStatus = { state: 'idle' }
+  readonly #listeners = new Set<(status: RelayTunnelStatus) => void>()
+  readonly #waiting = new Set<Waiter>()
+  readonly #stopListening: () => void
+  #connection: RelayConnection | null = null
+  #channel: TunnelChannel | null = null
+  #failures = 0
+  #refusal: Error | null = null
+  #pause: ReturnType<typeof setTimeout> | undefined
+  #isClosed = false
+  /** Nobody is to come any more. */
+  #isRetired = false
+
+  constructor(readonly options: RelayClientOptions) {
+    this.#stopListening = onReturn(() => {
+      if (this.#connection) this.#connection.probe()
+      else this.#connect()
+    })
+    this.#connect()
+  }
+
+  fetch(input: string | URL | Request, init?: RequestInit): Promise<Response> {
+    return fetchThroughTunnel(this.#awaitChannel, input, init)
+  }
+
+  openWebSocket(path: string, protocols: string[] = []): RuntimeSocket {
+    return new TunnelSocket(this.#awaitChannel, path, protocols)
+  }
+
+  getStatus(): RelayTunnelStatus {
+    return this.#status
+  }
+
+  subscribeStatus(listener: (status: RelayTunnelStatus) => void): () => void {
+    this.#listeners.add(listener)
+    return () => this.#listeners.delete(listener)
+  }
+
+  retry(): void {
+    if (this.#refusal) this.#connect()
+  }
+
+  get isClosed(): boolean {
+    return this.#isClosed
+  }
+
+  close(): void {
+    if (this.#isClosed) return
+    this.#isClosed = true
+    clearTimeout(this.#pause)
+    this.#stopListening()
+    const reason = new Error('relay tunnel closed')
+    this.#channel = null
+    this.#connection?.end(reason)
+    this.#rejectWaiting(networkFailure(reason.message))
+    this.#setStatus({ state: 'idle' })
+  }
+
+  closeWhenIdle(): void {
+    this.#isRetired = true
+    // Whoever asks in this moment gets a stream first.
+    setTimeout(() => {
+      if (this.#channel) this.#channel.whenIdle(() => this.close())
+      else if (this.#waiting.size === 0) this.close()
+    })
+  }
+
+  // ---- the connection
+
+  #connect(): void {
+    if (this.#isClosed) return
+    clearTimeout(this.#pause)
+    this.#refusal = null
+    const { lastError } = this.#status
+    this.#setStatus({ state: this.#failures > 0 ? 'reconnecting' : 'connecting', ...(lastError && { lastError }) })
+    this.#connection = new RelayConnection(this.options, {
+      onEstablished: (channel) => this.#noteEstablished(channel),
+      onFailed: (failure) => this.#noteFailed(failure),
+    })
+  }
+
+  #noteEstablished(channel: TunnelChannel): void {
+    this.#channel = channel
+    this.#failures = 0
+    this.#setStatus({ state: 'connected' })
+    const waiting = [...this.#waiting]
+    this.#waiting.clear()
+    for (const { resolve } of waiting) resolve(channel)
+    // Those who waited take the channel only when it is their turn.
+    if (this.#isRetired) setTimeout(() => channel.whenIdle(() => this.close()))
+  }
+
+  #noteFailed({ error, isError, closeCode }: ConnectionFailure): void {
+    this.#connection = this.#channel = null
+    this.#failures += 1
+    const failure = networkFailure(error.message)
+    if (closeCode !== undefined) this.#refusal = failure
+    this.#rejectWaiting(failure)
+    if (this.#isRetired) return this.close()
+    const lastError = error.message
+    if (closeCode !== undefined) return this.#setStatus({ state: 'error', lastError, terminal: true, closeCode })
+    this.#setStatus({ state: isError ? 'error' : 'reconnecting', lastError })
+    const { reconnectBaseDelayMs = 1000, reconnectMaxDelayMs = 30_000, hiddenOrOfflineMaxDelayMs = 60_000 } = this.options
+    const delays = { first: reconnectBaseDelayMs, longest: reconnectMaxDelayMs, longestUnseen: hiddenOrOfflineMaxDelayMs }
+    this.#pause = setTimeout(() => this.#connect(), delayAfter(this.#failures, delays))
+  }
+
+  /** For whoever wants to send: not longer than the attempt under way. */
+  readonly #awaitChannel = (signal: AbortSignal | null): Promise<TunnelChannel> => {
+    if (this.#isClosed) return Promise.reject(networkFailure('relay tunnel closed'))
+    if (this.#refusal) return Promise.reject(this.#refusal)
+    if (this.#channel) return Promise.resolve(this.#channel)
+    return new Promise((resolve, reject) => {
+      const end = () => {
+        this.#waiting.delete(waiter)
+        signal?.removeEventListener('abort', abort)
+      }
+      const waiter: Waiter = {
+        resolve: (channel) => {
+          end()
+          resolve(channel)
+        },
+        reject: (error) => {
+          end()
+          reject(error)
+        },
+      }
+      const abort = () => waiter.reject(signal?.reason)
+      signal?.addEventListener('abort', abort)
+      this.#waiting.add(waiter)
+    })
+  }
+
+  #rejectWaiting(error: Error): void {
+    for (const { reject } of [...this.#waiting]) reject(error)
+  }
+
+  #setStatus(status: RelayTunnelStatus): void {
+    const { state, lastError, terminal, closeCode } = this.#status
+    const isSame = state === status.state && lastError === status.lastError && terminal === status.terminal && closeCode === status.closeCode
+    if (isSame) return
+    this.#status = status
+    for (const listener of [...this.#listeners]) {
+      try {
+        listener(status)
+      } catch (error) {
+        console.error('A listener of the relay tunnel failed:', error)
+      }
+    }
+  }
+}
+
+/** Connects at once. */
+export function createRelayTunnelClient(options: RelayClientOptions): RelayTunnelClient {
+  return new RelayTunnelClient(options)
+}
