@@ -18,7 +18,7 @@ import type { PushActivity, PushSubscriptionRecord } from '../src/contract/push'
 import type { PageNotice, SessionActivities, SessionActivity, SessionStatuses } from '../src/contract/sessions'
 import type { RelayStatus } from '../src/contract/relay'
 import type { EnterprisePolicy } from '../src/contract/settings'
-import type { AccountRef, AuxiliaryEndpoint, BindingRead, ExpectedBinding, Transport } from '../src/contract/source-control'
+import type { AccountRef, AuxiliaryEndpoint, BindingRead, ExpectedBinding, SourceControlInstance, Transport } from '../src/contract/source-control'
 import type { Checkout } from './git/checkout'
 
 // What the rooms of the server share. Each member is made by the room that owns it (see start.ts);
@@ -455,6 +455,8 @@ export type Terminals = {
 // ---- accounts at GitHub and GitLab, and whom a repository works as (source-control/)
 
 export type HostAccounts = {
+  /** The hosts that are known here. */
+  instances(): SourceControlInstance[]
   has(account: AccountRef): boolean
   /** Its host took its token when it was asked last. */
   isValid(account: AccountRef): boolean

@@ -3,8 +3,8 @@ import { basename, dirname, join } from 'node:path'
 import { z } from 'zod'
 import type { GitRemote } from '../../src/contract/git-network'
 import {
-  instanceKey, transportSchema, type AccountRef, type AuxiliaryEndpoint, type BindingRead, type BindingRemote, type ExpectedBinding,
-  type RepositoryContext, type Transport,
+  instanceKey, originOf, transportSchema, type AccountRef, type AuxiliaryEndpoint, type BindingRead, type BindingRemote, type ExpectedBinding,
+  type RepositoryContext, type SourceControlInstance, type Transport,
 } from '../../src/contract/source-control'
 import { parseUrl } from '../../src/lib/parse-url'
 import type { Checkout } from '../git/checkout'
@@ -14,6 +14,7 @@ import { tryGit } from '../git/run/run-git'
 import { HttpFailure } from '../http/failure'
 import type { BoundTransport, HostAccounts, RepositoryBindings, StoredBinding } from '../services'
 import { JsonFile } from '../storage/json-file'
+import { listHostedRepositories } from './hosted-repositories'
 import { readRepositoryContext, repositoryIdOf } from './repository-context'
 
 const bindingSchema = z.object({
@@ -114,7 +115,17 @@ export class BindingBook implements RepositoryBindings {
       return { kind, endpoint: { displayUrl, fingerprint }, ...describeChoice(choice), readiness }
     })
     const isReady = [...remotes, ...auxiliary].every(({ readiness }) => readiness === 'ready')
-    return { repository, revision: held.revision, state: isReady ? 'bound' : 'needs-attention', remotes, auxiliary }
+    const hosted = listHostedRepositories(repository.remotes, this.accounts.instances()).map((found) => {
+      return { ...found, accountId: this.#accountFor(found, boundOf(held, found.remote)) }
+    })
+    return { repository, revision: held.revision, state: isReady ? 'bound' : 'needs-attention', remotes, auxiliary, hosted }
+  }
+
+  /** The one that the remote is reached as, if any is. */
+  #accountFor(instance: SourceControlInstance, bound: BoundTransport | undefined): string | null {
+    const chosen = bound?.choice.transport === 'https' ? bound.choice.credentialAccount : null
+    const isUsable = chosen && instanceKey(chosen) === instanceKey(instance) && this.accounts.isValid(chosen)
+    return (isUsable ? chosen : this.accounts.inUseAt(originOf(instance)))?.accountId ?? null
   }
 
   #describeRemote(remote: GitRemote, bound: BoundTransport | undefined): BindingRemote {

@@ -2,7 +2,8 @@ import { z } from 'zod'
 import { parseUrl } from '../lib/parse-url'
 import { gitRemotesSchema } from './git-network'
 
-// Accounts at GitHub and GitLab, and which of them a repository works with: the calls below /api/source-control.
+// Accounts at GitHub and GitLab, and which of them a repository works with: the calls below /api/source-control. Those about
+// issues and pull requests stand in trackers.ts and tracker-actions.ts.
 
 // ---- hosts
 
@@ -118,6 +119,15 @@ export type DeviceResult = z.output<typeof deviceResultSchema>
 
 // ---- repositories
 
+const repositoryFields = { owner: z.string().min(1), repo: z.string().min(1) }
+/** A repository at its host. At GitLab `owner` is the path of its group, such as "tools/platform". */
+export const hostRepositorySchema = z.strictObject(repositoryFields)
+export type HostRepository = z.output<typeof hostRepositorySchema>
+
+/** A repository at its host, and the account that it is asked about with. Every call about issues and pull requests names both. */
+export const sourceControlContextSchema = z.strictObject({ ...accountRefFields, ...repositoryFields })
+export type SourceControlContext = z.output<typeof sourceControlContextSchema>
+
 const remoteFields = gitRemotesSchema.shape.remotes.element.shape
 const endpointSchema = remoteFields.fetch
 
@@ -169,6 +179,8 @@ export const bindingReadSchema = z.strictObject({
   state: z.enum(['bound', 'needs-attention']),
   remotes: z.array(bindingRemoteSchema),
   auxiliary: z.array(auxiliaryEndpointSchema).max(256),
+  /** What lies behind the remotes at known hosts, that of "origin" first. Without an account nobody is signed in there. */
+  hosted: z.array(z.strictObject({ ...instanceFields, ...repositoryFields, remote: z.string(), accountId: z.string().nullable() })),
 })
 export type BindingRead = z.output<typeof bindingReadSchema>
 

@@ -1,0 +1,33 @@
+import type { GitRemote } from '../../src/contract/git-network'
+import { originOf, type HostRepository, type SourceControlInstance } from '../../src/contract/source-control'
+import { decodeAddress } from '../../src/lib/decode-address'
+import { parseUrl } from '../../src/lib/parse-url'
+import { sshDestinationOf } from '../../src/lib/remote-address'
+
+export type HostedRepository = SourceControlInstance & HostRepository
+
+/** The repository of a known host behind an address of git, or null. */
+export function hostedRepositoryAt(address: string, instances: readonly SourceControlInstance[]): HostedRepository | null {
+  const url = parseUrl(address)
+  const isOfWeb = url !== null && /^https?:$/.test(url.protocol)
+  const host = isOfWeb ? url.host : sshDestinationOf(address)?.host
+  if (!host) return null
+  const instance = instances.find((known) => {
+    const { host: hostAndPort, hostname } = new URL(originOf(known))
+    return isOfWeb ? hostAndPort === host.replace(/^www\./, '') : hostname === host.toLowerCase().replace(/^(ssh|altssh)\.(?=git(hub|lab)\.com$)/, '')
+  })
+  const path = url?.host ? url.pathname : address.slice(address.indexOf(':') + 1)
+  const names = decodeAddress(path).replace(/(\.git)?\/*$/, '').split('/').filter(Boolean)
+  const repo = names.pop()
+  if (!instance || !repo || names.length === 0 || (instance.provider === 'github' && names.length > 1)) return null
+  return { ...instance, owner: names.join('/'), repo }
+}
+
+/** That of "origin" first. */
+export function listHostedRepositories(remotes: readonly GitRemote[], instances: readonly SourceControlInstance[]): (HostedRepository & { remote: string })[] {
+  const ordered = [...remotes].sort((one, other) => Number(other.name === 'origin') - Number(one.name === 'origin'))
+  return ordered.flatMap(({ name, fetch }) => {
+    const found = hostedRepositoryAt(fetch.displayUrl.split(' ')[0] ?? '', instances)
+    return found ? { ...found, remote: name } : []
+  })
+}
