@@ -1,5 +1,7 @@
 import { accessRoom, entranceRoom } from './access/routes'
 import { agentToolsRoom, pageAnswersRoom } from './agent-tools/routes'
+import { projectContextRoom } from './automation/context/routes'
+import { agentMemoryRoom } from './automation/memory/routes'
 import { configRoom } from './config/routes'
 import { filesRoom, previewFilesRoom } from './files/routes'
 import { gitRoom } from './git/routes'
@@ -59,6 +61,8 @@ export const rooms: RoomTable = {
     terminalRoom,
     voiceRoom,
     walkthroughsRoom,
+    projectContextRoom,
+    agentMemoryRoom,
     openCodeRoom,
   ],
 }

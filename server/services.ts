@@ -15,6 +15,7 @@ import type { SessionNoticeKind } from '../src/contract/notifications'
 import type { ServerEvents } from '../src/contract/opencode'
 import type { PermissionMode } from '../src/contract/permissions'
 import type { PushActivity, PushSubscriptionRecord } from '../src/contract/push'
+import type { KnowledgeSummary } from '../src/contract/session-knowledge'
 import type { PageNotice, SessionActivities, SessionActivity, SessionStatuses } from '../src/contract/sessions'
 import type { RelayStatus } from '../src/contract/relay'
 import type { EnterprisePolicy } from '../src/contract/settings'
@@ -52,6 +53,7 @@ export type Services = {
   pages: WaitingPages
   permissionModes: PermissionModeBook
   routing: Routing
+  knowledge: Knowledge
   queues: MessageQueues
   prompts: Prompts
   terminals: Terminals
@@ -379,6 +381,20 @@ export type Routing = {
   routePrompt(sessionId: string, text: string): Promise<void>
   /** Rejects with a sentence for the user when there is no verdict. */
   checkSafety(request: PermissionRequest): Promise<SafetyVerdict>
+}
+
+// ---- what agents know beside a conversation (automation/)
+
+/** What is pinned to a session itself. */
+export type KnowledgePins = { notes: readonly string[]; plans: readonly string[] }
+
+/** `rest`: a sentence that tells the agent where to find what has been cut off. */
+export type ToldText = { text: string; rest: string }
+
+export type Knowledge = {
+  /** What the agent of a session in this folder is to be told, by the key of its instruction entry. */
+  textsFor(directory: string, pins: KnowledgePins): Promise<Record<string, ToldText>>
+  summarize(directory: string, pins: KnowledgePins): Promise<KnowledgeSummary>
 }
 
 // ---- messages that wait until their session has nothing else to do (queue/)

@@ -6,6 +6,7 @@ import { openAuthority } from './access/authority'
 import { createReach } from './access/reach'
 import { openServerIdentity } from './access/server-identity'
 import { createWaitingPages } from './agent-tools/waiting-pages'
+import { KnowledgeDesk } from './automation/knowledge'
 import { openVariables } from './config/environment-variables'
 import { createWorkspace } from './files/workspace'
 import { IdentityBook } from './git/identities/identity-book'
@@ -133,6 +134,7 @@ async function openClaimed(
     const routing = await openRouting({ environment, openCode, settings, notices, log })
     const queues = await QueueBook.open(dataDirectory, notices)
     const permissionModes = await ModeBook.open(dataDirectory, stream)
+    const workspace = createWorkspace({ environment, settings, sessions })
     const services: Services = {
       environment,
       get serverId() {
@@ -146,7 +148,8 @@ async function openClaimed(
       tunnel,
       settings,
       variables,
-      workspace: createWorkspace({ environment, settings, sessions }),
+      workspace,
+      knowledge: new KnowledgeDesk({ environment, settings, workspace, notices }),
       sessions,
       openCode,
       folders: createFolderServices({ openCode, stream, log }),

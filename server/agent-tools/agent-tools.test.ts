@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { OpenCode, type OpenCodeClient } from '@opencode-ai/client'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { projectIdForPath } from '../../src/contract/projects'
 import { toolCalls } from '../agent/runs/test-demonstration'
 import { startAgent } from '../agent/start-agent'
 import { readEnvironment } from '../environment'
@@ -98,6 +99,19 @@ it('opens a file in the window', async () => {
   const directory = join(folder, 'project')
   const properties = { path: join(directory, 'morvalen-demo/programs/picture.mjs'), directory }
   expect(published).toContainEqual({ type: 'morvalen:file-open-request', properties })
+})
+
+it('keeps notes, to-dos and plans of the project and what the agent wants to remember', async () => {
+  const path = join(folder, 'project')
+  await server.services.settings.change({ projects: [{ id: 'p', path }] })
+  const sessionId = await show('keep-notes')
+  expect(await callsAtEnd(sessionId)).toMatchObject(Array.from({ length: 4 }, () => ({ status: 'completed' })))
+  const projectId = projectIdForPath(path)
+  const read = async (address: string) => (await fetch(server.address + address)).json()
+  expect(await read(`/api/projects/${projectId}/context`)).toMatchObject({
+    notes: [{ source: 'agent', origin: { sessionId } }], todos: [{ text: 'Buy rye flour' }], plans: [{ title: 'Bread for Sunday', progress: { done: 1, total: 3 } }],
+  })
+  expect(await read(`/api/agent-memory/all?projectId=${projectId}`)).toMatchObject({ project: [{ title: 'Units', sessionId }] })
 })
 
 it('notifies, unless the tool is switched off', async () => {

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { openAuthority } from '../access/authority'
+import { KnowledgeDesk } from '../automation/knowledge'
 import { openVariables } from '../config/environment-variables'
 import { IdentityBook } from '../git/identities/identity-book'
 import { SshKeyStore } from '../git/ssh/ssh-key-store'
@@ -56,6 +57,7 @@ export async function serveTestRoom(rooms: Room[] = [filesRoom], more: Partial<S
     ...more,
   } as unknown as Services
   services.workspace = createWorkspace(services)
+  services.knowledge = new KnowledgeDesk(services)
   services.worktrees = await Worktrees.open(services)
 
   const listener = await listen('127.0.0.1', 0)

@@ -1,7 +1,7 @@
 import { Hono } from 'hono'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { openDemonstration, type TestDemonstration } from '../agent/runs/test-demonstration'
-import type { Services } from '../services'
+import type { Services, ToldText } from '../services'
 import { sessionKnowledgeRoom } from './session-knowledge'
 
 let agent: TestDemonstration
@@ -17,10 +17,11 @@ test('brings the agent what the user pinned and how they like their answers, and
   const pins = [{ id: messages.find(({ type }) => type === 'user')!.id }, { id: 'msg_gone' }, { id: other.messages[0]!.id }]
   let metadata: object = {}
   let settings: Record<string, unknown> = {}
+  let texts: Record<string, ToldText> = {}
   const request = vi.fn((path: string, init?: RequestInit) => fetch(agent.url + path, init))
   const http = new Hono()
   sessionKnowledgeRoom({ http, socket: () => {} }, {
-    openCode: { request }, sessions: { metadata: () => metadata }, settings: { read: () => settings },
+    openCode: { request }, knowledge: { textsFor: async () => texts }, sessions: { metadata: () => metadata }, settings: { read: () => settings },
   } as unknown as Services)
   const synchronize = async () => {
     request.mockClear()
@@ -39,6 +40,12 @@ test('brings the agent what the user pinned and how they like their answers, and
   expect(await synchronize()).toEqual([[], entries])
   settings = {}
   expect(await synchronize()).toEqual([['DELETE'], { 'morvalen.pinned-messages': 'User: Remember the milk' }])
+
+  texts = { 'morvalen.note-1': { text: 'ä'.repeat(9_000), rest: 'Read on.' }, 'morvalen.memory': { text: 'Tabs', rest: '' } }
+  const [changes, told] = (await synchronize()) as [string[], Record<string, string>]
+  expect([changes, told['morvalen.memory'], told['morvalen.note-1']]).toEqual([['PUT', 'PUT'], 'Tabs', expect.stringMatching(/^ä{3000,}…\n\nRead on\.$/)])
+  texts = {}
+  expect((await synchronize())[0]).toEqual(['DELETE', 'DELETE'])
 
   const long = await agent.play('ä'.repeat(20_000), session)
   metadata = { morvalen: { context_obligatory_messages: [...pins, { id: long.messages.findLast(({ type }) => type === 'user')!.id }] } }

@@ -1,12 +1,11 @@
-import type { InstructionEntryInfo, SessionMessageInfo } from '@opencode-ai/client'
-import { z } from 'zod'
+import type { InstructionEntryInfo, SessionInfo, SessionMessageInfo } from '@opencode-ai/client'
 import { responseStyleText } from '../../src/contract/response-style'
+import { knowledgePinSchema, knowledgeSyncSchema } from '../../src/contract/session-knowledge'
 import type { MorvalenMetadata } from '../../src/contract/sessions'
+import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
-import { sessionPath } from '../opencode/ask-opencode'
-import type { OpenCodeLink, Room, Services } from '../services'
-
-const syncRequest = z.object({ directory: z.string(), sessionId: z.string().min(1) })
+import { readOpenCodeData, sessionPath } from '../opencode/ask-opencode'
+import type { KnowledgePins, OpenCodeLink, Room, Services, SessionBook, ToldText } from '../services'
 
 /** A prompt waits for this. */
 const longestWait = 3_000
@@ -15,35 +14,64 @@ const longestWait = 3_000
 const largestEntry = 8 * 1024
 const shortestCut = 200
 
+const ownPrefix = 'morvalen.'
+
 export const sessionKnowledgeRoom: Room = ({ http }, services) => {
+  const { sessions, knowledge } = services
+
+  http.get('/api/session-knowledge/summary', async ({ req }) => {
+    const { directory = '', sessionId = '' } = req.query()
+    return answerJson(await knowledge.summarize(directory, pinsOf(sessions, sessionId)))
+  })
+
+  http.post('/api/session-knowledge/pin', async (context) => {
+    const { sessionId, kind, id, pinned } = await readBody(context.req.raw, knowledgePinSchema)
+    const field = `${kind}s` as const
+    const held = pinsOf(sessions, sessionId)
+    const pins = { ...held, [field]: [...held[field].filter((one) => one !== id), ...(pinned ? [id] : [])] }
+    await sessions.patchMetadata(sessionId, { morvalen: { project_context_pins: pins } })
+    return answerJson({ pins })
+  })
+
   http.post('/api/session-knowledge/sync', async (context) => {
-    const { sessionId } = await readBody(context.req.raw, syncRequest)
+    const { sessionId } = await readBody(context.req.raw, knowledgeSyncSchema)
     await syncSessionKnowledge(services, sessionId)
     return new Response(null, { status: 204 })
   })
 }
 
+function pinsOf(sessions: SessionBook, sessionId: string): KnowledgePins {
+  const { morvalen } = sessions.metadata(sessionId) as { morvalen?: MorvalenMetadata }
+  return { notes: [], plans: [], ...morvalen?.project_context_pins }
+}
+
 /** What the agent is to know in a session beside its conversation, as instruction entries of OpenCode. */
-export async function syncSessionKnowledge({ openCode, sessions, settings }: Services, sessionId: string): Promise<void> {
+export async function syncSessionKnowledge({ openCode, sessions, settings, knowledge }: Services, sessionId: string): Promise<void> {
   const { morvalen } = sessions.metadata(sessionId) as { morvalen?: MorvalenMetadata }
   const pinned = (morvalen?.context_obligatory_messages ?? []).map(({ id }) => id)
+  const { location } = await readOpenCodeData<SessionInfo>(openCode, sessionPath(sessionId), null)
+  const [messages, texts] = await Promise.all([
+    readMessageTexts(openCode, sessionId, pinned), knowledge.textsFor(location.directory, pinsOf(sessions, sessionId)),
+  ])
   await writeEntries(openCode, sessionId, {
-    'morvalen.pinned-messages': fitTexts(await readMessageTexts(openCode, sessionId, pinned)),
+    ...Object.fromEntries(Object.entries(texts).map(([key, text]) => [key, fitText(text)])),
+    'morvalen.pinned-messages': fitTexts(messages),
     'morvalen.response-style': responseStyleText(settings.read()),
   })
 }
 
 // ---- entries
 
-/** Writes what differs from what OpenCode has. Null: there must be no such entry. */
+/** Writes what differs from what OpenCode has, and takes away those of ours that are no longer wanted. Null: there must be no such entry. */
 async function writeEntries(openCode: OpenCodeLink, sessionId: string, wanted: Record<string, string | null>): Promise<void> {
   const path = `${sessionPath(sessionId)}/instructions/entries`
   const signal = AbortSignal.timeout(longestWait)
   const response = await openCode.request(path, { signal })
   if (!response.ok) return
   const { data } = (await response.json()) as { data: InstructionEntryInfo[] }
-  const held = new Map(data.map(({ key, value }) => [key, value]))
-  await Promise.all(Object.entries(wanted).map(async ([key, value]) => {
+  const held = new Map(data.filter(({ key }) => key.startsWith(ownPrefix)).map(({ key, value }) => [key, value]))
+  await Promise.all([...new Set([...held.keys(), ...Object.keys(wanted)])].map(async (key) => {
+    const value = wanted[key] ?? null
     if (value === (held.get(key) ?? null)) return
     const change = value === null
       ? { method: 'DELETE' }
@@ -52,13 +80,23 @@ async function writeEntries(openCode: OpenCodeLink, sessionId: string, wanted: R
   }))
 }
 
+const isShortEnough = (text: string) => Buffer.byteLength(JSON.stringify(text)) <= largestEntry
+
+function fitText({ text, rest }: ToldText): string {
+  if (isShortEnough(text)) return text
+  const cut = (length: number) => `${text.slice(0, length)}…\n\n${rest}`
+  let length = largestEntry
+  while (!isShortEnough(cut(length))) length = Math.floor(length * 0.9)
+  return cut(length)
+}
+
 /** One text that OpenCode takes. Texts that are too long together are cut, and of very many the last ones stay. */
 function fitTexts(texts: readonly string[]): string | null {
   let kept = texts
   let length = largestEntry
   while (kept.length > 0) {
     const text = kept.map((part) => (part.length > length ? `${part.slice(0, length)}…` : part)).join('\n\n---\n\n')
-    if (Buffer.byteLength(JSON.stringify(text)) <= largestEntry) return text
+    if (isShortEnough(text)) return text
     if (length > shortestCut) length = Math.floor(length * 0.8)
     else kept = kept.slice(1)
   }

@@ -13,6 +13,9 @@ export function projectIdForPath(path: string): string {
   return toBase64Url(new TextEncoder().encode(path))
 }
 
+/** The project under which chats without a project are grouped. */
+export const chatsProjectId = 'morvalen:chats'
+
 /** Types that a user may choose as icon. */
 export const projectIconTypes = ['image/png', 'image/jpeg', 'image/svg+xml'] as const
 export type ProjectIconType = (typeof projectIconTypes)[number]

@@ -1,48 +1,38 @@
-import { z } from 'zod'
+import type { z } from 'zod'
+import { type KnowledgeSummary, knowledgePinsSchema, knowledgeSummarySchema } from '../contract/session-knowledge'
 import { getRuntimeKey } from '../runtime/endpoint'
 import { runtimeFetch } from '../runtime/request'
 
 // The notes, plans and memories that the server hands to the agent of a session. Nothing here rejects: a prompt goes out
 // without them, too.
 
-const item = z.object({ id: z.string(), title: z.string(), pinned: z.boolean() })
-const items = z.array(z.unknown()).catch([]).transform((list) => list.flatMap((one) => item.safeParse(one).data ?? []))
-const count = z.number().catch(0)
-const knowledgeSummary = z.object({
-  notes: items, plans: items, memory: z.object({ global: count, project: count }).catch({ global: 0, project: 0 }),
-})
-
-export type SessionKnowledgeSummary = z.output<typeof knowledgeSummary>
-export type SessionKnowledgePins = { notes: string[]; plans: string[] }
-
-const pinAnswer = z.object({ pins: z.object({ notes: z.array(z.string()), plans: z.array(z.string()) }) })
-const emptySummary: SessionKnowledgeSummary = { notes: [], plans: [], memory: { global: 0, project: 0 } }
+const emptySummary: KnowledgeSummary = { notes: [], plans: [], memory: { global: 0, project: 0 } }
 const freshTime = 5_000
 
-const cache = new Map<string, { readAt: number; summary: Promise<SessionKnowledgeSummary> }>()
+const cache = new Map<string, { readAt: number; summary: Promise<KnowledgeSummary> }>()
 
 function cacheKey(directory: string, sessionId = ''): string {
   return [getRuntimeKey(), directory, sessionId].join('\0')
 }
 
-async function requestSessionKnowledgeSummary(directory: string, sessionId?: string): Promise<SessionKnowledgeSummary> {
+async function requestKnowledgeSummary(directory: string, sessionId?: string): Promise<KnowledgeSummary> {
   try {
     const response = await runtimeFetch('/api/session-knowledge/summary', { query: { directory, sessionId }, cache: 'no-store' })
-    return response.ok ? knowledgeSummary.parse(await response.json()) : emptySummary
+    return response.ok ? knowledgeSummarySchema.parse(await response.json()) : emptySummary
   } catch {
     return emptySummary
   }
 }
 
 /** The same within a few seconds is asked once. */
-export function fetchSessionKnowledge(directory: string, sessionId?: string): Promise<SessionKnowledgeSummary> {
+export function fetchSessionKnowledge(directory: string, sessionId?: string): Promise<KnowledgeSummary> {
   if (!directory) return Promise.resolve(emptySummary)
   const now = Date.now()
   const key = cacheKey(directory, sessionId)
   const held = cache.get(key)
   if (held && now - held.readAt < freshTime) return held.summary
   for (const [old, { readAt }] of cache) if (now - readAt >= freshTime) cache.delete(old)
-  const summary = requestSessionKnowledgeSummary(directory, sessionId)
+  const summary = requestKnowledgeSummary(directory, sessionId)
   cache.set(key, { readAt: now, summary })
   return summary
 }
@@ -59,9 +49,9 @@ export async function pinSessionKnowledgeItem(
   kind: 'note' | 'plan',
   id: string,
   pinned: boolean,
-): Promise<SessionKnowledgePins | null> {
+): Promise<z.output<typeof knowledgePinsSchema>['pins'] | null> {
   const answer = await post('pin', directory, { directory, sessionId, kind, id, pinned })
-  return pinAnswer.safeParse(answer).data?.pins ?? null
+  return knowledgePinsSchema.safeParse(answer).data?.pins ?? null
 }
 
 async function post(call: 'sync' | 'pin', directory: string, body: { sessionId: string } & Record<string, unknown>): Promise<unknown> {

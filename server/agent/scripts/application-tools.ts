@@ -46,6 +46,20 @@ export const applicationScripts: Script[] = [
     },
   },
   {
+    name: 'keep-notes',
+    title: 'Keeps a note, a to-do and a plan for the project, and remembers something itself',
+    async play(turn) {
+      const kept = await turn.call('morvalen_knowledge', { action: 'add', kind: 'note', text: 'The starter is fed at eight\n\nIt needs four hours after that.' })
+      await turn.call('morvalen_knowledge', { action: 'add', kind: 'todo', text: 'Buy rye flour' })
+      const steps = '- [x] Feed the starter\n- [ ] Knead\n- [ ] Bake'
+      await turn.call('morvalen_knowledge', { action: 'add', kind: 'plan', title: 'Bread for Sunday', text: steps })
+      await turn.call('morvalen_memory', {
+        action: 'save', scope: 'project', type: 'preference', title: 'Units', body: 'The user weighs everything, water too.',
+      })
+      await turn.say(kept.ok ? 'I have written it down.' : kept.text)
+    },
+  },
+  {
     name: 'open-file',
     title: 'Opens a file of the project beside the conversation',
     async play(turn) {

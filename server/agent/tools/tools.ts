@@ -18,6 +18,9 @@ import { websearch } from './web/websearch'
 
 type ControlInput = { action: 'sessions' } | { action: 'start'; prompt: string; title?: string } | { action: 'open-file'; path: string }
 
+type KnowledgeInput = { action: 'add'; kind: 'note' | 'todo' | 'plan'; title?: string; text: string }
+type MemoryInput = { action: 'save'; scope: 'project' | 'global'; type: 'preference' | 'reference' | 'fact'; title: string; body: string }
+
 /** Every tool by the name under which the transcript knows it. */
 export const tools = {
   read, grep, glob, edit, write, patch, shell, subagent, webfetch, websearch, codesearch, question, skill, todo,
@@ -31,6 +34,8 @@ export const tools = {
   morvalen_render: mcpTool<{ title: string; html: string; awaitAnswer?: boolean }>('morvalen', 'render'),
   morvalen_notify: mcpTool<{ title: string; body?: string }>('morvalen', 'notify'),
   morvalen_control: mcpTool<ControlInput>('morvalen', 'control'),
+  morvalen_knowledge: mcpTool<KnowledgeInput>('morvalen', 'knowledge'),
+  morvalen_memory: mcpTool<MemoryInput>('morvalen', 'memory'),
 }
 
 export type ToolName = keyof typeof tools

@@ -1,3 +1,4 @@
+import { chatsProjectId } from '../../contract/projects'
 import { isPathWithin, normalizePath } from '../../lib/paths'
 import { randomId } from '../../lib/random-id'
 import { getRuntimeKey } from '../../runtime/endpoint'
@@ -7,8 +8,7 @@ import { captureRuntime, runtimeChangedError } from '../../runtime/runtime-guard
 
 // Chats that belong to no project work in a folder of their own on the server, below a chats root.
 
-/** The pseudo project under which chats without a project are grouped. */
-export const chatsProjectId = 'morvalen:chats'
+export { chatsProjectId }
 
 export type ChatDirectoryRoots = {
   /** Where new chats go. */

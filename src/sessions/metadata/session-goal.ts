@@ -1,10 +1,8 @@
+import { longestObjective } from '../../contract/session-goals'
 import type { GoalMetadata } from '../../contract/sessions'
 import { isRecord } from '../../lib/is-record'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { readMorvalenMetadata } from './morvalen-metadata'
-
-/** Characters of an objective. */
-const longestObjective = 8_000
 
 const goalStatuses: readonly string[] = ['active', 'paused', 'blocked', 'budgetLimited', 'complete'] satisfies GoalMetadata['status'][]
 

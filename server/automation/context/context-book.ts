@@ -1,0 +1,266 @@
+import { randomUUID } from 'node:crypto'
+import { watch } from 'node:fs'
+import type { z } from 'zod'
+import {
+  completeTodo, type newNoteSchema, type newPlanSchema, orderTodos, type PlanText, type ProjectContext, type ProjectNote, type ProjectPlan,
+  type todoListSchema,
+} from '../../../src/contract/project-context'
+import { oneAtATimeByKey } from '../../../src/lib/in-turn'
+import { writePath } from '../../files/paths'
+import { HttpFailure } from '../../http/failure'
+import { requireProject } from '../../projects/project-of-folder'
+import type { Services } from '../../services'
+import { refuseStaleText, versionOf } from '../text-version'
+import { type ContextShelf, openShelf, type StoredContext, type StoredNote, type StoredPlan } from './context-shelf'
+import {
+  changePlanText, describePlan, findSharedFolder, listSharedFiles, type PlanFile, readPlanFile, removePlanText, writeOwnText, writeSharedText,
+} from './plan-texts'
+
+type Needs = Pick<Services, 'environment' | 'settings' | 'workspace' | 'notices'>
+
+const calmTime = 300
+
+/** The notes, to-dos and plans of all projects. Windows and agents change them, one after the other in each project. */
+export class ContextBook {
+  readonly #shelves = new Map<string, ReturnType<typeof openShelf>>()
+  readonly #inTurn = oneAtATimeByKey()
+  /** Folders of shared plans that somebody looks at. */
+  readonly #watched = new Set<string>()
+
+  constructor(private readonly services: Needs) {}
+
+  async #shelfOf(projectId: string): Promise<ContextShelf> {
+    const project = await requireProject(this.services, projectId)
+    const opening = this.#shelves.get(projectId) ?? openShelf(this.services.environment.dataDirectory, project)
+    this.#shelves.set(projectId, opening)
+    // What fails once, as on a busy machine, is tried again.
+    opening.catch(() => this.#shelves.delete(projectId))
+    return { ...(await opening), sharedFolder: await findSharedFolder(project) }
+  }
+
+  /** One change of a project after the other. Every window hears of it. */
+  #change<Result>(projectId: string, change: (shelf: ContextShelf) => Promise<Result>): Promise<Result> {
+    return this.#inTurn(projectId, async () => {
+      const result = await change(await this.#shelfOf(projectId))
+      this.#announce(projectId)
+      return result
+    })
+  }
+
+  #announce(projectId: string): void {
+    this.services.notices.publish('morvalen:project-context-changed', { projectId })
+  }
+
+  async read(projectId: string): Promise<ProjectContext> {
+    return this.#describe(await this.#shelfOf(projectId))
+  }
+
+  async #describe(shelf: ContextShelf): Promise<ProjectContext> {
+    const { sharedFolder, file: { value: { notes, todos } } } = shelf
+    if (sharedFolder) this.#watch(sharedFolder, shelf.project.id)
+    const plans = await Promise.all((await listPlans(shelf)).map((plan) => describeStored(shelf, plan)))
+    return { notes: notes.map(withVersion), todos, plans: plans.filter((plan) => plan !== null), sharedPlansDir: sharedFolder && writePath(sharedFolder) }
+  }
+
+  /** Whoever pulls, or an agent at work, changes the files of shared plans. */
+  #watch(folder: string, projectId: string): void {
+    if (this.#watched.has(folder)) return
+    let timer: NodeJS.Timeout | undefined
+    try {
+      const watcher = watch(folder, { persistent: false }, () => {
+        clearTimeout(timer)
+        timer = setTimeout(() => this.#announce(projectId), calmTime).unref()
+      })
+      this.#watched.add(folder)
+      watcher.on('error', () => {
+        watcher.close()
+        this.#watched.delete(folder)
+      })
+    } catch {
+      // It is not there yet. Whoever looks next tries again.
+    }
+  }
+
+  // ---- notes
+
+  createNote(projectId: string, { id = randomUUID(), ...note }: z.output<typeof newNoteSchema>) {
+    return this.#change(projectId, async (shelf) => {
+      const created: StoredNote = { ...note, id, pinned: false, createdAt: Date.now() }
+      await shelf.file.change((context) => (findNote(context, id) ? context : { ...context, notes: [created, ...context.notes] }))
+      return { note: withVersion(findNote(shelf.file.value, id)!), context: await this.#describe(shelf) }
+    })
+  }
+
+  changeNote(projectId: string, id: string, change: { body: string; version: string } | { pinned: boolean }): Promise<ProjectNote> {
+    return this.#change(projectId, async ({ file }) => {
+      await file.change((context) => {
+        const note = findNote(context, id)
+        if (!note) throw new HttpFailure(404, 'This note is gone.')
+        if ('pinned' in change) return withNote(context, { ...note, pinned: change.pinned })
+        refuseStaleText(note.body, { text: change.body, version: change.version })
+        return note.body === change.body ? context : withNote(context, { ...note, body: change.body, updatedAt: Date.now() })
+      })
+      return withVersion(findNote(file.value, id)!)
+    })
+  }
+
+  deleteNote(projectId: string, id: string): Promise<ProjectContext> {
+    return this.#change(projectId, async (shelf) => {
+      await shelf.file.change((context) => ({ ...context, notes: context.notes.filter((note) => note.id !== id) }))
+      return this.#describe(shelf)
+    })
+  }
+
+  // ---- to-dos
+
+  changeTodos(projectId: string, update: (todos: StoredContext['todos']) => StoredContext['todos']): Promise<ProjectContext> {
+    return this.#change(projectId, async (shelf) => {
+      await shelf.file.change((context) => ({ ...context, todos: update(context.todos) }))
+      return this.#describe(shelf)
+    })
+  }
+
+  createTodo(projectId: string, { id, text }: { id: string; text: string }): Promise<ProjectContext> {
+    const todo = { id, text, completed: false, createdAt: Date.now() }
+    return this.changeTodos(projectId, (todos) => (todos.some((held) => held.id === id) ? todos : orderTodos([...todos, todo])))
+  }
+
+  completeTodo(projectId: string, id: string, completed: boolean): Promise<ProjectContext> {
+    return this.changeTodos(projectId, (todos) => completeTodo(requireTodo(todos, id), id, completed))
+  }
+
+  deleteTodo(projectId: string, id: string): Promise<ProjectContext> {
+    return this.changeTodos(projectId, (todos) => requireTodo(todos, id).filter((todo) => todo.id !== id))
+  }
+
+  /** Order and removals of a window, which may not have seen all of them. */
+  arrangeTodos(projectId: string, { todos: wanted, knownIds }: z.output<typeof todoListSchema>): Promise<ProjectContext> {
+    return this.changeTodos(projectId, (todos) => {
+      const kept = wanted.flatMap(({ id }) => todos.find((todo) => todo.id === id) ?? [])
+      return orderTodos([...new Set([...kept, ...todos.filter(({ id }) => !knownIds.includes(id))])])
+    })
+  }
+
+  // ---- plans
+
+  createPlan(projectId: string, { id = randomUUID(), title, body }: z.output<typeof newPlanSchema>) {
+    return this.#change(projectId, async (shelf) => {
+      if (!shelf.file.value.plans.some((plan) => plan.id === id)) {
+        await writeOwnText(shelf, id, body.trim() ? `# ${title}\n\n${body.trim()}\n` : `# ${title}\n`)
+        await keepPlan(shelf, { id, createdAt: Date.now(), pinned: false })
+      }
+      return { plan: await this.#requirePlan(shelf, id), context: await this.#describe(shelf) }
+    })
+  }
+
+  async readPlan(projectId: string, id: string): Promise<PlanText> {
+    return this.#readPlan(await this.#shelfOf(projectId), id)
+  }
+
+  async #readPlan(shelf: ContextShelf, id: string): Promise<PlanText> {
+    const stored = await findPlan(shelf, id)
+    const file = await readPlanFile(shelf, stored)
+    if (!file) throw new HttpFailure(404, 'This plan is gone.')
+    const { text: raw, path } = file
+    return { plan: describe(stored, file), raw, version: versionOf(raw), ...(stored.sharedAs && { path: writePath(path) }) }
+  }
+
+  async #requirePlan(shelf: ContextShelf, id: string): Promise<ProjectPlan> {
+    return (await this.#readPlan(shelf, id)).plan
+  }
+
+  savePlan(projectId: string, id: string, { raw, version }: { raw: string; version: string }): Promise<PlanText> {
+    return this.#change(projectId, async (shelf) => {
+      await changePlanText(shelf, await findPlan(shelf, id), (held) => {
+        refuseStaleText(held, { text: raw, version })
+        return raw
+      })
+      return this.#readPlan(shelf, id)
+    })
+  }
+
+  changePlan(projectId: string, id: string, change: Pick<StoredPlan, 'pinned'> | Pick<StoredPlan, 'sessionId'>) {
+    return this.#change(projectId, async (shelf) => {
+      const plan = await findPlan(shelf, id)
+      await this.#requirePlan(shelf, id)
+      await keepPlan(shelf, { ...plan, ...change })
+      return { plan: await this.#requirePlan(shelf, id), context: await this.#describe(shelf) }
+    })
+  }
+
+  /** Into the repository, or out of it. The new text stands before the old one goes. */
+  movePlan(projectId: string, id: string, isShared: boolean): Promise<ProjectContext> {
+    return this.#change(projectId, async (shelf) => {
+      const plan = await findPlan(shelf, id)
+      const { raw, plan: { title } } = await this.#readPlan(shelf, id)
+      if (Boolean(plan.sharedAs) !== isShared) {
+        const { sharedFolder } = shelf
+        if (isShared && !sharedFolder) throw new HttpFailure(409, 'The project has no folder for shared plans. Name one in its settings.')
+        if (!isShared) await writeOwnText(shelf, id, raw)
+        await keepPlan(shelf, { ...plan, sharedAs: isShared ? await writeSharedText(sharedFolder!, title, raw) : undefined })
+        await removePlanText(shelf, plan)
+      }
+      return this.#describe(shelf)
+    })
+  }
+
+  deletePlan(projectId: string, id: string): Promise<ProjectContext> {
+    return this.#change(projectId, async (shelf) => {
+      const plan = await findPlan(shelf, id).catch(() => null)
+      if (plan) await removePlanText(shelf, plan)
+      await shelf.file.change((context) => ({ ...context, plans: context.plans.filter((held) => held.id !== id) }))
+      return this.#describe(shelf)
+    })
+  }
+}
+
+// ---- notes and to-dos
+
+const withVersion = (note: StoredNote): ProjectNote => ({ ...note, version: versionOf(note.body) })
+
+const findNote = (context: StoredContext, id: string) => context.notes.find((note) => note.id === id)
+
+function withNote(context: StoredContext, changed: StoredNote): StoredContext {
+  return { ...context, notes: context.notes.map((note) => (note.id === changed.id ? changed : note)) }
+}
+
+function requireTodo(todos: StoredContext['todos'], id: string): StoredContext['todos'] {
+  if (!todos.some((todo) => todo.id === id)) throw new HttpFailure(404, 'This to-do is gone.')
+  return todos
+}
+
+// ---- plans
+
+/** Files that nobody has shared from here are plans, too. */
+const idOfFile = (name: string) => `file:${name}`
+
+async function listPlans(shelf: ContextShelf): Promise<StoredPlan[]> {
+  const { plans } = shelf.file.value
+  const known = new Set(plans.map(({ sharedAs }) => sharedAs))
+  const others = (await listSharedFiles(shelf)).filter((name) => !known.has(name))
+  return [...plans, ...others.map((name) => ({ id: idOfFile(name), createdAt: 0, pinned: false, sharedAs: name }))]
+}
+
+async function findPlan(shelf: ContextShelf, id: string): Promise<StoredPlan> {
+  const plan = (await listPlans(shelf)).find((one) => one.id === id)
+  if (!plan) throw new HttpFailure(404, 'This plan is gone.')
+  return plan
+}
+
+async function keepPlan({ file }: ContextShelf, plan: StoredPlan): Promise<void> {
+  await file.change((context) => {
+    const isKnown = context.plans.some(({ id }) => id === plan.id)
+    return { ...context, plans: isKnown ? context.plans.map((held) => (held.id === plan.id ? plan : held)) : [plan, ...context.plans] }
+  })
+}
+
+/** Null: its file is not there, as while another branch is checked out. */
+async function describeStored(shelf: ContextShelf, plan: StoredPlan): Promise<ProjectPlan | null> {
+  const file = await readPlanFile(shelf, plan).catch(() => null)
+  return file && describe(plan, file)
+}
+
+function describe({ id, sharedAs, sessionId, pinned, createdAt }: StoredPlan, file: PlanFile): ProjectPlan {
+  const session = sessionId ? { session: { sessionId } } : {}
+  return { id, ...describePlan(file.text), source: sharedAs ? 'shared' : 'personal', ...session, pinned, createdAt: createdAt || file.createdAt }
+}

@@ -1,0 +1,93 @@
+import { lstat, readdir, rm } from 'node:fs/promises'
+import { extname, join, resolve } from 'node:path'
+import { longestPlan, type ProjectPlan } from '../../../src/contract/project-context'
+import { editText, readText } from '../../config/editing/text-file'
+import { isBelow, resolveLinks } from '../../files/paths'
+import { HttpFailure } from '../../http/failure'
+import type { ProjectPlace } from '../../projects/project-of-folder'
+import { readSharedConfig } from '../../projects/shared-config'
+import { writeFileSafely } from '../../storage/json-file'
+import { type ContextShelf, shortName, type StoredPlan } from './context-shelf'
+
+// The texts of plans: the user's own lie with the server, shared ones are files of the repository.
+
+const mostSharedPlans = 500
+
+/** A link in the repository must not make the server read or write elsewhere. */
+export async function findSharedFolder({ path }: ProjectPlace): Promise<string | null> {
+  const { plansDir } = await readSharedConfig(path)
+  if (!plansDir) return null
+  const [place, root] = await Promise.all([resolveLinks(resolve(path, plansDir)), resolveLinks(path)])
+  return isBelow(place, root) ? place : null
+}
+
+export async function listSharedFiles({ sharedFolder }: ContextShelf): Promise<string[]> {
+  const entries = sharedFolder ? await readdir(sharedFolder, { withFileTypes: true }).catch(() => []) : []
+  const files = entries.filter((entry) => entry.isFile() && extname(entry.name).toLowerCase() === '.md')
+  return files.map(({ name }) => name).sort().slice(0, mostSharedPlans)
+}
+
+const ownPath = ({ folder }: ContextShelf, id: string) => join(folder, `${shortName(id)}.md`)
+
+export type PlanFile = { path: string; text: string; createdAt: number }
+
+/** Null: there is none any more, or not on the branch that is checked out. */
+export async function readPlanFile(shelf: ContextShelf, { id, sharedAs }: StoredPlan): Promise<PlanFile | null> {
+  if (sharedAs && !shelf.sharedFolder) return null
+  const path = sharedAs ? join(shelf.sharedFolder!, sharedAs) : ownPath(shelf, id)
+  const stats = await lstat(path).catch(() => null)
+  const text = stats?.isFile() && stats.size <= 4 * longestPlan ? await readText(path) : null
+  return text === null ? null : { path, text, createdAt: stats!.birthtimeMs || stats!.mtimeMs }
+}
+
+/** `edit` gets the text as it is at that moment, and may refuse by throwing. */
+export async function changePlanText(shelf: ContextShelf, plan: StoredPlan, edit: (held: string) => string): Promise<void> {
+  const file = await readPlanFile(shelf, plan)
+  await editText(file?.path ?? ownPath(shelf, plan.id), (held) => {
+    if (held === null) throw new HttpFailure(404, 'This plan is gone.')
+    return edit(held)
+  })
+}
+
+export async function writeOwnText(shelf: ContextShelf, id: string, text: string): Promise<void> {
+  await writeFileSafely(ownPath(shelf, id), text)
+}
+
+/** Answers the name that the file has got. */
+export async function writeSharedText(folder: string, title: string, text: string): Promise<string> {
+  const taken = new Set((await readdir(folder).catch(() => [])).map((name) => name.toLowerCase()))
+  const plain = title.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '-').replace(/^-+|-+$/g, '').slice(0, 60) || 'plan'
+  let name = `${plain}.md`
+  for (let count = 2; taken.has(name.toLowerCase()); count += 1) name = `${plain}-${count}.md`
+  await editText(join(folder, name), (held) => {
+    if (held !== null) throw new HttpFailure(409, 'Another file has this name by now. Try again.')
+    return text
+  })
+  return name
+}
+
+export async function removePlanText(shelf: ContextShelf, plan: StoredPlan): Promise<void> {
+  const file = await readPlanFile(shelf, plan)
+  if (file) await rm(file.path, { force: true })
+}
+
+// ---- what a text says of itself
+
+const fence = /^ {0,3}(`{3,}|~{3,})/
+
+export function describePlan(text: string): Pick<ProjectPlan, 'title' | 'progress'> {
+  let [done, total, closing] = [0, 0, '']
+  let [heading, firstLine] = ['', '']
+  for (const line of text.split('\n')) {
+    const mark = fence.exec(line)?.[1]
+    if (mark && (!closing || mark.startsWith(closing))) closing = closing ? '' : mark
+    if (closing || mark) continue
+    firstLine ||= line.trim()
+    heading ||= /^ {0,3}#{1,6}\s+(.+?)\s*#*$/.exec(line)?.[1] ?? ''
+    const box = /^\s*(?:[-*+]|\d+[.)])\s+\[([ xX])\]\s/.exec(`${line} `)?.[1]
+    if (!box) continue
+    total += 1
+    if (box !== ' ') done += 1
+  }
+  return { title: (heading || firstLine || 'Untitled').slice(0, 200), ...(total > 0 && { progress: { done, total } }) }
+}

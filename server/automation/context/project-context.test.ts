@@ -1,0 +1,95 @@
+import { existsSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { PlanText, ProjectContext, ProjectNote, ProjectPlan } from '../../../src/contract/project-context'
+import { chatsProjectId, projectIdForPath } from '../../../src/contract/projects'
+import { serveTestRoom, type TestRoom } from '../../files/test-room'
+import { ContextBook } from './context-book'
+import { describePlan } from './plan-texts'
+import { projectContextRoom } from './routes'
+
+let room: TestRoom
+const publish = vi.fn()
+
+beforeEach(async () => {
+  publish.mockClear()
+  room = await serveTestRoom([projectContextRoom], { notices: { publish } })
+})
+afterEach(() => room.close())
+
+const base = (projectId = projectIdForPath(room.project)) => `/api/projects/${encodeURIComponent(projectId)}/context`
+const call = <Answer>(method: string, path: string, body?: object) => room.call<Answer>(method, base() + path, {}, body)
+const read = async () => (await call<ProjectContext>('GET', '')).body
+const createPlan = async (title: string, body = '') => (await call<{ plan: ProjectPlan }>('POST', '/plans', { title, body })).body.plan
+
+test('nobody saves a note over words that they have not seen, and a lost answer costs nothing', async () => {
+  const request = { id: 'n1', body: 'Milk\nand bread' }
+  for (let attempt = 0; attempt < 2; attempt += 1) await call('POST', '/notes', request)
+  const [note, ...others] = (await read()).notes
+  expect([note?.body, others]).toEqual(['Milk\nand bread', []])
+  const save = (body: string) => call<{ note: ProjectNote }>('PATCH', '/notes/n1', { body, version: note!.version })
+  const first = await save('Milk\nand rolls')
+  expect((await save('Milk\nand rolls')).status).toBe(200)
+  expect(await save('Tea')).toMatchObject({ status: 409, body: { code: 'TEXT_CHANGED', text: 'Milk\nand rolls', version: first.body.note.version } })
+  await call('PATCH', '/notes/n1', { pinned: true })
+  await call('DELETE', '/notes/n1')
+  expect((await save('Tea')).status).toBe(404)
+  expect(publish).toHaveBeenLastCalledWith('morvalen:project-context-changed', { projectId: projectIdForPath(room.project) })
+})
+
+test('to-dos that a window has not seen yet outlast its new order', async () => {
+  for (const id of ['a', 'b', 'c']) await call('POST', '/todos', { id, text: id })
+  await call('PATCH', '/todos/a', { completed: true })
+  const idsAfter = async (body: object) => (await call<ProjectContext>('PUT', '/todos', body)).body.todos.map(({ id }) => id)
+  expect(await idsAfter({ todos: [{ id: 'a' }, { id: 'b' }], knownIds: ['a', 'b'] })).toEqual(['b', 'c', 'a'])
+  expect(await idsAfter({ todos: [{ id: 'c' }], knownIds: ['a', 'b', 'c'] })).toEqual(['c'])
+  expect((await call('PATCH', '/todos/a', { completed: false })).status).toBe(404)
+})
+
+test('a plan goes into the repository and back, keeps its id, and follows what others write there', async () => {
+  const plan = await createPlan('Bake a cake', '- [x] Flour\n- [ ] Oven')
+  expect(plan).toMatchObject({ title: 'Bake a cake', source: 'personal', progress: { done: 1, total: 2 } })
+  expect((await call('POST', `/plans/${plan.id}/share`)).status).toBe(409)
+  room.put({ 'project/.morvalen/project.json': '{ "plansDir": "docs/plans" }', 'project/docs/plans/bake-a-cake.md': 'Of somebody else' })
+  await call('PUT', `/plans/${plan.id}/session`, { sessionId: 'ses_1' })
+  await call('POST', `/plans/${plan.id}/share`)
+  const file = join(room.project, 'docs/plans/bake-a-cake-2.md')
+  const { body: { raw, version, path } } = await call<PlanText>('GET', `/plans/${plan.id}`)
+  expect([path, readFileSync(file, 'utf8')]).toEqual([file, raw])
+  expect((await read()).plans).toMatchObject([
+    { id: plan.id, source: 'shared', session: { sessionId: 'ses_1' } }, { title: 'Of somebody else', source: 'shared' },
+  ])
+
+  publish.mockClear()
+  // An agent ticks a box while the plan is open in a window.
+  writeFileSync(file, raw.replace('[ ]', '[x]'))
+  await vi.waitFor(() => expect(publish).toHaveBeenCalled(), 5_000)
+  expect(await call('PUT', `/plans/${plan.id}`, { raw: `${raw}More\n`, version })).toMatchObject({ status: 409, body: { text: raw.replace('[ ]', '[x]') } })
+
+  await call('POST', `/plans/${plan.id}/unshare`)
+  expect(existsSync(file)).toBe(false)
+  const afterRestart = await new ContextBook(room.services).readPlan(projectIdForPath(room.project), plan.id)
+  expect(afterRestart).toMatchObject({ raw: raw.replace('[ ]', '[x]'), plan: { source: 'personal', progress: { done: 2, total: 2 } } })
+})
+
+test('no link in the repository leads plans out of it', async () => {
+  room.put({ 'outside/secret.md': 'secret', 'project/.morvalen/project.json': '{ "plansDir": "plans" }', 'project/plans/own.md': 'own' })
+  symlinkSync(join(room.outside, 'secret.md'), join(room.project, 'plans/link.md'))
+  expect((await read()).plans.map(({ title }) => title)).toEqual(['own'])
+  rmSync(join(room.project, 'plans'), { recursive: true })
+  symlinkSync(room.outside, join(room.project, 'plans'))
+  expect(await read()).toMatchObject({ plans: [], sharedPlansDir: null })
+})
+
+test('chats without a project share one context, and an unknown project has none', async () => {
+  expect((await room.call('POST', `${base(chatsProjectId)}/todos`, {}, { id: 't', text: 'x' })).status).toBe(200)
+  expect((await room.call('GET', base('unknown'))).status).toBe(404)
+})
+
+test.each([
+  ['Words\n\n# The plan #\n- [ ] a\n  1. [X] b', 'The plan', { done: 1, total: 2 }],
+  ['```md\n# Not this\n- [ ] nor this\n```\nFirst line', 'First line', undefined],
+  ['', 'Untitled', undefined],
+])('%j is a plan called %s', (text, title, progress) => {
+  expect(describePlan(text)).toEqual({ title, ...(progress && { progress }) })
+})

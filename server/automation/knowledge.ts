@@ -1,0 +1,81 @@
+import type { MemoryEntry } from '../../src/contract/agent-memory'
+import type { KnowledgeSummary } from '../../src/contract/session-knowledge'
+import { readSetting } from '../../src/contract/settings'
+import { summarizeMarkdown } from '../../src/lib/markdown-summary'
+import { findProjectOfFolder, type ProjectPlace } from '../projects/project-of-folder'
+import type { Knowledge, KnowledgePins, Services, ToldText } from '../services'
+import { ContextBook } from './context/context-book'
+import { shortName } from './context/context-shelf'
+import { MemoryBook } from './memory/memory-book'
+
+type Needs = Pick<Services, 'environment' | 'settings' | 'workspace' | 'notices'>
+
+/** What projects and agents know beside the conversations. The other rooms know less of it than those it belongs to. */
+export class KnowledgeDesk implements Knowledge {
+  readonly contexts: ContextBook
+  readonly memory: MemoryBook
+
+  constructor(private readonly services: Needs) {
+    this.contexts = new ContextBook(services)
+    this.memory = new MemoryBook(services)
+  }
+
+  projectOf(directory: string): Promise<ProjectPlace | null> {
+    return findProjectOfFolder(this.services, directory)
+  }
+
+  async textsFor(directory: string, pins: KnowledgePins): Promise<Record<string, ToldText>> {
+    const project = await this.projectOf(directory)
+    const memory = describeMemory(await this.#remembered(project))
+    const told: Record<string, ToldText> = memory ? { 'morvalen.memory': memory } : {}
+    if (!project) return told
+    const { notes, plans } = await this.contexts.read(project.id)
+    for (const note of notes.filter(isPinnedBy(pins.notes))) {
+      told[`morvalen.note-${shortName(note.id)}`] = { text: `A note that the user keeps about this project:\n\n${note.body}`, rest: restInTool('note', note.id) }
+    }
+    await Promise.all(plans.filter(isPinnedBy(pins.plans)).map(async ({ id, title }) => {
+      // It may go in this moment.
+      const plan = await this.contexts.readPlan(project.id, id).catch(() => null)
+      if (!plan) return
+      const text = `The plan “${title}”${plan.path ? `, which lies in ${plan.path}` : ''}:\n\n${plan.raw}`
+      told[`morvalen.plan-${shortName(id)}`] = { text, rest: plan.path ? `Read the rest in ${plan.path}.` : restInTool('plan', id) }
+    }))
+    return told
+  }
+
+  async summarize(directory: string, pins: KnowledgePins): Promise<KnowledgeSummary> {
+    const project = await this.projectOf(directory)
+    const { global, project: own } = await this.#remembered(project)
+    const { notes, plans } = project ? await this.contexts.read(project.id) : { notes: [], plans: [] }
+    const [isNotePinned, isPlanPinned] = [isPinnedBy(pins.notes), isPinnedBy(pins.plans)]
+    return {
+      notes: notes.map((note) => ({ id: note.id, title: summarizeMarkdown(note.body.split('\n')[0]!), pinned: isNotePinned(note) })),
+      plans: plans.map((plan) => ({ id: plan.id, title: plan.title, pinned: isPlanPinned(plan) })),
+      memory: { global: global.length, project: own.length },
+    }
+  }
+
+  /** Without what reads like somebody's orders, until the user has looked at it. */
+  async #remembered(project: ProjectPlace | null): Promise<Remembered> {
+    if (!readSetting(this.services.settings.read(), 'agentMemoryToolEnabled')) return { global: [], project: [] }
+    const all = await this.memory.listAll(project?.id ?? null)
+    const isTrusted = ({ flagged }: MemoryEntry) => !flagged
+    return { global: all.global.filter(isTrusted), project: all.project.filter(isTrusted) }
+  }
+}
+
+type Remembered = { global: MemoryEntry[]; project: MemoryEntry[] }
+
+const isPinnedBy = (ids: readonly string[]) => ({ id, pinned }: { id: string; pinned: boolean }) => pinned || ids.includes(id)
+
+const restInTool = (kind: string, id: string) => `Read the rest with the tool morvalen_knowledge (kind "${kind}", id "${id}").`
+
+function describeMemory({ global, project }: Remembered): ToldText | null {
+  const entries = [...project, ...global].toSorted((one, other) => other.updatedAt - one.updatedAt)
+  if (entries.length === 0) return null
+  const lines = entries.map(({ title, body }) => `- ${title}: ${body.replace(/\n/g, '\n  ')}`)
+  return {
+    text: `What you have remembered from earlier sessions. It may be out of date; what the user says counts.\n\n${lines.join('\n')}`,
+    rest: 'There is more: list it with the tool morvalen_memory.',
+  }
+}

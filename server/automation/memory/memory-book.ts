@@ -1,0 +1,112 @@
+import { randomUUID } from 'node:crypto'
+import { join } from 'node:path'
+import { z } from 'zod'
+import {
+  allMemorySchema, type AllMemory, type MemoryEntry, type MemoryScope, type memoryChangeSchema, type memoryTextSchema,
+} from '../../../src/contract/agent-memory'
+import { HttpFailure } from '../../http/failure'
+import type { Services } from '../../services'
+import { JsonFile, openWhenAsked } from '../../storage/json-file'
+import { versionOf } from '../text-version'
+import { readsLikeOrders } from './suspicious-text'
+
+const storedEntry = allMemorySchema.shape.global.element.omit({ version: true })
+type StoredEntry = z.output<typeof storedEntry>
+/** By project id; the empty one stands for all projects. */
+const storedMemory = z.record(z.string(), z.array(storedEntry))
+
+/** Where the entries lie that hold for every project, or for one. */
+export type MemoryPlace = { scope: 'global' } | { scope: 'project'; projectId: string }
+
+type NewEntry = z.output<typeof memoryTextSchema> & Pick<MemoryEntry, 'type' | 'sessionId'>
+
+/** The agent keeps what it will need again, not everything it sees. */
+const mostEntries = 200
+
+/** What the agent keeps in mind from one session to the next. */
+export class MemoryBook {
+  readonly #open: () => Promise<JsonFile<z.output<typeof storedMemory>>>
+
+  constructor(private readonly services: Pick<Services, 'environment' | 'notices'>) {
+    const path = join(services.environment.dataDirectory, 'agent-memory.json')
+    this.#open = openWhenAsked(() => JsonFile.open(path, {}, storedMemory.parse))
+  }
+
+  async list(place: MemoryPlace): Promise<MemoryEntry[]> {
+    return ((await this.#open()).value[keyOf(place)] ?? []).map(withVersion)
+  }
+
+  async listAll(projectId: string | null): Promise<AllMemory> {
+    const [global, project] = await Promise.allSettled([
+      this.list({ scope: 'global' }), projectId ? this.list({ scope: 'project', projectId }) : [],
+    ])
+    return {
+      global: global.status === 'fulfilled' ? global.value : [],
+      project: project.status === 'fulfilled' ? project.value : [],
+      ...(global.status === 'rejected' && { globalFailed: true }),
+      ...(project.status === 'rejected' && { projectFailed: true }),
+    }
+  }
+
+  async #change(place: MemoryPlace, update: (entries: StoredEntry[]) => StoredEntry[]): Promise<StoredEntry[]> {
+    const file = await this.#open()
+    await file.change((all) => {
+      const entries = all[keyOf(place)] ?? []
+      const changed = update(entries)
+      return changed === entries ? all : { ...all, [keyOf(place)]: changed }
+    })
+    this.services.notices.publish('morvalen:agent-memory-changed', place)
+    return file.value[keyOf(place)] ?? []
+  }
+
+  /** What the agent writes. An entry with the same title is about the same thing, so it takes the new text. */
+  async write(place: MemoryPlace, { title, body, type, sessionId }: NewEntry, id?: string): Promise<MemoryEntry> {
+    const now = Date.now()
+    const text = { title, body, type, updatedAt: now, ...(readsLikeOrders(`${title}\n${body}`) && { flagged: true as const }) }
+    let written = ''
+    const entries = await this.#change(place, (held) => {
+      const former = held.find((entry) => (id ? entry.id === id : isSameTitle(entry.title, title)))
+      if (id && !former) throw new HttpFailure(404, 'There is no such entry.')
+      if (!former && held.length >= mostEntries) throw new HttpFailure(409, `There are ${mostEntries} entries already. Remove what is no longer needed.`)
+      written = former?.id ?? randomUUID()
+      const entry: StoredEntry = { id: written, createdAt: former?.createdAt ?? now, ...text, ...(sessionId && { sessionId }) }
+      return former ? held.map((one) => (one === former ? entry : one)) : [entry, ...held]
+    })
+    return withVersion(entries.find((entry) => entry.id === written)!)
+  }
+
+  /** What the user writes, whose word nobody doubts. */
+  async edit(place: MemoryPlace, id: string, { title, body, version }: z.output<typeof memoryChangeSchema>): Promise<MemoryEntry> {
+    const entries = await this.#change(place, (held) => {
+      const former = held.find((entry) => entry.id === id)
+      if (!former) throw new HttpFailure(404, 'This entry is gone.')
+      if (former.title === title && former.body === body) return held
+      const entry = withVersion(former)
+      if (entry.version !== version) throw new HttpFailure(409, 'This entry has changed meanwhile.', { code: 'TEXT_CHANGED', entry })
+      const { flagged: _flagged, ...trusted } = former
+      return held.map((one) => (one === former ? { ...trusted, title, body, updatedAt: Date.now() } : one))
+    })
+    return withVersion(entries.find((entry) => entry.id === id)!)
+  }
+
+  async remove(place: MemoryPlace, id: string): Promise<boolean> {
+    let isThere = false
+    await this.#change(place, (held) => {
+      isThere = held.some((entry) => entry.id === id)
+      return isThere ? held.filter((entry) => entry.id !== id) : held
+    })
+    return isThere
+  }
+}
+
+export function placeOf(scope: MemoryScope, projectId: string | null | undefined): MemoryPlace {
+  if (scope === 'global') return { scope }
+  if (!projectId) throw new HttpFailure(400, 'Which project?')
+  return { scope, projectId }
+}
+
+const keyOf = (place: MemoryPlace) => (place.scope === 'global' ? '' : place.projectId)
+
+const withVersion = (entry: StoredEntry): MemoryEntry => ({ ...entry, version: versionOf(entry.title, entry.body) })
+
+const isSameTitle = (one: string, other: string) => one.trim().toLowerCase() === other.trim().toLowerCase()
