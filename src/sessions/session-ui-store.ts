@@ -13,6 +13,8 @@ export type NewSessionDraft = {
   draftId: number
   /** The draft is shown instead of a session. */
   open: boolean
+  /** No window shows it, nor its session unasked. */
+  isUnseen?: true
   /** The id that its session gets. Whoever asks twice, after a reload for instance, gets the same session. */
   sessionId?: string
   /** "chat": the session gets a fresh folder of its own. */

@@ -3,7 +3,7 @@ import { longestQueue } from '../../contract/message-queue'
 import { translateNow } from '../../i18n/translate-now'
 import { pause } from '../../lib/pause'
 import { isUnconfirmed, NotSentError } from '../../runtime/opencode/errors'
-import { UnattachedFileError, whenConverted } from '../../sessions/attachments/add-attached-file'
+import { UnattachedFileError } from '../../sessions/attachments/add-attached-file'
 import { toHistorySubmission } from '../../sessions/drafts/prompt-history-store'
 import { chooseQueued } from '../../sessions/queue/choose-queued'
 import { addToQueue, createLocalId, placeBefore, takeForSend } from '../../sessions/queue/message-queue'
@@ -32,6 +32,7 @@ import { sendMessage } from '../sending/send-message'
 import { awaitProjectFolder } from '../sending/session-from-draft'
 import type { SendChoice } from '../sending/send-types'
 import { isTakingBack, whenNothingIsTakenBack } from '../sending/take-backs'
+import { listLoading, loadMissing } from './loading-parts'
 import { type LeftMessage, type NewMessage, type OutboxEntry, type OutgoingMessage, readdress } from './outbox'
 import { findReturnPlace } from './return-place'
 
@@ -55,7 +56,7 @@ export async function deliver(entry: OutboxEntry): Promise<void> {
     else {
       await awaitUndo(entry)
       await awaitTurn(entry)
-      await awaitFiles(entry)
+      await awaitParts(entry)
       await awaitOpenCode(entry)
       const choice = await awaitChoice(entry)
       // Perhaps the user has taken something back while it waited.
@@ -154,11 +155,10 @@ function showInQueue({ ended, message: { id, target, content, choice } }: Outbox
 
 const noChoice = { providerID: '', modelID: '' }
 
-async function awaitFiles(entry: OutboxEntry): Promise<void> {
-  const { attachments } = entry.message.content
-  if (!attachments.some(({ isConverting }) => isConverting)) return
-  const converted = await whenConverted(attachments)
-  entry.change({ content: { ...entry.message.content, attachments: converted } })
+async function awaitParts(entry: OutboxEntry): Promise<void> {
+  if (listLoading(entry.message.content).length === 0) return
+  const loaded = await loadMissing(entry.message.content)
+  entry.change({ content: { ...entry.message.content, ...loaded } })
 }
 
 async function awaitOpenCode({ message: { target, sentAt } }: OutboxEntry): Promise<void> {
@@ -253,7 +253,7 @@ async function queue(entry: OutboxEntry): Promise<void> {
   if (entry.isOver) return
   const hide = showInQueue(entry)
   try {
-    await awaitFiles(entry)
+    await awaitParts(entry)
     await awaitOpenCode(entry)
     const choice = await awaitChoice(entry)
     const { target, content } = entry.message

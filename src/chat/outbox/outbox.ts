@@ -307,9 +307,9 @@ async function readNote(key: string): Promise<{ message: OutgoingMessage; isWhol
 }
 
 /** Each page counts its drafts anew. Where the window shows another one by now, the session is made out of sight. */
-function findSameDraft({ target, directoryOverride }: NewSessionDraft): number {
+function findSameDraft({ target, directoryOverride, isUnseen }: NewSessionDraft): number {
   const { newSessionDraft: shown } = useSessionUiStore.getState()
-  return shown.open && shown.target === target && shown.directoryOverride === directoryOverride ? shown.draftId : -1
+  return !isUnseen && shown.open && shown.target === target && shown.directoryOverride === directoryOverride ? shown.draftId : -1
 }
 
 /** Who comes back later than this doesn't expect the agent to begin by itself. */

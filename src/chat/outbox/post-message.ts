@@ -1,6 +1,6 @@
 import { pause } from '../../lib/pause'
 import { lateModule } from '../../ui/late-module'
-import { type NewMessage, openLeftMessages, putIntoOutbox } from './outbox'
+import { type NewMessage, openLeftMessages, type OutboxEntry, putIntoOutbox } from './outbox'
 
 // How messages reach the agent is much code, which no window needs before its first message.
 
@@ -19,11 +19,15 @@ async function loadDelivery(): Promise<Delivery> {
   }
 }
 
-/** Takes a message over from its composer, at once. Settles when it has arrived, or everything is back where it was. Never rejects. */
-export function postMessage(message: NewMessage): Promise<void> {
-  const entry = putIntoOutbox(message)
+/** Settles when the message has arrived, or everything is back where it was. Never rejects. */
+export function deliver(entry: OutboxEntry): Promise<void> {
   const present = delivery.get()
-  return present ? present.deliver(entry) : loadDelivery().then(({ deliver }) => deliver(entry))
+  return present ? present.deliver(entry) : loadDelivery().then((module) => module.deliver(entry))
+}
+
+/** Takes a message over from its composer, at once. Settles and never rejects, as `deliver`. */
+export function postMessage(message: NewMessage): Promise<void> {
+  return deliver(putIntoOutbox(message))
 }
 
 /** Sees to what an earlier page has left. Nearly always that is nothing. */

@@ -6,6 +6,7 @@ import { mergeClassNames } from '../../ui/class-names'
 import { LinkButton } from '../../ui/link-button'
 import { say } from '../../ui/say'
 import { renderAttachmentReferences } from '../messages/user/mention-chips'
+import { listLoading } from './loading-parts'
 import { type OutgoingMessage, takeBackMessage, useOutbox } from './outbox'
 
 /** Most messages are in the transcript sooner. */
@@ -28,8 +29,8 @@ function WaitingMessage({ message: { id, state, content } }: { message: Outgoing
     return () => clearTimeout(timer)
   }, [])
   const names = content.attachments.map(({ filename }) => filename)
-  const converting = content.attachments.filter(({ isConverting }) => isConverting).map(({ filename }) => filename)
-  const reason = converting.length > 0 ? t('chat.outbox.waitingForFiles', { names: converting.join(', ') }) : t('chat.outbox.waiting')
+  const loading = listLoading(content)
+  const reason = loading.length > 0 ? t('chat.outbox.waitingForFiles', { names: loading.join(', ') }) : t('chat.outbox.waiting')
   useEffect(() => {
     if (isDue) say(reason)
   }, [isDue, reason])

@@ -7,7 +7,6 @@ import { isUnconfirmed, NotSentError } from '../../runtime/opencode/errors'
 import type { ModelReference } from '../../runtime/opencode/model-reference'
 import type { FileToSend } from '../../runtime/opencode/prompt-files'
 import type { ContextItem } from '../../runtime/opencode/prompts'
-import { awaitOpenCodeConnection } from '../../sessions/sending/await-connection'
 import { notify } from '../../sessions/notify'
 import { readRevertMarker } from '../../sessions/sending/revert-marker'
 import { type OptimisticSendRequest, sendPromptOptimistic } from '../../sessions/sending/optimistic-prompt'
@@ -87,7 +86,6 @@ function showWhatArrived(sessionId: string): void {
 type Begin = (messageId: string, context: ContextItem[]) => void
 
 async function sendShell({ runtimeKey, sessionId, directory, content }: SessionInput, begin: Begin): Promise<void> {
-  await awaitOpenCodeConnection()
   // OpenCode does so by itself for prompts alone: the command and its output would be hidden with what is taken back.
   if (readRevertMarker(sessionId)) await opencodeClient.commitRevert(sessionId, directory)
   const messageId = createMessageId()

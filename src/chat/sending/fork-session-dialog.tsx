@@ -11,7 +11,7 @@ import { isImeComposing } from '../../ui/ime-composing'
 import { Textarea } from '../../ui/textarea'
 import { ToggleSwitch } from '../../ui/toggle-switch'
 import { readSessionChoice, SessionChoiceRows, useOfferedChoice } from '../../kit/pickers/session-choice-rows'
-import type { ForkSessionChoices } from './session-from-answer'
+import type { ForkSessionChoices } from '../outbox/start-from-answer'
 
 type ForkSessionDialogProps = {
   open: boolean

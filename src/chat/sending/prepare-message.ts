@@ -2,7 +2,7 @@ import { getVisibleAgents } from '../../config/config-reads'
 import { useCommandsStore } from '../../config/catalogues/commands-store'
 import { selectSkillsForDirectory, useSkillsStore } from '../../config/catalogues/skills-store'
 import { useSnippetsStore } from '../../config/catalogues/snippets-store'
-import { readPromptNotation, trimLineBreaks } from '../../lib/prompt/read-notation'
+import { type PromptNotation, readPromptNotation, trimLineBreaks } from '../../lib/prompt/read-notation'
 import { assertRuntimeUnchanged } from '../../runtime/opencode/client-core'
 import type { AttachedFile } from '../../sessions/attachments/attached-file'
 import { isOnFile } from '../../sessions/drafts/commented-files'
@@ -16,13 +16,15 @@ import type { ComposerContent } from '../composer/content/composer-content'
 import { convertMentionedDocuments, dropMissingServerAttachments, toMentionedAttachment } from './file-mentions'
 import type { PreparedMessage } from './merge-queued'
 
+const nothingNamed: PromptNotation = { skills: [], files: [] }
+
 /** Turns what the user wrote into what the agent gets. Rejects with `UnattachedFileError`, and after a change of server. */
 export async function prepareMessage(content: ComposerContent, target: ComposerTarget): Promise<PreparedMessage> {
   if (content.inputMode === 'shell') return { text: content.text.trim(), attachments: [], context: [] }
   const { directory, mentionDirectory, runtimeKey } = target
   const isSide = target.side?.isActive ?? false
   const text = trimLineBreaks(content.text)
-  const { agent, skills, files } = readPromptNotation(text, {
+  const { agent, skills, files } = content.isVerbatim ? nothingNamed : readPromptNotation(text, {
     agents: getVisibleAgents(),
     skills: selectSkillsForDirectory(useSkillsStore.getState(), directory).map(({ name }) => name),
     isCommand: (name) => useCommandsStore.getState().getCommandByName(name, directory) !== undefined,
@@ -35,7 +37,7 @@ export async function prepareMessage(content: ComposerContent, target: ComposerT
   const mentioned = mentions.map(({ attachment }) => attachment).filter(({ dataUrl }) => !given.some((file) => file.dataUrl === dataUrl))
 
   const [expanded, drafts, attachments] = await Promise.all([
-    expandSnippets(text, directory),
+    content.isVerbatim ? text : expandSnippets(text, directory),
     withLinesOnDisk(content.drafts, target.contextTarget.directory).then((found) => Promise.all(found.map(async (draft) => ({ ...draft, text: await expandSnippets(draft.text, directory) })))),
     keepExisting([...given, ...mentioned], guessed).then((found) => convertMentionedDocuments(found, mentionDirectory)),
   ])

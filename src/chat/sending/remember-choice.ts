@@ -16,6 +16,7 @@ export function rememberSessionChoice(sessionId: string, { providerID, modelID, 
   const config = useConfigStore.getState()
   const isCurrent = isWindowChoice
     && config.currentProviderId === providerID && config.currentModelId === modelID && config.currentAgentName === agent
+    && config.currentVariant === variant
   selections.saveSessionAgentSelection(sessionId, agent)
   // A variant that the defaults gave is no choice of the user's.
   const chosen = isCurrent ? config.currentVariantSelection.override : variant

@@ -12,7 +12,6 @@ test.each([
   [withCode(new Error('Not sent'), 'server-changed'), 'serverChanged'],
   [new Error('Not sent', { cause: withCode(new Error('Too late'), 'agent-silent') }), 'agentSilent'],
   [markNetworkFailure(refused('transport failure')), 'unreachable'],
-  ['Failed to send message', 'unreachable'],
 ])('%s is told as %s', (error, key) => {
   expect(describeSendFailure(error)).toEqual({ key: `chat.chatInput.toast.${key}` })
 })

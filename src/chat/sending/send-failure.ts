@@ -18,11 +18,6 @@ const ownFailures: [ErrorCode, TranslationKey][] = [
   ['session-not-created', 'chat.chatInput.toast.sessionNotCreated'],
 ]
 
-const interruptions: [RegExp, TranslationKey][] = [
-  [/may still be processing|being processed|^failed to send message$/, 'chat.chatInput.toast.unreachable'],
-  [/web page instead of|runtime_unavailable/, 'chat.chatInput.toast.unreachable'],
-]
-
 /** The failure in its own words, without the name of the operation. */
 function failureDetail(error: unknown): string {
   if (error instanceof OpenCodeApiError) return error.detail
@@ -34,7 +29,7 @@ export function describeSendFailure(error: unknown): { key: TranslationKey; deta
   const detail = describeMissingSession(error) ?? failureDetail(error)
   const status = error instanceof OpenCodeApiError && error.status ? ` ${error.status}` : ''
   const isSaid = ([pattern]: [RegExp, TranslationKey]) => pattern.test(`${detail}${status}`.toLowerCase())
-  const known = refusals.find(isSaid) ?? ownFailures.find(([code]) => hasErrorCode(error, code)) ?? interruptions.find(isSaid)
+  const known = refusals.find(isSaid) ?? ownFailures.find(([code]) => hasErrorCode(error, code))
   if (known) return { key: known[1] }
   if (isTransientNetworkError(error)) return { key: 'chat.chatInput.toast.unreachable' }
   return { key: 'chat.chatInput.toast.messageSendFailed', detail: detail || undefined }

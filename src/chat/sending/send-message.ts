@@ -2,7 +2,6 @@ import { selectAgentsForDirectory } from '../../config/config-reads'
 import { useConfigStore } from '../../config/config-store'
 import { useSelectionStore } from '../../config/choices/selection-store'
 import { invalidateAgentCache, loadAgents } from '../../config/loading/load-agents'
-import { runAfterOpenCodeStart } from '../../config/opencode/opencode-start-gate'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { assertRuntimeUnchanged } from '../../runtime/opencode/client-core'
@@ -16,6 +15,7 @@ import { returnFromArchive } from '../../sessions/operations/return-from-archive
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { clearRecordedSessionError } from '../../sync/activity/session-errors'
 import { findSession, listAncestors } from '../../sync/session-family'
+import { awaitOpenCodeConnection } from '../../sessions/sending/await-connection'
 import { syncSessionKnowledge } from '../../sync/session-knowledge'
 import { dispatchSessionInput } from './dispatch-input'
 import { rememberSessionChoice } from './remember-choice'
@@ -29,28 +29,27 @@ export async function sendMessage(message: MessageToSend): Promise<void> {
   const runtimeKey = 'runtimeKey' in place ? place.runtimeKey : getRuntimeKey()
   assertRuntimeUnchanged(runtimeKey)
   const choice = { ...message.choice, agent: message.choice.agent?.trim() || undefined }
-
-  await runAfterOpenCodeStart(async () => {
-    const session = 'runtimeKey' in place ? enterSession(place, choice, message.isWindowChoice) : await createSessionFromDraft(choice, place)
-    if (!session) throw new NotSentError('Message was not sent because no session is open.')
-    const { sessionId, directory } = session
-    onProgress?.({ sessionId, directory })
-    await assertAgentExists(session.agent, directory)
-    await leaveArchive(sessionId)
-    assertRuntimeUnchanged(runtimeKey)
-    beforeSessionSend(sessionId)
-    const historyKey = promptHistorySessionKey(runtimeKey, directory, sessionId)
-    const allParts: AdditionalPart[] = [...parts, ...session.syntheticParts]
-    await dispatchSessionInput({
-      runtimeKey, sessionId, directory, content: text, ...choice, agent: session.agent, agentMentionName: message.agentMention, inputMode,
-      delivery, skills, retry,
-      files: attachments.map(toFilePart),
-      additionalParts: allParts.map((part) => ({ text: part.text, metadata: part.metadata, files: part.attachments?.map(toFilePart) })),
-      knowledgeSync: inputMode !== 'shell' && directory ? syncSessionKnowledge(directory, sessionId) : undefined,
-      appendSubmissions: () => historyKey && usePromptHistoryStore.getState().appendSubmissions(historyKey, historySubmissions),
-      onShown: () => onProgress?.({ sessionId, directory, isShown: true }),
-      onAttempt: (attempt) => onProgress?.({ sessionId, directory, attempt }),
-    })
+  // Lost again, perhaps, while the message waited for a worktree.
+  await awaitOpenCodeConnection()
+  const session = 'runtimeKey' in place ? enterSession(place, choice, message.isWindowChoice) : await createSessionFromDraft(choice, place)
+  if (!session) throw new NotSentError('Message was not sent because no session is open.')
+  const { sessionId, directory } = session
+  onProgress?.({ sessionId, directory })
+  await assertAgentExists(session.agent, directory)
+  await leaveArchive(sessionId)
+  assertRuntimeUnchanged(runtimeKey)
+  beforeSessionSend(sessionId)
+  const historyKey = promptHistorySessionKey(runtimeKey, directory, sessionId)
+  const allParts: AdditionalPart[] = [...parts, ...session.syntheticParts]
+  await dispatchSessionInput({
+    runtimeKey, sessionId, directory, content: text, ...choice, agent: session.agent, agentMentionName: message.agentMention, inputMode,
+    delivery, skills, retry,
+    files: attachments.map(toFilePart),
+    additionalParts: allParts.map((part) => ({ text: part.text, metadata: part.metadata, files: part.attachments?.map(toFilePart) })),
+    knowledgeSync: inputMode !== 'shell' && directory ? syncSessionKnowledge(directory, sessionId) : undefined,
+    appendSubmissions: () => historyKey && usePromptHistoryStore.getState().appendSubmissions(historyKey, historySubmissions),
+    onShown: () => onProgress?.({ sessionId, directory, isShown: true }),
+    onAttempt: (attempt) => onProgress?.({ sessionId, directory, attempt }),
   })
 }
 

@@ -6,7 +6,6 @@ import { getRuntimeKey } from '../../runtime/endpoint'
 import { opencodeClient } from '../../runtime/opencode/client'
 import type { MessageRecord, SessionRecord } from '../../runtime/opencode/records'
 import { noteAttention, openSessionFor } from '../../sessions/attention'
-import { awaitOpenCodeConnection } from '../../sessions/sending/await-connection'
 import { getBtwPanelState, useBtwPanelStore } from '../../sessions/btw-panel-store'
 import { findSessionRecord, openChildStore } from '../../sessions/lists/child-store-sessions'
 import { cleanForkMetadata } from '../../sessions/metadata/fork-metadata'
@@ -70,8 +69,6 @@ export async function createBtwSession(request: BtwSessionRequest): Promise<Sess
   assertExpectedRuntime(expectedRuntimeKey)
   setPanelState(parentSessionId, { creating: true })
   try {
-    await awaitOpenCodeConnection()
-    assertExpectedRuntime(expectedRuntimeKey)
     const fork = await opencodeClient.forkSession(parentSessionId, { directory, before: findForkPoint(parentSessionId, directory) })
     try {
       const place = { id: fork.id, directory: fork.directory || directory, runtimeKey: expectedRuntimeKey }

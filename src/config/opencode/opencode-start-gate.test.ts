@@ -1,9 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { pause } from '../../lib/pause'
 import { setRuntimeEndpoint } from '../../runtime/endpoint'
 import { useConfigStore } from '../config-store'
 import { markConnected, markDisconnected } from './connection-check'
-import { openCodeStartGate, runAfterOpenCodeStart } from './opencode-start-gate'
+import { openCodeStartGate, waitForOpenCodeBeforeSend } from './opencode-start-gate'
 import { useSendGateStore } from './send-gate-store'
 
 const initialState = useConfigStore.getInitialState()
@@ -25,34 +24,22 @@ afterEach(() => {
 const waitingSends = () => useSendGateStore.getState().waitingSends
 
 function startSends(...names: string[]): void {
-  for (const name of names) {
-    const send = async () => {
-      log.push(`${name} begins`)
-      await pause(name === 'first' ? 50 : 10)
-      log.push(`${name} ends`)
-    }
-    runAfterOpenCodeStart(send).catch((error: Error) => log.push(`${name}: ${error.message}`))
-  }
+  for (const name of names) waitForOpenCodeBeforeSend().then(() => log.push(`${name} goes`), (error: Error) => log.push(`${name}: ${error.message}`))
 }
 
-it('holds sends until OpenCode first answers, and keeps their order', async () => {
+it('holds sends until OpenCode first answers', async () => {
   startSends('first', 'second')
   await vi.advanceTimersByTimeAsync(100_000)
   expect([log, waitingSends()]).toEqual([[], 2])
   markConnected()
-  startSends('third')
-  await vi.advanceTimersByTimeAsync(1_000)
-  expect(log).toEqual(['first begins', 'first ends', 'second begins', 'second ends', 'third begins', 'third ends'])
-  expect(waitingSends()).toBe(0)
+  await vi.advanceTimersByTimeAsync(0)
+  expect([log, waitingSends()]).toEqual([['first goes', 'second goes'], 0])
 })
 
 it('gives up after three minutes', async () => {
-  startSends('first', 'second')
+  startSends('first')
   await vi.advanceTimersByTimeAsync(180_000)
-  const text = 'OpenCode did not start in time. The message was not sent.'
-  expect([log, waitingSends()]).toEqual([[`first: ${text}`, `second: ${text}`], 0])
-  markConnected()
-  await expect(runAfterOpenCodeStart(async () => 'sent')).resolves.toBe('sent')
+  expect([log, waitingSends()]).toEqual([['first: OpenCode did not start in time. The message was not sent.'], 0])
 })
 
 it('sends nothing to another server than the one it was meant for', async () => {
@@ -69,5 +56,7 @@ it('holds nothing once OpenCode was there', async () => {
   markConnected()
   markDisconnected('health_check_failed')
   expect(openCodeStartGate.isStarting()).toBe(false)
-  await expect(runAfterOpenCodeStart(async () => 'sent')).resolves.toBe('sent')
+  startSends('first')
+  await vi.advanceTimersByTimeAsync(0)
+  expect(log).toEqual(['first goes'])
 })

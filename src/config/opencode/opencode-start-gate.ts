@@ -82,26 +82,3 @@ export async function countAsWaitingSend(wait: Promise<void>): Promise<void> {
     countWaiting(-1)
   }
 }
-
-/** Settles when the newest queued send has ended. Null: none is queued. */
-let lastQueuedSend: Promise<void> | null = null
-
-/** Runs the send at once, or as soon as OpenCode has started: one after the other then, in the order they were issued. */
-export function runAfterOpenCodeStart<Result>(send: () => Promise<Result>, timeoutMs?: number): Promise<Result> {
-  if (!lastQueuedSend && !isStarting()) return send()
-  const runtime = captureRuntime()
-  const previous = lastQueuedSend
-  const run = async () => {
-    await waitForOpenCodeBeforeSend(timeoutMs)
-    await previous
-    if (!runtime.isCurrent()) throw new OpenCodeStartError(sendTexts.switched, 'server-changed')
-    return send()
-  }
-  const result = run()
-  // A send that gave up waiting has not ended the ones before it.
-  const ended = Promise.allSettled([previous, result]).then(() => {
-    if (lastQueuedSend === ended) lastQueuedSend = null
-  })
-  lastQueuedSend = ended
-  return result
-}

@@ -32,6 +32,12 @@ export type DraftOptions = DraftWish & Partial<GivenFields>
 
 let lastDraftId = 0
 
+/** Also for drafts that no window shows. */
+export function createDraftId(): number {
+  lastDraftId += 1
+  return lastDraftId
+}
+
 /** Shows the draft of a new session instead of a session. */
 export function openNewSessionDraft(options: DraftOptions = {}): void {
   const { automatic, target: _wishedTarget, selectedProjectId: _wishedProject, directoryOverride: _wishedFolder, follows: _followed, ...given } = options
@@ -50,11 +56,10 @@ export function openNewSessionDraft(options: DraftOptions = {}): void {
   if (target === 'chat') preloadChatDirectories()
   if (!isStray) writeLastDraftTarget({ projectId: project?.id ?? null, directory, target })
 
-  lastDraftId += 1
   const draft: NewSessionDraft = {
     ...emptyDraft,
     ...given,
-    draftId: lastDraftId,
+    draftId: createDraftId(),
     open: true,
     target,
     selectedProjectId: project?.id ?? null,

@@ -14,7 +14,6 @@ import type { ChildStore, ChildStoreState } from '../../sync/directories/child-s
 import { getMessageLoader, type MessageLoader } from '../../sync/messages/message-loader'
 import { findRevertPoint } from '../../sync/messages/message-order'
 import { mergeMessagePage, removeMessages } from '../../sync/messages/page-merge'
-import { awaitOpenCodeConnection } from './await-connection'
 import { copySessionFields, findSessionRecord, openChildStore, putSessionRecord } from '../lists/child-store-sessions'
 import { recordRejectedSend } from './rejected-sends'
 
@@ -32,9 +31,7 @@ export type OptimisticSendRequest = {
   ready?: Promise<unknown>
   /** Records the prompt in the history of what was sent. */
   appendSubmissions?(): void
-  beforeOptimisticInsert?(): void
   onOptimisticInsert?(): void
-  onMessageID?(messageID: string): void
   /** Sends the prompt under this id, and the context under the ids it carries. */
   send(messageID: string, context: ContextItem[]): Promise<unknown>
 }
@@ -51,11 +48,8 @@ export async function sendPromptOptimistic(request: OptimisticSendRequest): Prom
   // It is awaited late, and may have failed long before.
   ready?.catch(() => {})
   assertRuntimeUnchanged(runtimeKey)
-  await awaitOpenCodeConnection()
   const loader = getMessageLoader()
   if (!loader) throw new NotSentError('Message was not sent because this window is not connected.')
-  request.beforeOptimisticInsert?.()
-  assertRuntimeUnchanged(runtimeKey)
   request.appendSubmissions?.()
 
   const directory = request.directory || opencodeClient.getDirectory()
@@ -66,7 +60,6 @@ export async function sendPromptOptimistic(request: OptimisticSendRequest): Prom
   for (const { id } of reverted?.messages ?? []) loader.optimisticConfirm({ ...target, messageID: id })
 
   const { messages, context, messageID } = createMessages(request, timeOfNextMessage(store, sessionId))
-  request.onMessageID?.(messageID)
   for (const { message, parts } of messages) loader.optimisticAdd({ ...target, message, parts })
   request.onOptimisticInsert?.()
   const takeBackStatus = markBusy(store, sessionId)

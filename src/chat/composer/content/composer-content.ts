@@ -36,6 +36,8 @@ export type ComposerContent = {
   text: string
   mentions: readonly string[]
   inputMode: InputMode
+  /** Nobody typed the text: "@", "#" and "$" in it name nothing. */
+  isVerbatim?: boolean
   attachments: AttachedFile[]
   /** Quotes and comments. */
   drafts: readonly InlineCommentDraft[]

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { getDirectoryForSession } from '../../../sessions/directories/session-directory'
 import { ForkSessionDialog } from '../../sending/fork-session-dialog'
 import { showActionFailure } from '../../sending/send-failure'
-import { createSessionFromAssistantMessage, type ForkSessionChoices } from '../../sending/session-from-answer'
+import { startFromAnswer, type ForkSessionChoices } from '../../outbox/start-from-answer'
 import type { ChatDialogProps } from '../../tools/dialog/chat-dialog'
 
 type NewSessionFromAnswerProps = ChatDialogProps & { sessionId: string; text: string }
@@ -14,7 +14,7 @@ export function NewSessionFromAnswer({ open, onOpenChange, sessionId, text }: Ne
   const start = async (choices: ForkSessionChoices) => {
     setSubmitting(true)
     try {
-      await createSessionFromAssistantMessage({ sessionId, text, directory }, choices)
+      await startFromAnswer({ sessionId, text, directory }, choices)
       onOpenChange(false)
     } catch (error) {
       showActionFailure('chat.messageBody.toast.newSessionFailed', error)

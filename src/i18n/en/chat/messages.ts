@@ -68,6 +68,7 @@ export const messages = {
   'chat.messageBody.toast.imageSaved': 'Image saved',
   'chat.messageBody.toast.generateImageFailed': 'The image could not be made',
   'chat.messageBody.toast.revertFailed': 'The session could not be reverted',
+  'chat.messageBody.toast.newSessionStarted': 'The new session has begun',
   'chat.messageBody.toast.newSessionFailed': 'The new session could not be started',
 
   'chat.changedFiles.title': 'Changed files',

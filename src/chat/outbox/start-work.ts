@@ -1,0 +1,48 @@
+import { normalizePath } from '../../lib/paths'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { createDraftId } from '../../sessions/drafts/session-draft'
+import { emptyDraft, type NewSessionDraft } from '../../sessions/session-ui-store'
+import type { ComposerTarget } from '../composer/composer-types'
+import { type ComposerContent, noContent } from '../composer/content/composer-content'
+import type { SendChoice } from '../sending/send-types'
+import { putIntoOutbox } from './outbox'
+import { deliver } from './post-message'
+
+export type WorkPlace = {
+  /** Where the session works. While its worktree is being made: the folder that this comes from. */
+  directory: string
+} & Partial<Pick<NewSessionDraft, 'selectedProjectId' | 'pendingWorktreeRequestId' | 'title' | 'permissionMode' | 'projectContextPins'>>
+
+export type Work = { place: WorkPlace; choice: SendChoice | null; prompt: Partial<ComposerContent> }
+
+export type StartedWork = {
+  sessionId: string
+  /** The session's folder once there is one; null when none could be made. */
+  placed: Promise<string | null>
+}
+
+/**
+ * Begins a session out of sight, whose first message this is. It goes the way of all messages: it waits for its worktree and for
+ * OpenCode, survives a reload, and comes back into a composer when it fails, of which the user is told.
+ */
+export function startWork({ place: { directory: given, ...fields }, choice, prompt }: Work): StartedWork {
+  const directory = normalizePath(given)
+  const draft: NewSessionDraft = {
+    ...emptyDraft, ...fields, draftId: createDraftId(), open: true, isUnseen: true,
+    target: 'project', directoryOverride: directory, preserveDirectoryOverride: true,
+  }
+  const runtimeKey = getRuntimeKey()
+  const target: ComposerTarget = {
+    runtimeKey, directory, mentionDirectory: directory, sessionId: null, draftId: draft.draftId,
+    identity: { runtimeKey, directory, sessionId: null },
+    contextTarget: { directory, sessionKey: 'draft' },
+    inputKey: null, queueTarget: null, side: null, isPromotedSide: false,
+  }
+  const entry = putIntoOutbox({
+    road: 'agent', target, draft, choice, content: { ...noContent, ...prompt }, command: null, answersRequests: false, wantsQueued: null,
+  })
+  void deliver(entry)
+  const { sessionId } = entry.message.draft!
+  const placed = entry.placed.then(() => (entry.message.draft ? null : entry.message.target.identity.directory))
+  return { sessionId: sessionId!, placed }
+}
