@@ -49,7 +49,7 @@ export const pairingRoom: Room = ({ http }, services) => {
     const { id, secret, expiresAt } = pairings.create(allowedClientKinds, callerOf(req.raw), label)
     const pairing = { id, secret, ...(label && { label }), expiresAt: isoTime(expiresAt), candidates }
     const { id: pairingId, ...payload } = pairing
-    const invitation = Buffer.from(JSON.stringify({ v: 2, pairingId, ...payload })).toString('base64url')
+    const invitation = Buffer.from(JSON.stringify({ v: 2, pairingId, fingerprint: services.serverId, ...payload })).toString('base64url')
     const connectUrl = `morvalen://connect?v=2&p=${invitation}`
     return answerJson({ pairing, server: describeServer(services), connectUrl } satisfies PairingCreated)
   })

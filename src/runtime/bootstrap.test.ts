@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { bootstrapRuntimeApis, registerHostReconnect, waitForInitialReconnect } from './bootstrap'
+import { bootstrapRuntimeApis, waitForInitialReconnect } from './bootstrap'
 import { getRuntimeKey, onRuntimeEndpointChanged } from './endpoint'
 import { type HostGlobal, writeHostGlobal } from './host-globals'
 import { opencodeClient } from './opencode/client'
@@ -8,9 +8,9 @@ import { getRuntimeUrls } from './urls'
 type Injected = Partial<Record<HostGlobal, unknown>>
 
 let injected: Injected = {}
-const reconnect = vi.fn((_hostId: string | null): Promise<void> => Promise.resolve())
-const checkAgain = vi.fn(() => Promise.reject(new Error('still away')))
-registerHostReconnect({ reconnect, checkAgain })
+const { reconnect, keepRoute } = vi.hoisted(() => ({ reconnect: vi.fn((_hostId: string): Promise<void> => Promise.resolve()), keepRoute: vi.fn() }))
+vi.mock('./hosts/reconnect-relay-host', () => ({ reconnectRelayHost: reconnect }))
+vi.mock('./hosts/keep-route', () => ({ keepRoute }))
 
 function start(globals: Injected) {
   injected = globals
@@ -26,16 +26,16 @@ beforeEach(() => {
 afterEach(() => {
   for (const name of Object.keys(injected)) writeHostGlobal(name as HostGlobal, undefined)
   reconnect.mockClear()
-  checkAgain.mockClear()
+  keepRoute.mockClear()
   vi.useRealTimers()
   vi.unstubAllGlobals()
 })
 
-const local = { __MORVALEN_LOCAL_ORIGIN__: 'http://127.0.0.1:4780/' }
+const local = { __MORVALEN_DESKTOP__: {}, __MORVALEN_LOCAL_ORIGIN__: 'http://127.0.0.1:4780/' }
 const away = { ...local, __MORVALEN_API_BASE_URL__: ' https://away.test ' }
 
-test.each<[string, Injected, string, string | null | undefined]>([
-  ["the desktop's own server", { ...local, __MORVALEN_API_BASE_URL__: 'http://127.0.0.1:4780' }, 'local', null],
+test.each<[string, Injected, string, string | undefined]>([
+  ["the desktop's own server", { ...local, __MORVALEN_API_BASE_URL__: 'http://127.0.0.1:4780' }, 'local', ''],
   ['a saved host', { ...away, __MORVALEN_RELAY_HOST_ID__: 'h1', __MORVALEN_EXPLICIT_RUNTIME__: true }, 'host:h1', 'h1'],
   [
     'the host the shell started on',
@@ -43,22 +43,23 @@ test.each<[string, Injected, string, string | null | undefined]>([
     'host:h2',
     'h2',
   ],
-  ['an address alone', away, 'url:https://away.test', null],
+  ['an address alone', away, 'url:https://away.test', ''],
   ['a final address', { ...away, __MORVALEN_EXPLICIT_RUNTIME__: true }, 'url:https://away.test', undefined],
-  ['an address that only a text calls final', { ...away, __MORVALEN_EXPLICIT_RUNTIME__: 'true' }, 'url:https://away.test', null],
-])('the page starts with %s', (_, globals, runtimeKey, reconnected) => {
+  ['an address that only a text calls final', { ...away, __MORVALEN_EXPLICIT_RUNTIME__: 'true' }, 'url:https://away.test', ''],
+])('the page starts with %s', async (_, globals, runtimeKey, reconnected) => {
   const switched = vi.fn()
   const stop = onRuntimeEndpointChanged(switched)
   start(globals)
   expect(getRuntimeKey()).toBe(runtimeKey)
   expect(getRuntimeUrls().api('/api')).toBe(`${String(globals.__MORVALEN_API_BASE_URL__).trim()}/api`)
   expect(opencodeClient.getBaseUrl()).toBe(getRuntimeUrls().api('/api'))
-  expect(reconnect.mock.calls).toEqual(reconnected === undefined ? [] : [[reconnected]])
+  await waitForInitialReconnect()
+  expect(reconnect.mock.calls.map(([hostId]) => hostId)).toEqual(reconnected === undefined ? [] : [reconnected])
   expect(switched).not.toHaveBeenCalled()
   stop()
 })
 
-test('a host that never answers holds the page for ten seconds only, and is looked for once more', async () => {
+test('a host that never answers holds the page for ten seconds only, and the best way to it is looked for later', async () => {
   reconnect.mockReturnValueOnce(new Promise(() => {}))
   start({ ...away, __MORVALEN_RELAY_HOST_ID__: 'h1' })
   let settled = false
@@ -67,7 +68,7 @@ test('a host that never answers holds the page for ten seconds only, and is look
   expect(settled).toBe(false)
   await vi.advanceTimersByTimeAsync(200)
   expect(settled).toBe(true)
-  expect(checkAgain).not.toHaveBeenCalled()
+  expect(keepRoute).not.toHaveBeenCalled()
   await vi.advanceTimersByTimeAsync(3_000)
-  expect(checkAgain).toHaveBeenCalledOnce()
+  await vi.waitFor(() => expect(keepRoute).toHaveBeenCalledOnce())
 })

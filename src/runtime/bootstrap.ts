@@ -5,6 +5,7 @@ import { deriveRuntimeKey, setClientToken, setRuntimeHeaders } from './endpoint'
 import { changeRuntimeState } from './endpoint-state'
 import { readHostGlobal, readHostText } from './host-globals'
 import { opencodeClient } from './opencode/client'
+import { isDesktopShell } from './platform'
 import { installRuntimeFetchPatch } from './request'
 import { originOf } from './server-address'
 import { watchSessionAuth } from './session-auth-store'
@@ -38,23 +39,10 @@ function readInjectedRuntime(): InjectedRuntime {
   }
 }
 
-/** How the page gets back to a saved host. `hostId` null: the default host, when that one needs the relay. */
-export type HostReconnect = {
-  reconnect(hostId: string | null): Promise<unknown>
-  /** Looks once more a little later, when a slow way may have become usable. */
-  checkAgain(): Promise<unknown>
-}
-
 const reconnectLimit = 10_000
-const checkAgainDelay = 3_000
+const keepRouteDelay = 3_000
 
-let hostReconnect: HostReconnect | null = null
 let initialReconnect: Promise<void> = Promise.resolve()
-
-/** The room that knows saved hosts enters itself here before the page starts. */
-export function registerHostReconnect(reconnect: HostReconnect): void {
-  hostReconnect = reconnect
-}
 
 /** Settles when the page has the server it will start with: after 10 seconds at the latest. */
 export function waitForInitialReconnect(): Promise<void> {
@@ -92,15 +80,26 @@ function initialRuntimeKey({ apiBaseUrl, localOrigin }: InjectedRuntime, hostId:
   return hostId ? `host:${hostId}` : deriveRuntimeKey(apiBaseUrl)
 }
 
+/** To the saved server that the window is meant for, or to the default one, when those need the relay. */
 async function startInitialReconnect(hostId: string, isExplicit: boolean): Promise<void> {
-  const hosts = hostReconnect
-  if (!hosts || (!hostId && isExplicit)) return
-  let timer: ReturnType<typeof setTimeout> | undefined
-  const limit = new Promise((resolve) => {
-    timer = setTimeout(resolve, reconnectLimit)
-  })
-  await Promise.race([hosts.reconnect(hostId || null).catch(() => {}), limit])
-  clearTimeout(timer)
+  if (!isDesktopShell()) return
+  if (hostId || !isExplicit) {
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const limit = new Promise((resolve) => {
+      timer = setTimeout(resolve, reconnectLimit)
+    })
+    await Promise.race([reconnect(hostId), limit])
+    clearTimeout(timer)
+  }
   opencodeClient.reconnectToRuntimeBaseUrl()
-  setTimeout(() => void hosts.checkAgain().catch(() => {}), checkAgainDelay)
+  setTimeout(() => void import('./hosts/keep-route').then(({ keepRoute }) => keepRoute(), () => {}), keepRouteDelay)
+}
+
+async function reconnect(hostId: string): Promise<void> {
+  try {
+    const { reconnectRelayHost } = await import('./hosts/reconnect-relay-host')
+    await reconnectRelayHost(hostId, { reconnectActive: hostId !== '' })
+  } catch {
+    // The window goes on with the server that the shell has named.
+  }
 }

@@ -1,6 +1,7 @@
 import { parseUrl } from '../lib/parse-url'
 import { runtimeState } from './endpoint-state'
 import { platformFetch, wrapPlatformFetch } from './platform-fetch'
+import { reportRouteTrouble } from './route-trouble'
 import { appendQuery, joinServerPath, originOf, pageOrigin, type Query, toServerPath, withoutTrailingSlash } from './server-address'
 import type { RelayTunnel } from './transport'
 import { sendWaitingRead } from './waiting-reads'
@@ -37,7 +38,10 @@ export async function runtimeFetch(target: string | URL | Request, options: Runt
     const headers = headersFor(route)
     recordRequestStart(route.address, headers)
     const sent = { ...init, signal, method, headers: encodeRequestHeaderValues(headers) ?? headers }
-    const response = await sendAlong(route, request, sent)
+    const response = await sendAlong(route, request, sent).catch((failure: unknown) => {
+      if (route.isRuntime && !signal?.aborted) reportRouteTrouble()
+      throw failure
+    })
     recordRequestStatus(route.address, response.status, route.isRuntime)
     return response
   }

@@ -4,6 +4,7 @@ import { bumpSyncCounter } from '../../lib/sync-counters'
 import { onRuntimeRouteChanged } from '../../runtime/endpoint'
 import type { OpenCodeEvent } from '../../runtime/opencode/events'
 import { isVSCodeWebView } from '../../runtime/platform'
+import { reportRouteTrouble } from '../../runtime/route-trouble'
 import { SessionAuthState } from '../../runtime/session-auth-store'
 import { openRuntimeSocket } from '../../runtime/socket'
 import { clearRuntimeUrlToken, ensureRealtimeAuthToken } from '../../runtime/url-token'
@@ -222,6 +223,7 @@ class Pipeline implements EventPipeline {
 
   #noteFailure(error: unknown): number {
     this.#failures += 1
+    reportRouteTrouble()
     // A page that is left breaks off its stream. It is gone before this is said.
     if (!this.#hasLoggedFailure) setTimeout(() => console.warn('[event-pipeline] stream failed', error), 500)
     this.#hasLoggedFailure = true
@@ -259,8 +261,10 @@ class Pipeline implements EventPipeline {
   #watchHeartbeat(): void {
     clearTimeout(this.#heartbeat)
     const remaining = this.#lastActivity + this.#heartbeatTimeout - Date.now()
-    if (remaining <= 0) this.#abortAttempt('heartbeat_timeout')
-    else this.#heartbeat = setTimeout(() => this.#watchHeartbeat(), remaining)
+    if (remaining <= 0) {
+      reportRouteTrouble()
+      this.#abortAttempt('heartbeat_timeout')
+    } else this.#heartbeat = setTimeout(() => this.#watchHeartbeat(), remaining)
   }
 
   get #heartbeatTimeout(): number {

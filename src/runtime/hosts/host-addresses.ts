@@ -1,0 +1,48 @@
+import { parseUrl } from '../../lib/parse-url'
+import { withoutTrailingSlash } from '../server-address'
+import type { DesktopHost } from './desktop-hosts'
+
+/** The address of a server as it is saved and compared. People leave out how it begins. Null: it is none. */
+export function normalizeHostUrl(text: string | undefined): string | null {
+  const typed = text?.trim() ?? ''
+  const url = parseUrl(/^[a-z][a-z\d+.-]*:\/\//i.test(typed) ? typed : `http://${typed}`)
+  if (!url || !/^https?:$/.test(url.protocol) || typed.startsWith(relayPrefix)) return null
+  return withoutTrailingSlash(url.origin + url.pathname) + url.search
+}
+
+/** Where requests to a saved server go, unless they take the relay. */
+export function hostApiUrl({ apiUrl, url }: Pick<DesktopHost, 'apiUrl' | 'url'>): string {
+  return apiUrl || url
+}
+
+export function hostRuntimeKey(hostId: string): string {
+  return hostId === 'local' ? 'local' : `host:${hostId}`
+}
+
+export function isRelayOnly({ apiUrl, relay }: Pick<DesktopHost, 'apiUrl' | 'relay'>): boolean {
+  return !apiUrl && relay !== undefined
+}
+
+const relayPrefix = 'relay:'
+
+/** In place of an address, for a server that has none. */
+export function relayDisplayAddress(serverId: string): string {
+  return relayPrefix + serverId
+}
+
+/** A label stays as it is, an address loses what nobody reads. */
+export function hostDisplayLabel(text: string): string {
+  const label = text.trim()
+  if (label.startsWith(relayPrefix)) return label.slice(0, relayPrefix.length + 8)
+  const url = /^https?:\/\//i.test(label) ? parseUrl(label) : null
+  return url ? withoutTrailingSlash(url.host + url.pathname) : label
+}
+
+/** Whether an address is that of a server, or lies below it. */
+export function isUrlWithinBase(address: string, base: string): boolean {
+  const [url, root] = [address, base].map((text) => parseUrl(normalizeHostUrl(text) ?? ''))
+  if (!url || !root || url.origin !== root.origin) return false
+  if (root.search && url.search !== root.search) return false
+  const path = withoutTrailingSlash(root.pathname)
+  return url.pathname === path || url.pathname.startsWith(`${path}/`)
+}

@@ -1,0 +1,30 @@
+import { changeRuntimeRoute, getRelayTunnel, getRuntimeKey, type RuntimeRoute, setRuntimeEndpoint } from '../endpoint'
+import { adoptRelayTunnel } from '../relay/runtime-tunnel'
+import type { RelayTunnelClient } from '../relay/relay-tunnel-client'
+import { pageOrigin } from '../server-address'
+import type { DesktopHost } from './desktop-hosts'
+import { hostApiUrl, hostRuntimeKey } from './host-addresses'
+
+/** Works with a saved server from now on, which must have said who it is at this address. */
+export function connectDirectly(host: DesktopHost, address = hostApiUrl(host)): void {
+  const { clientToken, requestHeaders, sshForwarded } = host
+  take(host, { apiBaseUrl: address, clientToken, requestHeaders, sshForwarded: sshForwarded ?? false })
+}
+
+/** The same through the relay. `tunnel`: one that is open already. */
+export function connectThroughRelay(host: DesktopHost, tunnel?: RelayTunnelClient): void {
+  if (!host.relay) return
+  if (tunnel) adoptRelayTunnel(tunnel)
+  take(host, { apiBaseUrl: pageOrigin(), clientToken: host.clientToken, relay: host.relay })
+}
+
+/** A window that works with this server already changes only the way, and nobody who works in it notices. */
+function take(host: DesktopHost, route: RuntimeRoute): void {
+  const runtimeKey = hostRuntimeKey(host.id)
+  if (getRuntimeKey() === runtimeKey) changeRuntimeRoute(route)
+  else setRuntimeEndpoint({ ...route, runtimeKey })
+}
+
+export function isConnectedThroughRelay({ id }: DesktopHost): boolean {
+  return getRuntimeKey() === hostRuntimeKey(id) && getRelayTunnel() !== null
+}

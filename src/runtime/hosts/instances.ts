@@ -1,0 +1,41 @@
+import { getApiBaseUrl, getRelayTunnel, getRuntimeKey } from '../endpoint'
+import { readHostText } from '../host-globals'
+import { originOf, pageOrigin } from '../server-address'
+import type { DesktopHost } from './desktop-hosts'
+import { hostApiUrl, hostDisplayLabel, hostRuntimeKey, isUrlWithinBase, normalizeHostUrl } from './host-addresses'
+
+/** The server a window works with, as people know it. */
+export type Instance = { id: string; label: string; url: string }
+
+/** The address of this computer's own server, until the shell names it. */
+export function initialLocalOrigin(): string {
+  return originOf(readHostText('__MORVALEN_LOCAL_ORIGIN__')) ?? pageOrigin()
+}
+
+/** All servers that a window can work with. */
+export function withLocalInstance(hosts: readonly DesktopHost[], localOrigin: string): DesktopHost[] {
+  return [{ id: 'local', label: 'Local', url: localOrigin }, ...hosts.filter(({ id }) => id !== 'local')]
+}
+
+export function resolveCurrentInstance(hosts: readonly DesktopHost[]): Instance {
+  const page = pageOrigin()
+  const localUrl = hosts.find(({ id }) => id === 'local')?.url ?? initialLocalOrigin()
+  const local = { id: 'local', label: 'Local', url: normalizeHostUrl(localUrl) ?? localUrl }
+  const saved = hosts.filter(({ id }) => id !== 'local')
+  const describe = ({ id, label, url }: DesktopHost, address: string) => ({ id, label, url: normalizeHostUrl(address) ?? url })
+
+  // The key says it, whatever the way: through the relay the address is that of the page.
+  const chosen = saved.find(({ id }) => hostRuntimeKey(id) === getRuntimeKey())
+  if (chosen) return chosen.relay ? { id: chosen.id, label: chosen.label, url: chosen.url } : describe(chosen, hostApiUrl(chosen))
+  if (getRuntimeKey() === 'local') return local
+  if (getRelayTunnel()) return { id: 'custom', label: 'Instance', url: '' }
+  const address = getApiBaseUrl()
+  if (isUrlWithinBase(address, local.url)) return local
+  const reached = saved.find((host) => isUrlWithinBase(address, hostApiUrl(host)))
+  if (reached) return describe(reached, hostApiUrl(reached))
+  if (isUrlWithinBase(page, local.url)) return local
+  const shown = saved.find(({ url }) => isUrlWithinBase(page, url))
+  if (shown) return describe(shown, shown.url)
+  if (globalThis.location?.protocol === 'morvalen-ui:') return local
+  return { id: 'custom', label: hostDisplayLabel(normalizeHostUrl(page) ?? 'Instance'), url: normalizeHostUrl(page) ?? page }
+}

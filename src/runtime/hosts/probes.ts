@@ -1,0 +1,90 @@
+import { isRecord } from '../../lib/is-record'
+import { getDesktopBridge, invokeDesktopCommand } from '../desktop-bridge'
+import { isRelayLimitStatus } from '../relay/relay-address'
+import { createRelayTunnelClient, type RelayTunnelClient } from '../relay/relay-tunnel-client'
+import type { RelayDescriptor } from '../transport'
+import type { DesktopHost } from './desktop-hosts'
+import { hostApiUrl, isRelayOnly, normalizeHostUrl } from './host-addresses'
+
+const shellStatuses = ['ok', 'auth', 'update-recommended', 'incompatible', 'wrong-service', 'unreachable'] as const
+type ShellStatus = (typeof shellStatuses)[number]
+
+/** "auth": somebody has to sign in. "wrong-service": another server answers there. "relay-limit": the relay takes no more devices. */
+export type HostStatus = ShellStatus | 'relay-limit'
+/** `via`: it was not reached directly. */
+export type HostProbeResult = { status: HostStatus; latencyMs: number; via?: 'relay' }
+
+const unreachable = { status: 'unreachable', latencyMs: 0 } as const
+const relayProbeTimeout = 10_000
+
+/** Whether a window can work with a server that was found like this. */
+export function isUsableStatus(status: HostStatus): boolean {
+  return status === 'ok' || status === 'auth' || status === 'update-recommended'
+}
+
+type Access = Pick<DesktopHost, 'clientToken' | 'requestHeaders'>
+
+/** Asks the shell, which no browser's rules hold back. `expectedServerId`: no other server learns token and headers. */
+export async function probeDesktopHost(
+  address: string, { clientToken, requestHeaders, expectedServerId }: Access & { expectedServerId?: string } = {},
+): Promise<HostProbeResult> {
+  if (!getDesktopBridge()) return unreachable
+  const answer = await invokeDesktopCommand('desktop_host_probe', {
+    url: address,
+    ...(clientToken && { clientToken }),
+    ...(requestHeaders && Object.keys(requestHeaders).length > 0 && { requestHeaders }),
+    ...(expectedServerId && { expectedServerId }),
+  })
+  if (!isRecord(answer)) return unreachable
+  const latency = [answer.latencyMs, answer.latency_ms].find((value) => typeof value === 'number')
+  return { status: shellStatuses.find((status) => status === answer.status) ?? 'unreachable', latencyMs: (latency as number | undefined) ?? 0 }
+}
+
+export type RelayProbeResult = HostProbeResult & {
+  /** With `keepTunnel`, when all is well: the caller closes it, or makes it the window's. */
+  tunnel?: RelayTunnelClient
+}
+
+/** Reaches the server through the relay, where nobody else can pass for it. Never rejects. */
+export async function probeRelayHost(
+  relay: RelayDescriptor, { clientToken, requestHeaders, keepTunnel = false }: Access & { keepTunnel?: boolean } = {},
+): Promise<RelayProbeResult> {
+  const tunnel = createRelayTunnelClient(relay)
+  const startedAt = Date.now()
+  const signal = AbortSignal.timeout(relayProbeTimeout)
+  let isKept = false
+  try {
+    if (!(await tunnel.fetch('/health', { signal })).ok) return unreachable
+    const headers = new Headers({ ...requestHeaders, accept: 'application/json' })
+    headers.delete('authorization')
+    if (clientToken?.trim()) headers.set('authorization', `Bearer ${clientToken.trim()}`)
+    const { ok, status } = await tunnel.fetch('/auth/session', { headers, signal })
+    const latencyMs = Date.now() - startedAt
+    if (status === 401 || status === 403) return { status: 'auth', latencyMs }
+    if (!ok) return unreachable
+    isKept = keepTunnel
+    return { status: 'ok', latencyMs, ...(keepTunnel && { tunnel }) }
+  } catch {
+    return isRelayLimitStatus(tunnel.getStatus()) ? { status: 'relay-limit', latencyMs: 0 } : unreachable
+  } finally {
+    if (!isKept) tunnel.close()
+  }
+}
+
+/** How a server can be reached now. `localClientToken`: for this computer's own server. Never rejects. */
+export async function probeHostRoute(host: DesktopHost, localClientToken?: string | null): Promise<HostProbeResult> {
+  const { relay, requestHeaders } = host
+  const clientToken = (host.id === 'local' ? localClientToken : host.clientToken) ?? undefined
+  const probeRelay = async (): Promise<HostProbeResult> => {
+    if (!relay) return unreachable
+    const result = await probeRelayHost(relay, { clientToken, requestHeaders })
+    return result.status === 'ok' ? { ...result, via: 'relay' } : result
+  }
+  if (isRelayOnly(host)) return probeRelay()
+  const address = normalizeHostUrl(getDesktopBridge() ? hostApiUrl(host) : host.url)
+  if (!address) return unreachable
+  const direct = await probeDesktopHost(address, { clientToken, requestHeaders, expectedServerId: relay?.serverId }).catch(() => unreachable)
+  if (isUsableStatus(direct.status) || !relay) return direct
+  const relayed = await probeRelay()
+  return relayed.status === 'ok' || relayed.status === 'relay-limit' ? relayed : direct
+}

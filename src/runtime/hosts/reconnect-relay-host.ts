@@ -1,0 +1,45 @@
+import { pause } from '../../lib/pause'
+import { isDesktopShell } from '../platform'
+import { getRuntimeKey } from '../endpoint'
+import { type DesktopHost, readDesktopHosts } from './desktop-hosts'
+import { hostApiUrl, hostRuntimeKey, normalizeHostUrl } from './host-addresses'
+import { connectDirectly, connectThroughRelay } from './host-routes'
+import { findUsable, scheduleRelayLanUpgrade } from './keep-route'
+
+/** The relay is the surer way: the address gets this long to answer. */
+const reconnectProbeTimeout = 2_500
+
+/** Only the newest wish counts, however long an older one waits for an answer. */
+let newest = 0
+
+/**
+ * Brings the window to a saved server that has a way through the relay: directly where its address answers in time, else
+ * through the relay, and directly as soon as it answers. Without an id to the default one. Fails without a word.
+ */
+export async function reconnectRelayHost(hostId?: string | null, { reconnectActive = false } = {}): Promise<void> {
+  if (!isDesktopShell()) return
+  const wish = (newest += 1)
+  const keyBefore = getRuntimeKey()
+  const list = await readDesktopHosts().catch(() => null)
+  const wanted = hostId || (list?.defaultHostId === 'local' ? null : list?.defaultHostId)
+  const host = list?.hosts.find(({ id }) => id === wanted)
+  const isWanted = () => wish === newest && getRuntimeKey() === keyBefore
+  if (!host?.relay || !isWanted() || (keyBefore === hostRuntimeKey(host.id) && !reconnectActive)) return
+
+  const address = host.apiUrl && normalizeHostUrl(hostApiUrl(host))
+  if (!address) return relayed(host)
+  const probe = findUsable(host, address)
+  const isUsable = await Promise.race([probe, pause(reconnectProbeTimeout)])
+  if (!isWanted()) return
+  if (isUsable) return connectDirectly(host, address)
+  relayed(host)
+  // Nobody waits for this one.
+  void probe.then((isLateUsable) => {
+    if (isLateUsable && wish === newest && getRuntimeKey() === hostRuntimeKey(host.id)) connectDirectly(host, address)
+  })
+}
+
+function relayed(host: DesktopHost): void {
+  connectThroughRelay(host)
+  scheduleRelayLanUpgrade(host.id)
+}

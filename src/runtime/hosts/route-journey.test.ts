@@ -1,0 +1,96 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { WebSocket } from 'ws'
+import { readEnvironment } from '../../../server/environment'
+import { type RunningServer, startServer } from '../../../server/start'
+import { pairingCreated } from '../../contract/devices'
+import { getApiBaseUrl, getRelayTunnel, getRuntimeKey, onRuntimeEndpointChanged, setRuntimeEndpoint } from '../endpoint'
+import { runtimeFetch } from '../request'
+import { reportRouteTrouble } from '../route-trouble'
+import { saveDesktopHost } from './desktop-hosts'
+import { keepRoute } from './keep-route'
+import { probeHostRoute } from './probes'
+import { reconnectRelayHost } from './reconnect-relay-host'
+import { redeemPairingLink } from './redeem-pairing'
+import { installDesktopShell } from './test-desktop-shell'
+
+// A notebook is paired at home, taken along, and comes back.
+
+const log = { info() {}, warn() {} }
+let folder: string
+let home: RunningServer
+let stranger: RunningServer
+
+beforeAll(async () => {
+  vi.stubGlobal('WebSocket', WebSocket)
+  folder = await mkdtemp(join(tmpdir(), 'morvalen-journey-'))
+  const start = (name: string, more = {}) =>
+    startServer(readEnvironment({ PORT: '0', MORVALEN_DATA_DIR: join(folder, name), OPENCODE_URL: 'http://127.0.0.1:9', ...more }), log)
+  home = await start('home', { MORVALEN_RELAY_SERVICE: 'on' })
+  stranger = await start('stranger')
+  home.services.reach.add(() => [{ type: 'lan', url: home.address }])
+  await vi.waitFor(() => expect(home.services.relay.routes()).toHaveLength(1))
+})
+afterAll(async () => {
+  getRelayTunnel()?.close()
+  await Promise.all([home.close(), stranger.close()])
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+  vi.unstubAllGlobals()
+})
+
+async function invite(body: object = {}): Promise<string> {
+  const answer = await fetch(`${home.address}/api/client-auth/pairing/sessions`, { method: 'POST', body: JSON.stringify(body) })
+  return pairingCreated.parse(await answer.json()).connectUrl
+}
+
+test('a link lets a device in by whatever way leads to the server, and no other server learns its secret', async () => {
+  const link = new URL(await invite())
+  const asked: string[] = []
+  const { fetch: realFetch } = globalThis
+  vi.stubGlobal('fetch', (input: string, init?: RequestInit) => {
+    asked.push(String(input))
+    return realFetch(input, init)
+  })
+  const payload = JSON.parse(Buffer.from(link.searchParams.get('p')!, 'base64url').toString())
+  // Another machine has the address in this network.
+  payload.candidates.find(({ type }: { type: string }) => type === 'lan').url = stranger.address
+  const moved = `morvalen://connect?v=2&p=${Buffer.from(JSON.stringify(payload)).toString('base64url')}`
+  const { host } = await redeemPairingLink(moved, [])
+  expect(asked).toEqual([`${stranger.address}/health`])
+  expect(host).toMatchObject({ clientToken: expect.any(String), relay: { serverId: home.services.serverId } })
+  await expect(redeemPairingLink('https://home.test', [])).rejects.toThrow('invalid-connect-link')
+  vi.stubGlobal('fetch', realFetch)
+})
+
+test('the window stays with its server and its work, at home and away', async () => {
+  const shell = installDesktopShell()
+  const { host } = await redeemPairingLink(await invite(), [])
+  expect(host.apiUrl).toBe(home.address)
+  await saveDesktopHost(host)
+  expect(await probeHostRoute(host)).toMatchObject({ status: 'ok' })
+
+  shell.away.add(home.address)
+  setRuntimeEndpoint({ apiBaseUrl: stranger.address, runtimeKey: 'local' })
+  expect(await probeHostRoute(host)).toMatchObject({ status: 'ok', via: 'relay' })
+  await reconnectRelayHost(host.id)
+  const isIn = async () => (await runtimeFetch('/api/version', { signal: AbortSignal.timeout(5_000) })).status
+  expect([getRuntimeKey(), getRelayTunnel() !== null, await isIn()]).toEqual([`host:${host.id}`, true, 200])
+
+  const switched = vi.fn()
+  const stops = [onRuntimeEndpointChanged(switched), keepRoute()]
+  shell.away.clear()
+  await vi.waitFor(() => expect(getApiBaseUrl()).toBe(home.address), 10_000)
+  expect([getRelayTunnel(), await isIn()]).toEqual([null, 200])
+  // Only a server that said who it is has got the token.
+  expect(shell.probed.every(({ expectedServerId }) => expectedServerId === home.services.serverId)).toBe(true)
+
+  shell.away.add(home.address)
+  reportRouteTrouble()
+  await vi.waitFor(() => expect(getRelayTunnel()).not.toBeNull())
+  expect(await isIn()).toBe(200)
+  expect(switched).not.toHaveBeenCalled()
+  for (const stop of stops) stop()
+  shell.remove()
+})
