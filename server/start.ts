@@ -122,7 +122,8 @@ async function openClaimed(
   const terminals = new TerminalBook({ settings, variables, notices })
   const close = async () => {
     stream.close()
-    await Promise.all([ownOpenCode.close(), terminals.closeAll()])
+    authority.close()
+    await Promise.all([ownOpenCode.close(), terminals.closeAll(), tunnel.close()])
     await folder.release()
   }
   try {

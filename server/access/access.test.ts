@@ -9,6 +9,7 @@ import { messageStreamPath } from '../../src/contract/opencode'
 import { readEnvironment } from '../environment'
 import type { Arrival } from '../services'
 import { type RunningServer, startServer } from '../start'
+import type { AccessControl } from './authority'
 import { createVisitor, type Visitor } from './test-visitor'
 
 const password = 'open sesame'
@@ -88,6 +89,20 @@ describe('a password', () => {
     await setPassword(`${password}!`)
     await expect.poll(everybody).toEqual([false, false, true])
   })
+})
+
+it('a new password must not be short, nor missing where other machines reach the server, nor chosen by a guest', async () => {
+  const { environment, authority } = server.services
+  const owner = await signIn()
+  const save = (visitor: Visitor, desktopUiPassword: string) => visitor.ask('PUT', '/api/config/settings', { desktopUiPassword })
+  expect((await save(owner, 'seven 7')).status).toBe(400)
+  const { host } = environment
+  onTestFinished(() => void Object.assign(environment, { host }))
+  environment.host = '0.0.0.0'
+  expect((await save(owner, '')).status).toBe(409)
+  const { cookie } = await (authority as AccessControl).signIns.beginAsGuest(60_000)
+  const guest = await visit('tunnel').ask('PUT', '/api/config/settings', { desktopUiPassword: 'mine from now on' }, { cookie: `morvalen_session_${environment.port}=${cookie}` })
+  expect(guest.status).toBe(403)
 })
 
 describe('signing out everywhere', () => {

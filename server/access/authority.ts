@@ -22,7 +22,11 @@ export type AccessControl = Authority & {
   devices: Devices
   pairings: Pairings
   passkeys: Passkeys
+  close(): void
 }
+
+/** Nothing else happens when the time of a sign-in is up. */
+const sweepInterval = 30_000
 
 const everybodyHere: Holder = { kind: 'local', id: '' }
 
@@ -59,6 +63,8 @@ export async function openAuthority({ environment, settings, serverId }: Options
   settings.onChange((keys) => {
     if (keys.has('desktopUiPassword')) void adoptPassword()
   })
+
+  const sweep = setInterval(() => void signIns.end(() => false), sweepInterval).unref()
 
   const isValid = ({ kind, id }: Holder) => {
     if (kind === 'local') return password.hash() === null
@@ -98,8 +104,6 @@ export async function openAuthority({ environment, settings, serverId }: Options
     isValid,
     noteUse({ kind, id, way }) {
       if (kind === 'client') devices.noteUse(id, way)
-      // Nothing else happens when the time of a sign-in is up.
-      else if (kind === 'session' && !signIns.isValid(id)) void signIns.end(() => false)
     },
     password,
     limits: new GuessLimits(),
@@ -107,5 +111,6 @@ export async function openAuthority({ environment, settings, serverId }: Options
     devices,
     pairings: new Pairings(devices),
     passkeys: new Passkeys(passkeyFile, serverId),
+    close: () => clearInterval(sweep),
   }
 }

@@ -2,7 +2,8 @@ import { networkInterfaces } from 'node:os'
 import { isIP } from 'node:net'
 
 const everywhere = ['0.0.0.0', '::']
-const isOfThisMachine = (host: string) => host === 'localhost' || host === '::1' || host.startsWith('127.')
+/** Whether a server that listens there answers its own machine alone. */
+export const isOfThisMachine = (host: string) => host === 'localhost' || host === '::1' || host.startsWith('127.')
 
 /** Where other devices of the network find a server that listens at this host. Empty: it is there for this machine alone. */
 export function listNetworkAddresses(host: string, port: number, interfaces = networkInterfaces()): string[] {

@@ -38,10 +38,11 @@ export const signInRoom: Room = ({ http }, { authority, environment, log }) => {
 
     access.limits.begin(arrival)
     if (!(await access.password.matches(password))) {
-      log.warn('access', `Somebody at ${arrival.address || 'an unknown address'} (${arrival.way}) tried a wrong password`)
+      log.warn('access', `Somebody at ${arrival.address} (${arrival.way}) tried a wrong password`)
       throw refuse('This password is wrong.')
     }
     access.limits.succeed(arrival)
+    log.info('access', `Somebody at ${arrival.address} (${arrival.way}) signed in`)
     return context.json(await letIn(context, access, environment.port, wish), 200, fresh)
   })
 }

@@ -1,7 +1,7 @@
 import { randomBytes, scrypt, timingSafeEqual, type ScryptOptions } from 'node:crypto'
 
-// 32 MiB and some tens of milliseconds for each guess.
-const cost = { N: 32_768, r: 8, p: 1 }
+// 32 MiB and more than a tenth of a second for each guess, as OWASP advises.
+const cost = { N: 32_768, r: 8, p: 3 }
 const hashLength = 32
 
 /** A salted hash that carries its own parameters, so that later ones may be stronger. */

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { isRecord } from '../../src/lib/is-record'
+import { refuseBadPassword } from '../access/password-rules'
 import { fileCall } from '../files/file-failures'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
@@ -15,7 +16,10 @@ export const settingsRoom: Room = ({ http }, services) => {
 
   http.get('/api/config/settings', answer)
   http.put('/api/config/settings', fileCall(async (context) => {
-    await services.settings.change(await readBody(context.req.raw, patch))
+    const changes = await readBody(context.req.raw, patch)
+    const { desktopUiPassword: password } = changes
+    if (typeof password === 'string') refuseBadPassword(context.req.raw, password, services.environment)
+    await services.settings.change(changes)
     return answer()
   }))
 }

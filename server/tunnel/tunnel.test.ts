@@ -140,6 +140,7 @@ test('the tunnel is there again after a restart that was asked for, and after no
   await open()
   for (const [variables, active] of [[{ MORVALEN_RESTARTED: '1' }, true], [{}, false]] as const) {
     await server.close()
+    expect(isRunning((await runs()).at(-1).pid)).toBe(false)
     server = await start(variables)
     owner = createVisitor(server.services)
     if (active) await expect.poll(async () => (await readStatus()).active).toBe(true)

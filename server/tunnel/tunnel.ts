@@ -4,6 +4,7 @@ import { z } from 'zod'
 import { readSetting, type SettingKey } from '../../src/contract/settings'
 import { type TunnelMode, type TunnelStart, tunnelStart } from '../../src/contract/tunnel'
 import { oneAtATime } from '../../src/lib/in-turn'
+import { pause } from '../../src/lib/pause'
 import type { AccessControl } from '../access/authority'
 import { hashSecret, makeSecret } from '../access/secrets'
 import { HttpFailure } from '../http/failure'
@@ -16,6 +17,9 @@ import { normalizeHostname, providers, type TunnelPlan } from './providers'
 
 /** How long a provider may take until it names the public address. */
 const longestStart = 45_000
+
+/** Providers finish what they are passing on. Nobody waits longer for that: nothing answers them any more. */
+const longestFarewell = 2_000
 
 /** A provider of tests and demonstrations, without a program: its tunnel leads from this machine to this machine. */
 const ownProvider = 'local'
@@ -176,7 +180,7 @@ export class Tunnel implements PublicTunnel {
     let ended = Promise.resolve()
     const end = async () => {
       stopping.abort()
-      await Promise.all([door.close(), ended])
+      await Promise.all([door.close(), Promise.race([ended, pause(longestFarewell)])])
     }
     try {
       const { managedRemoteTunnelToken: _secret, ...running } = wish

@@ -1,0 +1,15 @@
+import { HttpFailure } from '../http/failure'
+import type { Environment } from '../services'
+import { isOfThisMachine } from './network-addresses'
+import { refuseGuests } from './refuse-guests'
+
+const shortest = 8
+
+/** Comes before a new interface password is kept; an empty one removes it. */
+export function refuseBadPassword(request: Request, password: string, { host, uiPassword }: Pick<Environment, 'host' | 'uiPassword'>): void {
+  refuseGuests(request)
+  if (password !== '' && [...password].length < shortest) throw new HttpFailure(400, `Choose a password of at least ${shortest} characters.`)
+  if (password === '' && uiPassword === null && !isOfThisMachine(host)) {
+    throw new HttpFailure(409, 'Other machines can reach this server, so it needs a password.')
+  }
+}
