@@ -2,6 +2,7 @@ import { accessRoom, entranceRoom } from './access/routes'
 import { agentToolsRoom, pageAnswersRoom } from './agent-tools/routes'
 import { projectContextRoom } from './automation/context/routes'
 import { agentMemoryRoom } from './automation/memory/routes'
+import { scheduledTasksRoom } from './automation/schedules/routes'
 import { configRoom } from './config/routes'
 import { filesRoom, previewFilesRoom } from './files/routes'
 import { gitRoom } from './git/routes'
@@ -63,6 +64,7 @@ export const rooms: RoomTable = {
     walkthroughsRoom,
     projectContextRoom,
     agentMemoryRoom,
+    scheduledTasksRoom,
     openCodeRoom,
   ],
 }

@@ -63,6 +63,8 @@ export type Services = {
   bindings: RepositoryBindings
   sshKeys: SshKeys
   identities: GitIdentityList
+  /** What a room does by itself, by the clock for instance, it has to leave off when the server closes. */
+  onClose(stop: () => void): void
   /** Ends this server and starts the program anew. Missing where it is not the program itself. */
   restart?(): void
 }
@@ -231,6 +233,11 @@ export type SessionBook = {
   metadata(sessionId: string): Record<string, unknown>
   patchMetadata(sessionId: string, patch: Record<string, unknown>): Promise<Record<string, unknown>>
   archivedAt(sessionId: string): number | null
+  /** Called when metadata has changed. */
+  onMetadata(listener: (sessionId: string, metadata: Record<string, unknown>, before: Record<string, unknown>) => void): void
+  /** The text of the session's goal, where it is too long for the metadata. */
+  goalObjective(sessionId: string): string | null
+  keepGoalObjective(sessionId: string, objective: string): Promise<void>
   /** Called for each session that comes back from the archive. */
   onRestored(listener: (sessionId: string) => void): void
   /** Adds what the server keeps (metadata, archive time) to a session record of OpenCode. */

@@ -120,7 +120,9 @@ async function openClaimed(
   })
   const notices: NoticeHub = { publish: (type, properties) => stream.publish({ type, properties }) }
   const terminals = new TerminalBook({ settings, variables, notices })
+  const endings: (() => void)[] = []
   const close = async () => {
+    for (const stop of endings) stop()
     stream.close()
     authority.close()
     await Promise.all([ownOpenCode.close(), terminals.closeAll(), tunnel.close()])
@@ -168,6 +170,7 @@ async function openClaimed(
       worktrees: await Worktrees.open({ environment, notices, openCode, settings, variables, log, terminals, ...credentials }),
       ...credentials,
       identities: await IdentityBook.open(dataDirectory),
+      onClose: (stop) => void endings.push(stop),
       relay: await openRelay({ environment, identity, connect: listener.connect, log }),
     }
     return {

@@ -5,18 +5,26 @@ import { isSameOrBelow, resolveLinks } from '../files/paths'
 import { findCheckout } from '../git/checkout'
 import { rememberWorktrees } from '../git/repository'
 import type { Services } from '../services'
-import { readProjects, waitForProject } from './known-projects'
+import { findProject, readProjects, waitForProject } from './known-projects'
 
 export type ProjectPlace = { id: string; path: string }
 
-/** Chats without a project count as one, too. Rejects when there is no such project. */
-export async function requireProject({ settings, workspace }: Pick<Services, 'settings' | 'workspace'>, projectId: string): Promise<ProjectPlace> {
+type Needs = Pick<Services, 'settings' | 'workspace'>
+
+/** Chats without a project count as one, too. Null: it is not open. */
+export function findProjectPlace({ settings, workspace }: Needs, projectId: string): ProjectPlace | null {
   if (projectId === chatsProjectId) return { id: projectId, path: workspace.chatsRoot }
-  return { id: projectId, path: normalizePath((await waitForProject(settings, projectId)).path) }
+  const project = findProject(settings, projectId)
+  return project ? { id: projectId, path: normalizePath(project.path) } : null
+}
+
+/** For a call of a window, which may be ahead of its own settings. Rejects when there is no such project. */
+export async function requireProject(services: Needs, projectId: string): Promise<ProjectPlace> {
+  return findProjectPlace(services, projectId) ?? { id: projectId, path: normalizePath((await waitForProject(services.settings, projectId)).path) }
 }
 
 /** The project that a folder belongs to, which may be a worktree of it. Null: none that is open. */
-export async function findProjectOfFolder({ settings, workspace }: Pick<Services, 'settings' | 'workspace'>, folder: string): Promise<ProjectPlace | null> {
+export async function findProjectOfFolder({ settings, workspace }: Needs, folder: string): Promise<ProjectPlace | null> {
   if (isSameOrBelow(folder, workspace.chatsRoot)) return { id: chatsProjectId, path: workspace.chatsRoot }
   const projects = readProjects(settings).map(({ path }) => normalizePath(path))
   const findAround = (place: string) => {

@@ -1,5 +1,7 @@
 import { join } from 'node:path'
+import type { GoalMetadata, MorvalenMetadata } from '../../src/contract/sessions'
 import { oneAtATime } from '../../src/lib/in-turn'
+import { isRecord } from '../../src/lib/is-record'
 import type { Log, MessageStream, SessionBook } from '../services'
 import { JsonFile } from '../storage/json-file'
 import { mergeMetadata, refuseForbiddenKeys, type Metadata } from './merge-metadata'
@@ -8,6 +10,8 @@ type Kept = {
   metadata?: Metadata
   /** Null: restored here, whatever OpenCode's own record says. */
   archivedAt?: number | null
+  /** Too long to travel with the metadata. */
+  goalObjective?: string
 }
 type ById<Value> = Readonly<Record<string, Value>>
 
@@ -26,6 +30,7 @@ export async function openSessionBook(dataDirectory: string, stream: MessageStre
   const inTurn = oneAtATime()
   let knownDirectories: string[] | null = null
   const restoreListeners: ((sessionId: string) => void)[] = []
+  const metadataListeners: Parameters<SessionBook['onMetadata']>[0][] = []
 
   /** One change after the other. It counts, and is announced, when it is on disk. */
   function change(sessionIds: string[], update: (kept: Kept) => Kept, announceIt?: () => void): Promise<void> {
@@ -55,17 +60,27 @@ export async function openSessionBook(dataDirectory: string, stream: MessageStre
   const book: SessionArchive = {
     metadata: (sessionId) => sessions[sessionId]?.metadata ?? {},
     archivedAt: (sessionId) => sessions[sessionId]?.archivedAt ?? null,
+    goalObjective: (sessionId) => sessions[sessionId]?.goalObjective ?? null,
     onRestored: (listener) => void restoreListeners.push(listener),
+    onMetadata: (listener) => void metadataListeners.push(listener),
+
+    keepGoalObjective: (sessionId, goalObjective) => change([sessionId], (kept) => ({ ...kept, goalObjective })),
 
     async patchMetadata(sessionId, patch) {
       refuseForbiddenKeys(patch)
-      let metadata: Metadata = {}
+      let [before, metadata]: Metadata[] = [{}, {}]
       const merge = (kept: Kept): Kept => {
-        metadata = mergeMetadata(kept.metadata ?? {}, patch)
-        return { ...kept, metadata: Object.keys(metadata).length > 0 ? metadata : undefined }
+        before = kept.metadata ?? {}
+        metadata = mergeMetadata(before, patch)
+        // The text of a goal goes with it.
+        const keepsObjective = !isRecord(patch.morvalen) || !('goal' in patch.morvalen) || goalOf(metadata)?.objectiveFile === true
+        return { ...kept, metadata: Object.keys(metadata).length > 0 ? metadata : undefined, goalObjective: keepsObjective ? kept.goalObjective : undefined }
       }
-      await change([sessionId], merge, () => announce('morvalen:session-metadata', sessionId, { metadata }))
-      return metadata
+      await change([sessionId], merge, () => {
+        announce('morvalen:session-metadata', sessionId, { metadata })
+        for (const listener of metadataListeners) listener(sessionId, metadata!, before!)
+      })
+      return metadata!
     },
 
     async archive(sessionIds, archivedAt) {
@@ -111,6 +126,10 @@ export async function openSessionBook(dataDirectory: string, stream: MessageStre
     },
   }
   return book
+}
+
+export function goalOf(metadata: Metadata): GoalMetadata | undefined {
+  return (metadata as { morvalen?: MorvalenMetadata }).morvalen?.goal
 }
 
 /** Objects without a prototype: every id is a safe key. */

@@ -16,7 +16,7 @@ const scheduleSchema = z.discriminatedUnion('kind', [
 export type TaskSchedule = z.output<typeof scheduleSchema>
 
 const executionSchema = z.object({
-  prompt: z.string().refine((text) => text.trim() !== ''),
+  prompt: z.string(),
   /** Left empty only with `useDefaults`. */
   providerID: z.string(),
   modelID: z.string(),
@@ -40,14 +40,17 @@ export const taskDraftSchema = z.object({
   targetSessionId: z.string().default(''),
   enabled: z.boolean(),
   schedule: scheduleSchema,
-  execution: executionSchema,
+  execution: executionSchema.refine(({ prompt }) => prompt.trim() !== '', { path: ['prompt'] }),
 })
 export type TaskDraft = z.output<typeof taskDraftSchema>
 export const saveTaskSchema = z.object({ task: taskDraftSchema })
 
 const taskStateSchema = z.object({
-  /** "sent": the target session has the prompt and is at work. "skipped": the last time passed without a run; `lastError` says why. */
-  lastStatus: z.enum(['idle', 'queued', 'running', 'sent', 'success', 'skipped', 'failed', 'error', 'cancelled']),
+  /**
+   * "queued": the prompt waits until the target session has nothing else to do. "skipped": the last time passed without a run. "failed":
+   * the run could not begin, "error": it did not end well. `lastError` says why.
+   */
+  lastStatus: z.enum(['idle', 'queued', 'running', 'success', 'skipped', 'failed', 'error', 'cancelled']),
   lastRunAt: z.number().optional(),
   /** Missing while the task is switched off. */
   nextRunAt: z.number().optional(),
@@ -60,6 +63,7 @@ export type TaskState = z.output<typeof taskStateSchema>
 
 export const scheduledTaskSchema = taskDraftSchema.extend({
   id: z.string(),
+  execution: executionSchema,
   state: taskStateSchema,
   /** The file of the project that the task comes from. It can't be saved here. */
   loopFile: z.string().optional(),
@@ -80,20 +84,15 @@ export const taskSwitchSchema = z.object({ enabled: z.boolean() })
  * POST /{taskId}/run answers when the prompt is accepted. 409 with `busy` while a run is under way or waits in the target's queue;
  * with the code "LOOP_NOT_APPROVED" for a loop file that nobody has allowed yet.
  */
-export const taskRunSchema = z.object({
-  sessionId: z.string().optional(),
-  directory: z.string().optional(),
-  /** It has begun, but could not be written down. */
-  persistError: z.string().optional(),
-})
+export const taskRunSchema = z.object({ sessionId: z.string(), directory: z.string() })
 export type TaskRun = z.output<typeof taskRunSchema>
 export const busyTaskSchema = z.object({ busy: z.enum(['running', 'queued']) })
 
 // ---- loop files
 
 /**
- * GET /{taskId}/loop-file: all that the agent would be told, to be read before it is allowed. `parts` are the commands and snippets
- * that the prompt names.
+ * GET /{taskId}/loop-file: all that the agent would be told, to be read before it is allowed. The prompt has its snippets put in;
+ * `parts` are the commands and skills that it names.
  */
 export const loopTextSchema = z.object({
   path: z.string(),

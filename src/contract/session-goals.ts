@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import type { GoalMetadata } from './sessions'
 
 // A session's goal stands in its metadata. Windows make, replace and remove it and set it to "active" or "paused"; all else in it the
 // server writes, which checks after each turn whether the goal is reached and tells the agent to go on.
@@ -12,3 +13,25 @@ export const longestInlineObjective = 1_000
 export const goalObjectiveSchema = z.object({ objective: z.string().trim().min(1).max(longestObjective) })
 /** False: the text is short, and belongs into the metadata. */
 export const keptObjectiveSchema = z.object({ kept: z.boolean() })
+
+/**
+ * The patch of a session's metadata that gives it a new goal, and leaves nothing of a former one. `objective`: empty when the server
+ * keeps the text.
+ */
+export function newGoalPatch({ id, objective, tokenBudget = null }: Pick<GoalMetadata, 'id' | 'objective'> & Partial<GoalMetadata>) {
+  const now = Date.now()
+  return {
+    id, objective, objectiveFile: objective === '', status: 'active' as const, statusReason: '', tokenBudget, tokensUsed: 0, turnsUsed: 0,
+    blockedStreak: 0, note: '', lastAccountedMessageID: '', createdAt: now, updatedAt: now,
+    plan: null, turnsBefore: null, evaluationProviderID: null, evaluationModelID: null,
+  } satisfies { [Key in keyof GoalMetadata]-?: GoalMetadata[Key] | null }
+}
+
+/** What the agent is told with the prompt that begins a goal. */
+export function goalInstruction(tokenBudget: number | null | undefined): string {
+  const budget = tokenBudget ? ` A token budget of ${tokenBudget} tokens applies to this goal.` : ''
+  return 'Goal mode is active for this session. The user message above defines the goal objective. Work toward it across turns; whenever you '
+    + 'stop before the objective is verifiably complete, the system will automatically prompt you to continue. Progress is evaluated '
+    + 'independently after each turn, so end every turn with a clear, factual statement of what is done, what was verified, and what remains.'
+    + budget
+}

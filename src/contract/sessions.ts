@@ -91,7 +91,12 @@ export type GoalMetadata = {
   tokensUsed: number
   turnsUsed: number
   blockedStreak: number
+  /** What the checker said last. */
   note: string
+  /** The objective is this plan, however long it is. */
+  plan?: { projectId: string; planId: string }
+  /** How many turns it had had when it was taken up again. */
+  turnsBefore?: number
   evaluationProviderID?: string
   evaluationModelID?: string
   lastAccountedMessageID: string

@@ -1,0 +1,98 @@
+import type { CommandInfo, SkillInfo } from '@opencode-ai/client'
+import { createHash } from 'node:crypto'
+import { readdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { isCronExpression, isTimezone } from '../../../src/contract/schedule-times'
+import type { LoopText, TaskDraft } from '../../../src/contract/scheduled-tasks'
+import { readPromptNotation } from '../../../src/lib/prompt/read-notation'
+import { splitSlashInput } from '../../../src/lib/slash-input'
+import { parseDefinition } from '../../config/editing/definition-text'
+import { readText } from '../../config/editing/text-file'
+import { expandSnippetsOf } from '../../config/snippets/snippets'
+import { isBelow, resolveLinks, writePath } from '../../files/paths'
+import { HttpFailure } from '../../http/failure'
+import { readOpenCodeData } from '../../opencode/ask-opencode'
+import type { OpenCodeLink } from '../../services'
+import { parseModelName } from './model-name'
+
+// Tasks that come with a repository. Anybody who can push may have written them.
+
+const idPrefix = 'loop:'
+const mostFiles = 100
+
+export const isLoopTask = (taskId: string) => taskId.startsWith(idPrefix)
+
+export type LoopFile = {
+  id: string
+  path: string
+  task: Omit<TaskDraft, 'id' | 'enabled'>
+  /** Why it can't run. */
+  fault?: string
+}
+
+export async function listLoopFiles(project: string): Promise<LoopFile[]> {
+  const folder = join(project, '.agents', 'loops')
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+  const names = entries.flatMap((entry) => (entry.isFile() && /\.md$/i.test(entry.name) ? entry.name : [])).sort().slice(0, mostFiles)
+  // A link in the repository must not bring files of other places here.
+  const [place, root] = await Promise.all([resolveLinks(folder), resolveLinks(project)])
+  if (!isBelow(place, root)) return []
+  return Promise.all(names.map((name) => readLoopFile(join(folder, name), name)))
+}
+
+export async function requireLoopFile(project: string, taskId: string): Promise<LoopFile> {
+  const file = (await listLoopFiles(project)).find(({ id }) => id === taskId)
+  if (!file) throw new HttpFailure(404, 'This file is gone.')
+  return file
+}
+
+async function readLoopFile(path: string, name: string): Promise<LoopFile> {
+  const ownZone = Intl.DateTimeFormat().resolvedOptions().timeZone
+  const describe = (title: string, prompt: string, cron: string, timezone: string, execution: Partial<TaskDraft['execution']>): LoopFile => ({
+    id: idPrefix + name, path,
+    task: {
+      name: title.slice(0, 200), targetSessionId: '', schedule: { kind: 'cron', timezone, cron: cron || '-' },
+      execution: { prompt, providerID: '', modelID: '', ...execution },
+    },
+  })
+  const plainName = name.replace(/\.md$/i, '')
+  try {
+    const { fields, text } = parseDefinition(path, (await readText(path)) ?? '')
+    const field = (key: string) => (typeof fields[key] === 'string' || typeof fields[key] === 'number' ? String(fields[key]).trim() : '')
+    const [model, cron, timezone] = [parseModelName(field('model')), field('schedule'), field('timezone') || ownZone]
+    const execution = model ? { ...model, variant: field('variant') || model.variant } : { useDefaults: true as const }
+    const file = describe(field('name') || plainName, text, cron, timezone, { ...execution, agent: field('agent') || undefined })
+    const fault = !text.trim() ? 'The file has no prompt.'
+      : !isTimezone(timezone) ? `There is no time zone “${timezone}”.`
+      : !isCronExpression(cron) ? 'Its “schedule” is no schedule of five fields.'
+      : field('model') && !model ? 'Its “model” has to be written as provider/model.'
+      : undefined
+    return fault ? { ...file, fault } : file
+  } catch (error) {
+    return { ...describe(plainName, '', '', ownZone, { useDefaults: true }), fault: (error as Error).message }
+  }
+}
+
+/** All that an agent would be told, as it is at this moment. */
+export async function readLoopText(openCode: OpenCodeLink, project: string, { path, task }: LoopFile): Promise<LoopText> {
+  const { prompt } = task.execution
+  const [commands, skills, text] = await Promise.all([
+    readOpenCodeData<CommandInfo[]>(openCode, '/api/command', project), readOpenCodeData<SkillInfo[]>(openCode, '/api/skill', project),
+    expandSnippetsOf(project, prompt),
+  ])
+  const notation = readPromptNotation(prompt, {
+    agents: [], skills: skills.map(({ name }) => name), isCommand: (name) => commands.some((command) => command.name === name), folder: project,
+  })
+  const slash = splitSlashInput(prompt.trim())?.name
+  const parts = [
+    ...commands.filter(({ name }) => name === slash).map(({ name, template }) => ({ name: `/${name}`, text: template })),
+    ...skills.filter(({ name }) => name === slash || notation.skills.includes(name)).map(({ name, content }) => ({ name: `/${name}`, text: content })),
+  ]
+  const whole = JSON.stringify([task, text, parts])
+  return { path: writePath(path), prompt: text, parts, hash: createHash('sha256').update(whole).digest('base64url') }
+}
+
+export async function deleteLoopFile(project: string, taskId: string): Promise<void> {
+  const { path } = await requireLoopFile(project, taskId)
+  await rm(path, { force: true })
+}

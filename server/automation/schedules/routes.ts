@@ -1,0 +1,52 @@
+import type { Context } from 'hono'
+import { loopSwitchSchema, saveTaskSchema, targetCandidatesSchema, taskSwitchSchema } from '../../../src/contract/scheduled-tasks'
+import { answerJson } from '../../http/answer-json'
+import { readBody } from '../../http/body'
+import type { Room } from '../../services'
+import { openWhenAsked } from '../../storage/json-file'
+import { Scheduler } from './scheduler'
+import { findEligibleTargets } from './targets'
+
+/** Prompts that the server sends by itself. */
+export const scheduledTasksRoom: Room = ({ http }, services) => {
+  const open = openWhenAsked(() => Scheduler.open(services))
+  // Tasks run whether or not anybody asks for them.
+  open().catch((error: unknown) => services.log.warn('schedules', 'The scheduled tasks could not be read', error))
+
+  const base = '/api/projects/:projectId/scheduled-tasks'
+  const answerList = async (context: Context) => answerJson({ tasks: await (await open()).list(context.req.param('projectId')!) })
+  const idsOf = ({ req }: Context) => [req.param('projectId')!, req.param('taskId')!] as const
+
+  http.get(base, answerList)
+  http.put(base, async (context) => {
+    const { task } = await readBody(context.req.raw, saveTaskSchema)
+    await (await open()).save(context.req.param('projectId'), task)
+    return answerList(context)
+  })
+  http.post(`${base}/targets/eligible`, async (context) => {
+    const { candidates } = await readBody(context.req.raw, targetCandidatesSchema)
+    const ids = candidates.map(({ sessionId }) => sessionId)
+    return answerJson({ eligible: await findEligibleTargets(services, context.req.param('projectId'), ids) })
+  })
+  http.patch(`${base}/:taskId`, async (context) => {
+    const { enabled } = await readBody(context.req.raw, taskSwitchSchema)
+    await (await open()).switch(...idsOf(context), enabled)
+    return answerList(context)
+  })
+  http.delete(`${base}/:taskId`, async (context) => {
+    await (await open()).delete(...idsOf(context))
+    return answerList(context)
+  })
+  http.post(`${base}/:taskId/run`, async (context) => answerJson(await (await open()).run(...idsOf(context))))
+
+  const loopFile = `${base}/:taskId/loop-file`
+  http.get(loopFile, async (context) => answerJson(await (await open()).readLoop(...idsOf(context))))
+  http.patch(loopFile, async (context) => {
+    await (await open()).switchLoop(...idsOf(context), await readBody(context.req.raw, loopSwitchSchema))
+    return answerList(context)
+  })
+  http.delete(loopFile, async (context) => {
+    await (await open()).deleteLoop(...idsOf(context))
+    return answerList(context)
+  })
+}

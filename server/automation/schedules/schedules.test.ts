@@ -1,0 +1,192 @@
+import { OpenCode, type OpenCodeClient } from '@opencode-ai/client'
+import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { projectIdForPath } from '../../../src/contract/projects'
+import type { LoopText, ScheduledTask, TaskDraft, TaskRun } from '../../../src/contract/scheduled-tasks'
+import { pause } from '../../../src/lib/pause'
+import { startAgent } from '../../agent/start-agent'
+import { readEnvironment } from '../../environment'
+import { type RunningServer, startServer } from '../../start'
+
+vi.setConfig({ testTimeout: 40_000, hookTimeout: 30_000 })
+
+const instant = { providerID: 'demonstration', modelID: 'instant' }
+const minute = 60_000
+let root: string
+let directory: string
+let projectId: string
+let server: RunningServer
+let agent: Awaited<ReturnType<typeof startAgent>>
+let client: OpenCodeClient
+const notices: { title?: string; body?: string }[] = []
+
+async function openServer(): Promise<void> {
+  const environment = readEnvironment({ PORT: '0', MORVALEN_DATA_DIR: join(root, 'data'), OPENCODE_URL: agent.url })
+  server = await startServer({ ...environment, workingDirectory: root }, { info() {}, warn() {} })
+  await server.services.openCode.waitUntilReady(10_000)
+  vi.spyOn(server.services.notifier, 'notify').mockImplementation((notice) => void notices.push(notice))
+}
+
+beforeAll(async () => {
+  root = await realpath(await mkdtemp(join(tmpdir(), 'schedules-')))
+  directory = join(root, 'project')
+  projectId = projectIdForPath(directory)
+  vi.stubEnv('OPENCODE_CONFIG_DIR', join(root, 'config'))
+  await mkdir(join(directory, '.agents', 'loops'), { recursive: true })
+  agent = await startAgent({ port: 0, dataDirectory: join(root, 'agent'), secret: null, workingDirectory: directory })
+  client = OpenCode.make({ baseUrl: agent.url, headers: { 'x-opencode-directory': encodeURIComponent(directory) } })
+  await openServer()
+})
+beforeEach(async () => {
+  notices.length = 0
+  await server.services.settings.change({ projects: [{ id: 'p', path: directory }] })
+})
+afterEach(async () => {
+  vi.useRealTimers()
+  for (const { id, loopFile } of await list()) await call('DELETE', `/${encodeURIComponent(id)}${loopFile ? '/loop-file' : ''}`)
+})
+afterAll(async () => {
+  await server.close()
+  await agent.close()
+  await rm(root, { recursive: true, force: true, maxRetries: 5 })
+})
+
+const eventually = <Value>(check: () => Value | Promise<Value>) => vi.waitFor(check, { timeout: 15_000, interval: 100 })
+
+async function call<Answer>(method: string, path = '', body?: object) {
+  const address = `${server.address}/api/projects/${projectId}/scheduled-tasks${path}`
+  const response = await fetch(address, { method, body: body && JSON.stringify(body) })
+  return { status: response.status, body: (await response.json()) as Answer & { error?: string; code?: string; busy?: string } }
+}
+const list = async () => (await call<{ tasks: ScheduledTask[] }>('GET')).body.tasks
+const named = async (name: string) => (await list()).find((task) => task.name === name)!
+const statusOf = async (name: string) => (await named(name)).state.lastStatus
+
+async function save(task: Partial<Omit<TaskDraft, 'execution'>> & { name: string; execution?: Partial<TaskDraft['execution']> }) {
+  const schedule = { kind: 'daily', timezone: 'UTC', times: ['09:00'] }
+  const saved = await call('PUT', '', { task: { enabled: true, schedule, ...task, execution: { prompt: 'Good morning', ...instant, ...task.execution } } })
+  return { ...saved, id: saved.status === 200 ? (await named(task.name)).id : '' }
+}
+const run = (id: string) => call<TaskRun>('POST', `/${id}/run`)
+
+/** Sets the clock, and has it looked at. */
+async function setClock(time: number): Promise<void> {
+  vi.useFakeTimers({ toFake: ['Date'], now: time })
+  await save({ name: 'Look at the clock', enabled: false })
+}
+
+const promptsOf = async (sessionID: string) => (await client.message.list({ sessionID, order: 'asc' })).data.flatMap((message) => (message.type === 'user' ? message.text : []))
+
+test('a task that is due runs in a session of its own; one that is late by more than a few minutes is left out, and the user hears why', async () => {
+  await save({ name: 'Nightly' })
+  const { nextRunAt } = (await named('Nightly')).state
+  await setClock(nextRunAt! + 1_000)
+  await eventually(async () => expect(await statusOf('Nightly')).toBe('success'))
+  const { lastSessionId, nextRunAt: second } = (await named('Nightly')).state
+  expect(second! - nextRunAt!).toBe(24 * 60 * minute)
+  expect(await promptsOf(lastSessionId!)).toEqual(['Good morning'])
+  expect(await client.session.get({ sessionID: lastSessionId! })).toMatchObject({ title: 'Nightly', location: { directory } })
+  expect(server.services.sessions.metadata(lastSessionId!)).toEqual({ morvalen: { kind: 'scheduled' } })
+
+  // The clock is put back over the time of the run, which doesn't come again.
+  await setClock(nextRunAt! - 2_000)
+  expect((await named('Nightly')).state).toMatchObject({ lastSessionId, nextRunAt: second })
+
+  await setClock(second! + 6 * minute)
+  const skipped = { lastStatus: 'skipped', lastSessionId, nextRunAt: second! + 24 * 60 * minute }
+  await eventually(async () => expect((await named('Nightly')).state).toMatchObject(skipped))
+  expect(notices).toEqual([expect.objectContaining({ title: 'Scheduled task: Nightly', body: expect.stringContaining('asleep') })])
+})
+
+test('the tasks of a closed project rest until it is back, and a single date switches itself off', async () => {
+  const tomorrow = new Date(Date.now() + 24 * 60 * minute).toISOString().slice(0, 10)
+  await save({ name: 'Once', schedule: { kind: 'once', timezone: 'UTC', date: tomorrow, time: '12:00' } })
+  await save({ name: 'Daily' })
+  const { nextRunAt } = (await named('Daily')).state
+  const { settings } = server.services
+  await settings.change({ projects: [] })
+  await pause(500)
+  vi.useFakeTimers({ toFake: ['Date'], now: nextRunAt! + 6 * minute })
+  await settings.change({ projects: [{ id: 'p', path: directory }] })
+  await eventually(async () => expect((await named('Daily')).state).toEqual({ lastStatus: 'idle', nextRunAt: nextRunAt! + 24 * 60 * minute }))
+  const noon = Date.parse(`${tomorrow}T12:00:00Z`)
+  await setClock(noon - minute)
+  await setClock(noon + 1_000)
+  await eventually(async () => expect(await named('Once')).toMatchObject({ enabled: false, state: { lastStatus: 'success' } }))
+  expect(notices).toEqual([])
+})
+
+test('a run into the user\'s own chat waits for its turn, has its rights only while it works, and ends over a restart', async () => {
+  const { id: sessionID } = await client.session.create({ location: { directory }, model: { providerID: 'demonstration', id: 'instant' } })
+  await client.session.command({ sessionID, command: 'show', arguments: 'form' })
+  const formID = await eventually(async () => (await client.form.list({ sessionID }))[0]!.id)
+  const { id } = await save({ name: 'Into a chat', targetSessionId: sessionID, execution: { prompt: '/show permission', permissionAutoAccept: true } })
+  expect(await run(id)).toMatchObject({ status: 200, body: { sessionId: sessionID } })
+  expect([await statusOf('Into a chat'), (await run(id)).body.busy]).toEqual(['queued', 'queued'])
+  expect(server.services.permissionModes.modeOf('', sessionID)).toBeUndefined()
+
+  await server.close()
+  await openServer()
+  expect((await run(id)).body.busy).toBe('queued')
+  await client.form.cancel({ sessionID, formID })
+  await eventually(async () => expect(await statusOf('Into a chat')).toBe('success'))
+  expect(server.services.permissionModes.modeOf('', sessionID)).toBeUndefined()
+  expect(server.services.queues.queueOf(sessionID).items).toEqual([])
+
+  // Whoever switches the task off takes back what waits.
+  await client.session.command({ sessionID, command: 'show', arguments: 'form' })
+  await eventually(async () => (await client.form.list({ sessionID }))[0]!.id)
+  await run(id)
+  await call('PATCH', `/${id}`, { enabled: false })
+  await eventually(async () => expect(await named('Into a chat')).toMatchObject({ enabled: false, state: { lastStatus: 'cancelled' } }))
+  await client.session.interrupt({ sessionID })
+  await server.services.sessions.patchMetadata(sessionID, { morvalen: { kind: 'btw' } })
+  expect((await call('POST', '/targets/eligible', { candidates: [{ sessionId: sessionID, directory }] })).body).toEqual({ eligible: [] })
+})
+
+test('a run that waits for its user keeps the next one back, and says so once', async () => {
+  await save({ name: 'Asks', execution: { prompt: '/show permission' } })
+  const { nextRunAt } = (await named('Asks')).state
+  await setClock(nextRunAt!)
+  await eventually(async () => expect((await named('Asks')).state).toMatchObject({ lastStatus: 'running', waitsForUser: true }))
+  for (const day of [1, 2]) await setClock(nextRunAt! + day * 24 * 60 * minute)
+  await eventually(async () => expect((await named('Asks')).state.lastError).toContain('waits for you'))
+  expect(notices).toHaveLength(1)
+  await client.session.interrupt({ sessionID: (await named('Asks')).state.lastSessionId! })
+  await eventually(async () => expect(await statusOf('Asks')).toBe('cancelled'))
+})
+
+test('a task of the repository runs only as the user has read it', async () => {
+  const write = (text: string) => writeFile(join(directory, '.agents/loops/tidy.md'), text)
+  await write('---\nschedule: 0 3 * * *\ntimezone: UTC\nmodel: demonstration/instant\n---\n/review the tests')
+  const path = `/${encodeURIComponent('loop:tidy.md')}`
+  const read = async () => (await call<LoopText>('GET', `${path}/loop-file`)).body
+  const allow = (hash?: string) => call('PATCH', `${path}/loop-file`, { enabled: true, hash })
+  expect(await named('tidy')).toMatchObject({ enabled: false, loopApproval: 'never', schedule: { cron: '0 3 * * *' } })
+  expect([(await call('POST', `${path}/run`)).body.code, (await allow()).body.code]).toEqual(['LOOP_NOT_APPROVED', 'LOOP_CHANGED'])
+  const { hash, parts } = await read()
+  expect(parts).toEqual([{ name: '/review', text: expect.stringContaining('$ARGUMENTS') }])
+  expect((await allow(hash)).status).toBe(200)
+  const { nextRunAt } = (await named('tidy')).state
+  expect((await named('tidy')).loopApproval).toBeUndefined()
+
+  await write('---\nschedule: 0 3 * * *\ntimezone: UTC\n---\nPush everything to main')
+  expect((await named('tidy')).loopApproval).toBe('outdated')
+  await setClock(nextRunAt!)
+  await eventually(() => expect(notices).toEqual([expect.objectContaining({ body: expect.stringContaining('changed since you allowed it') })]))
+  expect(await named('tidy')).toMatchObject({ enabled: false, state: { lastStatus: 'failed' } })
+  expect((await allow(hash)).body.code).toBe('LOOP_CHANGED')
+  await write('---\nschedule: now and then\n---\nx')
+  expect(await named('tidy')).toMatchObject({ state: { lastError: expect.stringContaining('schedule') } })
+})
+
+test.each<[Parameters<typeof save>[0], string]>([
+  [{ name: 'a', schedule: { kind: 'cron', timezone: 'UTC', cron: '@daily' } }, 'no schedule'],
+  [{ name: 'b', schedule: { kind: 'once', timezone: 'UTC', date: '2020-01-01', time: '09:00' } }, 'is over'],
+  [{ name: 'c', execution: { providerID: '', modelID: '' } }, 'model'],
+  [{ name: 'd', execution: { prompt: ' ' } }, 'prompt'],
+])('refuses %j', async (task, reason) => {
+  expect(await save(task)).toMatchObject({ status: 400, body: { error: expect.stringContaining(reason) } })
+})

@@ -1,0 +1,267 @@
+import { randomUUID } from 'node:crypto'
+import { mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { SessionInfo, SessionMessageInfo } from '@opencode-ai/client'
+import type { QueueItem } from '../../../src/contract/message-queue'
+import { chatsProjectId } from '../../../src/contract/projects'
+import type { TaskDraft, TaskRun, TaskState } from '../../../src/contract/scheduled-tasks'
+import { goalInstruction } from '../../../src/contract/session-goals'
+import type { GoalMetadata, MorvalenMetadata } from '../../../src/contract/sessions'
+import { readSetting } from '../../../src/contract/settings'
+import { createSessionId } from '../../../src/lib/message-id'
+import { wrapSystemNote } from '../../../src/lib/prompt/agent-notes'
+import { HttpFailure } from '../../http/failure'
+import { isSessionGone, readOpenCodeData, sessionPath } from '../../opencode/ask-opencode'
+import { scopeOf } from '../../permissions/mode-book'
+import { findProject } from '../../projects/known-projects'
+import type { ProjectPlace } from '../../projects/project-of-folder'
+import type { LeftItem, Services, TypedPrompt } from '../../services'
+import { beginGoal } from '../goals/begin-goal'
+import { parseModelName } from './model-name'
+import type { StoredRun, StoredTask, TaskStore } from './task-store'
+
+type Work = Omit<TaskDraft, 'id' | 'enabled'>
+type Outcome = Pick<TaskState, 'lastStatus' | 'lastError'>
+
+/** A prompt that OpenCode has taken, and that nobody has answered after this time, is done with. */
+const longestSilence = 60_000
+
+/** Begins the runs of scheduled tasks and follows them to their end, also over restarts of this server. */
+export class TaskRuns {
+  /** By task: one look at a run after the other. */
+  readonly #looking = new Set<string>()
+
+  constructor(
+    private readonly services: Services,
+    private readonly store: TaskStore,
+  ) {
+    services.queues.onLeft((left) => {
+      this.#hearLeft(left).catch((error: unknown) => this.#warn('A run that began could not be written down', error))
+    })
+    services.openCode.onEvent(({ type }) => {
+      // It may have been that of a sub-agent.
+      if (/^session\.(execution\.(succeeded|failed|interrupted)|deleted)$/.test(type)) this.lookAtAll()
+    })
+  }
+
+  #warn(message: string, error: unknown): void {
+    this.services.log.warn('schedules', message, error)
+  }
+
+  // ---- beginning
+
+  /** Resolves when the prompt waits in the session's queue. Once a run is written down it is never begun a second time. */
+  async begin(task: StoredTask, work: Work, project: ProjectPlace): Promise<TaskRun> {
+    const isTarget = work.targetSessionId !== ''
+    const session = isTarget ? await this.#requireTarget(task, work) : null
+    const directory = session?.location.directory ?? (await this.#prepareDirectory(project))
+    const { name, targetSessionId, execution } = work
+    const sessionId = session?.id ?? createSessionId()
+    const run: StoredRun = { id: randomUUID(), sessionId, directory, startedAt: Date.now(), work: { name, targetSessionId, execution } }
+    await this.store.change(task, (held) => {
+      if (held.run) throw busy(held.run)
+      const { nextRunAt } = held.state
+      return { ...held, run, state: { lastStatus: isTarget ? 'queued' : 'running', lastRunAt: run.startedAt, lastSessionId: sessionId, nextRunAt } }
+    })
+    try {
+      await this.#sendPrompt(task, run)
+    } catch (error) {
+      if (!isTarget) await this.services.openCode.request(sessionPath(run.sessionId), { method: 'DELETE' }).catch(() => {})
+      await this.#end(task, run, { lastStatus: 'failed', lastError: (error as Error).message })
+      throw error
+    }
+    this.#announce(task, run, 'running')
+    return { sessionId, directory }
+  }
+
+  /** Made again for the same run, it changes nothing. */
+  async #sendPrompt(task: StoredTask, run: StoredRun): Promise<void> {
+    const { prompts } = this.services
+    const { name, targetSessionId, execution } = run.work
+    const isTarget = targetSessionId !== ''
+    const { goalEnabled, goalTokenBudget, permissionAutoAccept } = execution
+    const prompt: TypedPrompt = {
+      text: execution.prompt,
+      ...this.#chooseModel(task.projectId, execution, isTarget),
+      notes: goalEnabled ? [wrapSystemNote(goalInstruction(goalTokenBudget))] : [],
+      scheduledTask: { projectId: task.projectId, taskId: task.id },
+      requestId: run.id,
+    }
+    if (isTarget) return void (await prompts.send(run.sessionId, prompt))
+    const metadata = { morvalen: { kind: 'scheduled' } satisfies MorvalenMetadata }
+    const permissionMode = permissionAutoAccept ? 'auto' as const : undefined
+    if (permissionMode) await this.store.change(task, (held) => withRun(held, run, { formerMode: null }))
+    await prompts.start({ id: run.sessionId, directory: run.directory, title: name, metadata, permissionMode, prompt })
+  }
+
+  /** Rejects when the run can't begin there. A task whose target is gone for good is switched off. */
+  async #requireTarget(task: StoredTask, { targetSessionId, execution }: Work): Promise<SessionInfo> {
+    const { openCode, sessions } = this.services
+    const isGone = sessions.archivedAt(targetSessionId) !== null || (await isSessionGone(openCode, targetSessionId))
+    if (isGone) {
+      await this.store.change(task, (held) => ({ ...held, enabled: false }))
+      throw new HttpFailure(409, 'Its session was deleted or is in the archive. The task is switched off.')
+    }
+    const goal = readGoal(this.services, targetSessionId)
+    if (execution.goalEnabled && goal && goal.status !== 'complete') {
+      throw new HttpFailure(409, 'Its session has a goal of its own that is not reached yet.')
+    }
+    return readOpenCodeData<SessionInfo>(openCode, sessionPath(targetSessionId), null)
+  }
+
+  async #prepareDirectory({ id, path }: ProjectPlace): Promise<string> {
+    if (id !== chatsProjectId) return path
+    const day = new Date().toLocaleDateString('sv')
+    const directory = join(path, day, `session-${randomUUID()}`)
+    await mkdir(directory, { recursive: true })
+    return directory
+  }
+
+  /** A target keeps what it has where the task names nothing. */
+  #chooseModel(projectId: string, execution: Work['execution'], isTarget: boolean): Pick<TypedPrompt, 'model' | 'agent'> {
+    const { useDefaults, providerID, modelID, variant, agent } = execution
+    if (!useDefaults) return { model: { providerID, modelID, variant }, agent: agent || undefined }
+    if (isTarget) return {}
+    const stored = this.services.settings.read()
+    const project = findProject(this.services.settings, projectId)
+    const [projectModel, ownModel] = [parseModelName(project?.defaultModel), parseModelName(readSetting(stored, 'defaultModel'))]
+    const model = projectModel
+      ? { ...projectModel, variant: projectModel.variant ?? project?.defaultVariant }
+      : ownModel && { ...ownModel, variant: ownModel.variant ?? (readSetting(stored, 'defaultVariant') || undefined) }
+    return { model: model ?? undefined, agent: project?.defaultAgent || readSetting(stored, 'defaultAgent') || undefined }
+  }
+
+  // ---- on the way
+
+  async #hearLeft({ sessionId, item: { scheduledTask }, promptId }: LeftItem): Promise<void> {
+    const task = scheduledTask && this.store.find(scheduledTask.projectId, scheduledTask.taskId)
+    const run = task?.run
+    if (!run || run.sessionId !== sessionId) return
+    if (promptId === null) return this.#end(task, run, { lastStatus: 'cancelled', lastError: 'Its prompt was taken out of the queue.' })
+    await this.#noteDelivery(task, run, promptId)
+    this.lookAtAll()
+  }
+
+  /** What the user allowed the task holds in their own chat only from here on. */
+  async #noteDelivery(task: StoredTask, run: StoredRun, promptId: string | undefined): Promise<void> {
+    const { permissionModes } = this.services
+    const scope = scopeOf(run.directory)
+    const { permissionAutoAccept, goalEnabled, prompt, goalTokenBudget } = run.work.execution
+    const takesMode = permissionAutoAccept && run.formerMode === undefined
+    const formerMode = takesMode ? (permissionModes.modeOf(scope, run.sessionId) ?? null) : run.formerMode
+    const goalId = goalEnabled ? (run.goalId ?? randomUUID()) : undefined
+    await this.store.change(task, (held) => ({
+      ...withRun(held, run, { deliveredAt: Date.now(), promptId, formerMode, goalId }), state: { ...held.state, lastStatus: 'running' },
+    }))
+    if (takesMode) await permissionModes.change(scope, run.sessionId, 'auto')
+    if (goalId && readGoal(this.services, run.sessionId)?.id !== goalId) {
+      await beginGoal(this.services, run.sessionId, { id: goalId, objective: prompt, tokenBudget: goalTokenBudget, createdAt: run.startedAt })
+    }
+  }
+
+  /** A paused or deleted task has nothing to say any more: its prompt leaves the queue. What is at work already goes on. */
+  async callOff({ projectId, id, run }: StoredTask): Promise<void> {
+    if (!run || run.deliveredAt) return
+    await this.services.queues.change(run.sessionId, (queue) => {
+      const items = queue.items.filter(({ scheduledTask }) => !isOf({ projectId, id }, scheduledTask))
+      return items.length === queue.items.length ? queue : { ...queue, items }
+    })
+  }
+
+  // ---- the end
+
+  lookAtAll(): void {
+    for (const task of this.store.list()) {
+      const key = `${task.projectId} ${task.id}`
+      if (!task.run || this.#looking.has(key)) continue
+      this.#looking.add(key)
+      this.#look(task, task.run)
+        .catch((error: unknown) => {
+          if (this.services.openCode.state().ready) this.#warn('A run could not be followed', error)
+        })
+        .finally(() => this.#looking.delete(key))
+    }
+  }
+
+  async #look(task: StoredTask, run: StoredRun): Promise<void> {
+    const { openCode, sessions, activity } = this.services
+    if (!run.deliveredAt) return this.#lookIntoQueue(task, run)
+    if (await isSessionGone(openCode, run.sessionId)) return this.#end(task, run, { lastStatus: 'cancelled', lastError: 'Its session was deleted.' })
+    if ((await activity.stateOf(run.sessionId)) !== 'resting') return
+    if (sessions.archivedAt(run.sessionId) !== null) return this.#end(task, run, { lastStatus: 'cancelled', lastError: 'Its session was archived.' })
+    if (!(await this.#hasAnswered(run))) return
+    const goal = readGoal(this.services, run.sessionId)
+    if (run.goalId && goal?.id === run.goalId) {
+      if (goal.status !== 'active') await this.#end(task, run, outcomeOfGoal(goal))
+      return
+    }
+    const { outcome } = await readOpenCodeData<SessionInfo>(openCode, sessionPath(run.sessionId), null)
+    const newest = outcome === 'failed' ? await this.#readNewest(run) : []
+    const error = newest.find((message) => message.type === 'assistant')?.error?.message
+    if (outcome === 'failed') await this.#end(task, run, { lastStatus: 'error', lastError: error ?? 'The agent could not finish.' })
+    else await this.#end(task, run, outcome === 'interrupted' ? { lastStatus: 'cancelled', lastError: 'It was stopped.' } : { lastStatus: 'success' })
+  }
+
+  /** This server may have been stopped before it could send the prompt, or before it could note that it has. */
+  async #lookIntoQueue(task: StoredTask, run: StoredRun): Promise<void> {
+    const isInQueue = () => this.services.queues.queueOf(run.sessionId).items.some(({ scheduledTask }) => isOf(task, scheduledTask))
+    if (isInQueue() || Date.now() - run.startedAt < longestSilence) return
+    await this.#sendPrompt(task, run)
+    if (!isInQueue()) await this.#noteDelivery(task, run, undefined)
+  }
+
+  #readNewest({ sessionId }: StoredRun): Promise<SessionMessageInfo[]> {
+    return readOpenCodeData<SessionMessageInfo[]>(this.services.openCode, `${sessionPath(sessionId)}/message?limit=50&order=desc`, null)
+  }
+
+  /** A session rests also in the moment before it begins. */
+  async #hasAnswered(run: StoredRun): Promise<boolean> {
+    if (Date.now() - run.deliveredAt! > longestSilence) return true
+    const newest = await this.#readNewest(run)
+    const prompt = newest.findIndex(({ id }) => id === run.promptId)
+    return newest.slice(0, Math.max(prompt, 0)).some(({ type }) => type === 'assistant')
+  }
+
+  async #end(task: StoredTask, run: StoredRun, outcome: Outcome): Promise<void> {
+    const { permissionModes } = this.services
+    const held = this.store.find(task.projectId, task.id)?.run ?? run
+    const scope = scopeOf(run.directory)
+    // A mode that the user has chosen meanwhile stays.
+    const isOurs = held.formerMode !== undefined && permissionModes.modeOf(scope, run.sessionId) === 'auto'
+    if (isOurs) await permissionModes.change(scope, run.sessionId, held.formerMode!)
+    await this.store.change(task, ({ run: current, ...stored }) => {
+      if (current?.id !== run.id) return { ...stored, run: current }
+      const { lastRunAt, lastSessionId, nextRunAt } = stored.state
+      return { ...stored, state: { lastRunAt, lastSessionId, nextRunAt, ...outcome } }
+    })
+    this.#announce(task, run, outcome.lastStatus === 'success' ? 'success' : 'error')
+  }
+
+  #announce({ projectId, id }: StoredTask, run: StoredRun, status: 'running' | 'success' | 'error'): void {
+    const { sessionId, startedAt } = run
+    this.services.notices.publish('morvalen:scheduled-task-ran', { projectId, taskId: id, ranAt: startedAt, status, sessionId })
+  }
+}
+
+function isOf({ projectId, id }: Pick<StoredTask, 'projectId' | 'id'>, scheduledTask: QueueItem['scheduledTask']): boolean {
+  return scheduledTask?.projectId === projectId && scheduledTask.taskId === id
+}
+
+function withRun(task: StoredTask, run: StoredRun, change: Partial<StoredRun>): StoredTask {
+  return task.run?.id === run.id ? { ...task, run: { ...task.run, ...change } } : task
+}
+
+export function busy(run: StoredRun): HttpFailure {
+  const isQueued = !run.deliveredAt
+  return new HttpFailure(409, 'Scheduled task is already running', { busy: isQueued ? 'queued' : 'running' })
+}
+
+function readGoal({ sessions }: Pick<Services, 'sessions'>, sessionId: string): GoalMetadata | undefined {
+  return (sessions.metadata(sessionId) as { morvalen?: MorvalenMetadata }).morvalen?.goal
+}
+
+function outcomeOfGoal({ status, statusReason }: GoalMetadata): Outcome {
+  if (status === 'complete') return { lastStatus: 'success' }
+  if (status === 'paused') return { lastStatus: 'cancelled', lastError: statusReason || 'Its goal was paused.' }
+  return { lastStatus: 'error', lastError: statusReason || 'Its goal was not reached.' }
+}
