@@ -349,7 +349,8 @@ export type Push = {
   /** Lasts as long as the right of whoever asks for it. */
   subscribe(subscription: PushSubscriptionRecord, holder: Holder): Promise<void>
   unsubscribe(endpoint: string): Promise<void>
-  noteActivity(activity: PushActivity): void
+  /** False when there is no subscription of this device, or none that still holds. */
+  noteActivity(activity: PushActivity): boolean
   send(notice: ServerEvents['morvalen:notification']): void
 }
 

@@ -24,7 +24,8 @@ export const pushRoom: Room = ({ http }, { push }) => {
   })
 
   http.post('/api/push/activity', async ({ req }) => {
-    push.noteActivity(await readBody(req.raw, pushActivity, largestBody))
+    // The window then subscribes anew, as after its user has signed in again.
+    if (!push.noteActivity(await readBody(req.raw, pushActivity, largestBody))) throw new HttpFailure(404, 'This device is not subscribed.')
     return done()
   })
 }

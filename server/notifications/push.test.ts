@@ -2,6 +2,8 @@ import { mkdtemp, readFile, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { ClientCreated } from '../../src/contract/devices'
+import { createVisitor } from '../access/test-visitor'
 import { readEnvironment } from '../environment'
 import { eventually } from '../opencode/test-opencode'
 import { type RunningServer, startServer } from '../start'
@@ -73,6 +75,24 @@ test('a device has one subscription; one that is gone, taken back or before its 
   await call('POST', 'activity', { installId: 'phone', active: false, at: 2 })
   await eventually(() => service.deliveries.length).toBe(1)
   expect(reached()).toEqual(['/phone'])
+})
+
+test('a device that was revoked hears nothing more of the agent’s questions', async () => {
+  const owner = createVisitor(server.services)
+  const { client, token } = (await owner.ask<ClientCreated>('POST', '/api/client-auth/clients', { label: 'Lost phone' })).body
+  const phone = createVisitor(server.services, {}, token)
+  await phone.ask('POST', '/api/push/subscriptions', subscriptionOf('revoked'))
+  const report = { installId: 'revoked', active: false, at: 1 }
+  expect((await phone.ask('POST', '/api/push/activity', report)).status).toBe(204)
+  await call('POST', 'subscriptions', subscriptionOf('kept'))
+  await owner.ask('DELETE', `/api/client-auth/clients/${client.id}`)
+  // Whoever comes back with a new right hears that they have to subscribe anew.
+  expect((await owner.ask('POST', '/api/push/activity', report)).status).toBe(404)
+  service.deliveries.length = 0
+  tell()
+  await eventually(() => service.deliveries.map(({ path }) => path)).toContain('/kept')
+  await eventually(async () => (await readFile(join(folder, 'push-subscriptions.json'), 'utf8')).includes('/revoked')).toBe(false)
+  expect(reached()).not.toContain('/revoked')
 })
 
 test('nothing is sent into the network of the server', async () => {

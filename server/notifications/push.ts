@@ -38,7 +38,7 @@ export async function openPush({ dataDirectory, pushServiceUrl, log, authority }
     join(dataDirectory, 'push-subscriptions.json'), [], (raw) => z.array(heldSubscription).parse(raw),
   )
   const attention = createAttention()
-  const isKnown = (installId: string) => file.value.some((one) => one.installId === installId)
+  const isKnown = (installId: string) => file.value.some((one) => one.installId === installId && authority.isValid(one.holder))
 
   const remove = (endpoint: string) =>
     file.change((all) => (all.some((one) => one.endpoint === endpoint) ? all.filter((one) => one.endpoint !== endpoint) : all))
@@ -64,8 +64,12 @@ export async function openPush({ dataDirectory, pushServiceUrl, log, authority }
     }),
     unsubscribe: remove,
     noteActivity({ installId, active, at }) {
-      if (isKnown(installId)) attention.note(installId, active, at)
-      else attention.forget(installId)
+      if (!isKnown(installId)) {
+        attention.forget(installId)
+        return false
+      }
+      attention.note(installId, active, at)
+      return true
     },
     send(notice) {
       const payload = JSON.stringify(describe(notice))

@@ -23,7 +23,10 @@ export const pushSubscribed = z.object({ ok: z.boolean() })
 /** DELETE /api/push/subscriptions */
 export const pushUnsubscription = pushSubscription.pick({ endpoint: true })
 
-/** POST /api/push/activity: whether the user has a window of this installation before them. */
+/**
+ * POST /api/push/activity: whether the user has a window of this installation before them. 404 when the server has no subscription of it,
+ * or one whose right has ended: it has to be made anew.
+ */
 export const pushActivity = z.object({
   installId: shortText,
   active: z.boolean(),
