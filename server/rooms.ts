@@ -1,6 +1,7 @@
 import { accessRoom, entranceRoom } from './access/routes'
 import { agentToolsRoom, pageAnswersRoom } from './agent-tools/routes'
 import { projectContextRoom } from './automation/context/routes'
+import { sessionGoalsRoom } from './automation/goals/routes'
 import { agentMemoryRoom } from './automation/memory/routes'
 import { scheduledTasksRoom } from './automation/schedules/routes'
 import { configRoom } from './config/routes'
@@ -65,6 +66,7 @@ export const rooms: RoomTable = {
     projectContextRoom,
     agentMemoryRoom,
     scheduledTasksRoom,
+    sessionGoalsRoom,
     openCodeRoom,
   ],
 }

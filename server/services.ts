@@ -235,6 +235,8 @@ export type SessionBook = {
   archivedAt(sessionId: string): number | null
   /** Called when metadata has changed. */
   onMetadata(listener: (sessionId: string, metadata: Record<string, unknown>, before: Record<string, unknown>) => void): void
+  /** The sessions whose metadata passes this test. */
+  listWhere(test: (metadata: Record<string, unknown>) => boolean): string[]
   /** The text of the session's goal, where it is too long for the metadata. */
   goalObjective(sessionId: string): string | null
   keepGoalObjective(sessionId: string, objective: string): Promise<void>

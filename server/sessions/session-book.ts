@@ -60,6 +60,7 @@ export async function openSessionBook(dataDirectory: string, stream: MessageStre
   const book: SessionArchive = {
     metadata: (sessionId) => sessions[sessionId]?.metadata ?? {},
     archivedAt: (sessionId) => sessions[sessionId]?.archivedAt ?? null,
+    listWhere: (test) => Object.keys(sessions).filter((id) => test(sessions[id]?.metadata ?? {})),
     goalObjective: (sessionId) => sessions[sessionId]?.goalObjective ?? null,
     onRestored: (listener) => void restoreListeners.push(listener),
     onMetadata: (listener) => void metadataListeners.push(listener),

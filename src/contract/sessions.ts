@@ -86,7 +86,9 @@ export type GoalMetadata = {
   objective: string
   objectiveFile: boolean
   status: 'active' | 'paused' | 'blocked' | 'budgetLimited' | 'complete'
+  /** A sentence, or one of "aborted", "reverted", "archived" and "resumed". */
   statusReason: string
+  /** Tested between turns: a single one may use much more. */
   tokenBudget: number | null
   tokensUsed: number
   turnsUsed: number

@@ -1,0 +1,215 @@
+import type { SessionInfo, SessionMessageInfo } from '@opencode-ai/client'
+import { type GoalMetadata, type MorvalenMetadata } from '../../../src/contract/sessions'
+import { readSetting } from '../../../src/contract/settings'
+import { oneAtATimeByKey } from '../../../src/lib/in-turn'
+import { wrapSystemNote } from '../../../src/lib/prompt/agent-notes'
+import { askOpenCode, isSessionGone, readOpenCodeData, sessionPath } from '../../opencode/ask-opencode'
+import type { OpenCodeEvent, Services } from '../../services'
+import type { KnowledgeDesk } from '../knowledge'
+import { judgeGoal, NoJudge, type Verdict } from './judge-goal'
+import { countTokens, isAnswer, readMessagesSince } from './read-turns'
+
+/** Whoever has something to say to a session that has just ended its turn comes first. */
+const quietTime = 1_500
+/** So many turns without progress, and the agent is left alone. */
+const mostIdleTurns = 3
+const judgementRetries = [15_000, 60_000]
+
+const activeGoalOf = (metadata: Record<string, unknown>): GoalMetadata | null => {
+  const goal = (metadata as { morvalen?: MorvalenMetadata }).morvalen?.goal
+  return goal?.status === 'active' ? goal : null
+}
+
+/** What a turn has led to, once nothing of it is under way any more. */
+type Rest = { session: SessionInfo; messages: SessionMessageInfo[]; newestId: string }
+
+/**
+ * Looks after each turn whether the session's goal is reached, and tells the agent to go on while it is not. A goal ends with its budget,
+ * with its last turn, without progress, or when the user takes a hand in the session.
+ */
+export class GoalChecker {
+  readonly #inTurn = oneAtATimeByKey()
+  readonly #timers = new Map<string, NodeJS.Timeout>()
+  readonly #failures = new Map<string, number>()
+
+  constructor(private readonly services: Services) {
+    const { openCode, sessions, notifier, queues, onClose } = services
+    // The turns of a goal are no news, its end is.
+    notifier.keepQuietWhile((sessionId) => this.#isOn && activeGoalOf(sessions.metadata(sessionId)) !== null)
+    openCode.onEvent((event) => this.#hear(event))
+    openCode.onGap(() => this.#considerAll())
+    queues.onLeft(({ sessionId, promptId }) => {
+      if (promptId === null) this.#considerSoon(sessionId)
+    })
+    sessions.onMetadata((sessionId, metadata, before) => this.#hearOfGoal(sessionId, activeGoalOf(metadata), before))
+    onClose(() => this.#timers.forEach((timer) => clearTimeout(timer)))
+    void openCode.waitUntilReady(60_000).then(() => this.#considerAll())
+  }
+
+  get #isOn(): boolean {
+    return readSetting(this.services.settings.read(), 'sessionGoalEnabled')
+  }
+
+  #hear({ type, data }: OpenCodeEvent): void {
+    const sessionId = String(data.sessionID)
+    const isEnd = /^session\.execution\.(succeeded|failed|interrupted)$/.test(type)
+    if (type === 'session.execution.interrupted' && data.reason === 'user') void this.#pause(sessionId, 'aborted')
+    else if (type === 'session.revert.staged') void this.#pause(sessionId, 'reverted')
+    // It may have been a sub-agent that others wait for.
+    else if (isEnd) this.#considerAll()
+  }
+
+  #hearOfGoal(sessionId: string, goal: GoalMetadata | null, before: Record<string, unknown>): void {
+    if (!goal) return
+    const former = (before as { morvalen?: MorvalenMetadata }).morvalen?.goal
+    const write = former?.id !== goal.id ? this.#begin(sessionId, goal) : former.status !== 'active' ? this.#resume(sessionId, goal) : undefined
+    write?.catch((error: unknown) => this.#warn('A goal could not be taken up', error))
+  }
+
+  #warn(message: string, error: unknown): void {
+    this.services.log.warn('goals', message, error)
+  }
+
+  /** What was said before the goal counts for nothing. */
+  async #begin(sessionId: string, goal: GoalMetadata): Promise<void> {
+    if (goal.lastAccountedMessageID) return
+    const [newest] = await readOpenCodeData<SessionMessageInfo[]>(this.services.openCode, `${sessionPath(sessionId)}/message?limit=1&order=desc`, null)
+    if (newest) await this.#write(sessionId, goal, { lastAccountedMessageID: newest.id })
+  }
+
+  async #resume(sessionId: string, goal: GoalMetadata): Promise<void> {
+    await this.#write(sessionId, goal, { turnsBefore: goal.turnsUsed, blockedStreak: 0 })
+    this.#considerSoon(sessionId)
+  }
+
+  async #pause(sessionId: string, statusReason: string): Promise<void> {
+    const goal = activeGoalOf(this.services.sessions.metadata(sessionId))
+    if (goal) await this.#write(sessionId, goal, { status: 'paused', statusReason }).catch((error: unknown) => this.#warn('A goal could not be paused', error))
+  }
+
+  /** False when the goal is another one by now, or the user has paused it. */
+  async #write(sessionId: string, { id }: GoalMetadata, change: Partial<GoalMetadata>): Promise<boolean> {
+    const { sessions } = this.services
+    if (activeGoalOf(sessions.metadata(sessionId))?.id !== id) return false
+    await sessions.patchMetadata(sessionId, { morvalen: { goal: { ...change, updatedAt: Date.now() } } })
+    return true
+  }
+
+  // ---- looking
+
+  #considerAll(): void {
+    for (const sessionId of this.services.sessions.listWhere((metadata) => activeGoalOf(metadata) !== null)) this.#considerSoon(sessionId)
+  }
+
+  #considerSoon(sessionId: string, wait = quietTime): void {
+    clearTimeout(this.#timers.get(sessionId))
+    this.#timers.set(sessionId, setTimeout(() => {
+      this.#timers.delete(sessionId)
+      void this.#inTurn(sessionId, () => this.#check(sessionId)).catch((error) => this.#handleFailure(sessionId, error))
+    }, wait).unref())
+  }
+
+  async #handleFailure(sessionId: string, error: unknown): Promise<void> {
+    const { openCode } = this.services
+    const goal = activeGoalOf(this.services.sessions.metadata(sessionId))
+    // Whoever comes back has all of them looked at.
+    if (!goal || !openCode.state().ready || (await isSessionGone(openCode, sessionId))) return
+    const failures = this.#failures.get(sessionId) ?? 0
+    const wait = error instanceof NoJudge ? undefined : judgementRetries[failures]
+    this.#failures.set(sessionId, failures + 1)
+    if (wait) return this.#considerSoon(sessionId, wait)
+    this.#failures.delete(sessionId)
+    await this.#end(sessionId, goal, { status: 'paused', statusReason: (error as Error).message })
+  }
+
+  async #check(sessionId: string): Promise<void> {
+    const { openCode, sessions } = this.services
+    const goal = this.#isOn ? activeGoalOf(sessions.metadata(sessionId)) : null
+    const rest = goal && (await this.#readRest(sessionId, goal))
+    if (!goal || !rest) return
+    const { session, messages, newestId } = rest
+    const isNewTurn = messages.some(isAnswer)
+    // A goal whose first message never got through has nothing to go on with.
+    if (!isNewTurn && goal.turnsUsed === 0) return
+    // Taken up again, or the word to go on got lost: the last turn has been counted, and is judged anew.
+    const judged = isNewTurn ? messages : await readMessagesSince(openCode, sessionId, '', 1)
+    const used = {
+      tokensUsed: goal.tokensUsed + (isNewTurn ? await countTokens(openCode, sessionId, messages) : 0), turnsUsed: goal.turnsUsed + (isNewTurn ? 1 : 0),
+    }
+    const verdict = await this.#judge(sessionId, goal, session, judged)
+    // The user, or a message that waited, may have gone on with the session meanwhile: that turn is judged itself.
+    if ((await this.#readRest(sessionId, goal))?.newestId !== newestId) return
+    this.#failures.delete(sessionId)
+    const counted = { ...goal, ...used, lastAccountedMessageID: newestId, note: verdict.note, ...judgeOf(verdict) }
+    await this.#follow(sessionId, counted, verdict)
+  }
+
+  /** Null while something is under way or waits, or when nothing has been done yet. */
+  async #readRest(sessionId: string, goal: GoalMetadata): Promise<Rest | null> {
+    const { openCode, sessions, activity, queues } = this.services
+    if (activeGoalOf(sessions.metadata(sessionId))?.id !== goal.id || queues.queueOf(sessionId).items.length > 0) return null
+    if ((await activity.stateOf(sessionId)) !== 'resting') return null
+    if ((await activity.statuses()).pending[sessionId]) return null
+    const session = await readOpenCodeData<SessionInfo>(openCode, sessionPath(sessionId), null)
+    const hindrance = session.revert ? 'reverted' : sessions.archivedAt(sessionId) !== null ? 'archived' : null
+    if (hindrance) return this.#pause(sessionId, hindrance).then(() => null)
+    const messages = await readMessagesSince(openCode, sessionId, goal.lastAccountedMessageID)
+    return { session, messages, newestId: messages[0]?.id ?? goal.lastAccountedMessageID }
+  }
+
+  async #judge(sessionId: string, goal: GoalMetadata, session: SessionInfo, messages: SessionMessageInfo[]): Promise<Verdict> {
+    const error = session.outcome === 'failed' && messages.find(isAnswer)?.error
+    if (error) return { verdict: 'stuck', note: error.message, missing: 'The last turn failed.', providerID: '', modelID: '' }
+    return judgeGoal(this.services, session, await this.#readObjective(sessionId, goal), messages)
+  }
+
+  async #readObjective(sessionId: string, { objective, plan }: GoalMetadata): Promise<string> {
+    const text = objective || this.services.sessions.goalObjective(sessionId) || ''
+    const { contexts } = this.services.knowledge as KnowledgeDesk
+    const whole = plan && (await contexts.readPlan(plan.projectId, plan.planId).catch(() => null))
+    return whole ? `Carry out this plan completely.\n\n${whole.raw}` : text
+  }
+
+  // ---- what follows
+
+  async #follow(sessionId: string, goal: GoalMetadata, { verdict, note, missing }: Verdict): Promise<void> {
+    if (verdict === 'done') return this.#end(sessionId, goal, { status: 'complete', statusReason: '' })
+    const blockedStreak = verdict === 'stuck' ? goal.blockedStreak + 1 : 0
+    const mostTurns = readSetting(this.services.settings.read(), 'sessionGoalMaxTurns')
+    const { tokenBudget, tokensUsed, turnsUsed, turnsBefore = 0 } = goal
+    const limit = tokenBudget && tokensUsed >= tokenBudget ? `The budget of ${tokenBudget} tokens is used up.`
+      : turnsUsed - turnsBefore >= mostTurns ? `It has had ${mostTurns} turns.`
+      : null
+    if (limit) return this.#end(sessionId, goal, { status: 'budgetLimited', statusReason: limit, blockedStreak })
+    if (blockedStreak >= mostIdleTurns) return this.#end(sessionId, goal, { status: 'blocked', statusReason: note || missing, blockedStreak })
+    if (!(await this.#write(sessionId, goal, { ...countsOf(goal), blockedStreak }))) return
+    const text = [
+      'The goal of this session is not reached yet. Go on working towards it.',
+      missing && `What is left: ${missing}`,
+      verdict === 'stuck' && 'The last turn brought no progress: try another way, or say plainly what only the user can do.',
+      `The goal: ${await this.#readObjective(sessionId, goal)}`,
+    ]
+    await askOpenCode(this.services.openCode, `${sessionPath(sessionId)}/synthetic`, {
+      method: 'POST',
+      body: {
+        text: wrapSystemNote(text.filter(Boolean).join('\n\n')), description: missing || 'Go on', metadata: { source: 'morvalen-goal', goalId: goal.id }, resume: true,
+      },
+    })
+  }
+
+  /** Nobody was told of the single turns. */
+  async #end(sessionId: string, goal: GoalMetadata, change: Pick<GoalMetadata, 'status' | 'statusReason'> & Partial<GoalMetadata>): Promise<void> {
+    if (!(await this.#write(sessionId, goal, { ...countsOf(goal), ...change }))) return
+    const isReached = change.status === 'complete'
+    this.services.notifier.tell(isReached ? 'completion' : 'question', sessionId, isReached ? goal.note : change.statusReason)
+  }
+}
+
+function countsOf(goal: GoalMetadata): Partial<GoalMetadata> {
+  const { tokensUsed, turnsUsed, lastAccountedMessageID, note, evaluationProviderID, evaluationModelID } = goal
+  return { tokensUsed, turnsUsed, lastAccountedMessageID, note, evaluationProviderID, evaluationModelID }
+}
+
+function judgeOf({ providerID, modelID }: Verdict): Partial<GoalMetadata> {
+  return providerID ? { evaluationProviderID: providerID, evaluationModelID: modelID } : {}
+}

@@ -1,0 +1,151 @@
+import { OpenCode, type OpenCodeClient } from '@opencode-ai/client'
+import { mkdir, mkdtemp, realpath, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { newGoalPatch } from '../../../src/contract/session-goals'
+import type { GoalMetadata, MorvalenMetadata } from '../../../src/contract/sessions'
+import { pause } from '../../../src/lib/pause'
+import { startAgent } from '../../agent/start-agent'
+import { readEnvironment } from '../../environment'
+import { type RunningServer, startServer } from '../../start'
+
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 30_000 })
+
+let root: string
+let directory: string
+let server: RunningServer
+let agent: Awaited<ReturnType<typeof startAgent>>
+let client: OpenCodeClient
+/** What the judge says, one answer after the other; the last one again and again. */
+let verdicts: (string | Error)[] = []
+const judged: string[] = []
+const told: unknown[][] = []
+
+async function openServer(): Promise<void> {
+  const environment = readEnvironment({ PORT: '0', MORVALEN_DATA_DIR: join(root, 'data'), OPENCODE_URL: agent.url })
+  server = await startServer({ ...environment, workingDirectory: root }, { info() {}, warn() {} })
+  const { openCode, notifier } = server.services
+  const request = openCode.request.bind(openCode)
+  vi.spyOn(openCode, 'request').mockImplementation(async (path, init) => {
+    if (path !== '/api/generate') return request(path, init)
+    const { prompt } = JSON.parse(String(init?.body)) as { prompt: string }
+    if (!prompt.includes('The goal:')) return request(path, init)
+    judged.push(prompt)
+    const verdict = verdicts.length > 1 ? verdicts.shift()! : verdicts[0]!
+    if (verdict instanceof Error) return Response.json({ message: verdict.message }, { status: 500 })
+    return Response.json({ data: { text: JSON.stringify({ verdict, note: `It is ${verdict}`, missing: 'The crust' }) } })
+  })
+  vi.spyOn(notifier, 'tell').mockImplementation((...notice) => void told.push(notice))
+  await openCode.waitUntilReady(10_000)
+}
+
+beforeAll(async () => {
+  root = await realpath(await mkdtemp(join(tmpdir(), 'goals-')))
+  directory = join(root, 'project')
+  vi.stubEnv('OPENCODE_CONFIG_DIR', join(root, 'config'))
+  await mkdir(directory)
+  agent = await startAgent({ port: 0, dataDirectory: join(root, 'agent'), secret: null, workingDirectory: directory })
+  client = OpenCode.make({ baseUrl: agent.url, headers: { 'x-opencode-directory': encodeURIComponent(directory) } })
+  await openServer()
+})
+beforeEach(() => {
+  judged.length = told.length = 0
+})
+afterAll(async () => {
+  await server.close()
+  await agent.close()
+  await rm(root, { recursive: true, force: true, maxRetries: 5 })
+})
+
+const eventually = <Value>(check: () => Value | Promise<Value>) => vi.waitFor(check, { timeout: 30_000, interval: 100 })
+const newSession = async () => (await client.session.create({ location: { directory }, model: { providerID: 'demonstration', id: 'instant' } })).id
+const goalOf = (id: string) => (server.services.sessions.metadata(id) as { morvalen?: MorvalenMetadata }).morvalen?.goal
+const setGoal = (id: string, goal: object) => server.services.sessions.patchMetadata(id, { morvalen: { goal } })
+const begin = (id: string, goal: Partial<GoalMetadata> = {}) => setGoal(id, newGoalPatch({ id: `goal-${id}`, objective: 'Bake bread', ...goal }))
+const say = (sessionID: string, text: string) => client.session.prompt({ sessionID, text })
+
+async function goOnMessages(sessionID: string): Promise<string[]> {
+  const { data } = await client.message.list({ sessionID, order: 'asc' })
+  return data.flatMap((message) => (message.type === 'synthetic' && message.metadata?.source === 'morvalen-goal' ? message.text : []))
+}
+
+test('the agent goes on until the goal is reached; what was said and used before doesn\'t count, and only the end is told', async () => {
+  const id = await newSession()
+  await say(id, 'Something else')
+  await client.session.wait({ sessionID: id })
+  verdicts = ['continue', 'done']
+  await begin(id)
+  await say(id, 'Bake bread')
+  await eventually(() => expect(goalOf(id)).toMatchObject({ status: 'complete', turnsUsed: 2, note: 'It is done', evaluationProviderID: 'demonstration' }))
+  expect(judged[0]).not.toContain('Something else')
+  const [goOn, ...others] = await goOnMessages(id)
+  expect([goOn, others]).toEqual([expect.stringMatching(/The crust[^]*Bake bread/), []])
+  expect(told).toEqual([['completion', id, 'It is done']])
+  const { tokens } = await client.session.get({ sessionID: id })
+  expect(goalOf(id)!.tokensUsed).toBeGreaterThan(0)
+  expect(goalOf(id)!.tokensUsed).toBeLessThan(tokens.input + tokens.output + tokens.reasoning)
+})
+
+test.each<[string, string | Error, Partial<GoalMetadata>, Partial<GoalMetadata>]>([
+  ['without progress it is left alone', 'stuck', {}, { status: 'blocked', statusReason: 'It is stuck', turnsUsed: 3 }],
+  ['its budget ends it', 'continue', { tokenBudget: 1 }, { status: 'budgetLimited', turnsUsed: 1 }],
+  ['a budget that is used up doesn\'t spoil what was reached', 'done', { tokenBudget: 1 }, { status: 'complete' }],
+])('%s', async (_what, verdict, goal, expected) => {
+  const id = await newSession()
+  verdicts = [verdict]
+  await begin(id, goal)
+  await say(id, 'Bake bread')
+  await eventually(() => expect(goalOf(id)).toMatchObject(expected))
+  expect(told).toHaveLength(1)
+  expect(await goOnMessages(id)).toHaveLength(expected.turnsUsed ? expected.turnsUsed - 1 : 0)
+})
+
+test('turns count from the moment a goal is taken up again', async () => {
+  await server.services.settings.change({ sessionGoalMaxTurns: 1 })
+  const id = await newSession()
+  verdicts = ['continue']
+  await begin(id)
+  await say(id, 'Bake bread')
+  await eventually(() => expect(goalOf(id)).toMatchObject({ status: 'budgetLimited', turnsUsed: 1 }))
+  verdicts = ['continue', 'done']
+  await setGoal(id, { status: 'active', statusReason: 'resumed' })
+  await eventually(() => expect(goalOf(id)).toMatchObject({ status: 'complete', turnsUsed: 2 }))
+  await server.services.settings.change({ sessionGoalMaxTurns: 50 })
+})
+
+test('whoever stops the agent or takes something back pauses the goal; one that nothing was done for is left alone', async () => {
+  verdicts = ['continue']
+  const [stopped, reverted, refused] = await Promise.all([newSession(), newSession(), newSession()])
+  await say(refused, 'An old question')
+  await client.session.wait({ sessionID: refused })
+  await Promise.all([begin(stopped), begin(reverted), begin(refused)])
+  await client.session.command({ sessionID: stopped, command: 'show', arguments: 'stream seconds=30' })
+  await eventually(async () => expect(Object.keys(await client.session.active())).toContain(stopped))
+  await client.session.interrupt({ sessionID: stopped })
+  await say(reverted, 'Bake bread')
+  await client.session.wait({ sessionID: reverted })
+  const { data } = await client.message.list({ sessionID: reverted })
+  await client.session.revert.stage({ sessionID: reverted, messageID: data.find(({ type }) => type === 'user')!.id })
+  await eventually(() => expect([goalOf(stopped), goalOf(reverted)]).toMatchObject([{ status: 'paused', statusReason: 'aborted' }, { status: 'paused', statusReason: 'reverted' }]))
+
+  await server.close()
+  await openServer()
+  await pause(3_000)
+  expect([judged, goalOf(refused)?.status]).toEqual([[], 'active'])
+})
+
+test('a long objective is kept beside the session, and goes with its goal', async () => {
+  const id = await newSession()
+  const path = `${server.address}/api/morvalen/sessions/${id}/goal-objective`
+  const objective = `Bake ${'very '.repeat(500)}good bread`
+  const put = async (text: string) => (await fetch(path, { method: 'PUT', body: JSON.stringify({ objective: text }) })).json()
+  expect([await put('Short'), await put(objective)]).toEqual([{ kept: false }, { kept: true }])
+  await begin(id, { objective: '' })
+  verdicts = ['done']
+  await say(id, 'Bake')
+  await eventually(() => expect(judged[0]).toContain(objective))
+  expect(await (await fetch(path)).json()).toEqual({ objective })
+  await server.services.sessions.patchMetadata(id, { morvalen: { goal: null } })
+  expect((await fetch(path)).status).toBe(404)
+})
