@@ -6,7 +6,8 @@ import {
 import { HttpFailure } from '../http/failure'
 import type { Environment, HostAccounts } from '../services'
 import { JsonFile } from '../storage/json-file'
-import { type Grant, HostApi, HostAway } from './host-api'
+import { HostAway } from './ask-host'
+import { type Grant, HostApi } from './host-api'
 import { readCliToken } from './host-cli'
 import { forgetSignIn, signInVariables, writeSignIn } from './git-sign-in'
 

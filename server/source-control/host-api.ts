@@ -2,8 +2,8 @@ import { z } from 'zod'
 import { type HostUser, normalizeInstance, originOf, type SourceControlInstance } from '../../src/contract/source-control'
 import { parseUrl } from '../../src/lib/parse-url'
 import { HttpFailure } from '../http/failure'
-import { readAtMost } from '../http/read-at-most'
 import type { Environment } from '../services'
+import { askHost, HostAway } from './ask-host'
 
 // How GitHub and GitLab are asked. Both know the same few things under other names.
 
@@ -64,9 +64,6 @@ const grantSchema = z.object({ access_token: z.string().min(1), refresh_token: t
 /** A `refreshToken` gets another one when this one ends. */
 export type Grant = { token: string; refreshToken?: string; expiresAt?: number }
 
-const longestWait = 15_000
-const largestAnswer = 1024 * 1024
-
 /** The calls of one host. Each rejects with `HostAway` when it can't be asked now. */
 export class HostApi {
   readonly #dialect: Dialect
@@ -126,50 +123,15 @@ export class HostApi {
     throw new HostAway(`${this.#dialect.name} gave an answer that makes no sense (${status}). Is ${this.instance.instance} the right address?`)
   }
 
-  /** Nothing of a request may reach a log or an answer: it carries the token. */
-  async #ask(url: string, { token, form }: { token?: string; form?: Record<string, string> }): Promise<{ status: number; answer: unknown }> {
-    const { hostServiceUrl } = this.environment
-    const address = hostServiceUrl ? url.replace(/^https:\//, hostServiceUrl) : url
-    let response: Response
-    let body: Buffer
-    try {
-      response = await fetch(address, {
-        method: form ? 'POST' : 'GET',
-        headers: { accept: 'application/json', 'user-agent': 'morvalen', ...(token && { authorization: `Bearer ${token}` }) },
-        body: form && new URLSearchParams(form),
-        // A token is not to follow to wherever an answer points.
-        redirect: 'error',
-        signal: AbortSignal.timeout(longestWait),
-      })
-      body = await readAtMost(response, largestAnswer)
-    } catch (error) {
-      throw new HostAway(describeSilence(this.instance.instance, error))
-    }
-    const { status, headers } = response
-    // Some say so with the status of a refusal, and a token that is fine would count as ended.
-    const isBusy = status === 429 || (status === 403 && (headers.get('x-ratelimit-remaining') === '0' || headers.has('retry-after')))
-    if (isBusy) throw new HostAway(`${this.#dialect.name} takes no more questions for a while. Try again later.`)
-    if (status >= 500) throw new HostAway(`${this.#dialect.name} has trouble of its own. Try again later.`)
-    return { status, answer: parseJson(body.toString('utf8')) }
+  async #ask(url: string, options: { token?: string; form?: Record<string, string> }): Promise<{ status: number; answer: unknown }> {
+    const { status, body } = await askHost(this.environment, { instance: this.instance, url, ...options })
+    return { status, answer: parseJson(body) }
   }
 }
 
-function describeSilence(host: string, error: unknown): string {
-  const cause = (error as Error).cause as { code?: unknown } | undefined
-  if (!/CERT|VERIFY/.test(String(cause?.code))) return `${host} can’t be reached.`
-  return `This server doesn’t trust the certificate of ${host}. Name the file of its issuer in NODE_EXTRA_CA_CERTS and start the server anew.`
-}
-
-/** The host can't be asked now: nothing is known of the token. */
-export class HostAway extends HttpFailure {
-  constructor(message: string) {
-    super(502, message, { code: 'HOST_UNREACHABLE' })
-  }
-}
-
-function parseJson(body: string): unknown {
+export function parseJson(body: Buffer): unknown {
   try {
-    return JSON.parse(body)
+    return JSON.parse(body.toString('utf8'))
   } catch {
     return null
   }

@@ -1,7 +1,7 @@
 import { gitlabInstance, normalizeInstance, type SourceControlInstance } from '../../src/contract/source-control'
 import { outerVariables } from '../processes/outer-variables'
 import { runProgram } from '../processes/run-program'
-import { HostAway } from './host-api'
+import { HostAway } from './ask-host'
 
 const longestLook = 10_000
 

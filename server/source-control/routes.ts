@@ -15,15 +15,17 @@ import type { AccountBook } from './accounts'
 import type { BindingBook } from './bindings'
 import { DeviceSignIns } from './device-sign-ins'
 import { requireInstance } from './host-api'
+import { enterTrackerCalls } from './trackers/routes'
 
 const path = '/api/source-control'
 
-/** Accounts at GitHub and GitLab, and which of them a repository works with. */
+/** Accounts at GitHub and GitLab, which of them a repository works with, and its issues and pull requests. */
 export const sourceControlRoom: Room = ({ http }, services) => {
   // The other rooms know only a few of their calls.
   const accounts = services.accounts as AccountBook
   const bindings = services.bindings as BindingBook
   enterAccountCalls(http, accounts, bindings)
+  enterTrackerCalls(http, services)
   // What is bound is changed with the identity of a repository.
   http.get(`${path}/binding`, async ({ req }) => {
     return answerJson(await bindings.read(await requireCheckout(await findReadableFolder(services, req.raw, readPath(requestDirectory(req.raw))))))

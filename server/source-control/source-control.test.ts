@@ -81,7 +81,7 @@ test('a token that has ended makes its account invalid, and a host that is away 
   for (const trouble of [503, 429, 403, 302]) {
     host.trouble = trouble
     expect(await readStatus(github)).toMatchObject({ isUnreachable: true, problem: expect.any(String), accounts: [{ status: 'valid' }] })
-    expect((await giveToken(github, 'token-ben')).body).toMatchObject({ code: 'HOST_UNREACHABLE' })
+    expect((await giveToken(github, 'token-ben')).body).toMatchObject({ code: expect.stringMatching(/HOST_UNREACHABLE|RATE_LIMITED/) })
   }
   host.trouble = null
   host.refusedTokens.add('token-ada')

@@ -2,6 +2,8 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { answerGitHub } from './test-github'
+import { TestHostData } from './test-host-data'
 
 type User = { id: number; name: string }
 type SignIn = { code: string; userCode: string; outcome: 'pending' | 'slow' | 'approved' | 'denied' | 'expired' }
@@ -11,7 +13,8 @@ const users: Record<string, User> = { ada: { id: 1, name: 'Ada Quay' }, ben: { i
 
 /**
  * Answers as GitHub and GitLab do. The token "token-ada" is ada's. A sign-in with a code waits for somebody who opens its page and
- * chooses. Below /git lie bare repositories of a folder, for those who show such a token as their password.
+ * chooses. Below /git lie bare repositories of a folder, for those who show such a token as their password. `data` holds the issues
+ * and pull requests.
  */
 export async function startHostService(gitFolder = '') {
   const service = {
@@ -24,6 +27,9 @@ export async function startHostService(gitFolder = '') {
     /** Seconds for which tokens of a sign-in with a code hold, where they end at all. */
     lifetime: null as number | null,
     signIns: [] as SignIn[],
+    data: new TestHostData(),
+    /** Does as it is told by such calls, such as "POST /repos/harbor/quay/pulls", and breaks off before it answers. */
+    breaksOff: null as string | null,
     /** What was asked, with the name of whoever asked. */
     seen: [] as string[],
     async close() {
@@ -88,8 +94,20 @@ export async function startHostService(gitFolder = '') {
 
     const chunks: Buffer[] = []
     for await (const chunk of request) chunks.push(chunk as Buffer)
-    const form = new URLSearchParams(Buffer.concat(chunks).toString())
+    const content = Buffer.concat(chunks).toString()
     const isGitHub = /^\/(api\.)?github\.com\//.test(url.pathname)
+    const [, path] = /^\/api\.github\.com(\/(?:graphql|repos\/.*))$/.exec(url.pathname) ?? []
+    if (path) {
+      const { method = '' } = request
+      if (!user) return void response.writeHead(401).end('{}')
+      const json = content ? (JSON.parse(content) as Record<string, unknown>) : {}
+      const reply = await answerGitHub(service.data, { method, path, query: url.searchParams, json, accept: request.headers.accept ?? '', user })
+      if (service.breaksOff === `${method} ${path}`) return void response.destroy()
+      const isText = typeof reply.body === 'string'
+      return void response.writeHead(reply.status, { 'content-type': isText ? 'text/plain' : 'application/json', ...reply.headers })
+        .end(isText ? reply.body : JSON.stringify(reply.body))
+    }
+    const form = new URLSearchParams(content)
     const { status, body } = url.pathname.endsWith('/user') ? describeUser(user, isGitHub)
       : /\/(device\/code|authorize_device)$/.test(url.pathname) ? startSignIn()
         : /\/oauth\/(access_)?token$/.test(url.pathname) ? giveToken(form) : { status: 404, body: { message: 'Not Found' } }
@@ -98,7 +116,9 @@ export async function startHostService(gitFolder = '') {
     response.writeHead(isRefusal ? 200 : status, { 'content-type': 'application/json' }).end(JSON.stringify(body))
   }
 
-  const server = createServer((request, response) => void answer(request, response))
+  const server = createServer((request, response) => {
+    answer(request, response).catch((error: unknown) => response.writeHead(500).end(String(error)))
+  })
   server.listen(0, '127.0.0.1')
   await once(server, 'listening')
   service.address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`

@@ -3,14 +3,6 @@ import type { ServerQueueSession } from './message-queue'
 // The application's own notices. They travel on the message stream, as all that the server tells a window: a new kind
 // needs its line here and its reader in the application, and no connection of its own.
 
-/** An item of a source host as the server last read it. */
-export type TrackedEntry = {
-  key: string
-  item: Record<string, unknown>
-  state: Record<string, unknown> | null
-  fetchedAt: number
-}
-
 /** Which model an automatically routed prompt went to; no category: the fallback. */
 export type RoutingDecision = {
   sessionId: string
@@ -49,8 +41,8 @@ export type AppEvents = {
   'morvalen:worktree-changed': { directories: string[]; at: number }
   /** In this folder one was started, has ended or was closed. */
   'morvalen:terminals-changed': { cwd: string; closedId?: string }
-  'morvalen:source-control.activity': { directory: string }
-  'morvalen:tracked-items.changed': { states: TrackedEntry[] }
+  /** An issue or a pull request was changed at its host from here. */
+  'morvalen:source-control.activity': { instance: string; owner: string; repo: string; number: number }
   'morvalen:project-context-changed': { projectId: string }
   'morvalen:agent-memory-changed': { scope: 'global' | 'project'; projectId?: string }
   'morvalen:plan-open-request': { projectId: string; planId: string; title: string; directory?: string }

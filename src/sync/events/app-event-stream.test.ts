@@ -34,7 +34,6 @@ test.each<[string, string, object, object | null]>([
     { requestId: 'r', action: 'browser.open', parameters: [1] },
     { parameters: {}, context: { sessionId: null, directory: null } },
   ],
-  ['no empty list of tracked items', 'tracked-items.changed', { states: [] }, null],
   ['no sign of life', 'heartbeat', {}, null],
   ['nothing unknown', 'constructor', {}, null],
 ])('hands on %s', (_name, type, properties, expected) => {

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import type { AppEvents, TrackedEntry } from '../../contract/events'
+import type { AppEvents } from '../../contract/events'
 import { serverQueueSession } from '../../contract/message-queue'
 
 // The server's own notices, each read on its own: one in a form that this window doesn't know must not stop the others.
@@ -11,9 +11,6 @@ const flag = z.literal(true).catch(false as never).transform(Boolean)
 const record = z.record(z.string(), z.unknown())
 
 const noContext = { sessionId: null, directory: null }
-const trackedEntry = z.object({
-  key: text, item: record, state: record.nullable(), fetchedAt: z.number(),
-}) satisfies z.ZodType<TrackedEntry>
 
 /** Each is made when its notice comes: most never do. */
 const readers = {
@@ -48,12 +45,8 @@ const readers = {
     .object({ cwd: text, closedId: optionalText })
     .transform((change) => ({ type: 'terminals-changed' as const, ...change })),
   'morvalen:source-control.activity': () => z
-    .object({ directory: z.string() })
+    .object({ instance: text, owner: text, repo: text, number: z.number() })
     .transform((activity) => ({ type: 'source-control-activity' as const, ...activity })),
-  'morvalen:tracked-items.changed': () => z.object({ states: z.array(trackedEntry).min(1) }).transform(({ states }) => ({
-    type: 'tracked-items-changed' as const,
-    records: states.map(({ key, item, ...facts }) => ({ key, record: { type: item.kind, item, ...facts } })),
-  })),
   'morvalen:project-context-changed': () => z
     .object({ projectId: text })
     .transform((change) => ({ type: 'project-context-changed' as const, ...change })),

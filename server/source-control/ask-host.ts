@@ -1,0 +1,110 @@
+import { instanceKey, type SourceControlInstance } from '../../src/contract/source-control'
+import { parseUrl } from '../../src/lib/parse-url'
+import { HttpFailure } from '../http/failure'
+import { readAtMost } from '../http/read-at-most'
+import type { Environment } from '../services'
+
+export type HostQuestion = {
+  instance: SourceControlInstance
+  url: string
+  method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
+  token?: string
+  form?: Record<string, string>
+  json?: unknown
+  accept?: string
+  /** In bytes. */
+  largestAnswer?: number
+}
+
+export type HostAnswer = { status: number; headers: Headers; body: Buffer }
+
+const longestWait = 15_000
+const mostRedirects = 3
+
+const nameOf = ({ provider }: SourceControlInstance) => (provider === 'github' ? 'GitHub' : 'GitLab')
+
+/** One request to GitHub or GitLab. Nothing of it may reach a log or an answer: it carries the token. Rejects with `HostAway`. */
+export async function askHost({ hostServiceUrl }: Pick<Environment, 'hostServiceUrl'>, question: HostQuestion): Promise<HostAnswer> {
+  const { instance, method, token, form, json, accept = 'application/json', largestAnswer = 1024 * 1024 } = question
+  let url = question.url
+  for (let redirects = 0; redirects <= mostRedirects; redirects++) {
+    let response: Response
+    let body: Buffer
+    try {
+      response = await fetch(hostServiceUrl ? url.replace(/^https:\//, hostServiceUrl) : url, {
+        method: method ?? (form || json ? 'POST' : 'GET'),
+        headers: {
+          accept, 'user-agent': 'morvalen',
+          ...(token && { authorization: `Bearer ${token}` }),
+          ...(json !== undefined && { 'content-type': 'application/json' }),
+        },
+        body: form ? new URLSearchParams(form) : json === undefined ? undefined : JSON.stringify(json),
+        redirect: 'manual',
+        signal: AbortSignal.timeout(longestWait),
+      })
+      body = await readAtMost(response, largestAnswer)
+    } catch (error) {
+      throw new HostAway(describeSilence(instance.instance, error))
+    }
+    const { status, headers } = response
+    noteTime(instance, headers)
+    const trouble = describeTrouble(nameOf(instance), status, headers)
+    if (trouble) throw trouble
+    if (status < 300 || status >= 400) return { status, headers, body }
+    // A repository that was renamed. The token is not to follow to wherever an answer points, and nothing is changed in another place.
+    const next = parseUrl(headers.get('location') ?? '')
+    if (!next || next.origin !== parseUrl(url)?.origin || (method ?? 'GET') !== 'GET' || form || json) break
+    url = next.href
+  }
+  throw new HostAway(`${instance.instance} sends its callers elsewhere. Is it the right address?`)
+}
+
+const clockDifferences = new Map<string, number>()
+
+function noteTime(instance: SourceControlInstance, headers: Headers): void {
+  const time = Date.parse(headers.get('date') ?? '')
+  if (time) clockDifferences.set(instanceKey(instance), time - Date.now())
+}
+
+/** What the host's clock says now, as far as it has told. */
+export function hostTime(instance: SourceControlInstance): number {
+  return Date.now() + (clockDifferences.get(instanceKey(instance)) ?? 0)
+}
+
+function describeTrouble(name: string, status: number, headers: Headers): HostAway | null {
+  // Some say so with the status of a refusal, and a token that is fine would count as ended.
+  const isBusy = status === 429 || (status === 403 && (headers.get('x-ratelimit-remaining') === '0' || headers.has('retry-after')))
+  if (isBusy) return new HostBusy(name, readPause(headers))
+  return status >= 500 ? new HostAway(`${name} has trouble of its own. Try again later.`) : null
+}
+
+const shortestPause = 60_000
+const longestPause = 60 * 60_000
+
+/** When it may be asked again. */
+export function readPause(headers: Headers): number {
+  const seconds = Number(headers.get('retry-after'))
+  const reset = Number(headers.get('x-ratelimit-reset') ?? headers.get('ratelimit-reset'))
+  const pause = seconds > 0 ? seconds * 1000 : reset * 1000 - Date.now()
+  return Date.now() + Math.min(longestPause, Math.max(shortestPause, pause || 0))
+}
+
+function describeSilence(host: string, error: unknown): string {
+  const cause = (error as Error).cause as { code?: unknown } | undefined
+  if (!/CERT|VERIFY/.test(String(cause?.code))) return `${host} can’t be reached.`
+  return `This server doesn’t trust the certificate of ${host}. Name the file of its issuer in NODE_EXTRA_CA_CERTS and start the server anew.`
+}
+
+/** The host can't be asked now: nothing is known of the token. */
+export class HostAway extends HttpFailure {
+  constructor(message: string, code = 'HOST_UNREACHABLE') {
+    super(502, message, { code })
+  }
+}
+
+export class HostBusy extends HostAway {
+  constructor(readonly host: string, readonly until: number) {
+    const minutes = Math.max(1, Math.ceil((until - Date.now()) / 60_000))
+    super(`${host} takes no more questions for ${minutes === 1 ? 'a minute' : `${minutes} minutes`}.`, 'RATE_LIMITED')
+  }
+}

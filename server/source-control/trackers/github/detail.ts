@@ -1,0 +1,116 @@
+import { z } from 'zod'
+import type { PullDetail, Reviewer, TrackerComment, TrackerDetail } from '../../../../src/contract/trackers'
+import { HttpFailure } from '../../../http/failure'
+import type { HostClient } from '../host-client'
+import type { NumberedItem } from '../hosting'
+import { optionalText, picture } from '../shared-forms'
+import { issueFields, person, pullFields, referenceForm } from './references'
+import { mergeForm, statusFields } from './states'
+
+const commentFields = 'author { login avatarUrl } body createdAt url'
+const conversation = `comments(last: 100) { totalCount nodes { ${commentFields} } }`
+const pullQuestion = `... on PullRequest {
+  ${statusFields}
+  ${conversation}
+  reviewDecision additions deletions changedFiles
+  reviews(last: 100) { nodes { ${commentFields} state submittedAt } }
+  reviewThreads(last: 100) { nodes {
+    id isResolved path line viewerCanResolve viewerCanUnresolve viewerCanReply comments(first: 50) { nodes { ${commentFields} } }
+  } }
+  reviewRequests(first: 50) { nodes { requestedReviewer {
+    __typename ... on User { login avatarUrl } ... on Bot { login avatarUrl } ... on Team { slug combinedSlug }
+  } } }
+  latestReviews(first: 50) { nodes { author { __typename login avatarUrl } } }
+  commits(last: 100) { totalCount nodes { commit { oid messageHeadline committedDate url author { name user { login avatarUrl } } } } }
+}`
+
+const comment = z.object({ author: person, body: z.string(), createdAt: z.string().nullable(), url: z.string() })
+  .transform((found): TrackerComment => ({ ...found, path: null, line: null, review: null }))
+const comments = z.object({ totalCount: z.number(), nodes: z.array(comment) })
+
+const verdicts = { APPROVED: 'approved', CHANGES_REQUESTED: 'changes_requested', COMMENTED: 'commented', DISMISSED: 'dismissed' } as const
+const review = z.object({ author: person, body: z.string(), submittedAt: z.string().nullable(), url: z.string(), state: z.string() })
+  .transform(({ submittedAt, state, ...found }): TrackerComment => {
+    return { ...found, createdAt: submittedAt, path: null, line: null, review: verdicts[state as keyof typeof verdicts] ?? 'commented' }
+  })
+
+const thread = z.object({
+  id: z.string(), isResolved: z.boolean(), path: z.string(), line: z.number().nullable(),
+  viewerCanResolve: z.boolean(), viewerCanUnresolve: z.boolean(), viewerCanReply: z.boolean(),
+  comments: z.object({ nodes: z.array(comment) }),
+}).transform(({ comments: { nodes: [first, ...replies] }, path, line, ...found }): TrackerComment | null => first ? {
+  ...first, path, line,
+  thread: {
+    id: found.id, resolved: found.isResolved, replies, canReply: found.viewerCanReply,
+    canResolve: found.isResolved ? found.viewerCanUnresolve : found.viewerCanResolve,
+  },
+} : null)
+
+/** Teams go by another name than people, who may be called the same. */
+export const teamPrefix = 'team:'
+const reviewer = z.object({ __typename: z.string(), login: optionalText, slug: optionalText, combinedSlug: optionalText, avatarUrl: picture }).nullish()
+  .transform((found): Reviewer | null => {
+    const login = found?.login ?? found?.combinedSlug
+    return login ? { id: found?.slug ? teamPrefix + found.slug : login, login, ...(found?.avatarUrl && { avatarUrl: found.avatarUrl }) } : null
+  })
+
+const commit = z.object({
+  oid: z.string(), messageHeadline: z.string(), committedDate: z.string(), url: z.string(),
+  author: z.object({ name: z.string().nullish(), user: person }).nullish(),
+}).transform(({ oid, messageHeadline, committedDate, url, author }) => ({
+  sha: oid, headline: messageHeadline, committedAt: committedDate, url, author: author?.user ?? null, authorName: author?.name ?? null,
+}))
+
+const decisions = { APPROVED: 'approved', CHANGES_REQUESTED: 'changes_requested', REVIEW_REQUIRED: 'review_required' } as const
+const pullForm = z.object({
+  __typename: z.literal('PullRequest'),
+  comments,
+  ...mergeForm,
+  reviewDecision: z.string().nullish(),
+  additions: z.number(), deletions: z.number(), changedFiles: z.number(),
+  reviews: z.object({ nodes: z.array(review) }),
+  reviewThreads: z.object({ nodes: z.array(thread) }),
+  reviewRequests: z.object({ nodes: z.array(z.object({ requestedReviewer: reviewer })) }).nullish(),
+  latestReviews: z.object({ nodes: z.array(z.object({ author: reviewer })) }).nullish(),
+  commits: z.object({ totalCount: z.number(), nodes: z.array(z.object({ commit })) }),
+})
+
+function describePull(found: z.output<typeof pullForm>): PullDetail {
+  const reviewers = [
+    ...(found.reviewRequests?.nodes ?? []).map(({ requestedReviewer }) => requestedReviewer), ...(found.latestReviews?.nodes ?? []).map(({ author }) => author),
+  ].filter((one) => one !== null)
+  return {
+    mergeable: found.mergeable, mergeableState: found.mergeStateStatus, checks: found.statusCheckRollup,
+    reviewDecision: decisions[found.reviewDecision as keyof typeof decisions] ?? null,
+    reviewers: [...new Map(reviewers.map((one) => [one.id, one])).values()],
+    additions: found.additions, deletions: found.deletions, changedFiles: found.changedFiles,
+    commits: found.commits.nodes.map((node) => node.commit), commitTotal: found.commits.totalCount,
+  }
+}
+
+const mostComments = 100
+
+export async function readDetail(client: HostClient, { owner, repo, number }: NumberedItem): Promise<TrackerDetail> {
+  const { repository } = await client.query(`query ($owner: String!, $repo: String!, $number: Int!) { repository(owner: $owner, name: $repo) {
+    reference: issueOrPullRequest(number: $number) { ${issueFields} ${pullFields} }
+    detail: issueOrPullRequest(number: $number) { __typename ... on Issue { ${conversation} } ${pullQuestion} }
+  } }`, { owner, repo, number }, z.object({
+    repository: z.object({
+      reference: referenceForm({ owner, repo }).nullish(),
+      detail: z.discriminatedUnion('__typename', [z.object({ __typename: z.literal('Issue'), comments }), pullForm]).nullish(),
+    }).nullish(),
+  }))
+  const { reference, detail } = repository ?? {}
+  if (!reference || !detail) throw new HttpFailure(404, `GitHub has no #${number} in ${owner}/${repo} for your account.`, { code: 'NOT_FOUND' })
+  const pull = detail.__typename === 'PullRequest' ? detail : null
+  const threads = pull?.reviewThreads.nodes.filter((one) => one !== null) ?? []
+  // A review whose text is empty and that gives no verdict only holds its threads together.
+  const reviews = pull?.reviews.nodes.filter(({ body, review: verdict }) => body || verdict !== 'commented') ?? []
+  const all = [...detail.comments.nodes, ...reviews, ...threads].sort((one, other) => (one.createdAt ?? '').localeCompare(other.createdAt ?? ''))
+  return {
+    reference,
+    comments: all.slice(-mostComments),
+    commentTotal: detail.comments.totalCount + reviews.length + threads.length,
+    pull: pull && describePull(pull),
+  }
+}

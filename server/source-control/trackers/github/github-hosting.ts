@@ -1,0 +1,29 @@
+import type { HostClient } from '../host-client'
+import type { Hosting } from '../hosting'
+import { act, findDone } from './actions'
+import { readChecks } from './checks'
+import { listBranches, listLabels, listReviewers, pathOf, readFacts } from './choices'
+import { readDetail } from './detail'
+import { readReferences } from './lists'
+import { findPulls, readStates } from './states'
+
+export function githubHosting(client: HostClient): Hosting {
+  return {
+    readReferences: (repository, query) => readReferences(client, repository, query),
+    readDetail: (item) => readDetail(client, item),
+    async readDiff(item) {
+      const answer = await client.ask(`${pathOf(item)}/pulls/${item.number}`, { accept: 'application/vnd.github.diff' })
+      client.requireSuccess(answer)
+      return answer.body.toString('utf8')
+    },
+    readChecks: (item) => readChecks(client, item),
+    readFacts: (repository) => readFacts(client, repository),
+    listBranches: (repository) => listBranches(client, repository),
+    listLabels: (repository) => listLabels(client, repository),
+    listReviewers: (repository) => listReviewers(client, repository),
+    readStates: (items) => readStates(client, items),
+    findPulls: (repository, branches) => findPulls(client, repository, branches),
+    act: (repository, action) => act(client, repository, action),
+    findDone: (repository, action, since) => findDone(client, repository, action, since),
+  }
+}

@@ -1,0 +1,102 @@
+import type { Context, Hono } from 'hono'
+import { z } from 'zod'
+import { sourceControlContextSchema, type AccountRef, type SourceControlContext } from '../../../src/contract/source-control'
+import { actRequestSchema, type ActResult } from '../../../src/contract/tracker-actions'
+import { branchPullsRequestSchema, itemStatesRequestSchema, referenceQuerySchema } from '../../../src/contract/trackers'
+import { readPath } from '../../files/paths'
+import { findReadableFolder } from '../../git/readable-folder'
+import { answerJson } from '../../http/answer-json'
+import { readBody } from '../../http/body'
+import { HttpFailure } from '../../http/failure'
+import type { Services } from '../../services'
+import { openWhenAsked } from '../../storage/json-file'
+import type { AccountBook } from '../accounts'
+import { requireInstance } from '../host-api'
+import { ActBook } from './act-book'
+import { githubHosting } from './github/github-hosting'
+import { HostClient, type HostPauses } from './host-client'
+import type { Hosting } from './hosting'
+import { unknownHere } from './outcomes'
+import { ReadCache } from './read-cache'
+import { accountKey, Statuses } from './statuses'
+
+const path = '/api/source-control'
+const numbered = z.object({ number: z.coerce.number().int().min(1) })
+const itemQuery = numbered.extend({ kind: z.enum(['issue', 'pull']) })
+/** Whoever reads a diff reads no more, and no model either. */
+const longestDiff = 4 * 1024 * 1024
+
+/** Issues and pull requests at GitHub and GitLab. */
+export function enterTrackerCalls(http: Hono, services: Services): void {
+  const accounts = services.accounts as AccountBook
+  const pauses: HostPauses = new Map()
+  const hostingOf = (account: AccountRef): Hosting => {
+    const { provider, instance } = requireInstance({ provider: account.provider, instance: account.instance })
+    if (provider === 'gitlab') throw unknownHere('GitLab')
+    return githubHosting(new HostClient(accounts, services.environment, pauses, { provider, instance, accountId: account.accountId }))
+  }
+  const cache = new ReadCache()
+  const statuses = new Statuses(hostingOf, services.bindings)
+  const openActs = openWhenAsked(() => ActBook.open(services.environment.dataDirectory))
+
+  /** A call that only reads: its query names the repository and the account, and what else the schema wants. */
+  function enterRead<Schema extends z.ZodType>(
+    name: string, schema: Schema, read: (hosting: Hosting, context: SourceControlContext, query: z.output<Schema>) => Promise<unknown>,
+  ): void {
+    http.get(`${path}/${name}`, async (context) => {
+      const { fresh, ...fields } = context.req.query()
+      const asked = readQuery(context, sourceControlContextSchema.strip())
+      const query = readQuery(context, schema)
+      const key = [name, accountKey(asked), asked.owner, asked.repo, JSON.stringify(fields)].join(' ')
+      return answerJson(await cache.read(key, Boolean(fresh), () => read(hostingOf(asked), asked, query)))
+    })
+  }
+
+  enterRead('references', referenceQuerySchema, (hosting, context, query) => hosting.readReferences(context, query))
+  enterRead('reference', itemQuery, (hosting, context, item) => hosting.readDetail({ ...context, ...item }))
+  enterRead('checks', numbered, (hosting, context, { number }) => hosting.readChecks({ ...context, kind: 'pull', number }))
+  enterRead('diff', numbered, async (hosting, context, { number }) => cutDiff(await hosting.readDiff({ ...context, kind: 'pull', number })))
+  enterRead('repository', z.object({}), (hosting, context) => hosting.readFacts(context))
+  enterRead('branches', z.object({}), async (hosting, context) => ({ branches: await hosting.listBranches(context) }))
+  enterRead('labels', z.object({}), async (hosting, context) => ({ labels: await hosting.listLabels(context) }))
+  enterRead('reviewers', z.object({}), async (hosting, context) => ({ reviewers: await hosting.listReviewers(context) }))
+
+  http.post(`${path}/item-states`, async ({ req }) => {
+    const { items, isFresh } = await readBody(req.raw, itemStatesRequestSchema)
+    return answerJson(await statuses.readItems(items, isFresh))
+  })
+  http.post(`${path}/branch-pulls`, async ({ req }) => {
+    const { branches, isFresh } = await readBody(req.raw, branchPullsRequestSchema)
+    const folders = new Map(await Promise.all([...new Set(branches.map(({ directory }) => directory))].map(async (directory) => {
+      return [directory, await findReadableFolder(services, req.raw, readPath(directory)).catch(() => null)] as const
+    })))
+    return answerJson(await statuses.readBranches(branches.map(({ directory, branch }) => ({ directory: folders.get(directory) ?? null, branch })), isFresh))
+  })
+
+  http.post(`${path}/act`, async ({ req }) => {
+    const { context, idempotencyKey, action } = await readBody(req.raw, actRequestSchema)
+    const acts = await openActs()
+    try {
+      const result: ActResult = await acts.act(hostingOf(context), context, idempotencyKey, action)
+      const { instance, owner, repo } = context
+      services.notices.publish('morvalen:source-control.activity', { instance, owner, repo, number: result.number })
+      return answerJson(result)
+    } finally {
+      // After a failure, too: nobody knows what it has left.
+      cache.clear()
+    }
+  })
+}
+
+function readQuery<Schema extends z.ZodType>({ req }: Context, schema: Schema): z.output<Schema> {
+  const result = schema.safeParse(req.query())
+  if (result.success) return result.data
+  throw new HttpFailure(400, `The query "${result.error.issues[0]?.path.join('.')}" is missing or has the wrong form.`)
+}
+
+/** Whole files, so that nobody takes half a change for the whole one. */
+function cutDiff(diff: string): { diff: string; isCut: boolean } {
+  if (diff.length <= longestDiff) return { diff, isCut: false }
+  const end = diff.lastIndexOf('\ndiff --git ', longestDiff)
+  return { diff: diff.slice(0, Math.max(0, end + 1)), isCut: true }
+}

@@ -1,0 +1,45 @@
+import { z } from 'zod'
+import type { CiSummary, TrackerPerson } from '../../../src/contract/trackers'
+import { parseUrl } from '../../../src/lib/parse-url'
+
+// What both hosts write alike. One odd field must not spoil a list: it counts as missing.
+
+export const optionalText = z.string().nullish().transform((value) => value || undefined)
+
+/** Another address would be asked of this server, or show others on the way what is looked at. */
+export const picture = optionalText.transform((url) => (parseUrl(url ?? '')?.protocol === 'https:' ? url : undefined))
+
+export function personOf(login: string, avatarUrl: string | undefined): TrackerPerson {
+  return avatarUrl ? { login, avatarUrl } : { login }
+}
+
+const longestBody = 20_000
+
+export function cutBody(text: string | null | undefined): { body: string; bodyTruncated: boolean } {
+  const body = text ?? ''
+  return { body: body.slice(0, longestBody), bodyTruncated: body.length > longestBody }
+}
+
+export type CheckOutcome = 'success' | 'failure' | 'pending' | 'other'
+
+/** Null: nothing checks this. What was skipped or is neutral neither fails nor holds up. */
+export function summarizeChecks(counts: readonly (readonly [CheckOutcome, number])[]): CiSummary | null {
+  const sum = (outcome?: CheckOutcome) => counts.reduce((total, [found, count]) => total + (!outcome || found === outcome ? count : 0), 0)
+  const [total, success, failure, pending] = [sum(), sum('success'), sum('failure'), sum('pending')]
+  if (total === 0) return null
+  const state = failure > 0 ? 'failure' : pending > 0 ? 'pending' : success > 0 ? 'success' : 'unknown'
+  return { state, total, success, failure, pending }
+}
+
+export const failedConclusions: readonly string[] = ['failure', 'timed_out', 'cancelled', 'action_required', 'startup_failure']
+
+export function outcomeOf(conclusion: string | null): CheckOutcome {
+  if (conclusion === null) return 'pending'
+  return conclusion === 'success' ? 'success' : failedConclusions.includes(conclusion) ? 'failure' : 'other'
+}
+
+/** "#12", "!12" and addresses name one item exactly. */
+export function readNumber(query: string): number | null {
+  const number = Number(/^[#!]?(\d{1,9})$/.exec(query.trim())?.[1])
+  return number > 0 ? number : null
+}

@@ -1,0 +1,88 @@
+import { instanceKey, type AccountRef } from '../../../src/contract/source-control'
+import type { BranchPulls, BranchPullStatus, ItemState, ItemStates, TrackedItem } from '../../../src/contract/trackers'
+import { groupBy } from '../../../src/lib/collections'
+import { findCheckout, type Checkout } from '../../git/checkout'
+import type { RepositoryBindings } from '../../services'
+import { findBranchPlace, readBranchStart, repositoryKey, type BranchPlace } from './branch-places'
+import { CollectedReads, type Held } from './collected-reads'
+import type { BranchPullFound, Hosting } from './hosting'
+
+const openLife = 60_000
+const endedLife = 60 * 60_000
+
+export const accountKey = (account: AccountRef): string => `${instanceKey(account)} ${account.accountId}`
+
+/** What lists and the sidebar show of many items at once. However many windows ask, the hosts hear each question once. */
+export class Statuses {
+  readonly #items = new CollectedReads<ItemState | null>()
+  readonly #branches = new CollectedReads<BranchPullFound[]>()
+
+  constructor(
+    private readonly hostingOf: (account: AccountRef) => Hosting,
+    private readonly bindings: RepositoryBindings,
+  ) {}
+
+  async readItems(items: readonly TrackedItem[], isFresh: boolean): Promise<ItemStates> {
+    const keyOf = (item: TrackedItem) => `${accountKey(item)} ${repositoryKey(item)} ${item.kind} ${item.number}`
+    const problems = new Set<string>()
+    const found = new Map<string, ItemState | null>()
+    const read = async (own: TrackedItem[]) => {
+      const byKey = new Map(own.map((item) => [keyOf(item), item]))
+      const load = async (keys: string[]) => {
+        const states = await this.hostingOf(own[0]!).readStates(keys.map((key) => byKey.get(key)!))
+        return new Map(keys.map((key, index) => [key, states[index] ?? null]))
+      }
+      const lifeOf = (state: ItemState | null) => (state?.state === 'open' ? openLife : endedLife)
+      const { held, problem } = await this.#items.read([...byKey.keys()], { load, lifeOf, isFresh })
+      held.forEach(({ value }, key) => found.set(key, value))
+      if (problem) problems.add(problem)
+    }
+    await Promise.all([...groupBy(items, accountKey).values()].map((own) => read(own).catch((error: Error) => void problems.add(error.message))))
+    return { states: items.map((item) => found.get(keyOf(item)) ?? null), ...(problems.size > 0 && { problem: [...problems].join(' ') }) }
+  }
+
+  async readBranches(branches: readonly { directory: string | null; branch: string }[], isFresh: boolean): Promise<BranchPulls> {
+    const checkouts = new Map<string, Promise<Checkout | null>>()
+    const places = await Promise.all(branches.map(async ({ directory, branch }) => {
+      if (directory === null) return null
+      if (!checkouts.has(directory)) checkouts.set(directory, findCheckout(directory).catch(() => null))
+      const checkout = await checkouts.get(directory)
+      const place = checkout && (await findBranchPlace(this.bindings, checkout, branch))
+      return place ? { ...place, checkout, branch } : null
+    }))
+    const keyOf = ({ context, name }: BranchPlace) => `${accountKey(context)} ${repositoryKey(context)} ${name}`
+    const answers = new Map<string, Held<BranchPullFound[]> | Error>()
+    const read = async (own: BranchPlace[]) => {
+      const names = new Map(own.map((place) => [keyOf(place), place.name]))
+      const { context } = own[0]!
+      const load = async (keys: string[]) => {
+        const pulls = await this.hostingOf(context).findPulls(context, keys.map((key) => names.get(key)!))
+        return new Map(keys.map((key) => [key, pulls.filter((pull) => pull.branch === names.get(key))]))
+      }
+      try {
+        const { held } = await this.#branches.read([...names.keys()], { load, lifeOf: () => openLife, isFresh })
+        held.forEach((one, key) => answers.set(key, one))
+      } catch (error) {
+        for (const key of names.keys()) answers.set(key, error as Error)
+      }
+    }
+    const known = places.filter((place) => place !== null)
+    await Promise.all([...groupBy(known, ({ context }) => `${accountKey(context)} ${repositoryKey(context)}`).values()].map(read))
+    return { statuses: await Promise.all(places.map(async (place): Promise<BranchPullStatus> => {
+      const answer = place && answers.get(keyOf(place))
+      if (!answer) return { state: 'unavailable' }
+      if (answer instanceof Error) return { state: 'failed', problem: answer.message }
+      return { state: 'known', fetchedAt: answer.readAt, pull: await choosePull(answer.value, place) }
+    })) }
+  }
+}
+
+
+/** A name may be used again: then what was merged under it has nothing to do with the branch of today. */
+async function choosePull(found: readonly BranchPullFound[], place: BranchPlace & { checkout: Checkout; branch: string }): Promise<BranchPullFound['pull'] | null> {
+  const open = found.find(({ endedAt }) => endedAt === null)
+  if (open || found.length === 0) return open?.pull ?? null
+  const [latest] = [...found].sort((one, other) => other.endedAt! - one.endedAt!)
+  const isItsOwn = (place.isFollowed && latest!.pull.headSha === place.tip) || latest!.endedAt! >= (await readBranchStart(place.checkout, place.branch))
+  return isItsOwn ? latest!.pull : null
+}
