@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { longestObjective } from './session-goals'
 
 // Messages that wait at the server until their session has nothing else to do.
 
@@ -47,6 +48,12 @@ export const newQueueItem = z.object({
   /** The names of skills that the user wants used. */
   skills: z.array(z.string()).optional(),
   requestId: requestId.optional(),
+  /** The session works towards it from this message on. It takes the place of the goal that the session has by then. */
+  goal: z.object({
+    objective: z.string().min(1).max(longestObjective),
+    tokenBudget: z.number().positive().nullable(),
+    plan: z.object({ projectId: z.string(), planId: z.string() }).optional(),
+  }).optional(),
   /** It was a part of this prompt, whose send failed. If the session has that prompt after all, the item is dropped. */
   sentAs: z.string().min(1).optional(),
 })

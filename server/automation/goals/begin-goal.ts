@@ -1,14 +1,17 @@
 import { longestInlineObjective, newGoalPatch } from '../../../src/contract/session-goals'
+import type { GoalMetadata } from '../../../src/contract/sessions'
 import type { Services } from '../../services'
 
-/** `createdAt`: turns that ended before count for nothing. */
-type Goal = { id: string; objective: string; tokenBudget?: number; createdAt: number }
+type Goal = Pick<GoalMetadata, 'id' | 'objective' | 'tokenBudget' | 'plan'> & {
+  /** The prompt that it begins with; what stands before it counts for nothing. Null: nobody knows, and all counts. */
+  promptId: string | null
+}
 
 /** Takes the place of the goal that the session had. */
-export async function beginGoal({ sessions }: Pick<Services, 'sessions'>, sessionId: string, { objective, ...goal }: Goal): Promise<void> {
+export async function beginGoal({ sessions }: Pick<Services, 'sessions'>, sessionId: string, { objective, promptId, ...goal }: Goal): Promise<void> {
   const text = objective.trim()
   const isInline = text.length <= longestInlineObjective
   if (!isInline) await sessions.keepGoalObjective(sessionId, text)
-  const patch = { ...newGoalPatch({ ...goal, objective: isInline ? text : '' }), createdAt: goal.createdAt }
+  const patch = newGoalPatch({ ...goal, objective: isInline ? text : '', lastAccountedMessageID: promptId ?? 'none' })
   await sessions.patchMetadata(sessionId, { morvalen: { goal: patch } })
 }

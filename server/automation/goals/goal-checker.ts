@@ -4,8 +4,9 @@ import { readSetting } from '../../../src/contract/settings'
 import { oneAtATimeByKey } from '../../../src/lib/in-turn'
 import { wrapSystemNote } from '../../../src/lib/prompt/agent-notes'
 import { askOpenCode, isSessionGone, readOpenCodeData, sessionPath } from '../../opencode/ask-opencode'
-import type { OpenCodeEvent, Services } from '../../services'
+import type { LeftItem, OpenCodeEvent, Services } from '../../services'
 import type { KnowledgeDesk } from '../knowledge'
+import { beginGoal } from './begin-goal'
 import { judgeGoal, NoJudge, type Verdict } from './judge-goal'
 import { countTokens, isAnswer, readMessagesSince } from './read-turns'
 
@@ -38,9 +39,7 @@ export class GoalChecker {
     notifier.keepQuietWhile((sessionId) => this.#isOn && activeGoalOf(sessions.metadata(sessionId)) !== null)
     openCode.onEvent((event) => this.#hear(event))
     openCode.onGap(() => this.#considerAll())
-    queues.onLeft(({ sessionId, promptId }) => {
-      if (promptId === null) this.#considerSoon(sessionId)
-    })
+    queues.onLeft((left) => this.#hearLeft(left))
     sessions.onMetadata((sessionId, metadata, before) => this.#hearOfGoal(sessionId, activeGoalOf(metadata), before))
     onClose(() => this.#timers.forEach((timer) => clearTimeout(timer)))
     void openCode.waitUntilReady(60_000).then(() => this.#considerAll())
@@ -59,6 +58,11 @@ export class GoalChecker {
     else if (isEnd) this.#considerAll()
   }
 
+  #hearLeft({ sessionId, item: { id, goal }, promptId }: LeftItem): void {
+    if (promptId === null) return this.#considerSoon(sessionId)
+    if (goal) beginGoal(this.services, sessionId, { id, promptId, ...goal }).catch((error: unknown) => this.#warn('The goal of a message got lost', error))
+  }
+
   #hearOfGoal(sessionId: string, goal: GoalMetadata | null, before: Record<string, unknown>): void {
     if (!goal) return
     const former = (before as { morvalen?: MorvalenMetadata }).morvalen?.goal
@@ -72,7 +76,8 @@ export class GoalChecker {
 
   /** What was said before the goal counts for nothing. */
   async #begin(sessionId: string, goal: GoalMetadata): Promise<void> {
-    if (goal.lastAccountedMessageID) return
+    // Its first turn may be over by now.
+    if (goal.lastAccountedMessageID) return this.#considerSoon(sessionId)
     const [newest] = await readOpenCodeData<SessionMessageInfo[]>(this.services.openCode, `${sessionPath(sessionId)}/message?limit=1&order=desc`, null)
     if (newest) await this.#write(sessionId, goal, { lastAccountedMessageID: newest.id })
   }

@@ -114,6 +114,19 @@ test('turns count from the moment a goal is taken up again', async () => {
   await server.services.settings.change({ sessionGoalMaxTurns: 50 })
 })
 
+test('a message that waits brings its goal with it when its turn comes', async () => {
+  const id = await newSession()
+  await client.session.command({ sessionID: id, command: 'show', arguments: 'form' })
+  const formID = await eventually(async () => (await client.form.list({ sessionID: id }))[0]!.id)
+  verdicts = ['done']
+  const sendConfig = { providerID: 'demonstration', modelID: 'instant' }
+  const item = { content: 'Bake', text: 'Bake', sendConfig, goal: { objective: 'Bake bread', tokenBudget: null } }
+  await fetch(`${server.address}/api/message-queue/sessions/${id}/items`, { method: 'POST', body: JSON.stringify({ directory, item }) })
+  expect(goalOf(id)).toBeUndefined()
+  await client.form.cancel({ sessionID: id, formID })
+  await eventually(() => expect(goalOf(id)).toMatchObject({ objective: 'Bake bread', status: 'complete', turnsUsed: 1 }))
+})
+
 test('whoever stops the agent or takes something back pauses the goal; one that nothing was done for is left alone', async () => {
   verdicts = ['continue']
   const [stopped, reverted, refused] = await Promise.all([newSession(), newSession(), newSession()])

@@ -146,6 +146,14 @@ test('a run into the user\'s own chat waits for its turn, has its rights only wh
   expect((await call('POST', '/targets/eligible', { candidates: [{ sessionId: sessionID, directory }] })).body).toEqual({ eligible: [] })
 })
 
+test('a run with a goal lasts until that is reached', async () => {
+  const { id } = await save({ name: 'With a goal', execution: { goalEnabled: true, goalTokenBudget: 100_000 } })
+  const { body: { sessionId } } = await run(id)
+  await eventually(async () => expect(await statusOf('With a goal')).toBe('success'))
+  const goal = { status: 'complete', objective: 'Good morning', tokenBudget: 100_000 }
+  expect(server.services.sessions.metadata(sessionId)).toMatchObject({ morvalen: { kind: 'scheduled', goal } })
+})
+
 test('a run that waits for its user keeps the next one back, and says so once', async () => {
   await save({ name: 'Asks', execution: { prompt: '/show permission' } })
   const { nextRunAt } = (await named('Asks')).state

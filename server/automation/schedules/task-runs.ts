@@ -28,8 +28,8 @@ const longestSilence = 60_000
 
 /** Begins the runs of scheduled tasks and follows them to their end, also over restarts of this server. */
 export class TaskRuns {
-  /** By task: one look at a run after the other. */
-  readonly #looking = new Set<string>()
+  /** By run: whether something has happened since somebody began to look at it. */
+  readonly #looking = new Map<string, { isOutdated: boolean }>()
 
   constructor(
     private readonly services: Services,
@@ -42,6 +42,8 @@ export class TaskRuns {
       // It may have been that of a sub-agent.
       if (/^session\.(execution\.(succeeded|failed|interrupted)|deleted)$/.test(type)) this.lookAtAll()
     })
+    // Its goal may have ended.
+    services.sessions.onMetadata((sessionId) => this.lookAtAll(sessionId))
   }
 
   #warn(message: string, error: unknown): void {
@@ -149,13 +151,13 @@ export class TaskRuns {
     const { permissionAutoAccept, goalEnabled, prompt, goalTokenBudget } = run.work.execution
     const takesMode = permissionAutoAccept && run.formerMode === undefined
     const formerMode = takesMode ? (permissionModes.modeOf(scope, run.sessionId) ?? null) : run.formerMode
-    const goalId = goalEnabled ? (run.goalId ?? randomUUID()) : undefined
+    const goalId = goalEnabled && readSetting(this.services.settings.read(), 'sessionGoalEnabled') ? (run.goalId ?? randomUUID()) : undefined
     await this.store.change(task, (held) => ({
       ...withRun(held, run, { deliveredAt: Date.now(), promptId, formerMode, goalId }), state: { ...held.state, lastStatus: 'running' },
     }))
     if (takesMode) await permissionModes.change(scope, run.sessionId, 'auto')
     if (goalId && readGoal(this.services, run.sessionId)?.id !== goalId) {
-      await beginGoal(this.services, run.sessionId, { id: goalId, objective: prompt, tokenBudget: goalTokenBudget, createdAt: run.startedAt })
+      await beginGoal(this.services, run.sessionId, { id: goalId, objective: prompt, tokenBudget: goalTokenBudget ?? null, promptId: promptId ?? null })
     }
   }
 
@@ -170,17 +172,26 @@ export class TaskRuns {
 
   // ---- the end
 
-  lookAtAll(): void {
+  lookAtAll(sessionId?: string): void {
     for (const task of this.store.list()) {
-      const key = `${task.projectId} ${task.id}`
-      if (!task.run || this.#looking.has(key)) continue
-      this.#looking.add(key)
-      this.#look(task, task.run)
-        .catch((error: unknown) => {
-          if (this.services.openCode.state().ready) this.#warn('A run could not be followed', error)
-        })
-        .finally(() => this.#looking.delete(key))
+      if (task.run && (!sessionId || task.run.sessionId === sessionId)) this.#follow(task, task.run)
     }
+  }
+
+  #follow(task: StoredTask, run: StoredRun): void {
+    const running = this.#looking.get(run.id)
+    if (running) running.isOutdated = true
+    if (running) return
+    const look = { isOutdated: false }
+    this.#looking.set(run.id, look)
+    this.#look(task, run)
+      .catch((error: unknown) => {
+        if (this.services.openCode.state().ready) this.#warn('A run could not be followed', error)
+      })
+      .finally(() => {
+        this.#looking.delete(run.id)
+        if (look.isOutdated) this.lookAtAll(run.sessionId)
+      })
   }
 
   async #look(task: StoredTask, run: StoredRun): Promise<void> {
@@ -191,7 +202,8 @@ export class TaskRuns {
     if (sessions.archivedAt(run.sessionId) !== null) return this.#end(task, run, { lastStatus: 'cancelled', lastError: 'Its session was archived.' })
     if (!(await this.#hasAnswered(run))) return
     const goal = readGoal(this.services, run.sessionId)
-    if (run.goalId && goal?.id === run.goalId) {
+    // Without a checker nobody goes on with it.
+    if (run.goalId && goal?.id === run.goalId && readSetting(this.services.settings.read(), 'sessionGoalEnabled')) {
       if (goal.status !== 'active') await this.#end(task, run, outcomeOfGoal(goal))
       return
     }
