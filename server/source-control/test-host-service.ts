@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { answerGitHub } from './test-github'
+import { answerGitLab } from './test-gitlab'
 import { TestHostData } from './test-host-data'
 
 type User = { id: number; name: string }
@@ -97,12 +98,14 @@ export async function startHostService(gitFolder = '') {
     const content = Buffer.concat(chunks).toString()
     const isGitHub = /^\/(api\.)?github\.com\//.test(url.pathname)
     const [, path] = /^\/api\.github\.com(\/(?:graphql|repos\/.*))$/.exec(url.pathname) ?? []
-    if (path) {
+    const [, gitlabHost, gitlabPath] = /^(\/gitlab\.com)?\/api\/(graphql|v4\/projects\/.+)$/.exec(url.pathname) ?? []
+    if (path || gitlabPath) {
       const { method = '' } = request
       if (!user) return void response.writeHead(401).end('{}')
       const json = content ? (JSON.parse(content) as Record<string, unknown>) : {}
-      const reply = await answerGitHub(service.data, { method, path, query: url.searchParams, json, accept: request.headers.accept ?? '', user })
-      if (service.breaksOff === `${method} ${path}`) return void response.destroy()
+      const call = { method, path: path ?? gitlabPath!, query: url.searchParams, json, accept: request.headers.accept ?? '', user }
+      const reply = path ? await answerGitHub(service.data, call) : await answerGitLab(service.data, gitlabHost ? 'https://gitlab.com' : service.address, call)
+      if (service.breaksOff === `${method} ${call.path}`) return void response.destroy()
       const isText = typeof reply.body === 'string'
       return void response.writeHead(reply.status, { 'content-type': isText ? 'text/plain' : 'application/json', ...reply.headers })
         .end(isText ? reply.body : JSON.stringify(reply.body))

@@ -31,6 +31,10 @@ export class HostClient {
     return this.account.provider === 'github' ? 'GitHub' : 'GitLab'
   }
 
+  get userName(): string {
+    return this.accounts.list(this.account).find(({ id }) => id === this.account.accountId)?.user.username ?? ''
+  }
+
   get #apis(): { rest: string; graphql: string } {
     const origin = originOf(this.account)
     if (this.account.provider === 'github') return { rest: 'https://api.github.com', graphql: 'https://api.github.com/graphql' }

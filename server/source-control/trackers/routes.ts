@@ -14,9 +14,9 @@ import type { AccountBook } from '../accounts'
 import { requireInstance } from '../host-api'
 import { ActBook } from './act-book'
 import { githubHosting } from './github/github-hosting'
+import { gitlabHosting } from './gitlab/gitlab-hosting'
 import { HostClient, type HostPauses } from './host-client'
 import type { Hosting } from './hosting'
-import { unknownHere } from './outcomes'
 import { ReadCache } from './read-cache'
 import { accountKey, Statuses } from './statuses'
 
@@ -32,8 +32,8 @@ export function enterTrackerCalls(http: Hono, services: Services): void {
   const pauses: HostPauses = new Map()
   const hostingOf = (account: AccountRef): Hosting => {
     const { provider, instance } = requireInstance({ provider: account.provider, instance: account.instance })
-    if (provider === 'gitlab') throw unknownHere('GitLab')
-    return githubHosting(new HostClient(accounts, services.environment, pauses, { provider, instance, accountId: account.accountId }))
+    const client = new HostClient(accounts, services.environment, pauses, { provider, instance, accountId: account.accountId })
+    return provider === 'github' ? githubHosting(client) : gitlabHosting(client)
   }
   const cache = new ReadCache()
   const statuses = new Statuses(hostingOf, services.bindings)

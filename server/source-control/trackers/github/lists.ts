@@ -3,10 +3,9 @@ import type { HostRepository } from '../../../../src/contract/source-control'
 import type { ReferencePage, ReferenceQuery, RepositoryReference } from '../../../../src/contract/trackers'
 import { parseUrl } from '../../../../src/lib/parse-url'
 import type { HostClient } from '../host-client'
+import { mergeParts, pageSize, readPlaces } from '../merge-lists'
 import { readNumber } from '../shared-forms'
 import { isSame, issueFields, place, pullFields, referenceForm } from './references'
-
-const pageSize = 30
 
 export async function readReferences(client: HostClient, repository: HostRepository, query: ReferenceQuery): Promise<ReferencePage> {
   const named = findNamed(query.query, repository)
@@ -39,20 +38,7 @@ export async function readReference(client: HostClient, asked: HostRepository, i
   return repository?.issueOrPullRequest ?? null
 }
 
-// ---- without a search: two lists that are one to the reader
-
-/** How far each of the two lists was read; null: to its end. */
-const cursorForm = z.tuple([z.string().nullable(), z.string().nullable()])
-const start: z.output<typeof cursorForm> = ['', '']
-
-function readCursor(text: string | undefined): z.output<typeof cursorForm> {
-  if (!text) return start
-  try {
-    return cursorForm.parse(JSON.parse(Buffer.from(text, 'base64url').toString()))
-  } catch {
-    return start
-  }
-}
+// ---- without a search
 
 const states = {
   issue: { open: ['OPEN'], all: ['OPEN', 'CLOSED'] },
@@ -60,7 +46,8 @@ const states = {
 } as Record<string, Record<string, string[]>>
 
 async function listNewest(client: HostClient, asked: HostRepository, { kind, state, cursor }: ReferenceQuery): Promise<ReferencePage> {
-  const [own, upstream] = readCursor(cursor)
+  const places = readPlaces(cursor)
+  const [own, upstream] = places
   const [field, type, fields] = kind === 'issue' ? ['issues', 'IssueState', issueFields] : ['pullRequests', 'PullRequestState', pullFields]
   const listOf = (side: string) => `
     items: ${field}(first: ${pageSize}, after: $${side}, states: $states, orderBy: { field: UPDATED_AT, direction: DESC }) @include(if: $${side}GoesOn) {
@@ -78,17 +65,9 @@ async function listNewest(client: HostClient, asked: HostRepository, { kind, sta
     own: own || null, ownGoesOn: own !== null, upstream: upstream || null, upstreamGoesOn: upstream !== null,
   }, z.object({ repository: z.object({ items: listForm, parent: z.object({ items: listForm }).nullish() }).nullish() }))
 
-  const lists = [repository?.items, repository?.parent?.items]
-  const all = lists.flatMap((list, side) => (list?.edges ?? []).map((edge) => ({ ...edge, side })))
-  all.sort((one, other) => (other.node.updatedAt ?? '').localeCompare(one.node.updatedAt ?? ''))
-  const shown = all.slice(0, pageSize)
-  const next = lists.map((list, side) => {
-    const read = shown.findLast((edge) => edge.side === side)
-    const isOver = !list || (!list.pageInfo.hasNextPage && all.findLast((edge) => edge.side === side) === read)
-    return isOver ? null : (read?.cursor ?? [own, upstream][side] ?? '')
-  })
-  const hasMore = next.some((place) => place !== null)
-  return { items: shown.map(({ node }) => node), cursor: hasMore ? Buffer.from(JSON.stringify(next)).toString('base64url') : null }
+  return mergeParts(places, [repository?.items, repository?.parent?.items].map((list) => list && {
+    items: list.edges.map(({ node, cursor: place }) => ({ item: node, place })), hasMore: list.pageInfo.hasNextPage,
+  }))
 }
 
 // ---- with a search

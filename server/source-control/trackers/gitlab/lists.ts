@@ -1,0 +1,89 @@
+import { z } from 'zod'
+import type { HostRepository } from '../../../../src/contract/source-control'
+import type { ReferencePage, ReferenceQuery, RepositoryReference } from '../../../../src/contract/trackers'
+import { HttpFailure } from '../../../http/failure'
+import { parseUrl } from '../../../../src/lib/parse-url'
+import type { HostClient } from '../host-client'
+import type { ItemKind } from '../hosting'
+import { mergeParts, pageSize, readPlaces, type Part } from '../merge-lists'
+import { readNumber } from '../shared-forms'
+import { findHeads, readProject } from './projects'
+import { describeIssue, describePull, issueForm, pathOf, pullForm, repositoryAt } from './references'
+
+const sections = { issue: 'issues', pull: 'merge_requests' } as const
+
+export async function readReferences(client: HostClient, repository: HostRepository, query: ReferenceQuery): Promise<ReferencePage> {
+  const named = findNamed(client, query, repository)
+  if (named) {
+    const item = await readReference(client, repository, { ...named, kind: query.kind }).catch((error: unknown) => {
+      if (error instanceof HttpFailure && error.fields.code === 'NOT_FOUND') return null
+      throw error
+    })
+    if (item || !/^\d+$/.test(query.query.trim())) return { items: item ? [item] : [], cursor: null }
+  }
+  if (query.state === 'not_planned') return { items: [], cursor: null }
+  const places = readPlaces(query.cursor)
+  const { forked_from_project: parent } = await readProject(client, repository)
+  const upstream = parent ? repositoryAt(parent.path_with_namespace) : null
+  const parts = await Promise.all([repository, upstream].map((side, index) => {
+    const place = places[index]
+    return side && place != null ? readPart(client, side, index === 0 ? 'origin' : 'upstream', query, place) : undefined
+  }))
+  return mergeParts(places, parts)
+}
+
+/** A text that is nothing but the number or the address of one item. */
+function findNamed(client: HostClient, { query, kind }: ReferenceQuery, repository: HostRepository): (HostRepository & { number: number }) | null {
+  const number = readNumber(query)
+  if (number) return { ...repository, number }
+  const url = parseUrl(query.trim())
+  const pattern = kind === 'issue' ? /^\/(.+)\/-\/(?:issues|work_items)\/(\d+)/ : /^\/(.+)\/-\/merge_requests\/(\d+)/
+  const [, path, digits] = pattern.exec(url?.pathname ?? '') ?? []
+  return url?.origin === client.account.instance && path?.includes('/') ? { ...repositoryAt(path), number: Number(digits) } : null
+}
+
+/** Rejects with "NOT_FOUND". */
+export async function readReference(
+  client: HostClient, asked: HostRepository, item: HostRepository & { kind: ItemKind; number: number },
+): Promise<RepositoryReference> {
+  // Asked for alone, an item comes without the colours of its labels.
+  const path = `${pathOf(item)}/${sections[item.kind]}?iids[]=${item.number}&scope=all&with_labels_details=true`
+  const repository = { owner: item.owner, repo: item.repo }
+  const source = item.owner === asked.owner && item.repo === asked.repo ? 'origin' : 'upstream'
+  const missing = () => new HttpFailure(404, `GitLab has no such item in ${item.owner}/${item.repo} for your account.`, { code: 'NOT_FOUND' })
+  if (item.kind === 'issue') {
+    const [issue] = await client.read(path, z.array(issueForm))
+    if (!issue) throw missing()
+    return describeIssue(issue, source, repository)
+  }
+  const [pull] = await client.read(path, z.array(pullForm))
+  if (!pull) throw missing()
+  return describePull(pull, source, repository, await findHeads(client)(pull.source_project_id))
+}
+
+const states: Record<string, string> = { open: 'opened', completed: 'closed', closed: 'closed', merged: 'merged', all: 'all' }
+
+async function readPart(
+  client: HostClient, side: HostRepository, source: 'origin' | 'upstream', { kind, state, people, query }: ReferenceQuery, place: string,
+): Promise<Part> {
+  const [page = 1, skipped = 0] = place ? place.split(':').map(Number) : []
+  const { accountId } = client.account
+  const filters: Record<ReferenceQuery['people'], Record<string, string>> = {
+    any: {}, created: { author_id: accountId }, assigned: { assignee_id: accountId }, 'review-requested': { reviewer_id: accountId },
+    // GitLab has no list of them.
+    mentioned: { search: `@${client.userName}`, in: 'description' },
+  }
+  const fields = new URLSearchParams({
+    scope: 'all', state: states[state] ?? 'opened', order_by: 'updated_at', sort: 'desc', with_labels_details: 'true',
+    per_page: String(pageSize), page: String(page), ...(query.trim() && { search: query.trim() }), ...filters[people],
+  })
+  const path = `${pathOf(side)}/${sections[kind]}?${fields}`
+  const headOf = findHeads(client)
+  const found: RepositoryReference[] = kind === 'issue'
+    ? (await client.read(path, z.array(issueForm))).map((issue) => describeIssue(issue, source, side))
+    : await Promise.all((await client.read(path, z.array(pullForm))).map(async (pull) => {
+        return describePull(pull, source, side, await headOf(pull.source_project_id))
+      }))
+  const items = found.map((item, index) => ({ item, place: index + 1 === pageSize ? `${page + 1}:0` : `${page}:${index + 1}` }))
+  return { items: items.slice(skipped), hasMore: found.length === pageSize }
+}
