@@ -28,7 +28,8 @@ export function describeFailure(error: unknown): string | undefined {
   const text = error instanceof OpenCodeApiError ? error.detail : error instanceof Error ? error.message : String(error ?? '')
   const known = knownReasons.find(([pattern]) => pattern.test(text))
   if (known) return translateNow(known[1])
-  return isTransientNetworkError(error) ? translateNow('common.failure.noAnswer') : text || undefined
+  const isUnanswered = isTransientNetworkError(error) || (error instanceof Error && isTransientNetworkError(error.cause))
+  return isUnanswered ? translateNow('common.failure.noAnswer') : text || undefined
 }
 
 /** The same where something has to be said in any case. */

@@ -28,7 +28,7 @@ export async function updateSessionMetadata(
   assertExpectedRuntime(expectedRuntimeKey)
   const metadata = session.metadata ?? {}
   const answer = await postSessionMetadataPatch(sessionId, createMetadataPatch(metadata, update(metadata)), folder)
-  if (answer.outcome !== 'updated') throw new Error(`session metadata update failed: ${answer.reason}`)
+  if (answer.outcome !== 'updated') throw new Error(`session metadata update failed: ${answer.reason}`, { cause: answer.cause })
   assertExpectedRuntime(expectedRuntimeKey)
 
   const updated = { ...chooseNewest(session), metadata: answer.metadata }

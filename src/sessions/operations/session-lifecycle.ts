@@ -120,7 +120,7 @@ export async function archiveSession(sessionId: string, runtimeKey: string = get
     if (!directory) throw new Error('archive failed: session directory is unknown')
     const answer = await postArchiveRequest(directory, [sessionId], archivedAt)
     if (isRuntimeChanged(runtimeKey)) return false
-    if (answer.outcome === 'unavailable') throw new Error(`archive failed: ${answer.reason}`)
+    if (answer.outcome === 'unavailable') throw new Error(`archive failed: ${answer.reason}`, { cause: answer.cause })
     const archived = answer.archived.filter(({ id }) => id === sessionId)
     if (archived.length === 0) throw new Error('archive failed: server did not return the archived session')
     applyArchivedSessions(archived)
@@ -217,7 +217,7 @@ async function restoreOneSession(sessionId: string, runtimeKey: string): Promise
   try {
     const answer = await postUnarchiveRequest([sessionId], directory)
     if (isRuntimeChanged(runtimeKey)) return false
-    if (answer.outcome === 'unavailable') throw new Error(`unarchive failed: ${answer.reason}`)
+    if (answer.outcome === 'unavailable') throw new Error(`unarchive failed: ${answer.reason}`, { cause: answer.cause })
     if (!answer.restored.includes(sessionId)) throw new Error('unarchive failed: server did not return the restored session')
   } catch (error) {
     if (isRuntimeChanged(runtimeKey)) return false

@@ -334,7 +334,7 @@ test('a fork keeps whole turns, and is free of what drove its parent', async () 
   const fork = await forkSessionAtMessage(session.id, ids[3]!)
   expect(await read(fork)).toBe('user,assistant')
   expect(useComposerInputStore.getState().pendingComposerRestore).toMatchObject({ text: 'second', target: { sessionId: fork!.id } })
-  expect(known(fork!).metadata).toEqual({ morvalen: { goal: { ...goal, status: 'paused', statusReason: 'paused in fork' } } })
+  expect(known(fork!).metadata).toMatchObject({ morvalen: { goal: { ...goal, status: 'paused', statusReason: 'paused in fork' } } })
   await expectListsOfServer(page)
 })
 

@@ -6,7 +6,7 @@ import { runtimeChangedError } from '../../runtime/runtime-guard'
 
 // The server's own calls for sessions. None of them rejects: a failure is told by its reason.
 
-type Unavailable = { outcome: 'unavailable'; reason: string }
+type Unavailable = { outcome: 'unavailable'; reason: string; cause?: unknown }
 
 export type SessionMetadataResponse = { outcome: 'updated'; metadata: Record<string, unknown> } | Unavailable
 export type ArchiveResponse = { outcome: 'archived'; archived: { id: string; archivedAt: number }[]; failedIds: string[] } | Unavailable
@@ -41,13 +41,13 @@ async function post<Schema extends z.ZodType>(
   path: string,
   { name, body, directory, schema }: Call<Schema>,
 ): Promise<{ data: z.output<Schema> } | Unavailable> {
-  const refuse = (reason: string): Unavailable => ({ outcome: 'unavailable', reason })
+  const refuse = (reason: string, cause?: unknown): Unavailable => ({ outcome: 'unavailable', reason, cause })
   const headers = { 'content-type': 'application/json' }
   let response: Response
   try {
     response = await runtimeFetch(path, { method: 'POST', headers, body: JSON.stringify(body), directory })
   } catch (error) {
-    return refuse(messageOf(error) || `${name} request failed`)
+    return refuse(messageOf(error) || `${name} request failed`, error)
   }
   if (!response.ok) return refuse(`${name} request failed with ${response.status}`)
   let answer: unknown
