@@ -15,7 +15,7 @@ test.each([
   const request = vi.fn(async () => new Response(null, { status }))
   sessionAssistRoom({ http: new Hono(), socket: () => {} }, {
     openCode: { request, state: () => ({ ready: true }), onEvent: (listener: typeof hear) => (hear = listener) },
-    sessions: { metadata: () => ({}) },
+    sessions: { metadata: () => ({}), onMetadata() {} },
     settings: { read: () => ({}) },
     log: { warn },
   } as unknown as Services)

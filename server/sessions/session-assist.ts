@@ -7,6 +7,7 @@ import { generateWithSmallModel } from '../config/models/small-model'
 import { HttpFailure } from '../http/failure'
 import { isSessionGone, readOpenCodeData, sessionPath } from '../opencode/ask-opencode'
 import type { Room, Services } from '../services'
+import { goalOf } from './session-book'
 
 /** A session that goes on at once, with a queued message for instance, costs no call of a model. */
 const quietTime = 1_500
@@ -39,7 +40,14 @@ export const sessionAssistRoom: Room = (_routes, services) => {
     const sessionId = String(data.sessionID)
     running.get(sessionId)?.abort()
     running.delete(sessionId)
-    if (type !== 'session.execution.succeeded') return
+    if (type === 'session.execution.succeeded') begin(sessionId)
+  })
+  services.sessions.onMetadata((sessionId, metadata, before) => {
+    // It has rested since its last turn.
+    if (goalOf(before)?.status === 'active' && goalOf(metadata)?.status === 'complete') begin(sessionId)
+  })
+
+  function begin(sessionId: string): void {
     const job = new AbortController()
     running.set(sessionId, job)
     setTimeout(() => {
@@ -54,7 +62,7 @@ export const sessionAssistRoom: Room = (_routes, services) => {
         })
         .finally(() => running.get(sessionId) === job && running.delete(sessionId))
     }, quietTime).unref()
-  })
+  }
 }
 
 /** Small models don't always answer in the form they were asked for. */
@@ -67,7 +75,9 @@ async function writeAssist(services: Services, sessionId: string, signal: AbortS
   const wantsSuggestion = readSetting(settings.read(), 'sessionSuggestionEnabled')
   const wantsVerdict = readSetting(settings.read(), 'sessionWorkEnabled') && own?.work?.state === 'open'
   const offersReview = readSetting(settings.read(), 'sessionReviewOfferEnabled')
-  if (signal.aborted || own?.kind === 'btw' || !(wantsRecap || wantsSuggestion || wantsVerdict || offersReview)) return
+  // Turns towards a goal follow each other, and are judged already.
+  const isPursuingGoal = own?.goal?.status === 'active' && readSetting(settings.read(), 'sessionGoalEnabled')
+  if (signal.aborted || own?.kind === 'btw' || isPursuingGoal || !(wantsRecap || wantsSuggestion || wantsVerdict || offersReview)) return
 
   const path = sessionPath(sessionId)
   const { parentID, location, model, time } = await readOpenCodeData<SessionInfo>(openCode, path, null)

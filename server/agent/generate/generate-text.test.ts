@@ -35,6 +35,11 @@ make the tests quicker. They take ages.`
   })
 })
 
+test('chooses what the text names in brackets', () => {
+  const ask = (text: string) => generateText(`Answer as JSON: {"verdict": "done" | "continue" | "stuck"}\nThe goal:\n${text}`, [])
+  expect(['Bake', 'Bake [stuck]', 'Bake [other] [stuck] [continue]'].map((text) => JSON.parse(ask(text)).verdict)).toEqual(['done', 'stuck', 'continue'])
+})
+
 test('takes plain text from the conversation', () => {
   const message = { type: 'user', id: 'msg_1', time: { created: 1 }, text: 'Explain the parser. In short.' } as const
   expect(generateText('Write a short title for this conversation.', [message])).toBe('Explain the parser')

@@ -13,7 +13,12 @@ export function generateText(prompt: string, conversation: SessionMessageInfo[])
   return /\b(title|headline)\b/i.test(prompt.slice(0, 600)) ? headline(material) : summary(material)
 }
 
-type Material = { files: { path: string; isNew: boolean }[]; text: string }
+type Material = {
+  files: { path: string; isNew: boolean }[]
+  text: string
+  /** Words in brackets. Whoever tries something out writes "[stuck]" where the question has that among its answers. */
+  chosen: string[]
+}
 
 function readMaterial(prompt: string, conversation: SessionMessageInfo[]): Material {
   const files = new Map<string, boolean>()
@@ -22,7 +27,7 @@ function readMaterial(prompt: string, conversation: SessionMessageInfo[]): Mater
   const spoken = conversation.flatMap((message) => (message.type === 'user' && message.text.trim() ? [message.text.trim()] : []))
   // What the prompt is about stands behind its instructions. A line before a paragraph is a part of it.
   const about = prompt.split(/\n(?:-{3,}\n|[^\n]{3,80}:\n(?=\S))/).at(-1) ?? prompt
-  return { files: Array.from(files, ([path, isNew]) => ({ path, isNew })), text: (spoken.at(-1) ?? about).trim() }
+  return { files: Array.from(files, ([path, isNew]) => ({ path, isNew })), text: (spoken.at(-1) ?? about).trim(), chosen: Array.from(prompt.matchAll(/\[(\w+)\]/g), ([, word = '']) => word) }
 }
 
 function headline({ files, text }: Material): string {
@@ -34,7 +39,7 @@ function headline({ files, text }: Material): string {
   return `${verb} ${files.length} files${commonFolder(files.map((file) => file.path))}`
 }
 
-function summary({ files, text }: Material): string {
+function summary({ files, text }: Omit<Material, 'chosen'>): string {
   if (files.length > 0) return points({ files, text }).map((point) => `- ${point}`).join('\n')
   const plain = withoutMarks(text).replace(/\s+/g, ' ').trim()
   const sentences = plain.match(/[^.!?]+[.!?]*/g) ?? []
@@ -46,7 +51,7 @@ function withoutMarks(text: string): string {
   return text.replace(/```[\s\S]*?(```|$)|<\/?[a-z][^>]*>/g, ' ').replace(/^[ \t>]*(?:[-*+]|#+)[ \t]+|\*\*|`/gm, '')
 }
 
-function points({ files, text }: Material): string[] {
+function points({ files, text }: Omit<Material, 'chosen'>): string[] {
   if (files.length === 0) return [summary({ files, text })]
   return files.slice(0, 8).map((file) => `${file.isNew ? 'Add' : 'Change'} ${file.path}`)
 }
@@ -62,7 +67,7 @@ function fill(key: string, shape: Shape, material: Material): unknown {
     case 'list':
       return shape.item.kind === 'text' ? points(material) : [fill(key, shape.item, material)]
     case 'choice':
-      return shape.first
+      return material.chosen.findLast((word) => shape.options.includes(word)) ?? shape.options[0]
     case 'boolean':
       return false
     case 'number':

@@ -3,7 +3,7 @@ export type Shape =
   | { kind: 'object'; fields: Record<string, Shape> }
   | { kind: 'list'; item: Shape }
   | { kind: 'text' | 'number' | 'boolean' }
-  | { kind: 'choice'; first: string }
+  | { kind: 'choice'; options: string[] }
 
 /** Finds the first object that a prompt asks for as JSON. Null: it wants plain text. */
 export function findWantedShape(prompt: string): Shape | null {
@@ -41,7 +41,11 @@ class ShapeReader {
       return item && { kind: 'list', item }
     }
     const quoted = this.#take(/"((?:[^"\\]|\\.)*)"/y)
-    if (quoted) return /^\s*\|\s*"/.test(this.text.slice(this.at)) ? { kind: 'choice', first: quoted[1] ?? '' } : { kind: 'text' }
+    if (quoted) {
+      const [others = ''] = /^(?:\s*\|\s*"[^"\n]*")+/.exec(this.text.slice(this.at)) ?? []
+      const options = [quoted[1] ?? '', ...Array.from(others.matchAll(/"([^"]*)"/g), ([, option = '']) => option)]
+      return others ? { kind: 'choice', options } : { kind: 'text' }
+    }
     const word = this.#take(/<[^>]*>|[\w.-]+/y)?.[0]
     if (!word) return null
     if (/^(boolean|bool|true|false)$/i.test(word)) return { kind: 'boolean' }

@@ -1,10 +1,11 @@
 import type { SessionInfo, SessionMessageInfo } from '@opencode-ai/client'
-import { type GoalMetadata, type MorvalenMetadata } from '../../../src/contract/sessions'
+import type { GoalMetadata } from '../../../src/contract/sessions'
 import { readSetting } from '../../../src/contract/settings'
 import { oneAtATimeByKey } from '../../../src/lib/in-turn'
 import { wrapSystemNote } from '../../../src/lib/prompt/agent-notes'
 import { askOpenCode, isSessionGone, readOpenCodeData, sessionPath } from '../../opencode/ask-opencode'
 import type { LeftItem, OpenCodeEvent, Services } from '../../services'
+import { goalOf } from '../../sessions/session-book'
 import type { KnowledgeDesk } from '../knowledge'
 import { beginGoal } from './begin-goal'
 import { judgeGoal, NoJudge, type Verdict } from './judge-goal'
@@ -17,7 +18,7 @@ const mostIdleTurns = 3
 const judgementRetries = [15_000, 60_000]
 
 const activeGoalOf = (metadata: Record<string, unknown>): GoalMetadata | null => {
-  const goal = (metadata as { morvalen?: MorvalenMetadata }).morvalen?.goal
+  const goal = goalOf(metadata)
   return goal?.status === 'active' ? goal : null
 }
 
@@ -65,7 +66,7 @@ export class GoalChecker {
 
   #hearOfGoal(sessionId: string, goal: GoalMetadata | null, before: Record<string, unknown>): void {
     if (!goal) return
-    const former = (before as { morvalen?: MorvalenMetadata }).morvalen?.goal
+    const former = goalOf(before)
     const write = former?.id !== goal.id ? this.#begin(sessionId, goal) : former.status !== 'active' ? this.#resume(sessionId, goal) : undefined
     write?.catch((error: unknown) => this.#warn('A goal could not be taken up', error))
   }

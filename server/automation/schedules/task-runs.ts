@@ -16,6 +16,7 @@ import { scopeOf } from '../../permissions/mode-book'
 import { findProject } from '../../projects/known-projects'
 import type { ProjectPlace } from '../../projects/project-of-folder'
 import type { LeftItem, Services, TypedPrompt } from '../../services'
+import { goalOf } from '../../sessions/session-book'
 import { beginGoal } from '../goals/begin-goal'
 import { parseModelName } from './model-name'
 import type { StoredRun, StoredTask, TaskStore } from './task-store'
@@ -104,7 +105,7 @@ export class TaskRuns {
       await this.store.change(task, (held) => ({ ...held, enabled: false }))
       throw new HttpFailure(409, 'Its session was deleted or is in the archive. The task is switched off.')
     }
-    const goal = readGoal(this.services, targetSessionId)
+    const goal = goalOf(sessions.metadata(targetSessionId))
     if (execution.goalEnabled && goal && goal.status !== 'complete') {
       throw new HttpFailure(409, 'Its session has a goal of its own that is not reached yet.')
     }
@@ -156,7 +157,7 @@ export class TaskRuns {
       ...withRun(held, run, { deliveredAt: Date.now(), promptId, formerMode, goalId }), state: { ...held.state, lastStatus: 'running' },
     }))
     if (takesMode) await permissionModes.change(scope, run.sessionId, 'auto')
-    if (goalId && readGoal(this.services, run.sessionId)?.id !== goalId) {
+    if (goalId && goalOf(this.services.sessions.metadata(run.sessionId))?.id !== goalId) {
       await beginGoal(this.services, run.sessionId, { id: goalId, objective: prompt, tokenBudget: goalTokenBudget ?? null, promptId: promptId ?? null })
     }
   }
@@ -201,7 +202,7 @@ export class TaskRuns {
     if ((await activity.stateOf(run.sessionId)) !== 'resting') return
     if (sessions.archivedAt(run.sessionId) !== null) return this.#end(task, run, { lastStatus: 'cancelled', lastError: 'Its session was archived.' })
     if (!(await this.#hasAnswered(run))) return
-    const goal = readGoal(this.services, run.sessionId)
+    const goal = goalOf(sessions.metadata(run.sessionId))
     // Without a checker nobody goes on with it.
     if (run.goalId && goal?.id === run.goalId && readSetting(this.services.settings.read(), 'sessionGoalEnabled')) {
       if (goal.status !== 'active') await this.#end(task, run, outcomeOfGoal(goal))
@@ -266,10 +267,6 @@ function withRun(task: StoredTask, run: StoredRun, change: Partial<StoredRun>): 
 export function busy(run: StoredRun): HttpFailure {
   const isQueued = !run.deliveredAt
   return new HttpFailure(409, 'Scheduled task is already running', { busy: isQueued ? 'queued' : 'running' })
-}
-
-function readGoal({ sessions }: Pick<Services, 'sessions'>, sessionId: string): GoalMetadata | undefined {
-  return (sessions.metadata(sessionId) as { morvalen?: MorvalenMetadata }).morvalen?.goal
 }
 
 function outcomeOfGoal({ status, statusReason }: GoalMetadata): Outcome {
