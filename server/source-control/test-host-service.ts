@@ -91,6 +91,11 @@ export async function startHostService(gitFolder = '') {
     const user = findUser(token)
     service.seen.push(`${request.method} ${url.pathname} ${user ?? '-'}`)
     if (service.trouble) return void response.writeHead(service.trouble, { 'retry-after': '60' }).end()
+    // GitHub shows the way to whoever may see a picture, and its store refuses those who come with a token.
+    if (url.pathname === '/github.com/user-attachments/assets/lamp') {
+      return void response.writeHead(user ? 302 : 404, { location: 'https://private.githubusercontent.com/lamp.png' }).end()
+    }
+    if (url.pathname === '/private.githubusercontent.com/lamp.png') return void response.writeHead(token ? 400 : 200, { 'content-type': 'image/png' }).end('lamp')
     if (url.pathname.startsWith('/git/')) return serveGit(request, response, url, gitFolder, user)
 
     const chunks: Buffer[] = []

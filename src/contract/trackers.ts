@@ -294,5 +294,5 @@ export const trackerLabelsSchema = z.object({ labels: z.array(trackerLabelSchema
 /** GET /reviewers: who can be asked for a review. */
 export const reviewersSchema = z.object({ reviewers: z.array(reviewerSchema) })
 
-// GET /picture with the address of a picture as `url`: those in texts of a private repository, which browsers can't load by
-// themselves. It takes the URL token of streams and pictures.
+// GET /picture with `provider`, `instance`, `accountId` and the address of a picture as `url`: those in texts of a private repository,
+// which browsers can't load by themselves. It takes the URL token of streams and pictures.

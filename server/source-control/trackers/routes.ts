@@ -17,6 +17,7 @@ import { githubHosting } from './github/github-hosting'
 import { gitlabHosting } from './gitlab/gitlab-hosting'
 import { HostClient, type HostPauses } from './host-client'
 import type { Hosting } from './hosting'
+import { pictureQuerySchema, readPicture } from './pictures'
 import { ReadCache } from './read-cache'
 import { accountKey, Statuses } from './statuses'
 
@@ -60,6 +61,11 @@ export function enterTrackerCalls(http: Hono, services: Services): void {
   enterRead('branches', z.object({}), async (hosting, context) => ({ branches: await hosting.listBranches(context) }))
   enterRead('labels', z.object({}), async (hosting, context) => ({ labels: await hosting.listLabels(context) }))
   enterRead('reviewers', z.object({}), async (hosting, context) => ({ reviewers: await hosting.listReviewers(context) }))
+
+  http.get(`${path}/picture`, async (context) => {
+    const { url, accountId, ...named } = readQuery(context, pictureQuerySchema)
+    return readPicture(accounts, services.environment, { ...requireInstance(named), accountId }, url)
+  })
 
   http.post(`${path}/item-states`, async ({ req }) => {
     const { items, isFresh } = await readBody(req.raw, itemStatesRequestSchema)

@@ -1,4 +1,3 @@
-import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ActResult, TrackerAction } from '../../../src/contract/tracker-actions'
@@ -113,11 +112,12 @@ test('the pull requests of many branches are asked for at once, and only those o
   host.data.addRepository('ben/quay')
   host.data.addItem('ada/quay', { kind: 'pull', head: 'stranger', headRepo: 'ben/quay' })
 
-  const elsewhere = join(room.disk, 'elsewhere')
-  mkdirSync(elsewhere)
-  const branches = ['open', 'merged', 'reused', 'stranger', 'none'].map((branch) => ({ directory: room.project, branch }))
+  room.git(room.project, 'remote', 'add', 'backup', '/srv/backup.git')
+  room.git(room.project, 'branch', 'backed-up')
+  room.git(room.project, 'config', 'branch.backed-up.remote', 'backup')
+  const branches = ['open', 'merged', 'reused', 'stranger', 'none', 'backed-up'].map((branch) => ({ directory: room.project, branch }))
   const ask = async (isFresh = false) => {
-    return (await room.call<BranchPulls>('POST', `${calls}/branch-pulls`, {}, { branches: [...branches, { directory: elsewhere, branch: 'x' }], isFresh })).body.statuses
+    return (await room.call<BranchPulls>('POST', `${calls}/branch-pulls`, {}, { branches, isFresh })).body.statuses
   }
   const asked = host.seen.length
   const [first] = await Promise.all([ask(), ask()])
@@ -130,6 +130,18 @@ test('the pull requests of many branches are asked for at once, and only those o
   expect(host.seen.length - asked).toBe(2)
   expect(await ask(true)).toEqual(first)
   expect(host.seen.length - asked).toBe(2)
+})
+
+test.each([
+  ['https://github.com/user-attachments/assets/lamp', 200],
+  ['https://private.githubusercontent.com/lamp.png', 200],
+  ['https://github.com/ada/quay', 404],
+  ['https://elsewhere.example/lamp.png', 404],
+  ['http://127.0.0.1/lamp.png', 404],
+])('the picture %s is answered with %i', async (url, status) => {
+  const { provider, instance, accountId } = quay
+  const answer = await room.get(`${calls}/picture`, { provider, instance, accountId, url })
+  expect([answer.status, status === 200 && (await answer.text())]).toEqual([status, status === 200 && 'lamp'])
 })
 
 test('the states of what is in view come in the order of the question', async () => {
