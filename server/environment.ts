@@ -6,6 +6,7 @@ import { fileURLToPath, pathToFileURL } from 'node:url'
 import manifest from '../package.json' with { type: 'json' }
 import { decodeAddress } from '../src/lib/decode-address'
 import { parseUrl } from '../src/lib/parse-url'
+import { isOfThisMachine } from './access/network-addresses'
 import { policyPath, readPolicy } from './policy'
 import type { Environment } from './services'
 import { StartFailure } from './start-failure'
@@ -20,8 +21,9 @@ export function readEnvironment(variables: Variables, programDirectory = dirname
   const policy = readPolicy(policyPath(process.platform, variables))
   const fixedProgram = readFixedProgram(policy?.opencodeBinary, variables.OPENCODE_BINARY)
   const openCode = fixedProgram?.source === 'policy' ? null : readOpenCodeAddress(variables.OPENCODE_URL)
+  const isKeptToMachine = policy?.networkAccessBlocked ?? false
   return {
-    host: variables.HOST?.trim() || '127.0.0.1',
+    host: readHost(variables.HOST, isKeptToMachine),
     port: readPort(variables.PORT),
     dataDirectory: resolve(variables.MORVALEN_DATA_DIR || defaultDataDirectory(process.platform, variables)),
     workingDirectory: process.cwd(),
@@ -42,11 +44,17 @@ export function readEnvironment(variables: Variables, programDirectory = dirname
     updateFeedUrl: readWebAddress(variables, 'MORVALEN_UPDATE_FEED'),
     updateCommand: variables.MORVALEN_UPDATE_COMMAND?.trim() || null,
     uiPassword: variables.MORVALEN_UI_PASSWORD || null,
-    relayUrl: readWebAddress(variables, 'MORVALEN_RELAY_URL', /^wss?:$/),
-    isRelayService: variables.MORVALEN_RELAY_SERVICE?.trim() === 'on',
+    relayUrl: isKeptToMachine ? null : readWebAddress(variables, 'MORVALEN_RELAY_URL', /^wss?:$/),
+    isRelayService: !isKeptToMachine && variables.MORVALEN_RELAY_SERVICE?.trim() === 'on',
     version: manifest.version,
     ...findProgram(programDirectory),
   }
+}
+
+function readHost(text: string | undefined, isKeptToMachine: boolean): string {
+  const host = text?.trim() || '127.0.0.1'
+  if (!isKeptToMachine || isOfThisMachine(host)) return host
+  throw new StartFailure('The administrator of this machine lets no others reach its servers. Unset HOST.')
 }
 
 function readPort(text: string | undefined): number {

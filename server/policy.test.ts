@@ -7,6 +7,7 @@ import { readPolicy } from './policy'
 test.each([
   ['no file', null, null],
   ['a program', '{ "opencodeBinary": "/opt/opencode" }', { opencodeBinary: '/opt/opencode', unreadable: false }],
+  ['this machine alone', '{ "networkAccessBlocked": true }', { networkAccessBlocked: true, opencodeBinary: null, unreadable: false }],
   ['no JSON', '{ "opencodeBinary": ', { opencodeBinary: null, unreadable: true }],
   ['a misspelt name', '{ "openCodeBinary": "/opt/opencode" }', { opencodeBinary: null, unreadable: true }],
 ])('a policy: %s', (_name, text, expected) => {

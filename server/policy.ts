@@ -5,7 +5,12 @@ import type { EnterprisePolicy } from '../src/contract/settings'
 
 const name = z.string().trim().min(1)
 /** Whatever else somebody lays down there would not be kept, so it counts as a mistake. */
-const policyFile = z.strictObject({ organization: name.optional(), opencodeBinary: name.optional() })
+const policyFile = z.strictObject({
+  organization: name.optional(),
+  opencodeBinary: name.optional(),
+  /** Servers answer their own machine alone: no network, no tunnel, no relay. */
+  networkAccessBlocked: z.boolean().optional(),
+})
 
 /** A file that only the administrator of the machine may write. */
 export function policyPath(platform: NodeJS.Platform, variables: Record<string, string | undefined>): string {

@@ -135,6 +135,14 @@ test.each([
   expect((await open(wish)).body).toMatchObject({ ok: false, error: expect.stringContaining(reason) })
 })
 
+test('the administrator of the machine can forbid tunnels', async () => {
+  const { environment } = server.services
+  onTestFinished(() => void (environment.policy = null))
+  environment.policy = { networkAccessBlocked: true } as typeof environment.policy
+  expect(await open()).toMatchObject({ status: 403, body: { ok: false } })
+  expect(await readStatus()).toMatchObject({ active: false, enterpriseMode: true })
+})
+
 test('the tunnel is there again after a restart that was asked for, and after no other', async () => {
   await say(quickWords)
   await open()

@@ -133,20 +133,21 @@ export class Tunnel implements PublicTunnel {
   }
 
   /** After a restart somebody far away may have no other way back. After any other start nothing is public unasked. */
-  async resume(): Promise<void> {
-    const { running } = this.file.value
-    const { isRestart } = this.options.environment
-    if (running && isRestart) {
-      await this.#inTurn(async () => this.#begin(running, await this.#plan(running))).catch((error) => {
-        this.options.log.warn('tunnel', 'The tunnel could not be started again', error)
-      })
-    }
-    if (!this.#running) await this.#forget()
+  resume(): Promise<void> {
+    return this.#inTurn(async () => {
+      const { running } = this.file.value
+      if (running && this.options.environment.isRestart) {
+        await this.#plan(running).then((plan) => this.#begin(running, plan)).catch((error) => {
+          this.options.log.warn('tunnel', 'The tunnel could not be started again', error)
+        })
+      }
+      if (!this.#running) await this.#forget()
+    })
   }
 
-  async close(): Promise<void> {
+  close(): Promise<void> {
     this.#closing.abort()
-    await this.#running?.end()
+    return this.#inTurn(() => this.#running?.end())
   }
 
   /** What the provider needs. Refuses before anything else has changed. */
