@@ -334,7 +334,9 @@ test('a fork keeps whole turns, and is free of what drove its parent', async () 
   const fork = await forkSessionAtMessage(session.id, ids[3]!)
   expect(await read(fork)).toBe('user,assistant')
   expect(useComposerInputStore.getState().pendingComposerRestore).toMatchObject({ text: 'second', target: { sessionId: fork!.id } })
-  expect(known(fork!).metadata).toMatchObject({ morvalen: { goal: { ...goal, status: 'paused', statusReason: 'paused in fork' } } })
+  const { goal: forkedGoal, ...others } = known(fork!).metadata!.morvalen as { goal: object }
+  expect(forkedGoal).toMatchObject({ ...goal, status: 'paused', statusReason: 'paused in fork' })
+  expect(others).toEqual({})
   await expectListsOfServer(page)
 })
 
