@@ -12,7 +12,7 @@ function contentPolicyFor(page: string): string {
     'script-src': ["'self'", "'wasm-unsafe-eval'", ...inlineScriptHashes(page)].join(' '),
     'worker-src': "'self' blob:",
     'style-src': "'self' 'unsafe-inline'",
-    'font-src': "'self' data: http: https:",
+    'font-src': "'self' data: blob: http: https:",
     'img-src': anywhere,
     'media-src': anywhere,
     'frame-src': anywhere,

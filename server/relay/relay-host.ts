@@ -107,7 +107,7 @@ export class RelayHost {
     else if (notice?.t === 'registered') {
       this.#isRegistered = true
       this.#hasConflict = false
-      if (this.#failures > 0) this.options.log.info('relay', 'The relay is connected again.')
+      if (this.#failures > 1) this.options.log.info('relay', 'The relay is connected again.')
       this.#failures = 0
     } else if (notice?.t === 'client') this.#serve(notice.channel)
   }
@@ -124,7 +124,8 @@ export class RelayHost {
     clearTimeout(this.#silence)
     this.#isRegistered = false
     this.#hasConflict = code === relayCloseCodes.identityInUse
-    if (this.#failures === 0) {
+    // After a first one it is mostly back a moment later.
+    if (this.#failures === 1) {
       const reason = this.#hasConflict ? 'Another server with the same identity is connected to the relay.' : `The relay can not be reached (${code}).`
       this.options.log.warn('relay', reason)
     }

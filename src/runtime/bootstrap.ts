@@ -61,8 +61,9 @@ export function bootstrapRuntimeApis(): RuntimeApis {
   setClientToken(injected.clientToken)
   setRuntimeHeaders(injected.runtimeHeaders)
   opencodeClient.reconnectToRuntimeBaseUrl()
-  // Also prepares the way through the desktop's local server, where streams need it.
-  ensureRealtimeAuthToken(apiBaseUrl).catch(() => {})
+  // Also prepares the way through the desktop's local server, where streams need it. The token of a server that is only found
+  // through the relay is not for the one that served the page.
+  if (!injected.relayHostId) ensureRealtimeAuthToken(apiBaseUrl).catch(() => {})
   installRuntimeFetchPatch()
   watchSessionAuth()
   initialReconnect = startInitialReconnect(hostId, injected.explicitRuntime)

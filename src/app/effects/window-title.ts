@@ -1,11 +1,8 @@
 import { useEffect, useState } from 'react'
-import { isRecord } from '../../lib/is-record'
-import { invokeDesktopCommand, isDesktopLocalRuntime } from '../../runtime/desktop-bridge'
+import { isDesktopLocalRuntime } from '../../runtime/desktop-bridge'
 import { setDesktopWindowTitle } from '../../runtime/desktop-windows'
-import { getApiBaseUrl, onRuntimeEndpointChanged } from '../../runtime/endpoint'
-import { readHostText } from '../../runtime/host-globals'
+import { onRuntimeEndpointChanged } from '../../runtime/endpoint'
 import { isDesktopShell } from '../../runtime/platform'
-import { originOf, pageOrigin } from '../../runtime/server-address'
 import { projectName } from '../../sessions/projects/project-records'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 
@@ -61,11 +58,11 @@ function useInstanceLabel(): string | null {
 }
 
 async function readInstanceLabel(): Promise<string | null> {
-  const server = originOf(getApiBaseUrl() || pageOrigin())
-  if (isDesktopLocalRuntime() || server === originOf(readHostText('__MORVALEN_LOCAL_ORIGIN__') || pageOrigin())) return null
-  const answer = await invokeDesktopCommand('desktop_hosts_get').catch(() => null)
-  const hosts = isRecord(answer) && Array.isArray(answer.hosts) ? answer.hosts.filter(isRecord) : []
-  const isServer = (address: unknown) => typeof address === 'string' && originOf(address) === server
-  const host = hosts.find(({ url, apiUrl }) => isServer(apiUrl) || isServer(url))
-  return (typeof host?.label === 'string' && host.label.trim()) || 'Instance'
+  if (isDesktopLocalRuntime()) return null
+  const [{ readDesktopHosts }, { initialLocalOrigin, resolveCurrentInstance, withLocalInstance }] = await Promise.all([
+    import('../../runtime/hosts/desktop-hosts'), import('../../runtime/hosts/instances'),
+  ])
+  const { hosts, localOrigin = initialLocalOrigin() } = await readDesktopHosts().catch(() => ({ hosts: [], localOrigin: undefined }))
+  const { id, label } = resolveCurrentInstance(withLocalInstance(hosts, localOrigin))
+  return id === 'local' ? null : label
 }

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { loadableAddress } from '../../runtime/loadable-address'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { getRuntimeUrls } from '../../runtime/urls'
 import { ensureRealtimeAuthToken } from '../../runtime/url-token'
@@ -20,12 +21,14 @@ export function useFileAddress({ path, directory, version }: AddressedFile): str
   useEffect(() => {
     const runtime = captureRuntime()
     let isWanted = true
-    const build = () => {
+    const build = async () => {
       if (!isWanted || !runtime.isCurrent()) return
       const query = { path, ...accessTo(path, directory), content: content || undefined }
-      setKnown({ key, address: getRuntimeUrls().authenticatedAsset('/api/fs/raw', query) })
+      const own = getRuntimeUrls().authenticatedAsset('/api/fs/raw', query)
+      const address = await loadableAddress(own).catch(() => own)
+      if (isWanted && runtime.isCurrent()) setKnown({ key, address })
     }
-    // Without the token the element itself says that it can't load the file.
+    // Without token or file the element itself says that it can't load the file.
     ensureRealtimeAuthToken().then(build, build)
     return () => {
       isWanted = false

@@ -1,6 +1,8 @@
 import { useEffect, useState } from 'react'
 import { previewGrantSchema, type PreviewRequest } from '../../contract/files'
+import { translateNow } from '../../i18n/translate-now'
 import { callServer } from '../../runtime/call-server'
+import { canElementsLoad } from '../../runtime/loadable-address'
 import { getRuntimeUrls } from '../../runtime/urls'
 import { describeFailure } from '../../sessions/describe-failure'
 
@@ -19,7 +21,10 @@ type PreviewGrantState = { status: 'loading' } | { status: 'ready'; url: string 
 export function usePreviewGrant({ path, directory, revision, isStill }: PreviewTarget): PreviewGrantState {
   const key = JSON.stringify([path, directory, revision, isStill])
   const [answer, setAnswer] = useState<{ key: string; state: PreviewGrantState } | null>(null)
+  // The frame asks for the page itself, and for all that lies beside it.
+  const isReachable = canElementsLoad()
   useEffect(() => {
+    if (!isReachable) return undefined
     const left = new AbortController()
     const settle = (state: PreviewGrantState) => !left.signal.aborted && setAnswer({ key, state })
     const call = {
@@ -34,7 +39,8 @@ export function usePreviewGrant({ path, directory, revision, isStill }: PreviewT
       (error: unknown) => settle({ status: 'error', message: describeFailure(error) }),
     )
     return () => left.abort()
-  }, [key, path, directory, isStill])
+  }, [key, path, directory, isStill, isReachable])
+  if (!isReachable) return { status: 'error', message: translateNow('filesView.artifact.page.onlyDirectly') }
   return answer?.key === key ? answer.state : { status: 'loading' }
 }
 

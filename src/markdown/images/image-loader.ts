@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useRef } from 'react'
 import { getApiBaseUrl } from '../../runtime/endpoint'
+import { loadableAddress } from '../../runtime/loadable-address'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { ensureRealtimeAuthToken } from '../../runtime/url-token'
 import { getRuntimeUrls } from '../../runtime/urls'
@@ -58,7 +59,7 @@ function attachMarkdownImageLoader(options: ImageLoaderOptions): () => void {
     if (grant?.status !== 'ready') throw new Error('Image is not available')
     await ensureRealtimeAuthToken(apiBaseUrl)
     const { path, outsideFileGrant } = grant
-    return getRuntimeUrls().authenticatedAsset('/api/fs/raw', { path, directory: directory || undefined, outsideFileGrant })
+    return loadableAddress(getRuntimeUrls().authenticatedAsset('/api/fs/raw', { path, directory: directory || undefined, outsideFileGrant }))
   }
 
   /** One request for all images of the text. */

@@ -1,4 +1,5 @@
 import { getApiBaseUrl } from '../../runtime/endpoint'
+import { loadableAddress } from '../../runtime/loadable-address'
 import { ensureRuntimeUrlToken } from '../../runtime/url-token'
 import { loadedVideoName } from './image-loader'
 import { isExternalSource } from './media-sources'
@@ -27,7 +28,7 @@ async function retry(video: HTMLVideoElement): Promise<void> {
     if (!video.isConnected) return
     const url = new URL(source, location.href)
     url.searchParams.set('mv_url_token', token)
-    video.src = url.href
+    video.src = await loadableAddress(url.href)
   } catch {
     if (video.isConnected) showName(video, source)
   }

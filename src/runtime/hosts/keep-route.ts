@@ -39,15 +39,18 @@ function currentHostId(): string | undefined {
 
 let isUpgrading = false
 
-/** Asks a server that is reached through the relay for its addresses, and takes the one that answers. Fails without a word. */
+/** Leaves the relay when the server answers at the address that is saved, or at one that it names itself. Fails without a word. */
 export async function upgradeRelayHostToLan(hostId: string): Promise<void> {
   if (!isDesktopShell() || isUpgrading || getRuntimeKey() !== hostRuntimeKey(hostId)) return
   isUpgrading = true
   try {
     const host = await findHost(hostId)
     if (!host?.relay || !isConnectedThroughRelay(host)) return
-    const address = await findAddress(host)
-    if (address && (await findUsable(host, address)) && isConnectedThroughRelay(host)) connectDirectly(host, address)
+    const saved = normalizeHostUrl(host.apiUrl)
+    const address = saved && (await findUsable(host, saved)) ? saved : await findNewAddress(host)
+    if (!address || !isConnectedThroughRelay(host)) return
+    connectDirectly(host, address)
+    if (address !== saved) await updateDesktopHost(hostId, { apiUrl: address })
   } catch {
     // The relay serves on.
   } finally {
@@ -55,17 +58,17 @@ export async function upgradeRelayHostToLan(hostId: string): Promise<void> {
   }
 }
 
-async function findAddress(host: DesktopHost): Promise<string | null> {
-  const saved = normalizeHostUrl(host.apiUrl)
-  // One that people have chosen, and that is safe in every network.
-  if (saved?.startsWith('https://')) return saved
+async function findNewAddress(host: DesktopHost): Promise<string | null> {
+  // One that people have chosen, and that is safe in every network, stays.
+  if (host.apiUrl?.startsWith('https://')) return null
   const answer = await runtimeFetch('/api/client-auth/connection/candidates', { signal: AbortSignal.timeout(longestAnswer) })
   const { serverId, candidates } = connectionCandidates.parse(await answer.json())
   if (serverId !== host.relay?.serverId) return null
-  const addresses = candidates.flatMap((route) => (route.type === 'lan' ? (normalizeHostUrl(route.url) ?? []) : []))
-  const address = addresses.find((one) => one === saved) ?? addresses[0]
-  if (address && address !== saved) await updateDesktopHost(host.id, { apiUrl: address }).catch(() => {})
-  return address ?? null
+  for (const route of candidates) {
+    const address = route.type === 'lan' ? normalizeHostUrl(route.url) : null
+    if (address && (await findUsable(host, address))) return address
+  }
+  return null
 }
 
 export function scheduleRelayLanUpgrade(hostId: string): void {

@@ -3,14 +3,11 @@ import { isDesktopShell } from '../platform'
 import { getRuntimeKey } from '../endpoint'
 import { type DesktopHost, readDesktopHosts } from './desktop-hosts'
 import { hostApiUrl, hostRuntimeKey, normalizeHostUrl } from './host-addresses'
-import { connectDirectly, connectThroughRelay } from './host-routes'
+import { beginHostChoice, connectDirectly, connectThroughRelay } from './host-routes'
 import { findUsable, scheduleRelayLanUpgrade } from './keep-route'
 
 /** The relay is the surer way: the address gets this long to answer. */
 const reconnectProbeTimeout = 2_500
-
-/** Only the newest wish counts, however long an older one waits for an answer. */
-let newest = 0
 
 /**
  * Brings the window to a saved server that has a way through the relay: directly where its address answers in time, else
@@ -18,12 +15,12 @@ let newest = 0
  */
 export async function reconnectRelayHost(hostId?: string | null, { reconnectActive = false } = {}): Promise<void> {
   if (!isDesktopShell()) return
-  const wish = (newest += 1)
+  const isNewest = beginHostChoice()
   const keyBefore = getRuntimeKey()
   const list = await readDesktopHosts().catch(() => null)
   const wanted = hostId || (list?.defaultHostId === 'local' ? null : list?.defaultHostId)
   const host = list?.hosts.find(({ id }) => id === wanted)
-  const isWanted = () => wish === newest && getRuntimeKey() === keyBefore
+  const isWanted = () => isNewest() && getRuntimeKey() === keyBefore
   if (!host?.relay || !isWanted() || (keyBefore === hostRuntimeKey(host.id) && !reconnectActive)) return
 
   const address = host.apiUrl && normalizeHostUrl(hostApiUrl(host))
@@ -35,7 +32,7 @@ export async function reconnectRelayHost(hostId?: string | null, { reconnectActi
   relayed(host)
   // Nobody waits for this one.
   void probe.then((isLateUsable) => {
-    if (isLateUsable && wish === newest && getRuntimeKey() === hostRuntimeKey(host.id)) connectDirectly(host, address)
+    if (isLateUsable && isNewest() && getRuntimeKey() === hostRuntimeKey(host.id)) connectDirectly(host, address)
   })
 }
 

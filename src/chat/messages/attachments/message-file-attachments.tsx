@@ -11,6 +11,7 @@ import { useFileOpener } from '../../tools/open-tool-file'
 import type { ShowToolPopup } from '../../tools/popup'
 import { fileUrlPath } from '../message-parts'
 import { fileChipClasses } from './file-chip-classes'
+import { useLoadableFiles } from './loadable-files'
 import { filePopup, imagePopup, isShowableText, listSentFiles, type SentFile } from './sent-files'
 
 type MessageFileAttachmentsProps = {
@@ -24,7 +25,7 @@ type MessageFileAttachmentsProps = {
 export function MessageFileAttachments({ files: parts, onShowPopup, className = 'mt-2' }: MessageFileAttachmentsProps) {
   const { t } = useI18n()
   const { openFile } = useFileOpener()
-  const files = useMemo(() => listSentFiles(parts, t('chat.message.unnamedFile')), [parts, t])
+  const files = useLoadableFiles(useMemo(() => listSentFiles(parts, t('chat.message.unnamedFile')), [parts, t]))
   if (files.length === 0) return null
   const images = files.filter(({ isImage, url }) => isImage && url)
   const others = files.filter(({ isImage }) => !isImage)

@@ -1,0 +1,63 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { pairingCreated, pairingRedeemed } from '../src/contract/devices'
+import { chatOf } from './composer'
+import { useHost } from './hosts'
+import { expect, openWindow, startWorkspace, test, type Workspace } from './workspace'
+
+// The notebook on the train: its window works with the computer at home, which it reaches through a relay only.
+
+async function pair({ address }: Workspace) {
+  const post = async (path: string, body: object) =>
+    (await fetch(`${address}/api/client-auth/pairing/${path}`, { method: 'POST', body: JSON.stringify(body) })).json()
+  const { pairing } = pairingCreated.parse(await post('sessions', {}))
+  const names = { clientLabel: 'Notebook', clientKind: 'desktop', deviceName: 'Notebook', devicePlatform: 'linux' }
+  const { clientToken } = pairingRedeemed.parse(await post('redeem', { pairingId: pairing.id, secret: pairing.secret, ...names }))
+  const [relay] = pairing.candidates.filter((route) => route.type === 'relay')
+  return { id: 'home', label: 'Home', url: `relay:${relay!.serverId}`, clientToken, relay }
+}
+
+const typed = 'every letter of a long line that somebody writes while the notebook comes home'
+
+test('a window works with its server through the relay, and on its own network directly, without losing a letter', async ({
+  page, workspace, expectedErrors,
+}) => {
+  expectedErrors.push(/ERR_FAILED/)
+  const home = await startWorkspace({ MORVALEN_RELAY_SERVICE: 'on', MORVALEN_ALLOWED_ORIGINS: workspace.address })
+  try {
+    const session = await home.agent.createSession({ title: 'At home' })
+    await home.agent.show(session, 'images')
+    await home.agent.idle(session)
+    const direct = `${home.address}/**`
+    await page.route(direct, (route) => route.abort())
+    const host = { ...(await pair(home)), apiUrl: home.address }
+    await useHost(page, 'desktop', { hosts: { hosts: [host], defaultHostId: 'home', initialHostChoiceCompleted: true } })
+    await openWindow(page, session)
+    const chat = chatOf(page)
+    await chat.ready()
+    await expect(page).toHaveTitle('harbor · Home · Morvalen')
+    const picture = page.getByRole('img', { name: 'hills.png' })
+    await expect(picture).toHaveJSProperty('complete', true)
+
+    await page.getByRole('button', { name: 'Terminal' }).click()
+    await page.keyboard.type('cat > typed.txt\n')
+    await home.agent.show(session, 'stream seconds=8 rate=25')
+    const way = page.waitForRequest((request) => request.url().startsWith(`${home.address}/auth/url-token`))
+    await page.unroute(direct)
+    const writing = page.keyboard.type(typed, { delay: 80 })
+    await page.evaluate(() => window.dispatchEvent(new Event('morvalen:system-resume')))
+    await way
+    await writing
+    await page.keyboard.press('Enter')
+    await page.keyboard.press('Control+D')
+    await expect.poll(() => readFile(join(home.project, 'typed.txt'), 'utf8')).toBe(`${typed}\n`)
+    // Four rounds of a text and a bit, of which no piece is missing or there twice.
+    await expect(page.getByRole('heading', { name: 'The bread of the day' })).toHaveCount(5)
+    await expect(page.getByText('Some salt keeps it from being dull. The oven does the rest.')).toHaveCount(4)
+    await expect(page.getByText('Flour and water make dough, and', { exact: true })).toBeVisible()
+  } finally {
+    // It would go on looking for its server.
+    await page.close()
+    await home.stop()
+  }
+})
