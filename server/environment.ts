@@ -38,6 +38,7 @@ export function readEnvironment(variables: Variables, programDirectory = dirname
     hostServiceUrl: readWebAddress(variables, 'MORVALEN_HOST_SERVICE'),
     githubClientId: variables.MORVALEN_GITHUB_CLIENT_ID?.trim() || null,
     gitlabClientId: variables.MORVALEN_GITLAB_CLIENT_ID?.trim() || null,
+    linearClientId: variables.MORVALEN_LINEAR_CLIENT_ID?.trim() || null,
     tunnelProgramsFolder: variables.MORVALEN_TUNNEL_PROGRAMS?.trim() || null,
     isRestart: variables.MORVALEN_RESTARTED === '1',
     modelHubUrl: readWebAddress(variables, 'MORVALEN_MODEL_HUB') ?? 'https://huggingface.co',

@@ -9,6 +9,7 @@ import { filesRoom, previewFilesRoom } from './files/routes'
 import { gitRoom } from './git/routes'
 import type { RoomTable } from './http/app'
 import { pushRoom } from './notifications/push-routes'
+import { linearCallbackRoom, linearRoom } from './linear/routes'
 import { openCodeRoom } from './opencode/routes'
 import { pagesRoom } from './pages/routes'
 import { permissionsRoom } from './permissions/routes'
@@ -33,7 +34,7 @@ import { voiceRoom } from './voice/routes'
 import { walkthroughsRoom } from './walkthroughs/routes'
 
 export const rooms: RoomTable = {
-  open: [pagesRoom, entranceRoom, tunnelGuestsRoom, previewFilesRoom, agentToolsRoom],
+  open: [pagesRoom, entranceRoom, tunnelGuestsRoom, previewFilesRoom, agentToolsRoom, linearCallbackRoom],
   // Whatever no other room knows goes on to OpenCode, so its room comes last.
   guarded: [
     accessRoom,
@@ -49,6 +50,7 @@ export const rooms: RoomTable = {
     gitRoom,
     searchRoom,
     sourceControlRoom,
+    linearRoom,
     updatesRoom,
     pushRoom,
     projectListRoom,

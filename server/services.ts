@@ -98,11 +98,13 @@ export type Environment = {
   pushServiceUrl: string | null
   /** What is asked in place of the providers whose limits people want to see; null: they themselves. */
   limitServiceUrl: string | null
-  /** What is asked in place of GitHub and GitLab; null: they themselves. */
+  /** What is asked in place of GitHub, GitLab and Linear; null: they themselves. */
   hostServiceUrl: string | null
   /** What this program is registered as there, for signing in with a code. */
   githubClientId: string | null
   gitlabClientId: string | null
+  /** The same at Linear, for signing in on its page. */
+  linearClientId: string | null
   /** Where the programs of tunnel providers lie that are on no path; null: nowhere else. */
   tunnelProgramsFolder: string | null
   /** This server takes the place of one that has restarted itself. */

@@ -20,7 +20,12 @@ export function scopeOfAddress(path: string): string | undefined {
   return path === terminalSocketPath ? terminalTokenScope : undefined
 }
 
-/** A device that shows a link may be a page of anywhere. The link's secret speaks for it, and no cookie goes with it. */
+/**
+ * Calls that come from pages of anywhere: a device that shows a link, and a browser that Linear leads back after a sign-in. The secret
+ * in the link or address speaks for them, and no cookie goes with it.
+ */
+const openCalls = new Set(['/api/client-auth/pairing/redeem', '/api/linear/auth/callback'])
+
 export function isForEveryPage(path: string): boolean {
-  return path === '/api/client-auth/pairing/redeem'
+  return openCalls.has(path)
 }

@@ -1,14 +1,17 @@
-import { instanceKey, type SourceControlInstance } from '../../src/contract/source-control'
 import { parseUrl } from '../../src/lib/parse-url'
 import { HttpFailure } from '../http/failure'
 import { readAtMost } from '../http/read-at-most'
 import type { Environment } from '../services'
 
 export type HostQuestion = {
-  instance: SourceControlInstance
+  /** As people call it. */
+  name: string
+  /** As it is called in addresses. */
+  place: string
   url: string
   method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
-  token?: string
+  /** What the header of that name says. */
+  authorization?: string
   form?: Record<string, string>
   json?: unknown
   accept?: string
@@ -21,11 +24,9 @@ export type HostAnswer = { status: number; headers: Headers; body: Buffer }
 const longestWait = 15_000
 const mostRedirects = 3
 
-const nameOf = ({ provider }: SourceControlInstance) => (provider === 'github' ? 'GitHub' : 'GitLab')
-
-/** One request to GitHub or GitLab. Nothing of it may reach a log or an answer: it carries the token. Rejects with `HostAway`. */
+/** One request to a host of code or issues. Nothing of it may reach a log or an answer: it carries the token. Rejects with `HostAway`. */
 export async function askHost({ hostServiceUrl }: Pick<Environment, 'hostServiceUrl'>, question: HostQuestion): Promise<HostAnswer> {
-  const { instance, method, token, form, json, accept = 'application/json', largestAnswer = 1024 * 1024 } = question
+  const { name, place, method, authorization, form, json, accept = 'application/json', largestAnswer = 1024 * 1024 } = question
   let url = question.url
   for (let redirects = 0; redirects <= mostRedirects; redirects++) {
     let response: Response
@@ -35,7 +36,7 @@ export async function askHost({ hostServiceUrl }: Pick<Environment, 'hostService
         method: method ?? (form || json ? 'POST' : 'GET'),
         headers: {
           accept, 'user-agent': 'morvalen',
-          ...(token && { authorization: `Bearer ${token}` }),
+          ...(authorization && { authorization }),
           ...(json !== undefined && { 'content-type': 'application/json' }),
         },
         body: form ? new URLSearchParams(form) : json === undefined ? undefined : JSON.stringify(json),
@@ -44,11 +45,11 @@ export async function askHost({ hostServiceUrl }: Pick<Environment, 'hostService
       })
       body = await readAtMost(response, largestAnswer)
     } catch (error) {
-      throw new HostAway(describeSilence(instance.instance, error))
+      throw new HostAway(describeSilence(place, error))
     }
     const { status, headers } = response
-    noteTime(instance, headers)
-    const trouble = describeTrouble(nameOf(instance), status, headers)
+    noteTime(place, headers)
+    const trouble = describeTrouble(name, status, headers)
     if (trouble) throw trouble
     if (status < 300 || status >= 400) return { status, headers, body }
     // A repository that was renamed. The token is not to follow to wherever an answer points, and nothing is changed in another place.
@@ -56,19 +57,19 @@ export async function askHost({ hostServiceUrl }: Pick<Environment, 'hostService
     if (!next || next.origin !== parseUrl(url)?.origin || (method ?? 'GET') !== 'GET' || form || json) break
     url = next.href
   }
-  throw new HostAway(`${instance.instance} sends its callers elsewhere. Is it the right address?`)
+  throw new HostAway(`${place} sends its callers elsewhere. Is it the right address?`)
 }
 
 const clockDifferences = new Map<string, number>()
 
-function noteTime(instance: SourceControlInstance, headers: Headers): void {
+function noteTime(place: string, headers: Headers): void {
   const time = Date.parse(headers.get('date') ?? '')
-  if (time) clockDifferences.set(instanceKey(instance), time - Date.now())
+  if (time) clockDifferences.set(place, time - Date.now())
 }
 
 /** What the host's clock says now, as far as it has told. */
-export function hostTime(instance: SourceControlInstance): number {
-  return Date.now() + (clockDifferences.get(instanceKey(instance)) ?? 0)
+export function hostTime(place: string): number {
+  return Date.now() + (clockDifferences.get(place) ?? 0)
 }
 
 function describeTrouble(name: string, status: number, headers: Headers): HostAway | null {

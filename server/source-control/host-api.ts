@@ -123,8 +123,9 @@ export class HostApi {
     throw new HostAway(`${this.#dialect.name} gave an answer that makes no sense (${status}). Is ${this.instance.instance} the right address?`)
   }
 
-  async #ask(url: string, options: { token?: string; form?: Record<string, string> }): Promise<{ status: number; answer: unknown }> {
-    const { status, body } = await askHost(this.environment, { instance: this.instance, url, ...options })
+  async #ask(url: string, { token, form }: { token?: string; form?: Record<string, string> }): Promise<{ status: number; answer: unknown }> {
+    const authorization = token && `Bearer ${token}`
+    const { status, body } = await askHost(this.environment, { name: this.name, place: this.instance.instance, url, form, authorization })
     return { status, answer: parseJson(body) }
   }
 }

@@ -40,7 +40,7 @@ export class ActBook {
     if (held?.outcome) return { ...held.outcome, replayed: true }
     const running = this.#running.get(key)
     if (running) return { ...(await running), replayed: true }
-    const doing = this.#do(hosting, context, key, action, held ?? { digest, begunAt: hostTime(context) - roundedBy }, held !== undefined)
+    const doing = this.#do(hosting, context, key, action, held ?? { digest, begunAt: hostTime(context.instance) - roundedBy }, held !== undefined)
     this.#running.set(key, doing.then(({ outcome }) => outcome))
     this.#running.get(key)!.catch(() => {})
     try {

@@ -6,7 +6,7 @@ import type { AccountBook } from '../accounts'
 import { askHost, HostAway, HostBusy, type HostAnswer, type HostQuestion } from '../ask-host'
 import { parseJson } from '../host-api'
 
-type Options = Omit<HostQuestion, 'instance' | 'url' | 'token' | 'form'>
+type Options = Omit<HostQuestion, 'name' | 'place' | 'url' | 'authorization' | 'form'>
 
 /** By account. Whoever goes on asking when all questions are used up only makes the pause longer. */
 export type HostPauses = Map<string, HostBusy>
@@ -49,8 +49,8 @@ export class HostClient {
     const token = await this.accounts.tokenOf(this.account)
     const url = path.startsWith('https://') || path.startsWith('http://') ? path : this.#apis.rest + path
     try {
-      const { provider, instance } = this.account
-      return await askHost(this.environment, { largestAnswer, ...options, instance: { provider, instance }, url, token })
+      const authorization = `Bearer ${token}`
+      return await askHost(this.environment, { largestAnswer, ...options, name: this.name, place: this.account.instance, url, authorization })
     } catch (error) {
       if (error instanceof HostBusy) this.pauses.set(key, error)
       throw error

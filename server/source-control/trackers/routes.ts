@@ -1,4 +1,4 @@
-import type { Context, Hono } from 'hono'
+import type { Hono } from 'hono'
 import { z } from 'zod'
 import { sourceControlContextSchema, type AccountRef, type SourceControlContext } from '../../../src/contract/source-control'
 import { actRequestSchema, type ActResult } from '../../../src/contract/tracker-actions'
@@ -7,7 +7,7 @@ import { readPath } from '../../files/paths'
 import { findReadableFolder } from '../../git/readable-folder'
 import { answerJson } from '../../http/answer-json'
 import { readBody } from '../../http/body'
-import { HttpFailure } from '../../http/failure'
+import { readQuery } from '../../http/query'
 import type { Services } from '../../services'
 import { openWhenAsked } from '../../storage/json-file'
 import type { AccountBook } from '../accounts'
@@ -46,8 +46,8 @@ export function enterTrackerCalls(http: Hono, services: Services): void {
   ): void {
     http.get(`${path}/${name}`, async (context) => {
       const { fresh, ...fields } = context.req.query()
-      const asked = readQuery(context, sourceControlContextSchema.strip())
-      const query = readQuery(context, schema)
+      const asked = readQuery(context.req.raw, sourceControlContextSchema.strip())
+      const query = readQuery(context.req.raw, schema)
       const key = [name, accountKey(asked), asked.owner, asked.repo, JSON.stringify(fields)].join(' ')
       return answerJson(await cache.read(key, Boolean(fresh), () => read(hostingOf(asked), asked, query)))
     })
@@ -63,7 +63,7 @@ export function enterTrackerCalls(http: Hono, services: Services): void {
   enterRead('reviewers', z.object({}), async (hosting, context) => ({ reviewers: await hosting.listReviewers(context) }))
 
   http.get(`${path}/picture`, async (context) => {
-    const { url, accountId, ...named } = readQuery(context, pictureQuerySchema)
+    const { url, accountId, ...named } = readQuery(context.req.raw, pictureQuerySchema)
     return readPicture(accounts, services.environment, { ...requireInstance(named), accountId }, url)
   })
 
@@ -92,12 +92,6 @@ export function enterTrackerCalls(http: Hono, services: Services): void {
       cache.clear()
     }
   })
-}
-
-function readQuery<Schema extends z.ZodType>({ req }: Context, schema: Schema): z.output<Schema> {
-  const result = schema.safeParse(req.query())
-  if (result.success) return result.data
-  throw new HttpFailure(400, `The query "${result.error.issues[0]?.path.join('.')}" is missing or has the wrong form.`)
 }
 
 /** Whole files, so that nobody takes half a change for the whole one. */

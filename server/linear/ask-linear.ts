@@ -1,0 +1,52 @@
+import { z } from 'zod'
+import { HttpFailure } from '../http/failure'
+import type { Environment } from '../services'
+import { askHost, HostAway, HostBusy, readPause } from '../source-control/ask-host'
+import { parseJson } from '../source-control/host-api'
+
+const name = 'Linear'
+const place = 'linear.app'
+
+const answerSchema = z.object({
+  data: z.record(z.string(), z.unknown()).nullish(),
+  errors: z.array(z.object({
+    message: z.string(),
+    extensions: z.object({ code: z.string().optional(), type: z.string().optional(), userPresentableMessage: z.string().optional() }).catch({}).default({}),
+  })).optional(),
+})
+
+/** Keys that people make for themselves stand alone, tokens of a sign-in behind a word. */
+const writeAuthorization = (token: string) => (token.startsWith('lin_api_') ? token : `Bearer ${token}`)
+
+/** One question to Linear. What isn't there fails with "NOT_FOUND", an ended sign-in with "AUTHENTICATION_REQUIRED". */
+export async function askLinear<Schema extends z.ZodType>(
+  environment: Pick<Environment, 'hostServiceUrl'>, token: string, query: string, variables: Record<string, unknown>, schema: Schema,
+): Promise<z.output<Schema>> {
+  const { status, headers, body } = await askHost(environment, {
+    name, place, url: 'https://api.linear.app/graphql', json: { query, variables }, authorization: writeAuthorization(token), largestAnswer: 8 * 1024 * 1024,
+  })
+  const answer = answerSchema.safeParse(parseJson(body))
+  const [error] = answer.data?.errors ?? []
+  const { code = '', type = '', userPresentableMessage } = error?.extensions ?? {}
+  if (code === 'RATELIMITED') throw new HostBusy(name, readPause(headers))
+  if (status === 401 || code === 'AUTHENTICATION_ERROR' || type === 'authentication error') {
+    throw new HttpFailure(409, 'Linear takes the sign-in no more. Sign in again in the settings.', { code: 'AUTHENTICATION_REQUIRED' })
+  }
+  if (error && /not found/i.test(error.message)) throw new HttpFailure(404, 'Linear has nothing like this for your account.', { code: 'NOT_FOUND' })
+  if (error) throw new HttpFailure(422, `Linear: ${userPresentableMessage ?? error.message}`, { code: 'REFUSED' })
+  const result = schema.safeParse(answer.data?.data)
+  if (result.success) return result.data
+  throw new HostAway(`Linear gave an answer that this program doesn’t understand (${result.error.issues[0]?.path.join('.')}).`)
+}
+
+const grantSchema = z.object({ access_token: z.string().min(1), refresh_token: z.string().nullish(), expires_in: z.number().nullish() })
+export type LinearGrant = { token: string; refreshToken?: string; expiresAt?: number }
+
+/** Null: Linear has refused. */
+export async function askForLinearToken(environment: Pick<Environment, 'hostServiceUrl'>, form: Record<string, string>): Promise<LinearGrant | null> {
+  const { status, body } = await askHost(environment, { name, place, url: 'https://api.linear.app/oauth/token', form })
+  const grant = grantSchema.safeParse(parseJson(body))
+  if (status !== 200 || !grant.success) return null
+  const { access_token, refresh_token, expires_in } = grant.data
+  return { token: access_token, ...(refresh_token && { refreshToken: refresh_token }), ...(expires_in && { expiresAt: Date.now() + expires_in * 1000 }) }
+}
