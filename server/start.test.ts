@@ -110,6 +110,22 @@ describe('the server itself', () => {
   })
 })
 
+it('stands closed when a password was set, by its environment or in the settings', async () => {
+  const statusOf = async (address: string) => (await fetch(`${address}/api/config/settings`)).status
+  await ask('/api/config/settings', {
+    method: 'PUT',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ desktopUiPassword: 'open sesame' }),
+  })
+  expect(await statusOf(server.address)).toBe(401)
+  await cp(join(folder, 'data', 'settings.json'), join(folder, 'copy', 'settings.json'))
+  for (const variables of [{ MORVALEN_DATA_DIR: join(folder, 'copy'), MORVALEN_UI_PASSWORD: '' }, { MORVALEN_DATA_DIR: join(folder, 'fresh'), MORVALEN_UI_PASSWORD: 'open sesame' }]) {
+    const other = await startServer(environment(variables), log)
+    expect(await statusOf(other.address)).toBe(401)
+    await other.close()
+  }
+})
+
 describe('a server that cannot start', () => {
   it('says that the port is taken, and touches no data', async () => {
     const { port } = new URL(server.address)
@@ -127,19 +143,6 @@ describe('a server that cannot start', () => {
     await expect(
       startServer(environment({ MORVALEN_DATA_DIR: join(folder, 'file', 'data') }), log),
     ).rejects.toThrow(/data folder .* cannot be written/)
-  })
-
-  it('does not stand open when a password was set', async () => {
-    await expect(startServer(environment({ MORVALEN_UI_PASSWORD: 'open sesame' }), log)).rejects.toThrow('MORVALEN_UI_PASSWORD is set.')
-    await ask('/api/config/settings', {
-      method: 'PUT',
-      headers: { 'content-type': 'application/json' },
-      body: JSON.stringify({ desktopUiPassword: 'open sesame' }),
-    })
-    expect((await ask('/api/config/settings')).status).toBe(401)
-    await cp(join(folder, 'data', 'settings.json'), join(folder, 'copy', 'settings.json'))
-    const other = environment({ MORVALEN_DATA_DIR: join(folder, 'copy') })
-    await expect(startServer(other, log)).rejects.toThrow('The settings hold a password.')
   })
 
   it.each([

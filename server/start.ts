@@ -30,7 +30,7 @@ import { openRelay } from './relay/relay'
 import { createRelayService } from './relay/relay-service'
 import { rooms } from './rooms'
 import { openRouting } from './routing/routing'
-import type { Environment, Log, NoticeHub, Services, SettingsFile } from './services'
+import type { Environment, Log, NoticeHub, Services } from './services'
 import { SessionActivityView } from './sessions/session-activity'
 import { openSessionBook } from './sessions/session-book'
 import { openSettingsFile } from './settings/settings-file'
@@ -83,7 +83,6 @@ type OpenServices = { services: Services; close(): Promise<void> }
 async function openServices(environment: Environment, address: string, listener: Listener, log: Log): Promise<OpenServices> {
   const { dataDirectory } = environment
   await prepareDataDirectory(dataDirectory)
-  if (environment.uiPassword !== null) throw new StartFailure(`MORVALEN_UI_PASSWORD is set. ${passwordRemedy} Unset it to start without one.`)
   const folder = await claimFolder(dataDirectory, address, async () => (await openServerIdentity(dataDirectory)).serverId)
   try {
     await removeDrafts(dataDirectory)
@@ -100,7 +99,6 @@ async function openClaimed(
 ): Promise<OpenServices> {
   const { dataDirectory } = environment
   const settings = await openSettingsFile(dataDirectory, log)
-  refuseStoredPassword(settings)
   const identity = await openServerIdentity(dataDirectory)
   const authority = await openAuthority({ environment, settings, serverId: identity.serverId })
   const reach = createReach(environment)
@@ -193,18 +191,6 @@ async function prepareDataDirectory(path: string): Promise<void> {
   } catch {
     throw new StartFailure(`The data folder ${path} cannot be written. Choose another one with MORVALEN_DATA_DIR.`)
   }
-}
-
-/** There is no way to sign in yet. Who set a password expects a closed door, so the server stays closed altogether. */
-const passwordRemedy = 'This version cannot ask for a password, so it does not start.'
-
-function refuseStoredPassword(settings: SettingsFile): void {
-  if (!hasStoredPassword(settings)) return
-  throw new StartFailure(`The settings hold a password. ${passwordRemedy} Remove "desktopUiPassword" from settings.json in the data folder.`)
-}
-
-function hasStoredPassword(settings: SettingsFile): boolean {
-  return Boolean(settings.read().desktopUiPassword)
 }
 
 function nameForBrowsers(host: string): string {

@@ -1,10 +1,13 @@
-import { useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { type SessionLock, useSessionLock } from '../access/gate/session-lock'
 import { useConfigStore } from '../config/config-store'
 import { useI18n } from '../i18n/i18n-provider'
 import { type RuntimeApis, RuntimeApisContext } from '../runtime/apis'
 import { isDesktopLocalRuntime } from '../runtime/desktop-bridge'
 import { isStartupGateOpen, restartToDefaultHost, shouldUseDesktopCliRecovery } from '../runtime/desktop-windows'
-import { isSameRuntimeEndpoint, onRuntimeEndpointChanged } from '../runtime/endpoint'
+import {
+  getApiBaseUrl, getRuntimeKey, isSameRuntimeEndpoint, onRuntimeEndpointChanged, type RuntimeSwitchNotice,
+} from '../runtime/endpoint'
 import { isStartupTraceEnabled, recordStartupTrace } from '../runtime/startup-trace'
 import { resetStoresForRuntimeSwitch } from '../runtime/switch-reset'
 import { blockWindowWhile } from '../shell/busy-store'
@@ -27,8 +30,10 @@ import { Workspace } from './workspace'
 /** The main window: decides which screen it shows while it gets from "no server yet" to "ready", and after. */
 export function App({ apis }: { apis: RuntimeApis }) {
   const boot = useDesktopBoot()
-  const start = useWindowStart({ isSkipped: apis.runtime.isVSCode })
-  const generation = useRuntimeGeneration(start.restart)
+  const lock = useSessionLock()
+  const isLocked = lock === 'locked' || lock === 'closed'
+  const start = useWindowStart({ isSkipped: apis.runtime.isVSCode || isLocked })
+  const { generation, beginAnew } = useRuntimeGeneration(start.restart)
   const loadBootScreen = useBootScreen((state) => state.load)
   const bootScreen = boot.screen && boot.screen.screen !== 'main' && loadBootScreen ? boot.screen : null
 
@@ -37,6 +42,7 @@ export function App({ apis }: { apis: RuntimeApis }) {
   useFallbackNotice(boot)
   useRestoredSessionCheck()
   useOpenRequests()
+  useFirstEntrance(lock, beginAnew)
 
   return (
     <RuntimeApisContext value={apis}>
@@ -46,8 +52,9 @@ export function App({ apis }: { apis: RuntimeApis }) {
           <LateView load={loadBootScreen} props={{ screen: bootScreen, onCliAvailable: startAnew }} />
         ) : (
           <>
-            <Workspace key={generation} />
-            <ConnectionNotice hasFailed={start.hasFailed} />
+            {lock !== 'closed' && <Workspace key={generation} />}
+            {lock === 'open' && <ConnectionNotice hasFailed={start.hasFailed} />}
+            {isLocked && <LateView load={loadLockScreen} props={{}} />}
           </>
         )}
         <WindowEffects runtimeGeneration={generation} />
@@ -59,18 +66,31 @@ export function App({ apis }: { apis: RuntimeApis }) {
   )
 }
 
+const loadLockScreen = () => import('../access/gate/lock-screen').then((module) => module.LockScreen)
+
 /** Raised with every announcement of a server: what hangs on it is made anew. */
-function useRuntimeGeneration(restart: () => void): number {
+function useRuntimeGeneration(restart: () => void) {
   const [generation, setGeneration] = useState(0)
-  useEffect(() => {
-    return onRuntimeEndpointChanged((notice) => {
-      // For another server the stores are reset already.
-      if (isSameRuntimeEndpoint(notice)) resetStoresForRuntimeSwitch(notice)
-      setGeneration((last) => last + 1)
-      restart()
-    })
+  const beginAnew = useCallback((notice: RuntimeSwitchNotice) => {
+    // For another server the stores are reset already.
+    if (isSameRuntimeEndpoint(notice)) resetStoresForRuntimeSwitch(notice)
+    setGeneration((last) => last + 1)
+    restart()
   }, [restart])
-  return generation
+  useEffect(() => onRuntimeEndpointChanged(beginAnew), [beginAnew])
+  return { generation, beginAnew }
+}
+
+/** Before anybody had signed in, the server refused whatever the window asked for. */
+function useFirstEntrance(lock: SessionLock, beginAnew: (notice: RuntimeSwitchNotice) => void): void {
+  /** The server that was closed. */
+  const closedServer = useRef<string | null>(null)
+  useEffect(() => {
+    const [runtimeKey, apiBaseUrl] = [getRuntimeKey(), getApiBaseUrl()]
+    const isFirst = lock === 'open' && closedServer.current === runtimeKey
+    closedServer.current = lock === 'closed' ? runtimeKey : null
+    if (isFirst) beginAnew({ runtimeKey, apiBaseUrl, previousRuntimeKey: runtimeKey, previousApiBaseUrl: apiBaseUrl })
+  }, [lock, beginAnew])
 }
 
 function useTraceOfMount(): void {

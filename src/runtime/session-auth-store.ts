@@ -3,7 +3,7 @@ import { observeRequests, runtimeFetch } from './request'
 import { captureRuntime } from './runtime-guard'
 
 export type SessionAuth = {
-  /** "reauthenticating": the person asked to sign in again, and the check runs. */
+  /** "reauthenticating": the window is locked until somebody signs in. */
   state: 'ok' | 'expired' | 'reauthenticating'
   markExpired(): void
   markAuthenticated(): void
@@ -29,8 +29,9 @@ export async function checkSessionAuth(): Promise<void> {
     const { ok, status } = await runtimeFetch('/auth/session', { credentials: 'include' })
     if (!runtime.isCurrent()) return
     const { state, markExpired, markAuthenticated } = SessionAuthState.getState()
-    if (status === 401) markExpired()
-    else if (ok && state === 'expired') markAuthenticated()
+    // Whoever is signing in already needs not be told.
+    if (status === 401 && state === 'ok') markExpired()
+    else if (ok && state !== 'ok') markAuthenticated()
   } catch {
     // Unreachable is not signed out.
   } finally {

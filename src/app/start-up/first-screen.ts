@@ -1,3 +1,4 @@
+import { awaitEntrance } from '../../access/gate/entrance'
 import { initializeApp } from '../../config/loading/initialize-app'
 import { pause } from '../../lib/pause'
 import { useConfigStore } from '../../config/config-store'
@@ -11,7 +12,7 @@ export async function fetchFirstScreen(): Promise<void> {
   const { header, sidebar, chat, sessionViews } = useLayoutViews.getState()
   const hasSession = useSessionUiStore.getState().currentSessionId !== null
   const views = [header, sidebar, chat, ...(hasSession ? sessionViews : [])].map(async (load) => load && fetchViewAhead(load))
-  await Promise.all([...views, fetchPanels()])
+  await Promise.all([...views, fetchPanels(), awaitEntrance()])
   await awaitNearServer()
 }
 

@@ -13,9 +13,11 @@ import { magicPrompts } from './settings/magic-prompts'
 import { mcp } from './settings/mcp'
 import { notifications } from './settings/notifications'
 import { opencodeProgram } from './settings/opencode-program'
+import { passkeys } from './settings/passkeys'
 import { plugins } from './settings/plugins'
 import { projects } from './settings/projects'
 import { providers } from './settings/providers'
+import { remoteInstances } from './settings/remote-instances'
 import { retention } from './settings/retention'
 import { routing } from './settings/routing'
 import { screen } from './settings/screen'
@@ -26,6 +28,7 @@ import { skillsCatalog } from './settings/skills-catalog'
 import { skills } from './settings/skills'
 import { snippets } from './settings/snippets'
 import { themeImport } from './settings/theme-import'
+import { tunnel } from './settings/tunnel'
 import { usage } from './settings/usage'
 import { variablesCommand } from './settings/variables-command'
 import { webSearch } from './settings/web-search'
@@ -46,9 +49,11 @@ export const settings = {
   ...mcp,
   ...notifications,
   ...opencodeProgram,
+  ...passkeys,
   ...plugins,
   ...projects,
   ...providers,
+  ...remoteInstances,
   ...retention,
   ...routing,
   ...screen,
@@ -59,6 +64,7 @@ export const settings = {
   ...skills,
   ...snippets,
   ...themeImport,
+  ...tunnel,
   ...usage,
   ...variablesCommand,
   ...webSearch,

@@ -116,9 +116,11 @@ function isSendRefused(target: ComposerTarget, isPreset: boolean): boolean {
 }
 
 function isSignedIn(): boolean {
-  const isValid = SessionAuthState.getState().state === 'ok'
-  if (!isValid) toast.error(translateNow('sessionAuth.expired.sendBlocked'))
-  return isValid
+  const { state, requestAuthentication } = SessionAuthState.getState()
+  if (state === 'ok') return true
+  const action = { label: translateNow('sessionAuth.expired.loginAction'), onClick: requestAuthentication }
+  toast.error(translateNow('sessionAuth.expired.sendBlocked'), { action })
+  return false
 }
 
 /** Before OpenCode has told its models there is none to choose: then the message waits for them. */

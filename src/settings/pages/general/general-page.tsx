@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { isVSCodeWebView } from '../../../runtime/platform'
 import { useUIStore } from '../../../shell/ui-store'
 import { SettingsPageFrame } from '../../../kit/settings/page-frame'
 import { PreferenceCard } from '../../../kit/preferences/preference-card'
@@ -7,6 +8,7 @@ import { FilePreviewRow } from './file-preview-row'
 import { generalSections } from './general-preferences'
 import { HiddenFilesRow } from './hidden-files-row'
 import { OpenCodeProgramCard } from './opencode-program-card'
+import { PasskeysCard } from './passkeys-card'
 import { TerminalLoginRow, TerminalShellRow } from './terminal-rows'
 import { TrustedAppLinks } from './trusted-app-links'
 import { UserVariables } from './user-variables'
@@ -30,6 +32,7 @@ export function GeneralPage() {
       <OpenCodeProgramCard onRestarted={() => setRestarts((count) => count + 1)} />
       {generalSections.map((section) => <PreferenceCard key={section.title} section={section} own={own} />)}
       <UserVariables restarts={restarts} />
+      {!isVSCodeWebView() && <PasskeysCard />}
       <TrustedAppLinks />
     </SettingsPageFrame>
   )

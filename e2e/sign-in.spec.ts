@@ -1,0 +1,76 @@
+import { answer, openElsewhere, openSettings, password, passwordField as field, signIn, test } from './access'
+import { chatOf } from './composer'
+import { expect, openWindow } from './workspace'
+
+test('nobody gets in without the password, and whoever was in goes on where the session ended', async ({ page, browser, home }) => {
+  await page.goto('/')
+  const screen = page.getByRole('dialog', { name: `Sign in to ${new URL(home.address).host}` })
+  await expect(screen).toBeVisible()
+  await expect(chatOf(page).card).toHaveCount(0)
+  await field(page).fill(password.trim())
+  await field(page).press('Enter')
+  await expect(page.getByRole('alert')).toHaveText('That is not the password of this server.')
+  await signIn(page)
+  await chatOf(page).ready()
+
+  await test.step('the session holds', async () => {
+    await openWindow(page)
+    await expect(screen).toHaveCount(0)
+  })
+  await chatOf(page).field.fill('Half a sentence')
+  await page.getByRole('button', { name: 'Settings' }).click()
+  const search = page.getByRole('combobox', { name: 'Search settings' })
+  await search.fill('theme')
+
+  const other = await openElsewhere(browser, home.address)
+  await other.goto('/')
+  await signIn(other)
+  await openSettings(other, 'General')
+  await other.getByRole('button', { name: 'Sign out everywhere' }).click()
+  await answer(other, 'Sign out everywhere?', 'Sign out everywhere')
+  await expect(field(other)).toBeVisible()
+  await other.context().close()
+
+  await page.getByRole('region', { name: /Notices/ }).getByRole('button', { name: 'Sign in' }).click()
+  await expect(screen).toBeVisible()
+  await expect(search).toBeHidden()
+  // Keys are for the screen alone.
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('ControlOrMeta+Shift+P')
+  await signIn(page)
+  await expect(search).toHaveValue('theme')
+  for (const _ of ['the text', 'the settings']) await page.keyboard.press('Escape')
+  await expect(chatOf(page).field).toHaveText('Half a sentence')
+})
+
+test('a passkey opens the window in place of the password, until it is deleted', async ({ page, context }) => {
+  const devtools = await context.newCDPSession(page)
+  await devtools.send('WebAuthn.enable')
+  await devtools.send('WebAuthn.addVirtualAuthenticator', {
+    options: {
+      protocol: 'ctap2', transport: 'internal', hasResidentKey: true, hasUserVerification: true, isUserVerified: true, automaticPresenceSimulation: true,
+    },
+  })
+  await page.goto('/')
+  const use = page.getByRole('button', { name: 'Use a passkey' })
+  await expect(field(page)).toBeVisible()
+  await expect(use).toHaveCount(0)
+  await page.getByRole('button', { name: 'Sign in and add a passkey' }).click()
+  await expect(page.getByRole('alert')).toContainText('Enter the password first')
+  await field(page).fill(password)
+  await page.getByRole('button', { name: 'Sign in and add a passkey' }).click()
+  await expect(page.getByText('Passkey added')).toBeVisible()
+  await chatOf(page).ready()
+
+  await context.clearCookies()
+  await page.reload()
+  await use.click()
+  await chatOf(page).ready()
+  await openSettings(page, 'General')
+  await page.getByRole('button', { name: /^Delete passkey/ }).click()
+  await expect(page.getByText('No passkeys yet.')).toBeVisible()
+  await context.clearCookies()
+  await page.reload()
+  await expect(field(page)).toBeVisible()
+  await expect(use).toHaveCount(0)
+})

@@ -1,0 +1,132 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import type { PairingCreated, PairingTransports } from '../../contract/devices'
+import { useI18n } from '../../i18n/i18n-provider'
+import { isLoopbackHost } from '../../runtime/server-address'
+import { Button } from '../../ui/button'
+import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
+import { Icon } from '../../ui/icons/icon'
+import { Placeholder } from '../../ui/placeholder'
+import { useCopyText } from '../../ui/use-copied'
+import { useSecondTick } from '../../ui/use-ticker'
+import { createPairingSession, getPairingTransports, listPendingPairings } from './client-auth-api'
+import { QrCode } from './qr-code'
+
+type AddDeviceDialogProps = { isOpen: boolean; onClose: () => void; onChange: () => void }
+
+/** A link that lets in one device, as text and for its camera. It goes on working when the dialog is closed. */
+export function AddDeviceDialog({ isOpen, onClose, onChange }: AddDeviceDialogProps) {
+  return (
+    <Dialog open={isOpen} onOpenChange={(next) => !next && onClose()}>
+      <DialogContent className="max-w-sm"><Pairing onClose={onClose} onChange={onChange} /></DialogContent>
+    </Dialog>
+  )
+}
+
+/** The address of this page, where other devices can use it as well. */
+const knownAddress = () => (isLoopbackHost(location.hostname) || !location.protocol.startsWith('http') ? undefined : location.origin)
+
+function Pairing({ onClose, onChange }: Omit<AddDeviceDialogProps, 'isOpen'>) {
+  const { t } = useI18n()
+  const [created, setCreated] = useState<PairingCreated | null>(null)
+  const [failure, setFailure] = useState<string | null>(null)
+  const [isUsed, setUsed] = useState(false)
+  const isAsked = useRef(false)
+  const create = useCallback(async () => {
+    setFailure(null)
+    setCreated(null)
+    try {
+      setCreated(await createPairingSession({ serverUrl: knownAddress() }))
+      onChange()
+    } catch (error) {
+      setFailure(error instanceof Error ? error.message : String(error))
+    }
+  }, [onChange])
+  useEffect(() => {
+    // Each call makes a link of its own.
+    if (isAsked.current) return
+    isAsked.current = true
+    queueMicrotask(create)
+  }, [create])
+
+  const now = useSecondTick(created !== null && !isUsed)
+  const left = created ? Math.max(0, Date.parse(created.pairing.expiresAt) - now) : 0
+  const isOver = created !== null && left === 0
+  const id = isUsed || isOver ? undefined : created?.pairing.id
+  useEffect(() => {
+    if (!id) return
+    let isCurrent = true
+    const look = async () => {
+      const pending = await listPendingPairings().catch(() => null)
+      if (!isCurrent || !pending || pending.some((pairing) => pairing.id === id)) return
+      setUsed(true)
+      onChange()
+    }
+    const timer = setInterval(look, 1500)
+    return () => {
+      isCurrent = false
+      clearInterval(timer)
+    }
+  }, [id, onChange])
+
+  if (isUsed) {
+    return (
+      <>
+        <DialogHeader>
+          <DialogTitle>{t('settings.remoteInstances.addDevice.done')}</DialogTitle>
+          <DialogDescription>{t('settings.remoteInstances.addDevice.doneDescription')}</DialogDescription>
+        </DialogHeader>
+        <DialogFooter><Button onClick={onClose}>{t('settings.remoteInstances.addDevice.close')}</Button></DialogFooter>
+      </>
+    )
+  }
+  return (
+    <>
+      <DialogHeader>
+        <DialogTitle>{t('settings.remoteInstances.addDevice.title')}</DialogTitle>
+        <DialogDescription>{t('settings.remoteInstances.addDevice.description')}</DialogDescription>
+      </DialogHeader>
+      {(failure !== null || isOver) && (
+        <Placeholder
+          isFailure
+          title={t(isOver ? 'settings.remoteInstances.addDevice.expired' : 'settings.remoteInstances.addDevice.failed')}
+          action={<Button onClick={() => void create()}>{t('settings.remoteInstances.addDevice.again')}</Button>}
+        >
+          {failure}
+        </Placeholder>
+      )}
+      {created && !isOver && <PairingLink link={created.connectUrl} left={left} />}
+      {!created && failure === null && <Placeholder isBusy className="aspect-square" />}
+      <BrowserHint />
+    </>
+  )
+}
+
+function PairingLink({ link, left }: { link: string; left: number }) {
+  const { t } = useI18n()
+  const [isCopied, copy] = useCopyText()
+  const seconds = Math.ceil(left / 1000)
+  const time = `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
+  return (
+    <>
+      <QrCode text={link} label={t('settings.remoteInstances.addDevice.qrCode')} />
+      <div className="flex items-center justify-between gap-3">
+        <p role="timer" className="text-meta text-muted-foreground tabular-nums">{t('settings.remoteInstances.addDevice.timeLeft', { time })}</p>
+        <Button variant="outline" size="sm" onClick={() => copy(link)}>
+          <Icon name={isCopied ? 'check' : 'file-copy'} />
+          {t('settings.remoteInstances.addDevice.copyLink')}
+        </Button>
+      </div>
+    </>
+  )
+}
+
+/** Any browser in the network can use the server, too. */
+function BrowserHint() {
+  const { t } = useI18n()
+  const [transports, setTransports] = useState<PairingTransports | null>(null)
+  useEffect(() => void getPairingTransports().then(setTransports, () => {}), [])
+  const address = knownAddress() ?? transports?.lan[0]
+  return address && (
+    <p className="border-t pt-3 text-meta text-muted-foreground wrap-anywhere">{t('settings.remoteInstances.addDevice.inBrowser', { address })}</p>
+  )
+}

@@ -1,0 +1,69 @@
+import { useState } from 'react'
+import { SettingsCardRow } from '../../kit/settings/settings-card'
+import type { Client } from '../../contract/devices'
+import { formatDate } from '../../i18n/format-date'
+import { useI18n } from '../../i18n/i18n-provider'
+import { hourCycles } from '../../i18n/message-time'
+import { useUIStore } from '../../shell/ui-store'
+import { StatusBadge } from '../../ui/badges'
+import { Button } from '../../ui/button'
+import { mergeClassNames } from '../../ui/class-names'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { toast } from '../../ui/toast'
+import { useMinuteClock } from '../../ui/use-ticker'
+import { revokeClient } from './client-auth-api'
+import { describeDevice } from './device-state'
+
+export function DeviceRow({ client, onChange }: { client: Client; onChange: () => Promise<void> }) {
+  const { t } = useI18n()
+  const [isBusy, setBusy] = useState(false)
+  const preference = useUIStore((state) => state.timeFormatPreference)
+  const formatTime = (time: number) =>
+    formatDate(time, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit', hourCycle: hourCycles[preference] })
+  const { isConnected, text: [key, params] } = describeDevice(client, useMinuteClock(), formatTime)
+  const { id, label, devicePlatform, revokedAt, isCaller } = client
+
+  const revoke = async () => {
+    const isMeant = await confirmQuestion.ask({
+      title: t('settings.remoteInstances.clientAuth.revoke.question', { label }),
+      message: t(`settings.remoteInstances.clientAuth.revoke.${isCaller ? 'messageCaller' : 'message'}`),
+      action: t('settings.remoteInstances.clientAuth.actions.revoke'),
+      destructive: true,
+    })
+    if (!isMeant) return
+    setBusy(true)
+    await revokeClient(id).then(onChange, (error: unknown) => toast.failure(t('settings.remoteInstances.clientAuth.revoke.failed', { label }), error))
+    setBusy(false)
+  }
+  return (
+    <SettingsCardRow
+      isMuted={revokedAt !== undefined}
+      label={(
+        <span className="flex items-center gap-2">
+          <Dot isOn={isConnected} isGone={revokedAt !== undefined} />
+          <bdi className="truncate">{label}</bdi>
+          {devicePlatform && <StatusBadge>{platformNames[devicePlatform.toLowerCase()] ?? devicePlatform}</StatusBadge>}
+          {isCaller && <StatusBadge tone="info">{t('settings.remoteInstances.clientAuth.state.thisDevice')}</StatusBadge>}
+        </span>
+      )}
+      description={<span className={mergeClassNames('block ps-4', isConnected && 'text-success')}>{t(key, params)}</span>}
+    >
+      <Button
+        variant="outline"
+        size="sm"
+        disabled={isBusy || revokedAt !== undefined}
+        aria-label={t('settings.remoteInstances.clientAuth.actions.revokeAria', { label })}
+        onClick={() => void revoke()}
+      >
+        {t('settings.remoteInstances.clientAuth.actions.revoke')}
+      </Button>
+    </SettingsCardRow>
+  )
+}
+
+const platformNames: Record<string, string> = { darwin: 'macOS', win32: 'Windows', linux: 'Linux', ios: 'iPhone', android: 'Android' }
+
+function Dot({ isOn, isGone }: { isOn: boolean; isGone: boolean }) {
+  const colour = isOn ? 'bg-success' : isGone ? 'bg-foreground/15' : 'bg-muted-foreground/60'
+  return <span aria-hidden="true" className={mergeClassNames('size-2 shrink-0 rounded-full', colour)} />
+}

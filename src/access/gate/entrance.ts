@@ -1,0 +1,50 @@
+import type { SessionAuth, TooManyTries } from '../../contract/access'
+import { pause } from '../../lib/pause'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { runtimeFetch } from '../../runtime/request'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { SessionAuthState } from '../../runtime/session-auth-store'
+
+export type Entrance =
+  | { kind: 'open' }
+  /** `isTunnel`: reached through a tunnel, which takes no password. */
+  | { kind: 'closed'; isTunnel: boolean }
+  | { kind: 'limited'; retryAfter: number }
+  | { kind: 'unknown' }
+
+/** The last server that had no password. Its window is drawn at once. */
+const openServerKey = 'mv.access.open'
+const longestWait = 1000
+
+/** Whether the window may work with its server. Never fails. */
+export async function readEntrance(): Promise<Entrance> {
+  const runtimeKey = getRuntimeKey()
+  try {
+    // A signal of its own: the answer must not be older than the question.
+    const response = await runtimeFetch('/auth/session', { credentials: 'include', signal: new AbortController().signal })
+    // Read without a schema: the first screen has none of those.
+    const answer = ((await response.json().catch(() => null)) ?? {}) as Partial<SessionAuth & TooManyTries>
+    if (response.status === 429) return { kind: 'limited', retryAfter: Number(answer.retryAfter) || 60 }
+    rememberOpenServer(runtimeKey, response.ok && 'disabled' in answer && answer.disabled === true)
+    if (response.ok) return { kind: 'open' }
+    if (response.status !== 401) return { kind: 'unknown' }
+    return { kind: 'closed', isTunnel: 'tunnelLocked' in answer && answer.tunnelLocked === true }
+  } catch {
+    return { kind: 'unknown' }
+  }
+}
+
+function rememberOpenServer(runtimeKey: string, isOpen: boolean): void {
+  if (isOpen) localStorage.setItem(openServerKey, runtimeKey)
+  else if (localStorage.getItem(openServerKey) === runtimeKey) localStorage.removeItem(openServerKey)
+}
+
+/** Before the first picture: who has to sign in first shall not see the window for a moment. Where nobody had to, nothing waits. */
+export async function awaitEntrance(): Promise<void> {
+  if (localStorage.getItem(openServerKey) === getRuntimeKey()) return
+  const runtime = captureRuntime()
+  const check = readEntrance().then(({ kind }) => {
+    if (kind === 'closed' && runtime.isCurrent()) SessionAuthState.getState().markExpired()
+  })
+  await Promise.race([check, pause(longestWait)])
+}

@@ -1,0 +1,52 @@
+import { useEffect, useId, useState } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { SessionAuthState } from '../../runtime/session-auth-store'
+import { Button } from '../../ui/button'
+import { AnimatedLogo } from '../../ui/icons/animated-logo'
+import { SignInForm } from '../sign-in/sign-in-form'
+import { type Entrance, readEntrance } from './entrance'
+import { LockedWindow } from './locked-window'
+import { nameOfServer } from './server-name'
+
+/** The window's server wants to know who is there. */
+export function LockScreen() {
+  const { t } = useI18n()
+  const titleId = useId()
+  const [entrance, setEntrance] = useState<Entrance>({ kind: 'unknown' })
+  const server = nameOfServer()
+  const take = (found: Entrance) => {
+    setEntrance(found)
+    // Another window of this browser may have signed in.
+    if (found.kind === 'open') SessionAuthState.getState().markAuthenticated()
+  }
+  useEffect(() => void readEntrance().then(take), [])
+
+  return (
+    <LockedWindow labelledBy={titleId}>
+      <header className="flex flex-col items-center gap-2 text-center">
+        <AnimatedLogo width={48} height={48} />
+        <h1 id={titleId} className="mt-2 text-[1.25rem] leading-7 font-semibold text-balance wrap-anywhere">{t(titleOf(entrance), { server })}</h1>
+        <p className="text-ui text-pretty text-muted-foreground">{describe(entrance, server, t)}</p>
+      </header>
+      {entrance.kind === 'limited' ? (
+        <Button className="w-full" onClick={() => void readEntrance().then(take)}>{t('sessionAuth.error.retry')}</Button>
+      ) : (
+        !isTunnel(entrance) && <SignInForm server={server} onLimited={(retryAfter) => setEntrance({ kind: 'limited', retryAfter })} />
+      )}
+    </LockedWindow>
+  )
+}
+
+const isTunnel = (entrance: Entrance) => entrance.kind === 'closed' && entrance.isTunnel
+
+function titleOf(entrance: Entrance) {
+  if (entrance.kind === 'limited') return 'sessionAuth.error.rateLimitTitle'
+  return isTunnel(entrance) ? 'sessionAuth.locked.tunnelTitle' : 'sessionAuth.locked.unlockTitle'
+}
+
+function describe(entrance: Entrance, server: string, t: ReturnType<typeof useI18n>['t']): string {
+  if (isTunnel(entrance)) return t('sessionAuth.locked.tunnelDescription', { server })
+  if (entrance.kind !== 'limited') return t('sessionAuth.locked.passwordDescription')
+  const minutes = Math.max(1, Math.ceil(entrance.retryAfter / 60))
+  return t(`sessionAuth.error.rateLimitDescription${minutes === 1 ? 'Single' : 'Plural'}`, { minutes })
+}

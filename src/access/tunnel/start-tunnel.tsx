@@ -1,0 +1,122 @@
+import { useState } from 'react'
+import type { TunnelMode, TunnelStart, TunnelStarted } from '../../contract/tunnel'
+import { SettingsCard, SettingsCardRow } from '../../kit/settings/settings-card'
+import { useStoredSetting } from '../../kit/preferences/use-stored-setting'
+import { useI18n } from '../../i18n/i18n-provider'
+import { translateNow } from '../../i18n/translate-now'
+import { Button } from '../../ui/button'
+import { Icon } from '../../ui/icons/icon'
+import { Input } from '../../ui/input'
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
+import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
+import { toast } from '../../ui/toast'
+import { modesOf, nameOfProvider, startTunnel, type TunnelKnowledge } from './tunnel-api'
+import { TunnelPresets } from './tunnel-presets'
+
+/** Choosing who carries the tunnel, and starting it. */
+export function StartTunnel({ known, onChange }: { known: TunnelKnowledge; onChange: () => Promise<void> }) {
+  const { t } = useI18n()
+  const { status, check, providers } = known
+  const [provider = check.provider, setProvider] = useStoredSetting('tunnelProvider')
+  const [chosenMode = 'quick', setMode] = useStoredSetting('tunnelMode')
+  const [configPath, setConfigPath] = useStoredSetting('managedLocalTunnelConfigPath')
+  const [presetId, setPresetId] = useState(status.managedRemoteTunnelPresets[0]?.id)
+  const [isStarting, setStarting] = useState(false)
+  const [problem, setProblem] = useState<string | null>(null)
+  const modes = modesOf(providers, provider)
+  const mode = modes.includes(chosenMode) ? chosenMode : (modes[0] ?? 'quick')
+  const isAvailable = check.providers[provider]?.available ?? false
+  const preset = status.managedRemoteTunnelPresets.find(({ id }) => id === presetId) ?? status.managedRemoteTunnelPresets[0]
+
+  const start = async () => {
+    const missing = mode === 'managed-remote' && !preset ? 'selectOrAddManagedRemoteFirst' : mode === 'managed-local' && !configPath?.trim() ? 'configPathRequired' : null
+    if (missing) return setProblem(t(`settings.morvalen.tunnel.toast.${missing}`))
+    setStarting(true)
+    setProblem(null)
+    try {
+      tellStarted(await startTunnel(describeStart(provider, mode, configPath, preset)))
+    } catch (error) {
+      setProblem((error instanceof Error && error.message) || t('settings.morvalen.tunnel.toast.startFailed'))
+    }
+    // Whatever became of the answer, the server may be public now.
+    await onChange()
+    setStarting(false)
+  }
+  return (
+    <SettingsCard title={t('settings.morvalen.tunnel.state.idle')} description={t('settings.morvalen.tunnel.state.idleInfo')} settingsItem="tunnel.state">
+      <SettingsCardRow
+        label={t('settings.morvalen.tunnel.field.provider')}
+        footer={!isAvailable && <MissingProgram {...providers.find((other) => other.provider === provider)} onRetry={onChange} />}
+      >
+        <Select value={provider} onValueChange={(next) => typeof next === 'string' && setProvider(next)}>
+          <SelectTrigger aria-label={t('settings.morvalen.tunnel.field.provider')}><SelectValue>{nameOfProvider(provider)}</SelectValue></SelectTrigger>
+          <SelectContent>
+            {providers.map(({ provider: id }) => <SelectItem key={id} value={id}>{nameOfProvider(id)}</SelectItem>)}
+          </SelectContent>
+        </Select>
+      </SettingsCardRow>
+      {modes.length > 1 && (
+        <SettingsCardRow label={t('settings.morvalen.tunnel.field.mode')} description={t(`settings.morvalen.tunnel.mode.${mode}.info`)}>
+          <SettingsSegmentedControl
+            aria-label={t('settings.morvalen.tunnel.field.mode')}
+            value={mode}
+            options={modes.map((value) => ({ value, label: t(`settings.morvalen.tunnel.mode.${value}`) }))}
+            onChange={setMode}
+          />
+        </SettingsCardRow>
+      )}
+      {mode === 'managed-local' && (
+        <SettingsCardRow
+          label={t('settings.morvalen.tunnel.field.configPath')}
+          description={t('settings.morvalen.tunnel.field.configPathInfo', { port: status.localPort })}
+          footer={(
+            <Input
+              dir="ltr"
+              aria-label={t('settings.morvalen.tunnel.field.configPath')}
+              placeholder="~/.cloudflared/config.yml"
+              defaultValue={configPath ?? ''}
+              key={String(configPath === undefined)}
+              onBlur={({ target }) => setConfigPath(target.value.trim() || null)}
+            />
+          )}
+        />
+      )}
+      {mode === 'managed-remote' && <TunnelPresets status={status} chosenId={preset?.id} onChoose={setPresetId} onChange={onChange} />}
+      <div className="flex flex-wrap items-center justify-end gap-3 px-3.5 py-2.5">
+        {problem && <p role="alert" className="min-w-0 grow text-ui text-error wrap-anywhere">{problem}</p>}
+        <Button disabled={isStarting || !isAvailable} onClick={() => void start()}>
+          {t(`settings.morvalen.tunnel.actions.${isStarting ? 'starting' : 'start'}`)}
+        </Button>
+      </div>
+    </SettingsCard>
+  )
+}
+
+type Preset = { id: string; name: string; hostname: string }
+
+function describeStart(provider: string, mode: TunnelMode, configPath: string | null | undefined, preset: Preset | undefined): TunnelStart {
+  if (mode === 'managed-local') return { provider, mode, configPath }
+  if (mode === 'quick' || !preset) return { provider, mode }
+  return {
+    provider, mode, managedRemoteTunnelPresetId: preset.id, managedRemoteTunnelPresetName: preset.name, managedRemoteTunnelHostname: preset.hostname,
+  }
+}
+
+function tellStarted({ replacedTunnel, revokedBootstrapCount = 0, invalidatedSessionCount = 0 }: TunnelStarted): void {
+  if (!replacedTunnel) return void toast.success(translateNow('settings.morvalen.tunnel.toast.linkReady'))
+  const key = revokedBootstrapCount === 1
+    ? invalidatedSessionCount === 1 ? 'SingleSingle' : 'SingleManySessions'
+    : invalidatedSessionCount === 1 ? 'ManyLinksSingleSession' : 'ManyMany'
+  toast.warning(translateNow(`settings.morvalen.tunnel.toast.replacedTunnel${key}`, { revokedBootstrapCount, invalidatedSessionCount }))
+}
+
+function MissingProgram({ dependency = '', installCommand, onRetry }: { dependency?: string; installCommand?: string; onRetry: () => Promise<void> }) {
+  const { t } = useI18n()
+  return (
+    <div className="flex flex-col items-start gap-2 pb-1 text-ui">
+      <p className="flex items-start gap-2"><Icon name="information" className="mt-0.5 size-4 shrink-0 text-warning" />{t('settings.morvalen.tunnel.state.notAvailable', { dependency })}</p>
+      {installCommand && <p dir="ltr" className="rounded-md bg-muted px-2 py-1 select-text wrap-anywhere">{installCommand}</p>}
+      <Button variant="outline" size="sm" onClick={() => void onRetry()}>{t('settings.morvalen.tunnel.actions.lookAgain')}</Button>
+    </div>
+  )
+}

@@ -1,0 +1,50 @@
+import {
+  tunnelCheck, tunnelLink, tunnelProviders, tunnelStarted, tunnelStatus, tunnelStopped, tunnelTokens,
+  type TunnelCheck, type TunnelLink, type TunnelMode, type TunnelProviders, type TunnelStart, type TunnelStarted, type TunnelStatus,
+} from '../../contract/tunnel'
+import { callServer } from '../../runtime/call-server'
+
+const tunnel = '/api/morvalen/tunnel'
+const failure = 'The server does not answer.'
+
+export type TunnelProvider = TunnelProviders['providers'][number]
+export type TunnelPreset = TunnelStatus['managedRemoteTunnelPresets'][number]
+
+export type TunnelKnowledge = { status: TunnelStatus; check: TunnelCheck; providers: readonly TunnelProvider[] }
+
+export async function readTunnel(): Promise<TunnelKnowledge> {
+  const [status, check, { providers }] = await Promise.all([
+    callServer(`${tunnel}/status`, tunnelStatus, { failure }),
+    callServer(`${tunnel}/check`, tunnelCheck, { failure }),
+    callServer(`${tunnel}/providers`, tunnelProviders, { failure }),
+  ])
+  return { status, check, providers }
+}
+
+export function startTunnel(body: TunnelStart): Promise<TunnelStarted> {
+  return callServer(`${tunnel}/start`, tunnelStarted, { method: 'POST', body, failure })
+}
+
+export async function stopTunnel(): Promise<void> {
+  await callServer(`${tunnel}/stop`, tunnelStopped, { method: 'POST', failure })
+}
+
+/** The link before it lets in nobody any more. */
+export function renewTunnelLink(): Promise<TunnelLink> {
+  return callServer(`${tunnel}/link`, tunnelLink, { method: 'POST', failure })
+}
+
+export async function saveTunnelToken(presetId: string, token: string): Promise<void> {
+  await callServer(`${tunnel}/tokens/${encodeURIComponent(presetId)}`, tunnelTokens, { method: 'PUT', body: { token }, failure })
+}
+
+export async function removeTunnelToken(presetId: string): Promise<void> {
+  await callServer(`${tunnel}/tokens/${encodeURIComponent(presetId)}`, tunnelTokens, { method: 'DELETE', failure })
+}
+
+const names: Record<string, string> = { cloudflare: 'Cloudflare', ngrok: 'ngrok', tailscale: 'Tailscale' }
+
+export const nameOfProvider = (id: string): string => names[id] ?? id
+
+export const modesOf = (providers: readonly TunnelProvider[], id: string): readonly TunnelMode[] =>
+  providers.find(({ provider }) => provider === id)?.modes ?? ['quick']

@@ -1,0 +1,122 @@
+import { type FormEvent, useId, useState } from 'react'
+import type { TunnelStatus } from '../../contract/tunnel'
+import { SecretField } from '../../kit/settings/secret-field'
+import { SettingsCardRow } from '../../kit/settings/settings-card'
+import { useI18n } from '../../i18n/i18n-provider'
+import { randomId } from '../../lib/random-id'
+import { updateDesktopSettings } from '../../runtime/settings/settings-record'
+import { Button } from '../../ui/button'
+import { IconButton } from '../../ui/icon-button'
+import { Input } from '../../ui/input'
+import { toast } from '../../ui/toast'
+import { removeTunnelToken, saveTunnelToken, type TunnelPreset } from './tunnel-api'
+
+type TunnelPresetsProps = { status: TunnelStatus; chosenId: string | undefined; onChoose: (id: string) => void; onChange: () => Promise<void> }
+
+/** Tunnels that were made in the provider's own console: each has a host name there, and a token. */
+export function TunnelPresets({ status, chosenId, onChoose, onChange }: TunnelPresetsProps) {
+  const { t } = useI18n()
+  const { managedRemoteTunnelPresets: presets, managedRemoteTunnelTokenPresetIds: withToken } = status
+  const [isAdding, setAdding] = useState(presets.length === 0)
+  const save = async (next: TunnelPreset[]) => {
+    await updateDesktopSettings({ managedRemoteTunnelPresets: next })
+    await onChange()
+  }
+  const remove = async (preset: TunnelPreset) => {
+    await removeTunnelToken(preset.id).catch(() => {})
+    await save(presets.filter(({ id }) => id !== preset.id))
+  }
+  return (
+    <>
+      {presets.map((preset) => (
+        <SettingsCardRow
+          key={preset.id}
+          label={(
+            <label className="flex items-center gap-2">
+              <input type="radio" name="tunnel-preset" className="accent-primary" checked={preset.id === chosenId} onChange={() => onChoose(preset.id)} />
+              {preset.name}
+            </label>
+          )}
+          description={<span dir="ltr" className="block ps-5 font-mono text-code">{preset.hostname}</span>}
+          footer={preset.id === chosenId && <TokenField preset={preset} hasToken={withToken.includes(preset.id)} onChange={onChange} />}
+        >
+          <IconButton icon="delete-bin" label={t('settings.morvalen.tunnel.actions.removePresetAria', { name: preset.name })} onClick={() => void remove(preset)} />
+        </SettingsCardRow>
+      ))}
+      {isAdding ? (
+        <NewPreset
+          isTaken={(hostname) => presets.some((preset) => preset.hostname === hostname)}
+          onAdd={async (preset) => {
+            await save([...presets, preset])
+            onChoose(preset.id)
+            setAdding(false)
+          }}
+        />
+      ) : (
+        <p className="px-3.5 py-2.5">
+          <Button variant="outline" size="sm" onClick={() => setAdding(true)}>{t('settings.morvalen.tunnel.actions.addPreset')}</Button>
+        </p>
+      )}
+    </>
+  )
+}
+
+function TokenField({ preset, hasToken, onChange }: { preset: TunnelPreset; hasToken: boolean; onChange: () => Promise<void> }) {
+  const { t } = useI18n()
+  const [token, setToken] = useState('')
+  const save = async (event: FormEvent) => {
+    event.preventDefault()
+    try {
+      await saveTunnelToken(preset.id, token.trim())
+      setToken('')
+      await onChange()
+    } catch (error) {
+      toast.failure(t('settings.morvalen.tunnel.toast.tokenNotSaved'), error)
+    }
+  }
+  return (
+    <form className="flex gap-2 pb-1" data-unsaved={token !== ''} onSubmit={save}>
+      <SecretField
+        aria-label={t('settings.morvalen.tunnel.field.token')}
+        placeholder={t(`settings.morvalen.tunnel.field.${hasToken ? 'savedTokenAvailablePlaceholder' : 'pasteTokenPlaceholder'}`)}
+        value={token}
+        onChange={({ target }) => setToken(target.value)}
+      />
+      <Button type="submit" variant="outline" disabled={token.trim() === ''}>{t('settings.morvalen.tunnel.actions.saveToken')}</Button>
+    </form>
+  )
+}
+
+/** People paste whole addresses. */
+function readHostname(text: string): string {
+  const trimmed = text.trim().toLowerCase()
+  const url = trimmed.includes('://') ? trimmed : `https://${trimmed}`
+  return trimmed && URL.canParse(url) ? new URL(url).hostname : ''
+}
+
+function NewPreset({ isTaken, onAdd }: { isTaken: (hostname: string) => boolean; onAdd: (preset: TunnelPreset) => Promise<void> }) {
+  const { t } = useI18n()
+  const id = useId()
+  const [name, setName] = useState('')
+  const [address, setAddress] = useState('')
+  const hostname = readHostname(address)
+  const isKnown = isTaken(hostname)
+  const add = (event: FormEvent) => {
+    event.preventDefault()
+    if (hostname && !isKnown) void onAdd({ id: randomId(), name: name.trim() || hostname, hostname })
+  }
+  return (
+    <form className="flex flex-wrap items-end gap-2 px-3.5 py-2.5" data-unsaved={name + address !== ''} onSubmit={add}>
+      <label className="flex flex-[2_1_12rem] flex-col gap-1 text-meta text-muted-foreground" htmlFor={`${id}-host`}>
+        {t('settings.morvalen.tunnel.field.hostnameLabel')}
+        <Input id={`${id}-host`} dir="ltr" inputMode="url" placeholder="code.example.com" value={address} onChange={({ target }) => setAddress(target.value)} />
+      </label>
+      <label className="flex flex-[1_1_8rem] flex-col gap-1 text-meta text-muted-foreground" htmlFor={`${id}-name`}>
+        {t('settings.morvalen.tunnel.field.presetName')}
+        <Input id={`${id}-name`} value={name} onChange={({ target }) => setName(target.value)} />
+      </label>
+      <Button type="submit" variant="outline" disabled={!hostname || isKnown}>{t('settings.morvalen.tunnel.actions.add')}</Button>
+      {isKnown && <p role="alert" className="basis-full text-meta text-error">{t('settings.morvalen.tunnel.field.hostnameTaken')}</p>}
+    </form>
+  )
+}
