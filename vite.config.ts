@@ -62,6 +62,7 @@ const program: UserConfig = {
             main: 'server/main.ts', embedded: 'server/embedded.ts', agent: 'server/agent/main.ts', 'embedded-agent': 'server/agent/start-agent.ts',
             speech: 'server/voice/local/engine-process.ts',
             'starter-process': 'server/processes/starter-process.js',
+            'space-process': 'server/spaces/inside/space-process.js',
           },
           output: { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js' },
         },

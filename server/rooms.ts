@@ -25,6 +25,7 @@ import { settingsRoom } from './settings/routes'
 import { sourceControlRoom } from './source-control/routes'
 import { probeRoom } from './terminal/probe-url'
 import { terminalRoom } from './terminal/routes'
+import { spacesRoom } from './spaces/routes'
 import { themesRoom } from './themes/routes'
 import { tunnelGuestsRoom, tunnelRoom } from './tunnel/routes'
 import { updatesRoom } from './updates/routes'
@@ -69,6 +70,7 @@ export const rooms: RoomTable = {
     agentMemoryRoom,
     scheduledTasksRoom,
     sessionGoalsRoom,
+    spacesRoom,
     openCodeRoom,
   ],
 }

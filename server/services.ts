@@ -46,6 +46,7 @@ export type Services = {
   activity: ActivityView
   openCode: OpenCodeLink
   folders: FolderServices
+  spaces: IsolatedSpaces
   stream: MessageStream
   notices: NoticeHub
   notifier: Notifier
@@ -89,6 +90,8 @@ export type Environment = {
   policy: EnterprisePolicy | null
   /** How the demonstration agent is started; it takes its port, data folder and secret from its environment. */
   agentCommand: { command: string; arguments: string[]; start?: StartProgram }
+  /** What the containers of isolated spaces are made from. It needs Node.js, git and bash. */
+  spaceImage: string
   /** How the engine for speech models is started. */
   speechCommand: { command: string; arguments: string[] }
   allowedOrigins: string[]
@@ -319,6 +322,13 @@ export type FolderServices = {
   renew(directory: string | null, options?: { mayInterrupt?: boolean; onLater?: () => void }): Promise<boolean>
   /** `isInUse`: it is only read again. */
   onDropped(listener: (directory: string, isInUse: boolean) => void): void
+}
+
+// ---- isolated spaces (spaces/)
+
+export type IsolatedSpaces = {
+  /** Stops them all. */
+  close(): Promise<void>
 }
 
 // ---- streams to the windows

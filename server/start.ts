@@ -36,6 +36,7 @@ import { openSessionBook } from './sessions/session-book'
 import { openSettingsFile } from './settings/settings-file'
 import { AccountBook } from './source-control/accounts'
 import { BindingBook } from './source-control/bindings'
+import { SpaceKeeper } from './spaces/space-keeper'
 import { StartFailure } from './start-failure'
 import { claimFolder } from './storage/claim-folder'
 import { removeDrafts } from './storage/json-file'
@@ -119,11 +120,12 @@ async function openClaimed(
   const notices: NoticeHub = { publish: (type, properties) => stream.publish({ type, properties }) }
   const terminals = new TerminalBook({ settings, variables, notices })
   const endings: (() => void)[] = []
+  let spaces: SpaceKeeper | undefined
   const close = async () => {
     for (const stop of endings) stop()
     stream.close()
     authority.close()
-    await Promise.all([ownOpenCode.close(), terminals.closeAll(), tunnel.close()])
+    await Promise.all([ownOpenCode.close(), terminals.closeAll(), tunnel.close(), spaces?.close()])
     await folder.release()
   }
   try {
@@ -136,6 +138,7 @@ async function openClaimed(
     const queues = await QueueBook.open(dataDirectory, notices)
     const permissionModes = await ModeBook.open(dataDirectory, stream)
     const workspace = createWorkspace({ environment, settings, sessions })
+    spaces = await SpaceKeeper.open({ environment, identity, settings, stream, queues, openCode, log })
     const services: Services = {
       environment,
       get serverId() {
@@ -163,6 +166,7 @@ async function openClaimed(
       permissionModes,
       routing,
       queues,
+      spaces,
       prompts: createPrompts({ openCode, sessions, queues, routing, permissionModes, notices, log }),
       terminals,
       worktrees: await Worktrees.open({ environment, notices, openCode, settings, variables, log, terminals, ...credentials }),

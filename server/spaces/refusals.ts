@@ -1,8 +1,9 @@
 import { spaceIdOfDirectory } from '../../src/contract/space-folders'
 import { HttpFailure } from '../http/failure'
+import { SpaceError } from './space-error'
 
-export const unknownSpace = () => new HttpFailure(404, 'There is no such isolated space.', { code: 'space_not_found' })
-export const stoppedSpace = () => new HttpFailure(409, 'This isolated space is not running.', { code: 'space_not_running' })
+export const unknownSpace = () => new SpaceError('space_not_found', 'There is no such isolated space.')
+export const stoppedSpace = () => new SpaceError('space_not_running', 'This isolated space is not running.')
 
 /**
  * For whatever works on this machine: a call that is meant for an isolated space must never be carried out here, where nothing

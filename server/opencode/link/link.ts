@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { readSetting } from '../../../src/contract/settings'
 import type { Environment, Log, OpenCodeEvent, OpenCodeLink, OpenCodeState, SettingsFile, VariableStore } from '../../services'
-import { AgentProcess } from '../process/agent-process'
+import { type AgentOptions, AgentProcess } from '../process/agent-process'
 import { demonstrationAgent } from '../process/agent-program'
 import { endLeftServices, installedOpenCode } from '../process/installed-opencode'
 import { OpenCodeDownError } from './down-error'
@@ -28,16 +28,48 @@ export type OpenCodeConnection = OpenCodeLink & {
   close(): Promise<void>
 }
 
-type Services = { environment: Environment; log: Log; variables?: Pick<VariableStore, 'read'>; settings?: Pick<SettingsFile, 'read'> }
+type Services = {
+  environment: Pick<Environment, 'openCodeUrl' | 'openCodeCredentials' | 'dataDirectory' | 'workingDirectory' | 'fixedProgram' | 'agentCommand'>
+  log: Log
+  variables?: Pick<VariableStore, 'read'>
+  settings?: Pick<SettingsFile, 'read'>
+}
 
 /**
  * Connects to the OpenCode at the address of the environment, or starts an agent: the OpenCode that the settings name, else the
  * demonstration agent. Stays connected until closed.
  */
 export function createOpenCodeLink(services: Services): OpenCodeConnection {
-  const link = new Link(services)
+  const { environment, log, variables, settings } = services
+  const { openCodeUrl: url, openCodeCredentials: credentials } = environment
+  if (url !== null) {
+    const authorization = credentials && basicAuthorization(credentials.user, credentials.password)
+    return stayConnected(new Link(log, { url, authorization }))
+  }
+  const serviceFolder = join(environment.dataDirectory, 'opencode-services')
+  const chooseProgram = () => {
+    const binary = environment.fixedProgram?.binary ?? readSetting(settings?.read(), 'opencodeBinary')
+    return binary ? installedOpenCode(binary, serviceFolder) : demonstrationAgent(environment)
+  }
+  const prepare = () => endLeftServices(serviceFolder).catch((error: unknown) => {
+    log.warn('opencode', 'An OpenCode that an earlier server has left could not be ended', error)
+  })
+  return stayConnected(new Link(log, { environment, chooseProgram, readVariables: () => variables?.read(null) ?? {}, prepare }))
+}
+
+/** Starts this program as an agent, and again whenever it ends. */
+export function keepAgentRunning(log: Log, agent: Pick<OwnAgent, 'environment' | 'chooseProgram'>): OpenCodeConnection {
+  return stayConnected(new Link(log, { ...agent, readVariables: () => ({}), prepare: async () => {} }))
+}
+
+function stayConnected(link: Link): OpenCodeConnection {
   void link.stayConnected()
   return link
+}
+
+type OwnAgent = Pick<AgentOptions, 'environment' | 'chooseProgram' | 'readVariables'> & {
+  /** Done once, before the first start. */
+  prepare(): Promise<void>
 }
 
 /** Why OpenCode cannot be used; `kind` is what diagnostics call it. */
@@ -73,39 +105,26 @@ class Link implements OpenCodeConnection {
   #hadEvents = false
   #history: NonNullable<OpenCodeState['history']> = {}
 
-  constructor({ environment, log, variables, settings }: Services) {
-    const { openCodeUrl: url, openCodeCredentials: credentials } = environment
+  constructor(log: Log, source: Target | OwnAgent) {
     this.#log = log
     this.#eventListeners = new Listeners(log, "An event of OpenCode's")
     this.#gapListeners = new Listeners(log, 'A gap in the events')
     this.#outageListeners = new Listeners(log, 'An outage')
     this.#interruptionListeners = new Listeners(log, 'An interruption')
-    this.#address = url
-    if (url === null) {
-      const serviceFolder = join(environment.dataDirectory, 'opencode-services')
-      let cleaning: Promise<void> | undefined
-      const agent = new AgentProcess({
-        environment,
-        log,
-        chooseProgram: () => {
-          const binary = environment.fixedProgram?.binary ?? readSetting(settings?.read(), 'opencodeBinary')
-          return binary ? installedOpenCode(binary, serviceFolder) : demonstrationAgent(environment)
-        },
-        readVariables: () => variables?.read(null) ?? {},
-        onDeath: () => this.#noteDeath(),
-      })
+    if ('url' in source) {
+      this.#address = source.url
+      this.#agent = null
+      this.#reach = () => Promise.resolve(source)
+      this.#port = portOf(source.url)
+    } else {
+      let preparing: Promise<void> | undefined
+      const agent = new AgentProcess({ ...source, log, onDeath: () => this.#noteDeath() })
+      this.#address = null
       this.#agent = agent
       this.#reach = async () => {
-        await (cleaning ??= endLeftServices(serviceFolder).catch((error: unknown) => {
-          log.warn('opencode', 'An OpenCode that an earlier server has left could not be ended', error)
-        }))
+        await (preparing ??= source.prepare())
         return agent.reach()
       }
-    } else {
-      const authorization = credentials && basicAuthorization(credentials.user, credentials.password)
-      this.#agent = null
-      this.#reach = () => Promise.resolve({ url, authorization })
-      this.#port = portOf(url)
     }
   }
 

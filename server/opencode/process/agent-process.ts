@@ -24,7 +24,7 @@ type Start = {
   hasEnded: boolean
 }
 
-type AgentOptions = {
+export type AgentOptions = {
   environment: Pick<Environment, 'workingDirectory'>
   log: Log
   /** Asked at each start. */
@@ -92,7 +92,8 @@ export class AgentProcess {
     const { environment, chooseProgram, readVariables, log, onDeath } = this.options
     const program = chooseProgram()
     const variables = readVariables()
-    const secrets = [program.variables.MORVALEN_AGENT_SECRET ?? '', ...Object.values(variables).flatMap((value) => value.split('\n'))]
+    const values = [...Object.values(variables), ...(program.secrets ?? [])].flatMap((value) => value.split('\n'))
+    const secrets = [program.variables.MORVALEN_AGENT_SECRET ?? '', ...values]
       .filter(({ length }) => length >= shortestSecret)
     const child = (program.start ?? spawn)(program.command, program.arguments, {
       cwd: environment.workingDirectory,

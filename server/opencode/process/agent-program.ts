@@ -14,6 +14,8 @@ export type AgentProgram = {
   /** Missing: as a process of its own. */
   start?: StartProgram
   variables: Record<string, string>
+  /** What else its words must not tell the log. */
+  secrets?: string[]
   /** It ends in good order when its standard input does, also after the end of a server that was killed. */
   endsWithInput: boolean
   /** Rejects when `signal` fires. */

@@ -1,0 +1,127 @@
+import { randomBytes } from 'node:crypto'
+import { copyFile, mkdir, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import type { Checkout } from '../../git/checkout'
+import { runGit, tryGit } from '../../git/run/run-git'
+import { SpaceError } from '../space-error'
+
+/** So much of the history travels along. More would take long, and hold what was removed for a reason. */
+const commitsAlong = 200
+
+/** What the commits of a space's states are signed with. Nobody sees them in the project. */
+const nobody = { GIT_AUTHOR_NAME: 'Morvalen', GIT_AUTHOR_EMAIL: 'space@morvalen.invalid', GIT_COMMITTER_NAME: 'Morvalen', GIT_COMMITTER_EMAIL: 'space@morvalen.invalid' }
+
+export type ChangedPath = { path: string; status: string; from: { mode: string; id: string }; to: { mode: string; id: string } }
+
+const repositoryMode = '160000'
+const isNested = ({ from, to }: ChangedPath) => to.mode === repositoryMode && from.mode !== repositoryMode
+
+/**
+ * A repository beside the project's own, which holds the states of a space: how it began, and how it was whenever somebody looked.
+ * Git never works in the files that an agent has written there, as these could name programs for it to start.
+ */
+export class SpaceRepository {
+  constructor(readonly folder: string) {}
+
+  /** Answers the commit that the space begins with. */
+  async create(project: Checkout, start: 'clean' | 'uncommitted'): Promise<string> {
+    const head = await tryGit(project.root, ['rev-parse', '--verify', '--quiet', 'HEAD^{commit}'])
+    if (!head.isFine) throw new SpaceError('copy_failed', 'This project has no commit yet. Make one, so that a space has something to begin with.')
+    await rm(this.folder, { recursive: true, force: true })
+    await runGit(project.root, ['clone', '--quiet', '--bare', '--local', '--no-tags', '--single-branch', project.root, this.folder])
+    await runGit(this.folder, ['config', 'gc.auto', '0'])
+    const commit = start === 'clean' ? head.output.trim() : await this.#keepUncommitted(project, head.output.trim())
+    await runGit(this.folder, ['update-ref', startRef, commit])
+    return commit
+  }
+
+  async #keepUncommitted(project: Checkout, head: string): Promise<string> {
+    const index = join(this.folder, 'start-index')
+    // With it git knows which files it needn't read.
+    await copyFile(join(project.ownData, 'index'), index).catch(() => {})
+    const variables = {
+      GIT_INDEX_FILE: index,
+      GIT_OBJECT_DIRECTORY: join(this.folder, 'objects'),
+      GIT_ALTERNATE_OBJECT_DIRECTORIES: join(project.sharedData, 'objects'),
+    }
+    await runGit(project.root, ['add', '--all'], { variables })
+    const tree = (await runGit(project.root, ['write-tree'], { variables })).trim()
+    await rm(index, { force: true })
+    return this.commit(tree, [head], 'What was not committed when the space was made')
+  }
+
+  async commit(tree: string, parents: readonly string[], message: string, variables: Record<string, string> = nobody): Promise<string> {
+    const args = ['commit-tree', tree, ...parents.flatMap((parent) => ['-p', parent]), '-m', message]
+    return (await runGit(this.folder, args, { variables })).trim()
+  }
+
+  /** Writes the git folder that the space gets, with its first state under `startRef`. */
+  async writeCopy(folder: string, project: Checkout): Promise<void> {
+    await mkdir(folder, { recursive: true })
+    const branch = (await tryGit(this.folder, ['symbolic-ref', '--quiet', 'HEAD'])).output.trim() || 'refs/heads/main'
+    await runGit(folder, ['init', '--quiet', '--bare'])
+    const refs = [`+HEAD:${branch}`, `+${startRef}:${startRef}`]
+    await runGit(folder, ['fetch', '--quiet', '--no-tags', `--depth=${commitsAlong}`, pathToFileURL(this.folder).href, ...refs])
+    await runGit(folder, ['symbolic-ref', 'HEAD', branch])
+    await runGit(folder, ['config', 'core.bare', 'false'])
+    for (const key of ['user.name', 'user.email']) {
+      const { output } = await tryGit(project.root, ['config', key])
+      if (output.trim()) await runGit(folder, ['config', key, output.trim()])
+    }
+  }
+
+  /** Takes in a state of the space, whose commit and new objects came from there. Answers its files' tree, without inner repositories. */
+  async takeIn(commit: string, pack: Buffer, start: string): Promise<{ tree: string; nested: string[] }> {
+    const file = join(this.folder, 'objects', 'pack', `pack-${randomBytes(20).toString('hex')}.pack`)
+    await mkdir(join(this.folder, 'objects', 'pack'), { recursive: true })
+    await writeFile(file, pack)
+    const check = await tryGit(this.folder, ['index-pack', '--strict', file])
+    if (!check.isFine) {
+      await rm(file, { force: true })
+      throw new SpaceError('patch_not_possible', 'The changes of this space are damaged, or hold names that git allows nowhere.')
+    }
+    const nested = (await this.compare(start, commit)).filter(isNested).map(({ path }) => path)
+    const tree = nested.length > 0 ? await this.#leaveOut(commit, nested) : `${commit}^{tree}`
+    return { tree: (await runGit(this.folder, ['rev-parse', '--verify', tree])).trim(), nested }
+  }
+
+  async #leaveOut(commit: string, paths: readonly string[]): Promise<string> {
+    const variables = { GIT_INDEX_FILE: join(this.folder, `index-${randomBytes(4).toString('hex')}`) }
+    try {
+      await runGit(this.folder, ['read-tree', commit], { variables })
+      const input = paths.map((path) => `0 ${'0'.repeat(commit.length)}\t${path}\0`).join('')
+      await runGit(this.folder, ['update-index', '-z', '--index-info'], { variables, input })
+      return (await runGit(this.folder, ['write-tree'], { variables })).trim()
+    } finally {
+      await rm(variables.GIT_INDEX_FILE, { force: true })
+    }
+  }
+
+  async readTree(commit: string): Promise<string> {
+    return (await runGit(this.folder, ['rev-parse', '--verify', `${commit}^{tree}`])).trim()
+  }
+
+  async compare(from: string, to: string): Promise<ChangedPath[]> {
+    const output = await runGit(this.folder, ['diff-tree', '-r', '-z', '--no-renames', '--no-commit-id', from, to])
+    return [...output.matchAll(/:(\d+) (\d+) (\w+) (\w+) (\w)\0([^\0]+)\0/g)].map(([, fromMode = '', toMode = '', fromId = '', toId = '', status = '', path = '']) => {
+      return { path, status, from: { mode: fromMode, id: fromId }, to: { mode: toMode, id: toId } }
+    })
+  }
+
+  async countBytes(changes: readonly ChangedPath[]): Promise<number> {
+    const files = changes.filter(({ to }) => to.mode !== '000000' && to.mode !== repositoryMode)
+    const input = files.map(({ to }) => `${to.id}\n`).join('')
+    const output = await runGit(this.folder, ['cat-file', '--batch-check=%(objectsize)'], { input })
+    return output.split('\n').reduce((sum, size) => sum + (Number(size) || 0), 0)
+  }
+
+  /** Writes what makes the files of one state into those of the other. */
+  async writePatch(from: string, to: string, file: string): Promise<void> {
+    const exact = ['--binary', '--full-index', '--no-renames', '--no-ext-diff', '--no-textconv', '--ignore-submodules=all']
+    await runGit(this.folder, ['diff', ...exact, `--output=${file}`, from, to])
+  }
+}
+
+/** Where the space's first state stands, here and in the space. */
+export const startRef = 'refs/morvalen/start'

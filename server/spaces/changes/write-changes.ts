@@ -1,0 +1,84 @@
+import { createHash } from 'node:crypto'
+import { lstat, readlink, realpath, rm } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import type { SpacePaths } from '../../../src/contract/spaces'
+import type { Checkout } from '../../git/checkout'
+import { changeCheckout, tryChange } from '../../git/run/change-checkout'
+import { askGit, describeMessages, tryAskGit } from '../../git/run/run-git'
+import { SpaceError } from '../space-error'
+import type { ChangedPath, SpaceRepository } from './space-repository'
+
+const linkMode = '120000'
+const nothing = '000000'
+const mostListed = 50
+
+export const describePaths = (paths: readonly string[]): SpacePaths => ({ count: paths.length, paths: paths.slice(0, mostListed) })
+
+/** Those of the changed files that are not in the project as they were in `from`, the state that the changes are made upon. */
+export async function findChangedMeanwhile({ root }: Checkout, changes: readonly ChangedPath[]): Promise<string[]> {
+  const present = await Promise.all(changes.map(async ({ path }) => {
+    const place = join(root, path)
+    const stats = await lstat(place).catch(() => null)
+    if (!stats) return 'nothing'
+    // A folder on the way may have become a link since, to somewhere outside.
+    if ((await realpath(dirname(place)).catch(() => null)) !== dirname(place)) return 'elsewhere'
+    return stats.isSymbolicLink() ? `link ${await readlink(place)}` : stats.isFile() ? 'file' : 'other'
+  }))
+  const files = changes.filter((_, index) => present[index] === 'file').map(({ path }) => path)
+  const ids = await hashFiles(root, files)
+  return changes.filter(({ path, from }, index) => {
+    if (from.mode === nothing) return present[index] !== 'nothing'
+    if (from.mode === linkMode) return present[index]?.startsWith('link ') !== true || hashText(present[index].slice(5)) !== from.id
+    return present[index] !== 'file' || ids.get(path) !== from.id
+  }).map(({ path }) => path)
+}
+
+/** As git would store them, with the user's own settings for line ends and large files. */
+async function hashFiles(root: string, paths: readonly string[]): Promise<Map<string, string>> {
+  // These names can't be told apart in a list of lines.
+  const usual = paths.filter((path) => !path.includes('\n'))
+  if (usual.length === 0) return new Map()
+  const output = await askGit(root, ['hash-object', '--stdin-paths'], { input: usual.map((path) => `${path}\n`).join('') })
+  const ids = output.trim().split('\n')
+  return new Map(usual.map((path, index) => [path, ids[index]!]))
+}
+
+function hashText(text: string): string {
+  const bytes = Buffer.from(text)
+  return createHash('sha1').update(`blob ${bytes.length}\0`).update(bytes).digest('hex')
+}
+
+/** Makes the project's files, which have to be those of `from`, into those of `to`: all of them, or none. Answers how many changed. */
+export async function writeChanges(project: Checkout, repository: SpaceRepository, from: string, to: string): Promise<number> {
+  return changeCheckout(project, async (signal) => {
+    const changes = await repository.compare(from, to)
+    const changed = await findChangedMeanwhile(project, changes)
+    if (changed.length > 0) {
+      const ignored = await tryAskGit(project.root, ['check-ignore', '-z', '--stdin'], { input: changed.map((path) => `${path}\0`).join('') })
+      const ignoredPaths = ignored.output.split('\0').filter(Boolean)
+      throw new SpaceError('changes_do_not_apply', 'The project has changed where the space has, so nothing was written.', {
+        changedMeanwhile: describePaths(changed),
+        ...(ignoredPaths.length > 0 && { ignoredInTheWay: { paths: ignoredPaths.slice(0, mostListed) } }),
+      })
+    }
+    const patch = join(repository.folder, 'changes.patch')
+    await repository.writePatch(from, to, patch)
+    try {
+      if (changes.length === 0) return 0
+      const result = await tryChange(project.root, ['apply', '--whitespace=nowarn', patch], { signal })
+      if (!result.isFine) throw await describeRefusal(project, changes, result.messages)
+      return changes.length
+    } finally {
+      await rm(patch, { force: true })
+    }
+  })
+}
+
+/** Git looks at everything before it writes anything. But a disk can become full halfway. */
+async function describeRefusal(project: Checkout, changes: readonly ChangedPath[], messages: string): Promise<SpaceError> {
+  const reason = describeMessages(messages)
+  const isUntouched = (await findChangedMeanwhile(project, changes)).length === 0
+  if (!isUntouched) return new SpaceError('changes_partly_applied', `Only a part of the changes could be written. ${reason}`)
+  const code = reason.includes('beyond a symbolic link') ? 'changes_blocked_by_link' : 'changes_do_not_apply'
+  return new SpaceError(code, `Nothing was written. ${reason}`)
+}

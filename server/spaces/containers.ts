@@ -1,0 +1,105 @@
+import { mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { spaceDirectory } from '../../src/contract/space-folders'
+import type { Checkout } from '../git/checkout'
+import type { Services } from '../services'
+import { makeTemporaryFolder, removeTemporaryFolder } from '../storage/temporary-folder'
+import { type SpaceRepository, startRef } from './changes/space-repository'
+import type { Engine } from './engine/engine'
+import type { AgentOrder } from './inside/pipes'
+import { programFolder, writePrograms } from './inside/space-program'
+import { gatePort } from './running-space'
+
+// The containers of spaces. Each one has no network, sees no folder of this machine, and does nothing by itself.
+
+const longestPull = 60 * 60_000
+const serverLabel = 'org.morvalen.server'
+
+/** What installing programs takes, and nothing that reaches beyond the container. */
+const capabilities = ['CHOWN', 'DAC_OVERRIDE', 'FOWNER', 'FSETID', 'KILL', 'SETGID', 'SETUID', 'NET_BIND_SERVICE']
+
+/** Its first process takes in what others leave behind, and ends as soon as it is asked to. */
+const waitForever = 'trap "exit 0" TERM INT; while :; do sleep 86400 & wait $!; done'
+
+const gate = `http://127.0.0.1:${gatePort}`
+const variables = {
+  ...Object.fromEntries(['HTTP_PROXY', 'HTTPS_PROXY', 'http_proxy', 'https_proxy'].map((name) => [name, gate])),
+  ...Object.fromEntries(['NO_PROXY', 'no_proxy'].map((name) => [name, 'localhost,127.0.0.1'])),
+  NODE_USE_ENV_PROXY: '1',
+  // Its files came from outside, where they belong to somebody else.
+  GIT_CONFIG_COUNT: '1',
+  GIT_CONFIG_KEY_0: 'safe.directory',
+  GIT_CONFIG_VALUE_0: '*',
+}
+
+export const containerOf = (spaceId: string) => `morvalen-${spaceId}`
+
+export async function provideImage(engine: Engine, image: string): Promise<void> {
+  if ((await engine.try(['image', 'inspect', image])).isFine) return
+  await engine.run(['pull', image], { longest: longestPull })
+}
+
+export async function createContainer(engine: Engine, id: string, { image, serverId }: { image: string; serverId: string }): Promise<void> {
+  await engine.run([
+    'create', '--name', containerOf(id), '--hostname', 'space', '--label', `${serverLabel}=${serverId}`,
+    '--network', 'none', '--security-opt', 'no-new-privileges', '--pids-limit', '4096', '--cap-drop', 'ALL',
+    ...capabilities.flatMap((name) => ['--cap-add', name]),
+    ...Object.entries(variables).flatMap(([name, value]) => ['--env', `${name}=${value}`]),
+    '--entrypoint', 'sh', image, '-c', waitForever,
+  ])
+}
+
+/** Brings the project's files into a container that has not been started yet. */
+export async function copyProject(engine: Engine, id: string, project: Checkout, repository: SpaceRepository): Promise<void> {
+  await withFolder(async (folder) => {
+    await repository.writeCopy(join(folder, spaceDirectory(id), '.git'), project)
+    await engine.copyInto(containerOf(id), folder, '/')
+  })
+}
+
+/** Lays out the files as they were outside: what was not committed there is not committed here either. */
+export async function layOutFiles(engine: Engine, id: string): Promise<void> {
+  const git = ['exec', containerOf(id), 'git', '-C', spaceDirectory(id)]
+  await engine.run([...git, 'read-tree', '--reset', '-u', startRef], { longest: 10 * 60_000 })
+  await engine.run([...git, 'reset', '--quiet'], { longest: 10 * 60_000 })
+}
+
+/** At every start: this server may be newer than the space. */
+export async function copyPrograms(engine: Engine, id: string, services: Pick<Services, 'environment' | 'settings'>): Promise<Pick<AgentOrder, 'command' | 'arguments'>> {
+  return withFolder(async (folder) => {
+    const program = await writePrograms(services, join(folder, programFolder))
+    await engine.copyInto(containerOf(id), folder, '/')
+    return program
+  })
+}
+
+async function withFolder<Result>(work: (folder: string) => Promise<Result>): Promise<Result> {
+  const folder = await makeTemporaryFolder()
+  // It becomes the container's own top folder, which everybody there may enter.
+  const files = join(folder, 'files')
+  await mkdir(files, { mode: 0o755 })
+  try {
+    return await work(files)
+  } finally {
+    await removeTemporaryFolder(folder)
+  }
+}
+
+/** Null: there is no such container any more. Rejects when the engine can't tell. */
+export async function readContainerState(engine: Engine, id: string): Promise<'running' | 'exited' | null> {
+  const listed = await engine.run(['ps', '--all', '--filter', `name=${containerOf(id)}`, '--format', '{{.Names}} {{.Status}}'])
+  const status = listed.split('\n').find((line) => line.startsWith(`${containerOf(id)} `))
+  return status === undefined ? null : / Up /.test(status) ? 'running' : 'exited'
+}
+
+export async function removeContainer(engine: Engine, id: string): Promise<void> {
+  await engine.try(['rm', '--force', '--volumes', containerOf(id)])
+  if ((await readContainerState(engine, id)) !== null) throw new Error('The container of this space could not be removed.')
+}
+
+/** Those that this server has made and forgotten, as after a crash. Another server's are none of its business. */
+export async function removeForgotten(engine: Engine, serverId: string, known: readonly string[]): Promise<void> {
+  const listed = await engine.run(['ps', '--all', '--filter', `label=${serverLabel}=${serverId}`, '--format', '{{.Names}}'])
+  const names = listed.split('\n').filter((name) => name.startsWith('morvalen-s-') && !known.map(containerOf).includes(name))
+  if (names.length > 0) await engine.run(['rm', '--force', '--volumes', ...names])
+}

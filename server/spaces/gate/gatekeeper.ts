@@ -1,0 +1,53 @@
+import { isIP } from 'node:net'
+import type { NetworkJournal, SpaceNetwork } from '../../../src/contract/spaces'
+import { isPublicAddress } from '../../notifications/push-address'
+
+const mostRecords = 500
+const mostConnections = 256
+const webPorts = [80, 443]
+/** Mail from an unknown machine is mostly somebody else's. */
+const mailPort = 25
+
+/** Decides what a space may reach on the internet, and keeps a record of what it may not. */
+export class Gatekeeper {
+  #connections = 0
+  #journal: NetworkJournal = { records: [], since: new Date().toISOString(), dropped: 0 }
+
+  /** `readNetwork`: asked for each connection, as the user may open a domain at any time. */
+  constructor(private readonly readNetwork: () => SpaceNetwork) {}
+
+  get journal(): NetworkJournal {
+    return this.#journal
+  }
+
+  /** Null: it may go on, and counts until `leave` is called. Else why not. */
+  enter(host: string, port: number): string | null {
+    const reason = this.#findReason(host, port)
+    if (reason) this.refuse(host, port, reason)
+    else this.#connections += 1
+    return reason
+  }
+
+  leave(): void {
+    this.#connections -= 1
+  }
+
+  refuse(host: string, port: number, reason: string): void {
+    const { records, since, dropped } = this.#journal
+    const all = [...records, { host, port, decision: `deny:${reason}`, at: new Date().toISOString() }]
+    const isFull = all.length > mostRecords
+    this.#journal = { records: all.slice(-mostRecords), since: isFull ? all[1]!.at : since, dropped: dropped + Number(isFull) }
+  }
+
+  #findReason(host: string, port: number): string | null {
+    const { mode, domains } = this.readNetwork()
+    const name = host.toLowerCase().replace(/\.$/, '')
+    if (isIP(name) !== 0) {
+      if (mode === 'allowlist') return 'not-a-name'
+      if (!isPublicAddress(name)) return 'blocked-address'
+    }
+    if (mode === 'allowlist' && !domains.some((domain) => name === domain || name.endsWith(`.${domain}`))) return 'not-on-allowlist'
+    if (mode === 'allowlist' ? !webPorts.includes(port) : port === mailPort || !(port > 0 && port < 65_536)) return 'port'
+    return this.#connections >= mostConnections ? 'too-many-connections' : null
+  }
+}

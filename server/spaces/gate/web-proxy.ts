@@ -1,0 +1,71 @@
+import { createServer, request as sendRequest, type IncomingMessage } from 'node:http'
+import { connect } from 'node:net'
+import type { Duplex } from 'node:stream'
+import { parseUrl } from '../../../src/lib/parse-url'
+import { lookupPublic } from '../../notifications/push-address'
+import type { Gatekeeper } from './gatekeeper'
+
+const longestConnecting = 30_000
+
+/** Carries the requests of the programs in a space, which take it for their web proxy. Answers what takes in their connections. */
+export function createWebProxy(gatekeeper: Gatekeeper): (connection: Duplex) => void {
+  const server = createServer({ keepAliveTimeout: 0 })
+
+  server.on('connect', (request: IncomingMessage, connection: Duplex, head: Buffer) => {
+    const target = parseUrl(`http://${request.url}`)
+    const [host, port] = [hostOf(target), Number(/:(\d+)$/.exec(request.url ?? '')?.[1])]
+    connection.on('error', () => {})
+    const refuse = (reason: string) => connection.end(`HTTP/1.1 403 Forbidden\r\ncontent-type: text/plain\r\nconnection: close\r\n\r\n${explain(host, reason)}`)
+    const reason = gatekeeper.enter(host, port)
+    if (reason) return refuse(reason)
+    const way = connect({ host, port, lookup: lookupPublic, timeout: longestConnecting, allowHalfOpen: true })
+    let isOpen = false
+    way.on('connect', () => {
+      isOpen = true
+      way.setTimeout(0)
+      connection.write('HTTP/1.1 200 Connection established\r\n\r\n')
+      way.write(head)
+      way.pipe(connection).pipe(way)
+    })
+    way.on('timeout', () => way.destroy(new Error('No answer.')))
+    way.on('error', (error) => (isOpen ? connection.destroy() : refuse(noteFailure(gatekeeper, host, port, error))))
+    way.on('close', () => gatekeeper.leave())
+    connection.on('close', () => way.destroy())
+  })
+
+  server.on('request', (request, response) => {
+    const target = parseUrl(request.url ?? '')
+    const [host, port] = [hostOf(target), Number(target?.port) || 80]
+    const refuse = (reason: string) => response.writeHead(403, { 'content-type': 'text/plain' }).end(explain(host, reason))
+    if (target?.protocol !== 'http:') return void response.writeHead(400).end('This is a proxy.\n')
+    const reason = gatekeeper.enter(host, port)
+    if (reason) return void refuse(reason)
+    const { 'proxy-connection': _connection, 'proxy-authorization': _authorization, ...headers } = request.headers
+    // A server may have pages of several names, and only this one was asked about.
+    const onward = sendRequest(target, { method: request.method, headers: { ...headers, host: target.host }, lookup: lookupPublic, agent: false, timeout: longestConnecting })
+    onward.on('response', (answer) => {
+      response.writeHead(answer.statusCode ?? 502, answer.headers)
+      answer.pipe(response).on('error', () => answer.destroy())
+    })
+    onward.on('error', (error) => (response.headersSent ? response.destroy() : refuse(noteFailure(gatekeeper, host, port, error))))
+    onward.on('close', () => gatekeeper.leave())
+    response.on('close', () => onward.destroy())
+    request.pipe(onward)
+  })
+
+  server.on('clientError', (_error, connection) => connection.destroy())
+  return (connection) => void server.emit('connection', connection)
+}
+
+const hostOf = (target: URL | null) => target?.hostname.replace(/^\[|\]$/g, '') ?? ''
+
+/** Only what the gatekeeper has forbidden stands in its journal; a machine that is off is no news. */
+function noteFailure(gatekeeper: Gatekeeper, host: string, port: number, { code }: NodeJS.ErrnoException): string {
+  const reason = code === 'EACCES' ? 'blocked-address' : /^(ENOTFOUND|EAI_.*|ENODATA)$/.test(code ?? '') ? 'unresolved' : null
+  if (reason) gatekeeper.refuse(host, port, reason)
+  return reason ?? 'no-answer'
+}
+
+function explain(host: string, reason: string): string {
+  return reason === 'no-answer' ? `${host} does not answer.\n` : `This isolated space may not reach ${host} (${reason}). Its user can allow that.\n`
+}

@@ -1,0 +1,110 @@
+import type { Context, Hono } from 'hono'
+import { z } from 'zod'
+import {
+  allowlistDomain, applyRequest, grantRequest, idleStop, newSpace, type NetworkJournal, type SetupOutput, type SpacePlace, type SpaceRemoval,
+} from '../../src/contract/spaces'
+import { answerJson } from '../http/answer-json'
+import { readBody } from '../http/body'
+import { HttpFailure } from '../http/failure'
+import type { Room } from '../services'
+import { SpaceChanges } from './changes/space-changes'
+import { placeId } from './describe-space'
+import { SpaceError } from './space-error'
+import type { SpaceKeeper } from './space-keeper'
+
+const path = '/api/spaces'
+
+/** The isolated spaces. Until somebody has switched them on, all but that is refused. */
+export const spacesRoom: Room = ({ http }, services) => {
+  // The other rooms have no business with them.
+  const keeper = services.spaces as SpaceKeeper
+  const changes = new SpaceChanges(keeper)
+  const { book } = keeper
+
+  const done = () => answerJson(null)
+  const idOf = ({ req }: Context) => keeper.require(req.param('id') ?? '').id
+
+  http.get(`${path}/status`, () => {
+    const { isEnabled: enabled } = book.settings
+    return answerJson({ enabled, spaces: book.spaces.map(({ state }) => ({ state })) })
+  })
+  http.put(`${path}/status`, async ({ req }) => {
+    const { enabled } = await readBody(req.raw, z.object({ enabled: z.boolean() }))
+    const stillRunning = enabled ? [] : await keeper.stopAll()
+    await book.changeSettings({ isEnabled: enabled })
+    return answerJson({ enabled, stillRunning })
+  })
+  http.use(`${path}/*`, refuseWhileOff)
+  http.use(path, refuseWhileOff)
+  async function refuseWhileOff(_context: Context, next: () => Promise<void>): Promise<void> {
+    if (!book.settings.isEnabled) throw new SpaceError('spaces_off', 'Isolated spaces are switched off.')
+    await next()
+  }
+
+  http.get(path, () => answerJson(keeper.list()))
+  http.post(path, async ({ req }) => answerJson(await keeper.create(await readBody(req.raw, newSpace))))
+  http.get(`${path}/places`, async () => answerJson([await describePlace(keeper)]))
+  http.get(`${path}/idle-stop`, () => answerJson(book.settings.idleStop))
+  http.put(`${path}/idle-stop`, async ({ req }) => {
+    await book.changeSettings({ idleStop: await readBody(req.raw, idleStop) })
+    return answerJson(book.settings.idleStop)
+  })
+
+  const actions = {
+    start: (id: string) => keeper.start(id),
+    stop: (id: string) => keeper.stop(id),
+    restart: (id: string) => keeper.restart(id),
+    'restart-opencode': (id: string) => keeper.restartAgent(id),
+  }
+  for (const [name, act] of Object.entries(actions)) http.post(`${path}/:id/${name}`, async (context) => act(idOf(context)).then(done))
+
+  http.delete(`${path}/:id`, async (context) => {
+    await keeper.remove(idOf(context), { deleteUnsavedChats: context.req.query('deleteUnsavedChats') === 'true' })
+    return answerJson({ chats: { archived: 0 }, failures: [] } satisfies SpaceRemoval)
+  })
+
+  enterSetupCalls(http, keeper, idOf)
+
+  http.post(`${path}/:id/grants`, async (context) => {
+    const { variable: _variable, ...grant } = await keeper.giveKey(idOf(context), await readBody(context.req.raw, grantRequest))
+    return answerJson(grant)
+  })
+  http.post(`${path}/:id/domains`, async (context) => {
+    const { success, data } = z.object({ domain: allowlistDomain }).safeParse(await context.req.json().catch(() => null))
+    if (!success) throw new SpaceError('domain_invalid', 'This is no domain that can be allowed.')
+    return keeper.openDomain(idOf(context), data.domain).then(done)
+  })
+  http.get(`${path}/:id/network-journal`, (context) => {
+    return answerJson(keeper.requireWork(idOf(context)).running.gatekeeper.journal satisfies NetworkJournal)
+  })
+
+  http.get(`${path}/:id/apply`, async (context) => answerJson(await changes.preview(idOf(context))))
+  http.post(`${path}/:id/apply`, async (context) => answerJson(await changes.apply(idOf(context), await readBody(context.req.raw, applyRequest))))
+  http.delete(`${path}/:id/apply`, async (context) => answerJson(await changes.takeBack(idOf(context))))
+}
+
+function enterSetupCalls(http: Hono, keeper: SpaceKeeper, idOf: (context: Context) => string): void {
+  http.get(`${path}/:id/setup`, (context) => {
+    const { setup, setupOutput: output } = keeper.require(idOf(context))
+    return answerJson({ setup, output } satisfies SetupOutput)
+  })
+  http.post(`${path}/:id/setup`, async (context) => {
+    const id = idOf(context)
+    const { commands } = await readBody(context.req.raw, z.object({ commands: z.array(z.string().min(1)).min(1) }))
+    keeper.requireWork(id)
+    if (keeper.require(id).setup?.state === 'running') throw new SpaceError('space_busy', 'The setup commands of this space are running already.')
+    // The window follows them by events.
+    void keeper.runSetup(id, commands).catch((error: unknown) => keeper.needs.log.warn('spaces', 'The setup commands could not be run', error))
+    return answerJson(null)
+  })
+}
+
+async function describePlace(keeper: SpaceKeeper): Promise<SpacePlace> {
+  const place = { id: placeId, machine: null, hostIsolation: true, setup: null }
+  try {
+    return { ...place, available: true, version: (await keeper.findEngine()).version }
+  } catch (error) {
+    if (!(error instanceof HttpFailure)) throw error
+    return { ...place, available: false, version: '', code: 'place_unavailable', message: error.message }
+  }
+}

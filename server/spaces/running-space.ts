@@ -1,0 +1,78 @@
+import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process'
+import type { SpaceNetwork } from '../../src/contract/spaces'
+import { pause } from '../../src/lib/pause'
+import { keepAgentRunning, type OpenCodeConnection } from '../opencode/link/link'
+import { outerVariables } from '../processes/outer-variables'
+import type { Environment, Log } from '../services'
+import type { Engine } from './engine/engine'
+import { Gatekeeper } from './gate/gatekeeper'
+import { createWebProxy } from './gate/web-proxy'
+import { openGate, type AgentOrder } from './inside/pipes'
+import { insideCommand, spaceAgent } from './inside/space-program'
+import { SpaceError } from './space-error'
+
+/** In the space, where nothing else is taken. */
+export const gatePort = 3128
+/** In milliseconds. */
+const longestStart = 60_000
+const mostGates = 3
+
+type Place = { engine: Engine; container: string; folder: string }
+type Options = {
+  environment: Pick<Environment, 'workingDirectory'>
+  log: Log
+  program: Pick<AgentOrder, 'command' | 'arguments'>
+  readNetwork: () => SpaceNetwork
+  /** Nothing in the space reaches the internet any more. */
+  onGateLost: () => void
+}
+
+/** What this server does for a space while its container runs: the way out, and the way to its agent. */
+export class RunningSpace {
+  readonly gatekeeper: Gatekeeper
+  #gate: ChildProcessWithoutNullStreams | null = null
+  #agent: OpenCodeConnection | null = null
+  #isClosed = false
+
+  constructor(
+    private readonly place: Place,
+    private readonly options: Options,
+  ) {
+    this.gatekeeper = new Gatekeeper(options.readNetwork)
+  }
+
+  async openGate(): Promise<void> {
+    const { engine, container } = this.place
+    const child = spawn(engine.program, insideCommand(container, 'gate', String(gatePort)), { env: outerVariables(), windowsHide: true })
+    child.stdin.on('error', () => {})
+    child.stderr.resume()
+    this.#gate = child
+    await openGate(child, createWebProxy(this.gatekeeper))
+    child.on('exit', () => void this.#openAgain())
+  }
+
+  async #openAgain(): Promise<void> {
+    for (let tries = 1; tries <= mostGates && !this.#isClosed; tries += 1) {
+      if (await this.openGate().then(() => true, () => false)) return
+      await pause(1_000 * tries)
+    }
+    if (!this.#isClosed) this.options.onGateLost()
+  }
+
+  /** Starts the agent, or starts it anew with these keys. */
+  async startAgent(keys: Record<string, string>): Promise<OpenCodeConnection> {
+    const { environment, log, program } = this.options
+    await this.#agent?.close()
+    const agent = keepAgentRunning(log, { environment, chooseProgram: () => spaceAgent(this.place, program, keys) })
+    this.#agent = agent
+    if (await agent.waitUntilReady(longestStart)) return agent
+    throw new SpaceError('start_failed', agent.state().lastError ?? 'The agent in this space did not start in time.')
+  }
+
+  async close(): Promise<void> {
+    this.#isClosed = true
+    await this.#agent?.close()
+    this.#gate?.stdin.end()
+    this.#gate?.kill()
+  }
+}

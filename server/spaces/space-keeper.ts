@@ -1,0 +1,411 @@
+import { randomInt } from 'node:crypto'
+import { rm } from 'node:fs/promises'
+import { join, sep } from 'node:path'
+import type { ServerEvents } from '../../src/contract/opencode'
+import { spaceDirectory, spaceIdOfDirectory } from '../../src/contract/space-folders'
+import type { GrantRequest, NewSpace, newSpace, SpaceEntry, SpaceFailure } from '../../src/contract/spaces'
+import { oneAtATimeByKey } from '../../src/lib/in-turn'
+import type { z } from 'zod'
+import { nameFromFolder, requireCheckout } from '../git/checkout'
+import type { JoinedLink } from '../opencode/link/joined-link'
+import { outerVariables } from '../processes/outer-variables'
+import { readProjects } from '../projects/known-projects'
+import type { Services } from '../services'
+import { commitSpaceFiles } from './changes/read-space-state'
+import { SpaceRepository } from './changes/space-repository'
+import {
+  containerOf, copyPrograms, copyProject, createContainer, layOutFiles, provideImage, readContainerState, removeContainer, removeForgotten,
+} from './containers'
+import { describeSpace, placeId } from './describe-space'
+import { Engine } from './engine/engine'
+import { stoppedSpace, unknownSpace } from './refusals'
+import { RunningSpace } from './running-space'
+import { SpaceBook, type SpaceRecord } from './space-book'
+import { describeFailure, SpaceError } from './space-error'
+import { runSetupCommands } from './setup-commands'
+
+type SpaceNeeds = Pick<Services, 'environment' | 'settings' | 'stream' | 'queues' | 'log'> & { identity: Pick<Services, 'serverId'>; openCode: JoinedLink }
+
+/** What is done for a space at the moment. */
+type Work = { running: RunningSpace; isGateLost: boolean; heardAt: number }
+
+const hour = 60 * 60_000
+const idleCheck = hour / 12
+
+/** Makes, starts, stops and removes the isolated spaces of this server. */
+export class SpaceKeeper {
+  readonly #work = new Map<string, Work>()
+  /** Typed keys by space and grant. They are in no file, and go with the run of the space. */
+  readonly #typedKeys = new Map<string, Map<string, string>>()
+  readonly #inTurn = oneAtATimeByKey()
+  readonly #idleTimer = setInterval(() => void this.#stopIdle(), idleCheck).unref()
+  #engine: Promise<Engine> | null = null
+
+  private constructor(
+    readonly needs: SpaceNeeds,
+    readonly book: SpaceBook,
+  ) {}
+
+  static async open(needs: SpaceNeeds): Promise<SpaceKeeper> {
+    const keeper = new SpaceKeeper(needs, await SpaceBook.open(needs.environment.dataDirectory))
+    await keeper.#takeUp()
+    return keeper
+  }
+
+  /** What an earlier server was at has ended with it. */
+  async #takeUp(): Promise<void> {
+    const { book, needs } = this
+    for (const { id, state, setup, sessions } of book.spaces) {
+      needs.openCode.addSpace(id, sessions as never)
+      if (setup?.state === 'running' || setup?.state === 'queued') await book.change(id, { setup: { ...setup, state: 'interrupted' } })
+      if (state === 'running') await book.change(id, { state: 'exited' })
+      if (state !== 'preparing') continue
+      await book.change(id, { state: 'failed', step: 'failed', failure: { code: 'create_failed', message: 'The server ended before this space was ready.' } })
+    }
+    needs.openCode.onEvent((event) => {
+      const id = spaceIdOfDirectory(event.location?.directory)
+      const work = id === null ? undefined : this.#work.get(id)
+      if (work) work.heardAt = Date.now()
+      if (work && event.type.startsWith('session.execution.') && event.type !== 'session.execution.started') void this.noteChanges(id!)
+    })
+    if (!book.settings.isEnabled) return
+    const names = book.spaces.map(({ id }) => id)
+    const tidyUp = async () => {
+      const engine = await this.findEngine()
+      await removeForgotten(engine, needs.identity.serverId, names)
+      await Promise.all(names.map((id) => this.#inTurn(id, async () => {
+        // A start may have come first.
+        if (!this.#work.has(id) && (await readContainerState(engine, id)) === 'running') await this.#stopContainer(engine, id)
+      })))
+    }
+    void tidyUp().catch((error: unknown) => needs.log.warn('spaces', 'Spaces that an earlier server has left could not be looked at', error))
+  }
+
+  /** Looked for again after a failure: somebody may have started it. */
+  findEngine(): Promise<Engine> {
+    return (this.#engine ??= Engine.find().catch((error: unknown) => {
+      this.#engine = null
+      throw error
+    }))
+  }
+
+  // ---- what there is
+
+  list(): SpaceEntry[] {
+    return this.book.spaces.map((space) => this.#describe(space))
+  }
+
+  #describe(space: SpaceRecord): SpaceEntry {
+    const missingKeys = space.grants.filter((grant) => this.#keyOf(space.id, grant) === undefined).map(({ id }) => id)
+    return describeSpace(space, this.needs.settings, { isGateLost: this.#work.get(space.id)?.isGateLost ?? false, missingKeys })
+  }
+
+  require(id: string): SpaceRecord {
+    const space = this.book.find(id)
+    if (!space) throw unknownSpace()
+    return space
+  }
+
+  /** Where git and commands work in a space that runs. */
+  async requirePlace(id: string): Promise<{ engine: Engine; container: string; folder: string }> {
+    this.requireWork(id)
+    return { engine: await this.findEngine(), container: containerOf(id), folder: spaceDirectory(id) }
+  }
+
+  requireWork(id: string): Work {
+    const work = this.#work.get(id)
+    if (!work || this.require(id).state !== 'running') throw stoppedSpace()
+    return work
+  }
+
+  repositoryOf(id: string): SpaceRepository {
+    return new SpaceRepository(join(this.#folderOf(id), 'repository'))
+  }
+
+  #folderOf(id: string): string {
+    return join(this.needs.environment.dataDirectory, 'spaces', id)
+  }
+
+  #tell(id: string): void {
+    const { step, state, failure } = this.require(id)
+    this.needs.stream.publish({ type: 'morvalen:space-progress', properties: { spaceId: id, step, state, failure } satisfies ServerEvents['morvalen:space-progress'] })
+  }
+
+  async #change(id: string, change: Partial<SpaceRecord>): Promise<void> {
+    await this.book.change(id, change)
+    this.#tell(id)
+  }
+
+  // ---- a new one
+
+  async create(request: z.output<typeof newSpace>): Promise<SpaceEntry> {
+    const { projectDirectory, name, network, setupCommands, grants, start } = request
+    if (request.placeId !== placeId) throw new SpaceError('place_not_found', 'There is no such place for spaces.')
+    if (!readProjects(this.needs.settings).some(({ path }) => path === projectDirectory)) {
+      throw new SpaceError('project_not_registered', 'This folder is not one of your projects.')
+    }
+    const { root, pathInRoot } = await nameFromFolder(await requireCheckout(projectDirectory), projectDirectory)
+    const id = `s-${Array.from({ length: 12 }, () => randomInt(36).toString(36)).join('')}`
+    const setup = setupCommands.length > 0 ? {
+      state: 'queued' as const, index: 0, total: setupCommands.length, command: setupCommands[0]!, timedOut: false, exitCode: null, startedAt: null, finishedAt: null,
+    } : null
+    const keys = grants.map((grant) => this.#readGrant(grant))
+    this.#typedKeys.set(id, new Map(keys.flatMap(({ grant, typed }) => (typed === undefined ? [] : [[grant.id, typed]]))))
+    await this.book.add({
+      id, name, projectDirectory, root, network, setupCommands, setup, setupOutput: null, start: '', base: null, undo: null,
+      directory: [spaceDirectory(id), ...pathInRoot.split(sep).filter(Boolean)].join('/'),
+      state: 'preparing', step: 'image', failure: null, grants: keys.map(({ grant }) => grant), isApplicable: false, sessions: [],
+    })
+    this.needs.openCode.addSpace(id)
+    void this.#inTurn(id, () => this.#prepare(id, start)).catch((error: unknown) => this.needs.log.warn('spaces', 'A space could not be prepared', error))
+    return this.#describe(this.require(id))
+  }
+
+  async #prepare(id: string, start: NewSpace['start']): Promise<void> {
+    const step = async (name: SpaceRecord['step'], code: string, work: () => Promise<void>) => {
+      await this.#change(id, { step: name })
+      await work().catch((error: unknown) => {
+        throw new SpaceError(describeFailure(error, code).code, describeFailure(error, code).message)
+      })
+    }
+    const { environment, identity: { serverId } } = this.needs
+    try {
+      const engine = await this.findEngine()
+      const repository = this.repositoryOf(id)
+      const project = await requireCheckout(this.require(id).root)
+      await step('image', 'image_failed', () => provideImage(engine, environment.spaceImage))
+      await step('create', 'create_failed', () => createContainer(engine, id, { image: environment.spaceImage, serverId }))
+      await step('copy', 'copy_failed', async () => {
+        await this.book.change(id, { start: await repository.create(project, start) })
+        await copyProject(engine, id, project, repository)
+      })
+      await step('start', 'start_failed', async () => {
+        await engine.run(['start', containerOf(id)])
+        await layOutFiles(engine, id)
+        const { commit } = await commitSpaceFiles({ engine, container: containerOf(id), folder: spaceDirectory(id) })
+        await this.book.change(id, { base: { commit, tree: await repository.readTree(this.require(id).start) } })
+        await this.#open(engine, id)
+      })
+      await this.#change(id, { state: 'running', step: 'ready' })
+      void this.runSetup(id).catch(() => {})
+    } catch (error) {
+      await this.#close(id)
+      await this.#change(id, { state: 'failed', step: 'failed', failure: describeFailure(error, 'create_failed') })
+    }
+  }
+
+  // ---- running and standing still
+
+  async #open(engine: Engine, id: string): Promise<void> {
+    const { environment, log, openCode } = this.needs
+    const program = await copyPrograms(engine, id, this.needs)
+    const running = new RunningSpace({ engine, container: containerOf(id), folder: this.require(id).directory }, {
+      environment, log, program,
+      readNetwork: () => this.require(id).network,
+      onGateLost: () => void this.#noteLostGate(id, running),
+    })
+    this.#work.set(id, { running, isGateLost: false, heardAt: Date.now() })
+    await running.openGate()
+    openCode.connectSpace(id, await running.startAgent(this.#readKeys(id)))
+  }
+
+  /** Most often the whole container has ended, without a word to this server. */
+  async #noteLostGate(id: string, running: RunningSpace): Promise<void> {
+    const work = this.#work.get(id)
+    if (work?.running !== running) return
+    work.isGateLost = true
+    const state = await this.findEngine().then((engine) => readContainerState(engine, id)).catch(() => 'running' as const)
+    if (state !== 'running') await this.#close(id)
+    await this.#change(id, state === 'running' ? {} : { state: state ?? 'missing' })
+  }
+
+  /** Ends what this server does for it. The container goes on. */
+  async #close(id: string): Promise<void> {
+    const work = this.#work.get(id)
+    if (!work) return
+    const sessions = await this.needs.openCode.listSpaceSessions(id)
+    this.needs.openCode.disconnectSpace(id)
+    this.#work.delete(id)
+    await work.running.close()
+    await this.book.change(id, { sessions })
+  }
+
+  async #stopContainer(engine: Engine, id: string): Promise<void> {
+    await this.#close(id)
+    await engine.run(['stop', '--time', '5', containerOf(id)])
+  }
+
+  start(id: string): Promise<void> {
+    return this.#inTurn(id, async () => {
+      const { state } = this.require(id)
+      if (state === 'running') return
+      if (state !== 'exited') throw new SpaceError('space_not_running', 'This space cannot be started.')
+      const engine = await this.findEngine()
+      try {
+        // One that was left halfway, as when the machine is switched off, would not start.
+        await engine.try(['stop', '--time', '5', containerOf(id)])
+        await engine.run(['start', containerOf(id)])
+        await this.#open(engine, id)
+      } catch (error) {
+        const left = await readContainerState(engine, id)
+        if (left === 'running') await this.#stopContainer(engine, id)
+        else await this.#close(id)
+        if (left === null) await this.#change(id, { state: 'missing' })
+        throw describeError(error, 'start_failed')
+      }
+      await this.#change(id, { state: 'running', failure: null })
+    })
+  }
+
+  stop(id: string): Promise<void> {
+    return this.#inTurn(id, async () => {
+      const { state, setup } = this.require(id)
+      if (state !== 'running') return
+      const engine = await this.findEngine()
+      // The end of the container would look like a failure of the command.
+      if (setup?.state === 'running') await this.book.change(id, { setup: { ...setup, state: 'interrupted' } })
+      await this.#stopContainer(engine, id)
+      this.#typedKeys.delete(id)
+      await this.#change(id, { state: 'exited' })
+    })
+  }
+
+  async restart(id: string): Promise<void> {
+    this.requireWork(id)
+    const keys = this.#typedKeys.get(id)
+    await this.stop(id)
+    if (keys) this.#typedKeys.set(id, keys)
+    await this.start(id)
+  }
+
+  restartAgent(id: string): Promise<void> {
+    return this.#inTurn(id, async () => {
+      const { running } = this.requireWork(id)
+      this.needs.openCode.disconnectSpace(id)
+      this.needs.openCode.connectSpace(id, await running.startAgent(this.#readKeys(id)))
+    })
+  }
+
+  /** Everything in the space is lost, also its chats: their number is what the caller has to know of. */
+  remove(id: string, { deleteUnsavedChats }: { deleteUnsavedChats: boolean }): Promise<void> {
+    if (this.require(id).state === 'preparing') throw new SpaceError('space_busy', 'This space is still being prepared.')
+    return this.#inTurn(id, async () => {
+      const chats = await this.needs.openCode.listSpaceSessions(id)
+      if (chats.length > 0 && !deleteUnsavedChats) {
+        throw new SpaceError('chats_not_saved', 'The chats of this space cannot be kept without it.', { tooLarge: [], failed: chats.length })
+      }
+      const { state } = this.require(id)
+      await this.#close(id)
+      // One that could not be made may have no engine to ask.
+      const engine = await this.findEngine().catch((error: unknown) => {
+        if (state !== 'failed' && state !== 'missing') throw error
+      })
+      if (engine) await removeContainer(engine, id)
+      await rm(this.#folderOf(id), { recursive: true, force: true, maxRetries: 5 })
+      this.needs.openCode.removeSpace(id)
+      this.#typedKeys.delete(id)
+      await this.book.remove(id)
+    })
+  }
+
+  // ---- what it may
+
+  #readGrant({ provider, kind, variable, source }: GrantRequest) {
+    const name = source.kind === 'env' ? source.name : undefined
+    if (name !== undefined && !outerVariables()[name]) throw new SpaceError('env_missing', `The server has no variable ${name} in its environment.`)
+    const grant = { id: `${kind}:${provider}`, kind, provider, variable, source: { kind: source.kind, ...(name && { name }) } }
+    return { grant, typed: source.kind === 'typed' ? source.value : undefined }
+  }
+
+  #keyOf(id: string, { id: grantId, source }: SpaceRecord['grants'][number]): string | undefined {
+    return source.kind === 'env' ? outerVariables()[source.name ?? ''] : this.#typedKeys.get(id)?.get(grantId)
+  }
+
+  #readKeys(id: string): Record<string, string> {
+    return Object.fromEntries(this.require(id).grants.flatMap((grant) => {
+      const key = this.#keyOf(id, grant)
+      return key === undefined ? [] : [[grant.variable, key]]
+    }))
+  }
+
+  /** The agent gets its keys as it starts, so it starts anew, unless it is at work. */
+  async giveKey(id: string, request: GrantRequest): Promise<SpaceRecord['grants'][number]> {
+    this.requireWork(id)
+    const { grant, typed } = this.#readGrant(request)
+    if (await this.#isAtWork(id)) throw new SpaceError('space_busy', 'An agent is at work in this space. Give it the key when that is done.')
+    if (typed !== undefined) this.#typedKeys.set(id, new Map(this.#typedKeys.get(id)).set(grant.id, typed))
+    await this.#change(id, { grants: [...this.require(id).grants.filter((known) => known.id !== grant.id), grant] })
+    await this.restartAgent(id)
+    return grant
+  }
+
+  async openDomain(id: string, domain: string): Promise<void> {
+    const { network } = this.require(id)
+    this.requireWork(id)
+    await this.#change(id, { network: { ...network, domains: [...new Set([...network.domains, domain])] } })
+  }
+
+  // ---- what happens in it
+
+  async #isAtWork(id: string): Promise<boolean> {
+    const answer = await this.needs.openCode.request('/api/session/active', { directory: spaceDirectory(id), signal: AbortSignal.timeout(10_000) })
+    return Object.keys(((await answer.json()) as { data: object }).data).length > 0
+  }
+
+  async noteChanges(id: string): Promise<void> {
+    try {
+      const { commit } = await commitSpaceFiles(await this.requirePlace(id))
+      const isApplicable = commit !== this.require(id).base?.commit
+      if (isApplicable !== this.require(id).isApplicable) await this.#change(id, { isApplicable })
+    } catch (error) {
+      if (this.#work.has(id)) this.needs.log.warn('spaces', 'Nobody knows whether a space has changes', error)
+    }
+  }
+
+  async runSetup(id: string, commands = this.require(id).setupCommands): Promise<void> {
+    const place = await this.requirePlace(id)
+    if (this.require(id).setup?.state === 'running') throw new SpaceError('space_busy', 'The setup commands of this space are running already.')
+    if (commands.length === 0) return
+    const folder = this.require(id).directory
+    await runSetupCommands({ ...place, folder }, commands, async (setup, setupOutput) => {
+      const held = this.book.find(id)
+      const isInterrupted = held?.setup?.startedAt === setup.startedAt && held.setup.state !== 'running'
+      if (!held || isInterrupted) return false
+      await this.book.change(id, { setup, setupOutput })
+      this.needs.stream.publish({ type: 'morvalen:space-setup', properties: { spaceId: id } satisfies ServerEvents['morvalen:space-setup'] })
+      return true
+    })
+  }
+
+  async #stopIdle(): Promise<void> {
+    const { enabled, hours } = this.book.settings.idleStop
+    if (!enabled) return
+    for (const [id, { heardAt }] of this.#work) {
+      const isWaiting = this.needs.queues.sessionIds().some((session) => spaceIdOfDirectory(this.needs.queues.queueOf(session).directory) === id)
+      const isBusy = isWaiting || this.require(id).setup?.state === 'running' || Date.now() - heardAt < hours * hour
+      if (isBusy || (await this.#isAtWork(id).catch(() => true))) continue
+      await this.stop(id).catch((error: unknown) => this.needs.log.warn('spaces', 'An idle space could not be stopped', error))
+    }
+  }
+
+  // ---- all of them
+
+  /** Answers those that could not be stopped. */
+  async stopAll(): Promise<(SpaceFailure & { id: string; name: string })[]> {
+    const running = this.book.spaces.filter(({ state }) => state === 'running')
+    const failures = await Promise.all(running.map(async ({ id, name }) => {
+      return this.stop(id).then(() => [], (error: unknown) => [{ id, name, ...describeFailure(error, 'engine_failed') }])
+    }))
+    return failures.flat()
+  }
+
+  async close(): Promise<void> {
+    clearInterval(this.#idleTimer)
+    await this.stopAll()
+  }
+}
+
+function describeError(error: unknown, code: string): SpaceError {
+  const failure = describeFailure(error, code)
+  return new SpaceError(failure.code, failure.message)
+}

@@ -1,0 +1,162 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import type { ApplyPreview, NewSpace, SetupOutput, SpaceEntry } from '../../src/contract/spaces'
+import { readEnvironment } from '../environment'
+import { runTestGit } from '../git/test-git'
+import { eventually } from '../opencode/test-opencode'
+import { type RunningServer, startServer } from '../start'
+import { buildAgent, hasPodman, openTestEngine } from './test-engine'
+
+const log = { info: () => {}, warn: () => {} }
+const patience = { timeout: 60_000, interval: 200 }
+
+describe.skipIf(!hasPodman)(`spaces in real containers${hasPodman ? '' : ' (not tried: that takes Podman, runc and root)'}`, { timeout: 120_000 }, () => {
+  let engine: ReturnType<typeof openTestEngine>
+  let server: RunningServer
+  let folder: string
+  let project: string
+  let id: string
+
+  const git = (...args: string[]) => runTestGit(project, '-c', 'user.name=Ada', '-c', 'user.email=ada@example.org', ...args)
+  const inProject = (name: string) => readFileSync(join(project, name), 'utf8')
+  const inSpace = (command: string) => engine.run('exec', '--workdir', `/spaces/${id}`, `morvalen-${id}`, 'sh', '-c', command)
+
+  async function call<Answer = { code?: string }>(method: string, path: string, body?: object): Promise<Answer> {
+    const response = await fetch(server.address + path, { method, body: body && JSON.stringify(body), headers: { 'content-type': 'application/json' } })
+    return response.status === 204 ? (undefined as Answer) : ((await response.json()) as Answer)
+  }
+  const ofSpace = <Answer = { code?: string }>(method: string, path: string, body?: object) => call<Answer>(method, `/api/spaces/${id}${path}`, body)
+  const readEntry = async () => (await call<SpaceEntry[]>('GET', '/api/spaces')).find((space) => space.id === id)
+
+  async function start(): Promise<void> {
+    const environment = readEnvironment({ PORT: '0', MORVALEN_DATA_DIR: join(folder, 'data'), MORVALEN_SPACE_IMAGE: engine.variables.MORVALEN_SPACE_IMAGE })
+    const agent = join(folder, 'agent', 'agent.js')
+    server = await startServer({ ...environment, agentCommand: { command: process.execPath, arguments: [agent] } }, log)
+    await server.services.openCode.waitUntilReady(20_000)
+  }
+
+  async function create(more: Partial<NewSpace> = {}): Promise<void> {
+    const usual = { placeId: 'docker', name: 'Try it', start: 'uncommitted', network: { mode: 'allowlist', domains: ['example.org'] }, setupCommands: [], grants: [] }
+    id = (await call<SpaceEntry>('POST', '/api/spaces', { projectDirectory: project, ...usual, ...more })).id
+    await expect.poll(readEntry, patience).toMatchObject({ state: 'running', failure: null })
+  }
+
+  /** Has the agent in the space play something, and answers its session. */
+  async function play(script: string): Promise<string> {
+    const { data } = await call<{ data: { id: string } }>('POST', '/api/session', { location: { directory: `/spaces/${id}` } })
+    await call('POST', `/api/session/${data.id}/command`, { command: 'show', arguments: script })
+    await expect.poll(() => call('GET', `/api/session/${data.id}`), patience).toHaveProperty('data.outcome', 'succeeded')
+    return data.id
+  }
+
+  beforeAll(async () => {
+    folder = mkdtempSync(join(tmpdir(), 'morvalen-spaces-'))
+    project = join(folder, 'project')
+    engine = openTestEngine()
+    for (const [name, value] of Object.entries(engine.variables)) vi.stubEnv(name, value)
+    vi.stubEnv('KEY_OF_SERVER', 'from the environment')
+    await buildAgent(join(folder, 'agent'))
+    runTestGit(folder, 'init', '--quiet', '--initial-branch=main', 'project')
+    for (const [name, text] of Object.entries({ 'a.txt': 'one\ntwo\n', 'b.txt': 'b\n', '.gitignore': 'secret\n' })) writeFileSync(join(project, name), text)
+    git('add', '--all')
+    git('commit', '--quiet', '--message', 'First')
+    writeFileSync(join(project, 'a.txt'), 'one\ntwo\nthree\n')
+    writeFileSync(join(project, 'secret'), 'of this machine')
+    await start()
+    await server.services.settings.change({ projects: [{ id: 'p', path: project }] })
+    expect(await call('GET', '/api/spaces')).toMatchObject({ code: 'spaces_off' })
+    await call('PUT', '/api/spaces/status', { enabled: true })
+  }, 120_000)
+  afterAll(async () => {
+    await server?.close()
+    engine?.close()
+    vi.unstubAllEnvs()
+    rmSync(folder, { recursive: true, force: true })
+  })
+
+  test('a space has the files that were chosen, its keys, and only the network that it was given', async () => {
+    const typed = { provider: 'typed', kind: 'model', variable: 'TYPED_KEY', source: { kind: 'typed', value: 'hush hush' } } as const
+    const named = { provider: 'named', kind: 'model', variable: 'NAMED_KEY', source: { kind: 'env', name: 'KEY_OF_SERVER' } } as const
+    await create({ setupCommands: ['curl --silent https://elsewhere.net; echo done > ready', 'missing-program'], grants: [typed, named] })
+    expect(await inSpace('cat a.txt; git log --format=%s; ls secret || true; git status --short')).toMatch(/^one\ntwo\nthree\nFirst\n M a.txt\n/)
+    await expect.poll(() => ofSpace<SetupOutput>('GET', '/setup'), patience).toMatchObject({
+      setup: { state: 'failed', index: 1, exitCode: 127 }, output: 'bash: line 1: missing-program: command not found\n',
+    })
+    expect(await ofSpace('GET', '/network-journal')).toMatchObject({ records: [{ host: 'elsewhere.net', port: 443, decision: 'deny:not-on-allowlist' }] })
+    expect(await inSpace('curl --silent http://elsewhere.net http://127.0.0.1.example.net || true')).toContain('may not reach elsewhere.net')
+    expect(await inSpace('curl --silent --noproxy "*" http://1.1.1.1 || echo nowhere')).toBe('nowhere\n')
+    await ofSpace('POST', '/domains', { domain: 'elsewhere.net' })
+    expect(await inSpace('curl --silent http://elsewhere.net || true')).not.toContain('not-on-allowlist')
+    expect(await ofSpace('POST', '/domains', { domain: 'com' })).toMatchObject({ code: 'domain_invalid' })
+
+    expect(await inSpace('cat /proc/[0-9]*/environ | tr "\\0" "\\n" | sort')).toMatch(/NAMED_KEY=from the environment[^]*TYPED_KEY=hush hush/)
+    expect(readFileSync(join(folder, 'data', 'spaces.json'), 'utf8')).not.toMatch(/hush hush|from the environment/)
+    expect((await readEntry())?.needsAccess).toEqual([])
+  })
+
+  test('what the agent does there comes into the project exactly, and can be taken back', async () => {
+    const session = await play('edit')
+    expect(existsSync(join(project, 'morvalen-demo'))).toBe(false)
+    await expect.poll(readEntry, patience).toMatchObject({ applicable: true })
+    await inSpace('rm b.txt ready; echo "TWO, twice" > a.txt; ln -s /etc/passwd link; chmod +x a.txt; git init --quiet inner')
+    const preview = await ofSpace<ApplyPreview>('GET', '/apply')
+    expect(preview).toMatchObject({ changesRoute: 'open', changedPaths: 5, nestedRepositories: { paths: ['inner/'] }, lastApplied: null })
+
+    writeFileSync(join(project, 'b.txt'), 'changed meanwhile\n')
+    const as = { as: 'changes', removeAfterwards: false }
+    expect(await ofSpace('POST', '/apply', as)).toMatchObject({ code: 'changes_do_not_apply', details: { changedMeanwhile: { paths: ['b.txt'] } } })
+    expect(await ofSpace('GET', '/apply')).toMatchObject({ changesRoute: 'closed' })
+    expect(inProject('a.txt')).toBe('one\ntwo\nthree\n')
+    writeFileSync(join(project, 'b.txt'), 'b\n')
+
+    await inSpace('echo more > later')
+    expect(await ofSpace('POST', '/apply', { ...as, state: preview.state })).toMatchObject({ code: 'CHANGED' })
+    await inSpace('rm later')
+    expect(await ofSpace('POST', '/apply', { ...as, state: preview.state })).toEqual({ applied: { status: 'applied', appliedPaths: 5 } })
+    expect(git('status', '--short')).toBe(' M a.txt\n D b.txt\n?? link\n?? morvalen-demo/\n')
+    expect(inProject('a.txt')).toBe('TWO, twice\n')
+    expect(await ofSpace('GET', '/apply')).toMatchObject({ newPaths: 0, lastApplied: expect.any(String) })
+
+    writeFileSync(join(project, 'a.txt'), 'edited since\n')
+    expect(await ofSpace('DELETE', '/apply')).toMatchObject({ code: 'changes_do_not_apply' })
+    writeFileSync(join(project, 'a.txt'), 'TWO, twice\n')
+    expect(await ofSpace('DELETE', '/apply')).toEqual({ paths: 5 })
+    expect([git('status', '--short'), inProject('a.txt')]).toEqual([' M a.txt\n', 'one\ntwo\nthree\n'])
+
+    expect(await ofSpace('POST', '/apply', { as: 'branch', branch: 'a..b', removeAfterwards: false })).toMatchObject({ code: 'invalid_branch_name' })
+    const branch = { as: 'branch', branch: 'from/space', removeAfterwards: true }
+    expect(await ofSpace('POST', '/apply', branch)).toMatchObject({ applied: { branch: 'from/space' }, removal: { failures: [{ code: 'space_busy' }] } })
+    expect(await ofSpace('POST', '/apply', branch)).toMatchObject({ code: 'branch_exists' })
+    expect(git('log', '--format=%s', 'from/space')).toBe('Try it\nWhat was not committed when the space was made\nFirst\n')
+    expect(git('show', 'from/space:a.txt')).toBe('TWO, twice\n')
+    expect(await call('GET', `/api/session/${session}/message`)).toHaveProperty('data')
+  })
+
+  test('a stopped space does nothing, keeps its chats, and goes on where it was', async () => {
+    const { data: [session] } = await call<{ data: { id: string }[] }>('GET', `/api/session?directory=/spaces/${id}`)
+    const address = `/api/session/${session!.id}`
+    await ofSpace('POST', '/stop')
+    expect(await readEntry()).toMatchObject({ state: 'exited', needsAccess: ['model:typed'] })
+    expect(await engine.run('ps', '--quiet')).toBe('')
+    expect(await call('POST', `${address}/prompt`, { text: 'Go on' })).toMatchObject({ code: 'space_not_running' })
+    expect(JSON.stringify(await call('GET', '/api/session'))).toContain(session!.id)
+
+    await server.close()
+    await start()
+    expect(JSON.stringify(await call('GET', '/api/session'))).toContain(session!.id)
+    expect(await ofSpace('POST', '/start')).toBeNull()
+    expect(await inSpace('cat a.txt')).toBe('TWO, twice\n')
+    expect(await call('POST', `${address}/prompt`, { text: 'Go on' })).toHaveProperty('data')
+  })
+
+  test('a space whose container ends unseen counts as stopped, and one that is removed leaves nothing behind', async () => {
+    await engine.run('kill', `morvalen-${id}`)
+    await expect.poll(readEntry, patience).toMatchObject({ state: 'exited' })
+    expect(await ofSpace('DELETE', '')).toMatchObject({ code: 'chats_not_saved', details: { failed: 1 } })
+    expect(await ofSpace('DELETE', '?deleteUnsavedChats=true')).toMatchObject({ failures: [] })
+    expect([await call('GET', '/api/spaces'), await engine.run('ps', '--all', '--quiet'), existsSync(join(folder, 'data', 'spaces', id))]).toEqual([[], '', false])
+    await eventually(() => server.services.openCode.state(`/spaces/${id}`).ready).toBe(false)
+  })
+})

@@ -1,0 +1,53 @@
+import { execFile, execFileSync, spawnSync } from 'node:child_process'
+import { copyFileSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { build } from 'vite'
+
+export const hasPodman = process.platform === 'linux' && process.getuid?.() === 0 && spawnSync('podman', ['--version']).status === 0
+
+/** What a space needs of this machine's own programs, with the libraries that they name. */
+const makeImage = `
+  set -e
+  mkdir -p root/usr/bin root/usr/lib root/tmp root/proc root/dev root/sys root/root root/run && cd root && ln -s usr/bin bin
+  for name in bash cat chmod cp curl env git head id ln ls mkdir mktemp mv node rm sed sh sleep sort timeout touch tr uname; do
+    cp "$(readlink -f "$(command -v $name)")" usr/bin/$name
+  done
+  for library in $(for file in usr/bin/*; do ldd $file || true; done 2>/dev/null | grep -oE '/[^ ]+' | sort -u); do
+    mkdir -p .$(dirname $library) && cp -L $library .$library
+  done
+  tar c . | podman import --change 'ENV PATH=/usr/bin' --change 'ENV HOME=/root' - space-test:1`
+
+/** An engine with images and containers of its own, without a registry. */
+export function openTestEngine() {
+  const folder = mkdtempSync(join(tmpdir(), 'morvalen-engine-'))
+  const variables = { CONTAINERS_STORAGE_CONF: join(folder, 'storage.conf'), CONTAINERS_CONF: join(folder, 'containers.conf') }
+  writeFileSync(variables.CONTAINERS_STORAGE_CONF, `[storage]\ndriver = "vfs"\ngraphroot = "${folder}/graph"\nrunroot = "${folder}/run"\n`)
+  writeFileSync(variables.CONTAINERS_CONF, [
+    '[containers]', 'default_ulimits = ["nofile=1024:1024", "nproc=4096:4096"]', '[engine]', 'runtime = "runc"', 'cgroup_manager = "cgroupfs"', 'events_logger = "file"',
+  ].join('\n'))
+  const options = { cwd: folder, env: { ...process.env, ...variables }, stdio: 'pipe' as const }
+  execFileSync('sh', ['-c', makeImage], options)
+  return {
+    variables: { ...variables, MORVALEN_SPACE_IMAGE: 'localhost/space-test:1' },
+    /** The server runs in the same process, and has to answer meanwhile. */
+    run: async (...args: string[]) => (await promisify(execFile)('podman', args, options)).stdout,
+    close() {
+      spawnSync('podman', ['rm', '--force', '--all', '--time', '0'], options)
+      rmSync(folder, { recursive: true, force: true })
+    },
+  }
+}
+
+/** The demonstration agent as it is built, which is how it gets into a space. */
+export async function buildAgent(outDir: string): Promise<string> {
+  await build({
+    configFile: false,
+    logLevel: 'silent',
+    ssr: { noExternal: true },
+    build: { ssr: 'server/agent/main.ts', outDir, target: 'node20', copyPublicDir: false, rolldownOptions: { output: { entryFileNames: 'agent.js', chunkFileNames: '[name]-[hash].js' } } },
+  })
+  copyFileSync('server/processes/starter-process.js', join(outDir, 'starter-process.js'))
+  return join(outDir, 'agent.js')
+}

@@ -1,0 +1,176 @@
+import { z } from 'zod'
+import { askedStateSchema } from './asked-state'
+
+// Isolated spaces: containers in which the chats of a project work apart from this machine. Failures of these calls have the form
+// of `spaceError`.
+
+export const spaceFailure = z.object({ code: z.string(), message: z.string() })
+export type SpaceFailure = z.output<typeof spaceFailure>
+export const spaceError = spaceFailure.extend({ details: z.record(z.string(), z.unknown()).optional() })
+
+/** A name on the internet: not an address, and not a whole top-level domain such as "com". */
+export const allowlistDomain = z.string().regex(/^(?=.{4,253}$)([a-z0-9]([a-z0-9-]{0,61}[a-z0-9])?\.)+[a-z]([a-z0-9-]{0,61}[a-z0-9])$/)
+
+/** "allowlist": only these domains and what lies below them. "open": the whole internet. The network behind the server: never. */
+export const spaceNetwork = z.object({ mode: z.enum(['open', 'allowlist']), domains: z.array(allowlistDomain) })
+export type SpaceNetwork = z.output<typeof spaceNetwork>
+
+const spaceSetup = z.object({
+  state: z.enum(['queued', 'running', 'done', 'interrupted', 'failed']),
+  /** From 0. */
+  index: z.number(),
+  total: z.number(),
+  command: z.string(),
+  timedOut: z.boolean(),
+})
+export type SpaceSetup = z.output<typeof spaceSetup>
+
+/** A provider whose key this space has. `id`: its kind and provider. */
+export const spaceGrant = z.object({
+  id: z.string(),
+  kind: z.literal('model'),
+  provider: z.string(),
+  source: z.object({ kind: z.enum(['env', 'typed']), name: z.string().optional() }),
+})
+export type SpaceGrant = z.output<typeof spaceGrant>
+
+/**
+ * A key for the programs in a space: from a variable of the server's own environment, or typed. A typed one is never kept, and has to
+ * be given again after each start of the space.
+ */
+export const grantRequest = z.object({
+  provider: z.string().regex(/^[\w.-]{1,100}$/),
+  kind: z.literal('model'),
+  /** The variable in which the space's programs look for the key. */
+  variable: z.string().regex(/^[A-Z][A-Z0-9_]{2,99}$/),
+  source: z.discriminatedUnion('kind', [
+    z.object({ kind: z.literal('env'), name: z.string().min(1) }),
+    z.object({ kind: z.literal('typed'), value: z.string().min(1) }),
+  ]),
+})
+export type GrantRequest = z.output<typeof grantRequest>
+
+export const spaceEntry = z.object({
+  id: z.string(),
+  name: z.string(),
+  /** "missing": its container has gone without the server. */
+  state: z.enum(['preparing', 'running', 'exited', 'failed', 'unreachable', 'missing']),
+  step: z.enum(['image', 'create', 'copy', 'start', 'ready', 'failed']).nullable(),
+  /** Nothing in the space reaches the internet any more. */
+  damage: z.literal('gatekeeper_gone').nullable(),
+  failure: spaceFailure.nullable(),
+  /** Null: no longer registered. */
+  projectDirectory: z.string().nullable(),
+  projectFolder: z.object({ path: z.string().nullable(), found: z.boolean().nullable() }),
+  /** Where its chats work: `/spaces/<id>`, or the project's place below it. */
+  directory: z.string(),
+  placeId: z.string(),
+  machine: z.string().nullable(),
+  network: spaceNetwork.nullable(),
+  grants: z.array(spaceGrant),
+  /** Ids of the grants that have to be given again. */
+  needsAccess: z.array(z.string()),
+  accessFailures: z.array(spaceFailure.extend({ provider: z.string() })),
+  access: z.enum(['known', 'unknown']),
+  setup: spaceSetup.nullable(),
+  /** Something was changed there that the project doesn't have. */
+  applicable: z.boolean(),
+})
+export type SpaceEntry = z.output<typeof spaceEntry>
+
+/** GET /api/spaces: all of them, the oldest first. */
+export const spaceList = z.array(spaceEntry)
+
+/** POST /api/spaces. Answers the new entry at once, and prepares the space then. */
+export const newSpace = z.object({
+  projectDirectory: z.string().min(1),
+  placeId: z.string(),
+  name: z.string().trim().min(1).max(200),
+  /** "clean": the last commit. "uncommitted": also what has changed since. Ignored files never travel. */
+  start: z.enum(['clean', 'uncommitted']),
+  network: spaceNetwork,
+  setupCommands: z.array(z.string().min(1)),
+  grants: z.array(grantRequest),
+})
+export type NewSpace = z.input<typeof newSpace>
+
+/** GET /api/spaces/{id}/setup. `output`: what the command that ran last has printed, its end if that was much. */
+export const setupOutput = z.object({
+  setup: spaceSetup.extend({ exitCode: z.number().nullable(), startedAt: z.string().nullable(), finishedAt: z.string().nullable() }).nullable(),
+  output: z.string().nullable(),
+})
+export type SetupOutput = z.output<typeof setupOutput>
+
+/** GET /api/spaces/{id}/network-journal: what was refused. Times are ISO texts. */
+export const networkJournal = z.object({
+  records: z.array(z.object({ host: z.string(), port: z.number(), decision: z.string(), at: z.string() })),
+  since: z.string(),
+  dropped: z.number(),
+})
+export type NetworkJournal = z.output<typeof networkJournal>
+
+const paths = z.object({ count: z.number(), /** The first 50. */ paths: z.array(z.string()) })
+export type SpacePaths = z.output<typeof paths>
+
+/** GET /api/spaces/{id}/apply */
+export const applyPreview = z.object({
+  /** "closed": the project has changed where the space has, so only a branch can take its changes. */
+  changesRoute: z.enum(['open', 'closed']),
+  changedPaths: z.number(),
+  changedBytes: z.number(),
+  /** When its changes were last written into the project, and can still be taken back. */
+  lastApplied: z.string().nullable(),
+  newPaths: z.number().nullable(),
+  newPathsUndecided: z.boolean(),
+  nestedRepositories: paths,
+  unmerged: paths,
+  /** Where the project has changed meanwhile. */
+  changedMeanwhile: paths,
+  /** To be sent along with the request, which is refused when the space has changed since. */
+  state: z.string(),
+})
+export type ApplyPreview = z.output<typeof applyPreview>
+
+/** POST /api/spaces/{id}/apply */
+export const applyRequest = z.discriminatedUnion('as', [
+  z.object({ as: z.literal('branch'), branch: z.string(), removeAfterwards: z.boolean(), state: askedStateSchema }),
+  z.object({ as: z.literal('changes'), removeAfterwards: z.boolean(), state: askedStateSchema }),
+])
+export type ApplyRequest = z.output<typeof applyRequest>
+
+export const spaceRemoval = z.object({ chats: z.object({ archived: z.number() }), failures: z.array(spaceFailure) })
+export type SpaceRemoval = z.output<typeof spaceRemoval>
+
+export const applyOutcome = z.object({
+  applied: z.object({ status: z.enum(['applied', 'nothing_to_apply']), branch: z.string().optional(), appliedPaths: z.number().optional() }),
+  removal: spaceRemoval.optional(),
+  /** The space stays, because its chats would be lost. */
+  kept: z.object({ tooLarge: z.array(z.string()), failed: z.number() }).optional(),
+})
+export type ApplyOutcome = z.output<typeof applyOutcome>
+
+/** GET and PUT /api/spaces/status */
+export const spacesStatus = z.object({ enabled: z.boolean(), spaces: z.array(z.object({ state: z.string() })).nullable() })
+export const spacesSwitch = z.object({
+  enabled: z.boolean(),
+  stillRunning: z.array(spaceFailure.extend({ id: z.string(), name: z.string() })),
+})
+
+/** GET /api/spaces/places */
+export const spacePlace = z.object({
+  id: z.string(),
+  available: z.boolean(),
+  machine: z.string().nullable(),
+  version: z.string(),
+  /** It can hold a space to an allowlist. */
+  hostIsolation: z.boolean(),
+  setup: z.null(),
+  /** Why it is not available. */
+  code: z.string().optional(),
+  message: z.string().optional(),
+})
+export type SpacePlace = z.output<typeof spacePlace>
+
+/** GET and PUT /api/spaces/idle-stop: when a space in which nothing happens is stopped. */
+export const idleStop = z.object({ enabled: z.boolean(), hours: z.number().transform((hours) => Math.min(168, Math.max(1, Math.round(hours)))) })
+export type IdleStop = z.output<typeof idleStop>
