@@ -4,7 +4,7 @@ import { readSetting } from '../../src/contract/settings'
 import { summarizeMarkdown } from '../../src/lib/markdown-summary'
 import { findProjectOfFolder, type ProjectPlace } from '../projects/project-of-folder'
 import type { Knowledge, KnowledgePins, Services, ToldText } from '../services'
-import { ContextBook } from './context/context-book'
+import { ContextBook, isPinnedBy } from './context/context-book'
 import { shortName } from './context/context-shelf'
 import { MemoryBook } from './memory/memory-book'
 
@@ -29,17 +29,14 @@ export class KnowledgeDesk implements Knowledge {
     const memory = describeMemory(await this.#remembered(project))
     const told: Record<string, ToldText> = memory ? { 'morvalen.memory': memory } : {}
     if (!project) return told
-    const { notes, plans } = await this.contexts.read(project.id)
-    for (const note of notes.filter(isPinnedBy(pins.notes))) {
-      told[`morvalen.note-${shortName(note.id)}`] = { text: `A note that the user keeps about this project:\n\n${note.body}`, rest: restInTool('note', note.id) }
+    const { notes, plans } = await this.contexts.readPinned(project.id, pins)
+    for (const { id, body } of notes) {
+      told[`morvalen.note-${shortName(id)}`] = { text: `A note that the user keeps about this project:\n\n${body}`, rest: restInTool('note', id) }
     }
-    await Promise.all(plans.filter(isPinnedBy(pins.plans)).map(async ({ id, title }) => {
-      // It may go in this moment.
-      const plan = await this.contexts.readPlan(project.id, id).catch(() => null)
-      if (!plan) return
-      const text = `The plan “${title}”${plan.path ? `, which lies in ${plan.path}` : ''}:\n\n${plan.raw}`
-      told[`morvalen.plan-${shortName(id)}`] = { text, rest: plan.path ? `Read the rest in ${plan.path}.` : restInTool('plan', id) }
-    }))
+    for (const { plan: { id, title }, raw, path } of plans) {
+      const text = `The plan “${title}”${path ? `, which lies in ${path}` : ''}:\n\n${raw}`
+      told[`morvalen.plan-${shortName(id)}`] = { text, rest: path ? `Read the rest in ${path}.` : restInTool('plan', id) }
+    }
     return told
   }
 
@@ -65,8 +62,6 @@ export class KnowledgeDesk implements Knowledge {
 }
 
 type Remembered = { global: MemoryEntry[]; project: MemoryEntry[] }
-
-const isPinnedBy = (ids: readonly string[]) => ({ id, pinned }: { id: string; pinned: boolean }) => pinned || ids.includes(id)
 
 const restInTool = (kind: string, id: string) => `Read the rest with the tool morvalen_knowledge (kind "${kind}", id "${id}").`
 

@@ -25,18 +25,30 @@ export async function requireProject(services: Needs, projectId: string): Promis
 
 /** The project that a folder belongs to, which may be a worktree of it. Null: none that is open. */
 export async function findProjectOfFolder({ settings, workspace }: Needs, folder: string): Promise<ProjectPlace | null> {
+  if (!folder) return null
   if (isSameOrBelow(folder, workspace.chatsRoot)) return { id: chatsProjectId, path: workspace.chatsRoot }
   const projects = readProjects(settings).map(({ path }) => normalizePath(path))
-  const findAround = (place: string) => {
-    return projects.filter((path) => isSameOrBelow(place, path)).toSorted((one, other) => other.length - one.length)[0]
-  }
-  const path = findAround(folder) ?? findAround((await placeInMainCheckout(folder)) ?? '')
-  return path ? { id: projectIdForPath(path), path } : null
+  const path = findAround(folder, projects.map((project) => [project, project])) ?? (await findBehindLinks(folder, projects))
+  return path === undefined ? null : { id: projectIdForPath(path), path }
 }
 
-async function placeInMainCheckout(folder: string): Promise<string | null> {
-  const checkout = await findCheckout(folder).catch(() => null)
+/** `places`: each project with where it lies. The innermost one counts. */
+function findAround(folder: string, places: readonly (readonly [project: string, place: string])[]): string | undefined {
+  const around = places.filter(([, place]) => isSameOrBelow(folder, place))
+  return around.toSorted(([, one], [, other]) => other.length - one.length)[0]?.[0]
+}
+
+/** Either may be named by way of a link. */
+async function findBehindLinks(folder: string, projects: readonly string[]): Promise<string | undefined> {
+  const resolve = (path: string) => resolveLinks(path).catch(() => path)
+  const [place, ...places] = await Promise.all([folder, ...projects].map(resolve))
+  const named = projects.map((project, index) => [project, places[index]!] as const)
+  return findAround(place!, named) ?? findAround((await placeInMainCheckout(place!)) ?? '', named)
+}
+
+async function placeInMainCheckout(place: string): Promise<string | null> {
+  const checkout = await findCheckout(place).catch(() => null)
   if (!checkout || checkout.ownData === checkout.sharedData) return null
   const [main] = await rememberWorktrees(checkout).catch(() => [])
-  return main ? join(main.path, relative(checkout.root, await resolveLinks(folder))) : null
+  return main ? join(main.path, relative(checkout.root, place)) : null
 }

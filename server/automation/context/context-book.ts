@@ -9,7 +9,7 @@ import { oneAtATimeByKey } from '../../../src/lib/in-turn'
 import { writePath } from '../../files/paths'
 import { HttpFailure } from '../../http/failure'
 import { requireProject } from '../../projects/project-of-folder'
-import type { Services } from '../../services'
+import type { KnowledgePins, Services } from '../../services'
 import { refuseStaleText, versionOf } from '../text-version'
 import { type ContextShelf, openShelf, type StoredContext, type StoredNote, type StoredPlan } from './context-shelf'
 import {
@@ -53,6 +53,15 @@ export class ContextBook {
 
   async read(projectId: string): Promise<ProjectContext> {
     return this.#describe(await this.#shelfOf(projectId))
+  }
+
+  /** For every prompt, so no other plan is read. */
+  async readPinned(projectId: string, pins: KnowledgePins): Promise<{ notes: ProjectNote[]; plans: PlanText[] }> {
+    const shelf = await this.#shelfOf(projectId)
+    const plans = (await listPlans(shelf)).filter(isPinnedBy(pins.plans)).map(({ id }) => this.#readPlan(shelf, id).catch(() => null))
+    return {
+      notes: shelf.file.value.notes.filter(isPinnedBy(pins.notes)).map(withVersion), plans: (await Promise.all(plans)).filter((plan) => plan !== null),
+    }
   }
 
   async #describe(shelf: ContextShelf): Promise<ProjectContext> {
@@ -213,6 +222,9 @@ export class ContextBook {
     })
   }
 }
+
+/** To the session, or for all of the project. */
+export const isPinnedBy = (ids: readonly string[]) => ({ id, pinned }: { id: string; pinned: boolean }) => pinned || ids.includes(id)
 
 // ---- notes and to-dos
 

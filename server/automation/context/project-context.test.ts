@@ -72,6 +72,20 @@ test('a plan goes into the repository and back, keeps its id, and follows what o
   expect(afterRestart).toMatchObject({ raw: raw.replace('[ ]', '[x]'), plan: { source: 'personal', progress: { done: 2, total: 2 } } })
 })
 
+test('agents are told what is pinned to the project or to their session, also in its worktrees', async () => {
+  room.git(room.project, 'init')
+  room.git(room.project, 'commit', '--allow-empty', '--message=First')
+  room.git(room.project, 'worktree', 'add', join(room.outside, 'tree'))
+  const [plan, other] = [await createPlan('Bake a cake'), await createPlan('Another')]
+  for (const id of ['n1', 'n2']) await call('POST', '/notes', { id, body: `Note ${id}` })
+  await call('PATCH', '/notes/n2', { pinned: true })
+  symlinkSync(join(room.outside, 'tree'), join(room.outside, 'link'))
+  const told = await room.services.knowledge.textsFor(join(room.outside, 'link'), { notes: [], plans: [plan.id] })
+  expect(Object.values(told).map(({ text }) => text)).toEqual([expect.stringContaining('Note n2'), expect.stringContaining('# Bake a cake')])
+  const summary = await room.services.knowledge.summarize(room.project, { notes: ['n1'], plans: [] })
+  expect([summary.notes.map(({ pinned }) => pinned), summary.plans.map(({ id }) => id)]).toEqual([[true, true], [other.id, plan.id]])
+})
+
 test('no link in the repository leads plans out of it', async () => {
   room.put({ 'outside/secret.md': 'secret', 'project/.morvalen/project.json': '{ "plansDir": "plans" }', 'project/plans/own.md': 'own' })
   symlinkSync(join(room.outside, 'secret.md'), join(room.project, 'plans/link.md'))
