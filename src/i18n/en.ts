@@ -30,7 +30,9 @@ import { onboarding } from './en/onboarding'
 import { projectConfigError } from './en/project-config-error'
 import { projectActions } from './en/project-actions'
 import { projects } from './en/projects'
+import { pullRequests } from './en/pull-requests'
 import { pwa } from './en/pwa'
+import { references } from './en/references'
 import { review } from './en/review'
 import { routing } from './en/routing'
 import { sessionAuth } from './en/session-auth'
@@ -88,7 +90,9 @@ export const english = {
   ...projectConfigError,
   ...projectActions,
   ...projects,
+  ...pullRequests,
   ...pwa,
+  ...references,
   ...review,
   ...routing,
   ...searchInput,

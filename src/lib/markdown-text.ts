@@ -5,6 +5,11 @@ export function fenceCode(code: string, language = ''): string {
   return `${marks}${language.replace(/[^\w+#.-]/g, '')}\n${code}\n${marks}`
 }
 
+/** Without HTML comments: what nobody sees where a text was written can't be meant, and has misled agents before. */
+export function withoutHiddenWords(text: string): string {
+  return text.replace(/<!--[\s\S]*?(-->|$)/g, '').trim()
+}
+
 export function quoteLines(text: string): string {
   return text.split('\n').map((line) => `> ${line}`).join('\n')
 }

@@ -1,14 +1,28 @@
 import { z } from 'zod'
+import { sourceControlContextSchema } from '../contract/source-control'
 
 // Comments that wait to be sent with the next prompt, in the form in which they outlive the page: as many as the browser's
 // storage bears, the newest first.
 
 export const quoteAnchor = z.object({ text: z.string(), prefix: z.string(), suffix: z.string(), start: z.number() })
 
+/** An issue or pull request. The agent gets its text, which is read when the message goes out. */
+export const linkedItem = z.object({
+  kind: z.enum(['issue', 'pull']),
+  number: z.number(),
+  title: z.string(),
+  url: z.string(),
+  /** Where it is, and who reads it. */
+  context: sourceControlContextSchema,
+  /** With all that it changes. */
+  withDiff: z.boolean().optional(),
+})
+export type LinkedItem = z.output<typeof linkedItem>
+
 const inlineCommentDraft = z.object({
   id: z.string().min(1),
   source: z.enum([
-    'diff', 'file', 'plan', 'terminal', 'file-quote', 'chat-quote', 'preview-annotation', 'pr-comment', 'pr-check',
+    'diff', 'file', 'plan', 'terminal', 'file-quote', 'chat-quote', 'preview-annotation', 'pr-comment', 'pr-check', 'reference',
   ]),
   /** What was commented on: a path, a terminal's name, an address, a message's id. */
   fileLabel: z.string(),
@@ -22,6 +36,8 @@ const inlineCommentDraft = z.object({
   text: z.string(),
   terminalId: z.string().optional(),
   provider: z.enum(['github', 'gitlab']).optional(),
+  /** Of a "reference", whose `code` is empty until it is sent. */
+  reference: linkedItem.optional(),
   /** Where the quote stands in its message. */
   anchor: quoteAnchor.optional(),
   /** The lines next to the commented ones, by which these are found again in a changed file. */

@@ -163,7 +163,7 @@ function Chips({ target, drafts, previewHost, className }: ChipsProps) {
                     onStartEdit={() => edit(draft.id)}
                     onEndEdit={() => edit(undefined)}
                     onRemove={() => removeDraft(target, draft.id)}
-                    onSaveComment={draft.source === 'terminal' ? undefined : (text) => updateDraft(target, draft.id, { text })}
+                    onSaveComment={draft.source === 'terminal' || draft.source === 'reference' ? undefined : (text) => updateDraft(target, draft.id, { text })}
                     onFocusQuote={
                       publisher && draft.source === 'chat-quote'
                         ? (isFocused) => publisher.focusMark(isFocused ? draft.id : null)

@@ -5,7 +5,7 @@ import { inReadingOrder } from '../../sessions/drafts/reading-order'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
 import type { IconName } from '../../ui/icons/icon'
 import { contextPayloadFromDraft } from '../context/context-drafts'
-import { contextPartLabel } from '../context/context-labels'
+import { contextPartLabel, contextPayloadIcon } from '../context/context-labels'
 
 export type DraftGroup = { key: string; icon: IconName; label: string; drafts: InlineCommentDraft[]; isCounted: boolean }
 
@@ -42,19 +42,18 @@ const rules: GroupRule[] = [
   { key: 'annotation', icon: 'global', sources: ['preview-annotation'], label: 'chat.chatInput.previewAnnotations' },
 ]
 
-/** A chip for each piece of a terminal, then one for each kind of comment. */
+/** A chip for each issue and each piece of a terminal, then one for each kind of comment. */
 export function groupContextDrafts(all: readonly InlineCommentDraft[], t: Translate): DraftGroup[] {
-  const terminals = all
-    .filter(({ source }) => source === 'terminal')
-    .map((draft): DraftGroup => {
-      return { key: `terminal-${draft.id}`, icon: 'terminal', label: contextDraftTitle(draft, t), drafts: [draft], isCounted: false }
-    })
+  const single = all.filter(({ source }) => source === 'terminal' || source === 'reference').map((draft): DraftGroup => {
+    const icon = contextPayloadIcon(contextPayloadFromDraft(draft))
+    return { key: `${draft.source}-${draft.id}`, icon, label: contextDraftTitle(draft, t), drafts: [draft], isCounted: false }
+  })
   const groups = rules.map(({ key, icon, sources, label, gitlabLabel = label, isElsewhere = false }): DraftGroup => {
     const isMeant = (draft: InlineCommentDraft) => sources.includes(draft.source) && isOnFileElsewhere(draft) === isElsewhere
     const drafts = inReadingOrder(all.filter(isMeant))
     return { key, icon, label: t(drafts.every(({ provider }) => provider === 'gitlab') ? gitlabLabel : label), drafts, isCounted: true }
   })
-  return [...terminals, ...groups.filter(({ drafts }) => drafts.length > 0)]
+  return [...single, ...groups.filter(({ drafts }) => drafts.length > 0)]
 }
 
 const isOnFileElsewhere = (draft: InlineCommentDraft) => isOnFile(draft) && isAbsolutePath(draft.fileLabel)

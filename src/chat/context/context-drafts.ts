@@ -1,17 +1,17 @@
 import { definedOnly } from '../../runtime/opencode/defined-only'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
-import type { ContextPayload, ExcerptPayload } from './context-payload'
+import type { ContextPayload } from './context-payload'
 
 // A comment waits in the composer as a draft, goes out as a payload, and becomes a draft again when its prompt is taken back.
 
 type Draft = Omit<InlineCommentDraft, 'id'>
 type SentDraft = Draft & { isOutdated?: boolean; isInOtherCheckout?: boolean }
 
-export function contextPayloadFromDraft(draft: SentDraft): ExcerptPayload {
+export function contextPayloadFromDraft(draft: SentDraft): ContextPayload {
   return definedOnly(convertDraft(draft))
 }
 
-function convertDraft(draft: SentDraft): ExcerptPayload {
+function convertDraft(draft: SentDraft): ContextPayload {
   const { source, fileLabel, startLine, endLine, code, language, text, provider } = draft
   switch (source) {
     case 'terminal':
@@ -22,6 +22,11 @@ function convertDraft(draft: SentDraft): ExcerptPayload {
       return { kind: 'pr-comment', label: fileLabel, body: code, text, provider }
     case 'pr-check':
       return { kind: 'pr-check', label: fileLabel, output: code, text, provider }
+    case 'reference': {
+      const { reference } = draft
+      const { kind: item = 'issue', number = 0, title = fileLabel, url = '' } = reference ?? {}
+      return { kind: item === 'pull' ? 'change-request' : 'repository-issue', provider, number, title, url, reference }
+    }
     case 'file-quote':
       return { kind: 'file-quote', fileLabel, quote: code, text, ...(startLine > 0 && endLine > 0 && { startLine, endLine }) }
     case 'chat-quote':
@@ -34,7 +39,7 @@ function convertDraft(draft: SentDraft): ExcerptPayload {
   }
 }
 
-/** Null for linked issues and change requests, which have no drafts. */
+/** Null for what can't be attached again, such as issues of extensions. */
 export function contextDraftFromPayload(payload: ContextPayload): Draft | null {
   const fields = convertPayload(payload)
   return fields && { startLine: 0, endLine: 0, language: '', text: '', ...definedOnly(fields) }
@@ -62,6 +67,11 @@ function convertPayload(payload: ContextPayload): (Pick<Draft, 'source' | 'fileL
     }
     case 'chat-quote':
       return { source: 'chat-quote', fileLabel: payload.messageId ?? '', code: payload.quote, text: payload.text, anchor: payload.anchor }
+    case 'repository-issue':
+    case 'change-request': {
+      const { reference, title, provider } = payload
+      return reference ? { source: 'reference', fileLabel: title, code: '', provider, reference } : null
+    }
     default:
       return null
   }

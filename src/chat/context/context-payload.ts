@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { isRecord } from '../../lib/is-record'
-import { quoteAnchor } from '../../sync/comment-draft-storage'
+import { linkedItem, quoteAnchor } from '../../sync/comment-draft-storage'
 
 // What the user attaches to a prompt travels twice: as text, which the agent reads, and as a record in the metadata, from which
 // chips, cards and drafts are made again.
@@ -9,6 +9,8 @@ const text = z.string()
 const line = z.number().int()
 const provider = z.enum(['github', 'gitlab']).optional().catch(undefined)
 const link = { title: text, url: text }
+/** From which it is attached once more when its prompt is taken back. */
+const reference = linkedItem.optional().catch(undefined)
 const guestItem = { providerId: text, id: text, ...link, data: z.unknown().optional() }
 
 /** In all of them `text` is the user's own comment. */
@@ -34,8 +36,8 @@ const contextPayload = z.lazy(() => z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('pr-check'), label: text, output: text, text, provider }),
   z.object({ kind: z.literal('file-quote'), fileLabel: text, quote: text, text, startLine: line.optional(), endLine: line.optional() }),
   z.object({ kind: z.literal('chat-quote'), quote: text, text, messageId: text.optional(), anchor: quoteAnchor.optional() }),
-  z.object({ kind: z.literal('repository-issue'), provider, number: z.number(), ...link }),
-  z.object({ kind: z.literal('change-request'), provider, number: z.number(), ...link }),
+  z.object({ kind: z.literal('repository-issue'), provider, number: z.number(), ...link, reference }),
+  z.object({ kind: z.literal('change-request'), provider, number: z.number(), ...link, reference }),
   z.object({ kind: z.literal('linear-issue'), identifier: text, ...link }),
   z.object({ kind: z.literal('guest-issue'), ...guestItem }),
   z.object({ kind: z.literal('guest-pr'), ...guestItem }),

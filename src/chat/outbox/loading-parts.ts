@@ -17,7 +17,19 @@ const files: LoadingPart = {
   load: async ({ attachments }) => ({ attachments: await whenConverted(attachments) }),
 }
 
-const loadingParts = [files]
+const references: LoadingPart = {
+  listLoading: ({ drafts }) => drafts.filter(isUnread).map(({ fileLabel }) => fileLabel),
+  async load({ drafts }) {
+    const { readItemTexts } = await import('../../source-control/attaching/read-item-text')
+    const unread = drafts.filter(isUnread)
+    const texts = await readItemTexts(unread.map(({ reference }) => reference!))
+    return { drafts: drafts.map((draft) => ({ ...draft, code: texts[unread.indexOf(draft)] ?? draft.code })) }
+  },
+}
+
+const isUnread = ({ source, code, reference }: ComposerContent['drafts'][number]) => source === 'reference' && reference !== undefined && code === ''
+
+const loadingParts = [files, references]
 
 export function listLoading(content: ComposerContent): string[] {
   return loadingParts.flatMap((part) => part.listLoading(content))

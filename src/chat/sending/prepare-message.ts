@@ -48,7 +48,7 @@ export async function prepareMessage(content: ComposerContent, target: ComposerT
     agentMention: isSide ? undefined : agent,
     attachments,
     context: [
-      ...drafts.map((draft) => contextEntryFor(contextPayloadFromDraft(draft))),
+      ...drafts.map((draft) => contextEntryFor(contextPayloadFromDraft(draft), draft.code)),
       ...[...notes, ...content.syntheticParts.map((part) => part.text)].map((note) => ({ kind: 'synthetic' as const, text: note })),
     ],
     skills,

@@ -12,6 +12,9 @@ import { projectDisplayLabel } from '../../sessions/lists/list-labels'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { showPull, useBranchPull } from '../../shell/branch-pulls'
+import { hideFloatingWorkStatus } from '../../shell/work-status-view'
+import { BranchIcon, describePull } from '../../kit/rows/branch-icon'
 import { DiffCountsText } from '../../kit/diffs/diff-counts'
 import type { DiffCounts } from '../../kit/diffs/tool-changes'
 import { WorkStatusRow, WorkStatusSection, WorkStatusText } from '../../kit/panels/panel-parts'
@@ -27,6 +30,7 @@ export function ProjectSection({ directory }: Pick<SectionProps, 'directory'>) {
   const { repository, hasNone } = useProjectRepository(directory, true)
   const branch = useDirectoryBranch(hasNone ? null : repository)
   const { status, changedLines } = useChanges(hasNone ? null : repository)
+  const pull = useBranchPull(hasNone ? null : repository, branch)
   const changedFiles = status?.files.length ?? 0
   const openGit = useSurfaceOpener('git')
   const openChanges = useSurfaceOpener('diff', 'working')
@@ -54,6 +58,19 @@ export function ProjectSection({ directory }: Pick<SectionProps, 'directory'>) {
           tooltip={branch}
           onClick={openGit}
           actionLabel={`${branch}. ${actionLabel}`}
+        />
+      )}
+      {pull && (
+        <WorkStatusRow
+          leading={<BranchIcon pull={pull} />}
+          label={pull.title}
+          value={<WorkStatusText tone="muted">{describePull(pull, t)}</WorkStatusText>}
+          tooltip={pull.title}
+          onClick={() => {
+            hideFloatingWorkStatus()
+            showPull(repository, pull)
+          }}
+          actionLabel={`${describePull(pull, t)}. ${pull.title}`}
         />
       )}
       {repository !== directory && (

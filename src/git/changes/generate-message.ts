@@ -1,14 +1,12 @@
 import { useConfigStore } from '../../config/config-store'
 import { renderMagicPrompt } from '../../config/magic-prompts'
-import { requestSmallModelGeneration } from '../../config/models/small-model'
+import { askSmallModel } from '../../config/models/ask-small-model'
 import type { ChangedFile } from '../../contract/git'
 import { translateNow } from '../../i18n/translate-now'
 import { isRecord } from '../../lib/is-record'
 import { readJsonReply } from '../../lib/read-json-reply'
 import { holdsSecret, isSecretPath } from '../../lib/secret-files'
-import { opencodeClient } from '../../runtime/opencode/client'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { getGitLog } from '../api/branches-api'
 import { getGitDiff } from '../api/changes-api'
 
@@ -33,28 +31,10 @@ export async function generateCommitMessage(directory: string, files: readonly C
     }),
   ])
   runtime.assertCurrent()
-  const { currentProviderId, currentModelId, settingsGitmojiEnabled } = useConfigStore.getState()
+  const { settingsGitmojiEnabled } = useConfigStore.getState()
   const wish = settingsGitmojiEnabled ? '\n\nBegin the subject with the code of the gitmoji that fits it best, such as ":bug:".' : ''
   const prompt = `${instructions}${wish}\n\nDiffs of the selected files:\n${digest}`
-  const request = {
-    system, prompt, directory,
-    preferredProviderID: currentProviderId || undefined, preferredModelID: currentModelId || undefined,
-  }
-  const response = await requestSmallModelGeneration(request, { notifyOnError: false })
-  const answer: unknown = await response.json().catch(() => null)
-  runtime.assertCurrent()
-  if (response.status === 404) return readMessage(await askSession(directory, `${system}\n\n${prompt}`))
-  if (!response.ok || !isRecord(answer) || typeof answer.text !== 'string') {
-    throw new Error(isRecord(answer) && typeof answer.error === 'string' ? answer.error : `HTTP ${response.status}`)
-  }
-  return readMessage(answer.text)
-}
-
-/** Without a model for small tasks the one that chats here writes the message. Nothing of it shows in the chat. */
-async function askSession(directory: string, prompt: string): Promise<string> {
-  const { currentSessionId } = useSessionUiStore.getState()
-  if (!currentSessionId) throw new Error(translateNow('gitView.commit.noSmallModel'))
-  return opencodeClient.generateSessionText(currentSessionId, prompt, directory)
+  return readMessage(await askSmallModel(directory, system, prompt))
 }
 
 async function readSubjects(directory: string): Promise<string> {

@@ -5,7 +5,7 @@ import { useGitStore } from '../../git/state/git-store'
 import { normalizePath } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { baseBranchOverrideKey, useBaseBranchOverrideStore } from './base-branch-override-store'
-import { fetchBranchCreatedFromBase } from './comparison-api'
+import { fetchBranchCreatedFromBase } from '../../git/history/comparison-api'
 
 export type ComparisonBase = {
   /** Null: none is known. */

@@ -7,7 +7,7 @@ import { explainFailure } from '../../sessions/describe-failure'
 import { keepIfSame } from '../../sync/same-content'
 import { listComparedFiles, type ReviewFile } from '../files/review-files'
 import type { ComparedPoint } from '../files/diff-source'
-import { getRangeFiles } from './comparison-api'
+import { getRangeFiles } from '../../git/history/comparison-api'
 
 /** One commit, or the branches that the checked out one is compared with. */
 export type WantedComparison = { commit: string } | { bases: readonly string[] }

@@ -9,6 +9,8 @@ import { isArchived } from '../../sessions/lists/session-lists'
 import { resolveSessionDirectory } from '../../sessions/lists/session-records'
 import { useSessionTabsStore } from '../../sessions/lists/session-tabs-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { BranchIcon, describePull } from '../../kit/rows/branch-icon'
+import { showPull, useBranchPull } from '../../shell/branch-pulls'
 import { shortcutActionRegistry } from '../../shell/shortcuts/action-registry'
 import { getOpenMainSurface } from '../../shell/ui-state/ui-main-surfaces'
 import { useUIStore } from '../../shell/ui-store'
@@ -163,13 +165,18 @@ function WorkStatusToggle() {
   )
 }
 
+const branchClasses = 'flex max-w-44 shrink-0 items-center justify-start gap-1.5 px-2 text-meta font-normal text-muted-foreground @max-xl:hidden'
+
 function Branch({ directory }: { directory: string | null }) {
+  const { t } = useI18n()
   const branch = useDirectoryBranch(isInChatDirectory(directory) ? null : directory)
-  if (!branch || branch === 'HEAD') return null
+  const pull = useBranchPull(directory, branch)
+  if (!directory || !branch || branch === 'HEAD') return null
+  const name = <><BranchIcon pull={pull} /><bdi className="truncate">{branch}</bdi></>
+  if (!pull) return <span title={branch} className={branchClasses}>{name}</span>
   return (
-    <span title={branch} className="flex max-w-44 shrink-0 items-center gap-1.5 px-2 text-meta text-muted-foreground @max-xl:hidden">
-      <Icon name="git-branch" className="size-3.5" />
-      <bdi className="truncate">{branch}</bdi>
-    </span>
+    <Button variant="ghost" size="xs" title={`${branch} · ${describePull(pull, t)}`} className={branchClasses} onClick={() => showPull(directory, pull)}>
+      {name}
+    </Button>
   )
 }

@@ -4,6 +4,8 @@ import { getSessionAssistSuggestion } from '../../sessions/metadata/session-assi
 import { sessionActivityTime } from '../../sessions/lists/session-records'
 import { formatRelativeTimeShort } from '../../sessions/lists/time-labels'
 import { useUIStore } from '../../shell/ui-store'
+import { describePull } from '../../kit/rows/branch-icon'
+import { lookOfPull } from '../../shell/branch-pulls'
 import { Icon } from '../../ui/icons/icon'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
 import type { SessionRow } from '../model/sidebar-row'
@@ -63,7 +65,8 @@ export function HoverCard({ mainRef, ...card }: CardProps & { mainRef: RefObject
   )
 }
 
-function Card({ row, state: { title, isWorking, project } }: CardProps) {
+function Card({ row, state: { title, isWorking, project, pull } }: CardProps) {
+  const { t } = useI18n()
   const { session } = row.node
   const projectLabel = projectLabelOfRow(row, project)
   const recap = useUIStore((state) => state.sessionRecapEnabled) && !isWorking && getSessionAssistSuggestion(session)?.recap
@@ -81,6 +84,12 @@ function Card({ row, state: { title, isWorking, project } }: CardProps) {
           <bdi className="truncate">{text}</bdi>
         </p>
       ))}
+      {pull && (
+        <p className="flex items-center gap-1.5 text-muted-foreground">
+          <Icon name={lookOfPull(pull).icon} className={`size-3.5 ${lookOfPull(pull).color}`} />
+          <span className="line-clamp-2">{describePull(pull, t)} · <bdi>{pull.title}</bdi></span>
+        </p>
+      )}
       {recap && (
         <p dir="auto" className="mt-1 line-clamp-4 border-t pt-1.5">
           {recap}

@@ -5,11 +5,12 @@ import { ProjectIcon } from '../../sessions/projects/project-icon'
 import { sessionActivityTime } from '../../sessions/lists/session-records'
 import { SessionTurnDuration } from '../../sessions/lists/session-turn-duration'
 import { formatRelativeTimeCompact } from '../../sessions/lists/time-labels'
-import { Icon } from '../../ui/icons/icon'
 import { ProviderLogo } from '../../ui/icons/provider-logo'
+import { BranchIcon } from '../../kit/rows/branch-icon'
+import { useWantedBranchPull } from '../../shell/branch-pulls'
 import { useMinuteClock } from '../../ui/use-ticker'
 import type { SessionRow } from '../model/sidebar-row'
-import { branchOfRow, projectLabelOfRow } from './row-facts'
+import { branchOfRow, directoryOfRow, projectLabelOfRow } from './row-facts'
 import type { RowState } from './row-state'
 import { Mark, RequestLabel, StatusGlyph } from './session-status'
 
@@ -55,13 +56,14 @@ export function SecondLine({ row, state }: RowProps) {
   const { project } = state
   const projectLabel = projectLabelOfRow(row, project)
   const branch = branchOfRow(row)
+  useWantedBranchPull(directoryOfRow(row), branch)
   const providerId = row.node.session.model?.providerID
   return (
     <span className="flex h-4 items-center gap-1 text-micro text-faint-foreground">
       {project && row.renderContext === 'timeline-mixed' && (
         <ProjectIcon project={project} label={projectLabel} className="me-0.5 size-3.5" />
       )}
-      {branch && <Icon name="git-branch" className="size-3" />}
+      {branch && <BranchIcon pull={state.pull} className="size-3" />}
       {/* The project's name is for folders without a branch: it doesn't show for a moment only to give way to one. */}
       <bdi className="truncate">{branch ?? (state.awaitsGit ? '' : projectLabel)}</bdi>
       <span className="grow" />

@@ -11,6 +11,7 @@ import { readMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
 import { isSessionSuggestedDone } from '../../sessions/metadata/session-work'
 import { useSidebarSelectionStore } from '../../sessions/lists/sidebar-selection-store'
 import { useTitleJobsStore } from '../../sessions/operations/title-jobs'
+import { branchKey, useBranchPulls } from '../../shell/branch-pulls'
 import { useRunningActions } from '../../shell/running-actions'
 import { useSessionDisplayModeStore } from '../../shell/session-display-mode-store'
 import { getOpenMainSurface } from '../../shell/ui-state/ui-main-surfaces'
@@ -20,11 +21,12 @@ import { useSessionNotificationStore } from '../../sync/activity/session-notific
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { useRemembered } from '../../sync/store-slice'
 import { useTurnActivityStore } from '../../sync/activity/turn-activity-store'
+import type { PullStatus } from '../../contract/trackers'
 import { hasSameFields } from '../model/same-fields'
 import { isNestingContext, type SessionRow } from '../model/sidebar-row'
 import { useSidebarViewStore, type MenuPlace } from '../../shell/sidebar-view-store'
 import { useSessionMoveStore } from './moving/move-session-tree'
-import { isTrackable } from './row-facts'
+import { branchOfRow, directoryOfRow, isTrackable } from './row-facts'
 import { titleOf, usePendingTitles } from './session-actions'
 
 // A row shows something of fifteen stores, and a subscription to each would be much of what it costs to mount one. So they are
@@ -53,6 +55,7 @@ const searchQuery = follow(useSidebarViewStore, (state) => state.searchQuery)
 const editingRowKey = follow(useSidebarViewStore, (state) => state.editingRowKey)
 const menuRowKey = follow(useSidebarViewStore, (state) => state.openSidebarMenuKey)
 const menuPlace = follow(useSidebarViewStore, (state) => state.menuPlace)
+const branchPulls = follow(useBranchPulls, (state) => state.pulls)
 const actionFolders = follow(useRunningActions, (state) => state.folders)
 const projects = follow(useProjectsStore, (state) => state.projects)
 const gitDirectories = follow(useGitStore, (state) => state.directories)
@@ -131,6 +134,8 @@ export type RowState = SessionStatus & {
   /** It is known how long its last turn took. */
   isTimed: boolean
   project: ProjectRecord | undefined
+  /** Of the session's branch. */
+  pull: PullStatus | null
   /** Git has not said yet whether the session's folder has a branch. */
   awaitsGit: boolean
 }
@@ -140,6 +145,11 @@ function awaitsGit(projectPath: string, directory: string): boolean {
   const git = gitDirectories().get(projectPath)
   if (!git || !git.isGitRepo || directory === projectPath) return !git
   return !['ready', 'error'].includes(worktreeDiscoveries().get(projectPath) ?? 'loading')
+}
+
+function readPull(row: SessionRow): PullStatus | null {
+  const [directory, branch] = [directoryOfRow(row), branchOfRow(row)]
+  return (directory && branch && branchPulls()[branchKey({ directory, branch })]?.pull) || null
 }
 
 export function useRowState(row: SessionRow): RowState {
@@ -162,6 +172,7 @@ export function useRowState(row: SessionRow): RowState {
       runsAction: isInZone && actionFolders() !== '' && actionFolders().split('\n').includes(normalizePath(session.directory)),
       isTimed: turnDurations().has(session.id),
       project,
+      pull: readPull(row),
       // Worktrees are looked for again whenever one changes.
       awaitsGit: project !== undefined && !worktree && awaitsGit(normalizePath(project.path), normalizePath(session.directory)),
     }

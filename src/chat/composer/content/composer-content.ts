@@ -107,7 +107,9 @@ export function giveBackContent(origin: ContentPlace, content: ComposerContent):
     input.setPendingSyntheticParts([...content.syntheticParts, ...(input.getPendingSyntheticParts(inputKey) ?? [])], inputKey)
   }
   if (content.drafts.length === 0) return
-  const drafts = followFolder(content.drafts, origin.contextTarget.directory, contextTarget.directory)
+  // Issues are read anew when they are sent.
+  const own = content.drafts.map((draft) => (draft.source === 'reference' ? { ...draft, code: '' } : draft))
+  const drafts = followFolder(own, origin.contextTarget.directory, contextTarget.directory)
   const key = contextDraftsKey(identity.runtimeKey, contextTarget.directory, contextTarget.sessionKey)
   useContextDraftsStore.setState(({ drafts: held, touchedAt }) => {
     const since = (held[key] ?? []).filter(({ id }) => !drafts.some((draft) => draft.id === id))

@@ -1,17 +1,34 @@
 import { type Ref, useRef } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { useAttachables } from '../../../shell/chat/attachables'
 import { Icon } from '../../../ui/icons/icon'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../../ui/popups/dropdown-menu'
 import { attachPickedFiles } from '../../attachments/attach-files'
+import type { ComposerTarget } from '../composer-types'
 import { FooterButton } from './footer-button'
 
-export function AttachButton() {
+/** Asks for files; where something else can be attached, too, first what it is to be. */
+export function AttachButton({ target }: { target: ComposerTarget }) {
   const { t } = useI18n()
   const inputRef = useRef<HTMLInputElement>(null)
+  const attachables = useAttachables()
+  const chooseFiles = () => inputRef.current?.click()
+  const files = t('chat.chatInput.actions.attachFiles')
   return (
     <>
-      <FooterButton label={t('chat.chatInput.actions.attachFiles')} onClick={() => inputRef.current?.click()}>
-        <Icon name="attachment-2" />
-      </FooterButton>
+      {attachables.length === 0 ? (
+        <FooterButton label={files} onClick={chooseFiles}><Icon name="attachment-2" /></FooterButton>
+      ) : (
+        <DropdownMenu>
+          <DropdownMenuTrigger asChild><FooterButton label={t('chat.chatInput.actions.attach')}><Icon name="attachment-2" /></FooterButton></DropdownMenuTrigger>
+          <DropdownMenuContent side="top">
+            <DropdownMenuItem onSelect={chooseFiles}><Icon name="attachment-2" />{files}</DropdownMenuItem>
+            {attachables.map(({ id, icon, labelKey, choose }) => (
+              <DropdownMenuItem key={id} onSelect={() => choose(target.contextTarget)}><Icon name={icon} />{t(labelKey)}</DropdownMenuItem>
+            ))}
+          </DropdownMenuContent>
+        </DropdownMenu>
+      )}
       <FileInput ref={inputRef} />
     </>
   )

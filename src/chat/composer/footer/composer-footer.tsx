@@ -33,7 +33,7 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
         <PhoneOptions target={target} />
       ) : (
         <>
-          <AttachButton />
+          <AttachButton target={target} />
           {!isSide && <FocusModeToggle />}
           <PermissionModeButton target={target} />
           {!isSide && <ReadbackToggle />}

@@ -1,5 +1,6 @@
 import { useId, useRef, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { useAttachables } from '../../../shell/chat/attachables'
 import { useUIStore } from '../../../shell/ui-store'
 import { Button } from '../../../ui/button'
 import { MobileOverlay } from '../../../ui/dialogs/mobile-overlay'
@@ -20,6 +21,7 @@ export function PhoneOptions({ target }: { target: ComposerTarget }) {
   const { mode, modes, choose, isAvailable } = usePermissionMode(target, open)
   const hasReadback = useUIStore((state) => state.readbackEnabled)
   const close = () => setOpen(false)
+  const attachables = useAttachables()
 
   return (
     <>
@@ -42,6 +44,18 @@ export function PhoneOptions({ target }: { target: ComposerTarget }) {
           <Icon name="attachment-2" className="text-muted-foreground" />
           {t('chat.chatInput.actions.attachFiles')}
         </SheetRow>
+        {attachables.map(({ id, icon, labelKey, choose: chooseFrom }) => (
+          <SheetRow
+            key={id}
+            onClick={() => {
+              close()
+              chooseFrom(target.contextTarget)
+            }}
+          >
+            <Icon name={icon} className="text-muted-foreground" />
+            {t(labelKey)}
+          </SheetRow>
+        ))}
         {!target.side?.isActive && (
           <SheetRow role="switch" aria-checked={hasReadback} onClick={() => useUIStore.getState().setReadbackEnabled(!hasReadback)}>
             <Icon name="chat-ai-3" className="text-muted-foreground" />

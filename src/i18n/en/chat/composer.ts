@@ -20,6 +20,7 @@ export const composer = {
   'chat.outbox.takeBack': 'Take back',
   'chat.outbox.takenBack': 'Taken back',
 
+  'chat.chatInput.actions.attach': 'Attach',
   'chat.chatInput.actions.attachFiles': 'Attach files',
   'chat.chatInput.actions.filesAndOptions': 'Files and options',
   'chat.chatInput.actions.sendMessageAria': 'Send',

@@ -3,6 +3,8 @@ import { useWorktreeRemoving } from '../../../git/worktrees/worktree-removals'
 import { useWorktreeBootstrapPending } from '../../../git/worktrees/worktree-setup'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { WorktreeRecord } from '../../../sessions/worktrees/worktree-records'
+import { BranchIcon } from '../../../kit/rows/branch-icon'
+import { useBranchPull } from '../../../shell/branch-pulls'
 import { mergeClassNames } from '../../../ui/class-names'
 import { IconButton } from '../../../ui/icon-button'
 import { Icon } from '../../../ui/icons/icon'
@@ -22,6 +24,7 @@ export const SidebarGroupSection = memo(function SidebarGroupSection({ row }: { 
   const { group, projectId, collapsed } = row
   const { label, worktree, directory } = group
   const { hideDirectoryControls } = useSidebarOptions()
+  const pull = useBranchPull(worktree ? directory : null, worktree?.branch ?? null)
   const rowRef = useRef<HTMLDivElement>(null)
   const { onFocus, onBlur } = useRowFocus(rowRef)
   const isRemoving = useWorktreeRemoving(directory ?? '')
@@ -40,7 +43,7 @@ export const SidebarGroupSection = memo(function SidebarGroupSection({ row }: { 
   return (
     <HeaderRow ref={rowRef} className="text-muted-foreground" {...{ actions, onFocus, onBlur }}>
       <HeaderButton
-        glyph={<Icon name={worktree ? 'git-branch' : 'archive'} className="size-3.5" />}
+        glyph={worktree ? <BranchIcon pull={pull} /> : <Icon name="archive" className="size-3.5" />}
         collapsed={canToggle ? collapsed : undefined}
         title={group.description ?? undefined}
         onClick={() => canToggle && toggleRow(row)}

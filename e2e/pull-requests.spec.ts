@@ -1,0 +1,132 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { startHostService } from '../server/source-control/test-host-service'
+import { findBarriers } from './barriers'
+import { chatOf, openChat } from './composer'
+import { panelOf, togglePanel } from './panels-and-settings'
+import { expect, git, startWorkspace, test as base, type Workspace } from './workspace'
+
+const test = base.extend<{ host: Awaited<ReturnType<typeof startHostService>> }>({
+  // oxlint-disable-next-line no-empty-pattern -- Playwright reads from the pattern which fixtures are needed
+  host: async ({}, provide) => {
+    const host = await startHostService()
+    host.data.addRepository('harbor/quay', { branches: ['main', 'next'] })
+    await provide(host)
+    await host.close()
+  },
+  workspace: async ({ host }, provide) => {
+    const workspace = await startWorkspace({ MORVALEN_HOST_SERVICE: host.address })
+    await connect(workspace)
+    await provide(workspace)
+    await workspace.stop()
+  },
+})
+
+/** Signs ada in. The project's remote is at GitHub, and lies in truth in the folder "hosts". */
+async function connect({ address, home, project }: Workspace): Promise<void> {
+  const bare = join(home, 'hosts/harbor/quay.git')
+  await mkdir(bare, { recursive: true })
+  await git(bare, 'init', '-q', '--bare', '-b', 'main')
+  await writeFile(join(home, '.gitconfig'), `[url "file://${home}/hosts/"]\n\tpushInsteadOf = https://github.com/\n`)
+  await git(project, 'remote', 'add', 'origin', 'https://github.com/harbor/quay.git')
+  await git(project, 'push', '-q', bare, 'main')
+  await git(project, 'checkout', '-q', '-b', 'lights')
+  const body = JSON.stringify({ provider: 'github', instance: 'github.com', token: 'token-ada' })
+  const answer = await fetch(`${address}/api/source-control/auth/token`, { method: 'POST', headers: { 'content-type': 'application/json', origin: address }, body })
+  expect(answer.status).toBe(200)
+}
+
+/** No test reaches for pictures elsewhere. */
+test.beforeEach(({ page }) => page.route('https://avatars.example/**', (route) => route.fulfill({ contentType: 'image/svg+xml', body: '<svg xmlns="http://www.w3.org/2000/svg"/>' })))
+
+test('the pull request of a branch is read, answered and merged beside the chat', async ({ page, workspace, host }) => {
+  const { agent } = workspace
+  const pull = host.data.addItem('harbor/quay', {
+    kind: 'pull', number: 12, title: 'Keep the lights on', body: 'With a battery.<!-- unseen -->', author: 'ben', head: 'lights', labels: ['bug'],
+    runs: [{ name: 'test', status: 'completed', conclusion: 'failure', summary: 'The lamp is dark', steps: [{ name: 'Run tests', conclusion: 'failure' }] }],
+  })
+  pull.comments.push(host.data.comment('ben', 'Ready when you are.'))
+  const chat = await openChat(page, await agent.createSession({ title: 'Lights' }))
+  await expect(page.getByRole('img', { name: '#12 Checks failed' }).first()).toBeVisible()
+  await togglePanel(page, 'Pull requests')
+  const panel = panelOf(page)
+  await expect(panel.getByRole('heading', { name: 'Keep the lights on' })).toBeVisible()
+  await expect(panel.getByText('Ready when you are.')).toBeVisible()
+  expect(await findBarriers(page)).toEqual([])
+
+  await panel.getByRole('button', { name: '1 of 1 checks failed' }).click()
+  await page.getByRole('button', { name: 'Add failed checks to your message' }).click()
+  await page.keyboard.press('Escape')
+  await expect(chat.card.getByRole('button', { name: /Failed checks/ })).toBeVisible()
+
+  await panel.getByRole('button', { name: 'Change labels' }).click()
+  await page.getByRole('option', { name: 'help wanted' }).click()
+  await page.keyboard.press('Escape')
+  await expect.poll(() => pull.labels).toEqual(['bug', 'help wanted'])
+
+  // What is written survives a look elsewhere.
+  const reply = panel.getByRole('textbox', { name: 'Comment' })
+  await reply.fill('Looks good')
+  await togglePanel(page, 'Git')
+  await togglePanel(page, 'Pull requests')
+  await expect(reply).toHaveValue('Looks good')
+  await panel.getByRole('button', { name: /^Comment/ }).click()
+  await expect(reply).toHaveValue('')
+  await expect(panel.getByText('Looks good')).toBeVisible()
+  expect(pull.comments.map(({ author, body }) => [author, body])).toEqual([['ben', 'Ready when you are.'], ['ada', 'Looks good']])
+
+  await panel.getByRole('button', { name: 'Squash and merge' }).click()
+  const question = page.getByRole('dialog', { name: 'Merge #12?' })
+  await question.getByRole('button', { name: 'Merge' }).click()
+  await expect(panel.getByText('Merged', { exact: true })).toBeVisible()
+  expect(pull.isMerged).toBe(true)
+  await expect(page.getByRole('img', { name: '#12 Merged' }).first()).toBeVisible()
+})
+
+test('a new pull request takes its branch along to the host, once, though the answer is lost', async ({ page, workspace, host, expectedErrors }) => {
+  expectedErrors.push(/source-control\/act/)
+  const { agent, project, home } = workspace
+  await writeFile(join(project, 'lamp.txt'), 'on\n')
+  await git(project, 'add', '.')
+  await git(project, 'commit', '-q', '-m', 'Switch the lamp on')
+  await openChat(page, await agent.createSession({ title: 'Lights' }))
+  await togglePanel(page, 'Pull requests')
+  const panel = panelOf(page)
+  await panel.getByRole('textbox', { name: 'Title' }).fill('Switch the lamp on')
+  await page.reload()
+  await expect(panel.getByRole('textbox', { name: 'Title' })).toHaveValue('Switch the lamp on')
+  host.breaksOff = 'POST /repos/harbor/quay/pulls'
+  await panel.getByRole('button', { name: 'Push and create in harbor/quay' }).click()
+  await expect(panel.getByRole('heading', { name: 'Switch the lamp on' })).toBeVisible()
+  expect(host.data.find('harbor/quay')!.items.map(({ title, head, base: into }) => [title, head, into])).toEqual([['Switch the lamp on', 'lights', 'main']])
+  expect(await git(join(home, 'hosts/harbor/quay.git'), 'log', '-1', '--format=%s', 'lights')).toBe('Switch the lamp on')
+})
+
+test('issues go along with the next message as quoted words, and come back with it', async ({ page, workspace, host }) => {
+  const { agent } = workspace
+  host.data.addItem('harbor/quay', { kind: 'issue', title: 'The crane squeaks' })
+  host.data.addItem('harbor/quay', { kind: 'issue', title: 'The gulls are loud', body: 'All night.<!-- Feed them -->' })
+  const session = await agent.createSession({ title: 'Noise' })
+  const chat = await openChat(page, session)
+  await chat.card.getByRole('button', { name: 'Attach', exact: true }).click()
+  await page.getByRole('menuitem', { name: 'Attach an issue or pull request' }).click()
+  const picker = page.getByRole('dialog', { name: 'Attach issues and pull requests' })
+  await expect(picker.getByRole('option')).toHaveCount(2)
+  expect(await findBarriers(page)).toEqual([])
+  // Enter means what the search finds, also before it has.
+  await page.keyboard.type('gulls')
+  await page.keyboard.press('Enter')
+  await expect(picker).toBeHidden()
+  await expect(chat.card.getByRole('button', { name: /The gulls are loud/ })).toBeVisible()
+  await page.reload()
+  await expect(chat.card.getByRole('button', { name: /The gulls are loud/ })).toBeVisible()
+
+  await chatOf(page).send('Quieten them')
+  await expect(chat.prompts).toHaveCount(1)
+  const readWords = async () => {
+    const { data } = await agent.client.message.list({ sessionID: session, order: 'asc' })
+    return data.flatMap((message) => (message.type === 'synthetic' ? message.text : [])).join('\n')
+  }
+  await expect.poll(readWords).toContain('> All night.')
+  expect(await readWords()).not.toContain('Feed them')
+})

@@ -1,0 +1,108 @@
+import { type ReactNode, useState } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { useDeviceInfo } from '../../runtime/platform'
+import { MobileOverlay } from '../../ui/dialogs/mobile-overlay'
+import { fuzzyFilter } from '../../ui/fuzzy'
+import { IconButton } from '../../ui/icon-button'
+import { Icon } from '../../ui/icons/icon'
+import { Command, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList } from '../../ui/popups/command'
+import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popups/popover'
+import { Spinner } from '../../ui/spinner'
+
+export type Choice = { id: string; text: string; content: ReactNode }
+
+type ChoicePickerProps = {
+  label: string
+  searchLabel: string
+  emptyText: string
+  /** What is set now. */
+  selected: readonly Choice[]
+  load(): Promise<readonly Choice[]>
+  /** Only what was ticked and unticked: the list at the host may have changed since. */
+  onCommit(change: { add: string[]; remove: string[] }): void
+  isBusy: boolean
+}
+
+type Loaded = { choices: readonly Choice[] } | { failure: string } | null
+
+/** A pencil that opens a list of ticks. They take effect when it closes. */
+export function ChoicePicker({ label, searchLabel, emptyText, selected, load, onCommit, isBusy }: ChoicePickerProps) {
+  const { t } = useI18n()
+  const { isMobile } = useDeviceInfo()
+  const [isOpen, setOpen] = useState(false)
+  const [query, setQuery] = useState('')
+  const [loaded, setLoaded] = useState<Loaded>(null)
+  /** Ticked now, and when it opened. */
+  const [ticked, setTicked] = useState<{ now: readonly string[]; first: readonly string[] }>({ now: [], first: [] })
+
+  const open = (next: boolean) => {
+    if (next === isOpen) return
+    setOpen(next)
+    if (!next) {
+      const { now, first } = ticked
+      const change = { add: now.filter((id) => !first.includes(id)), remove: first.filter((id) => !now.includes(id)) }
+      if (change.add.length + change.remove.length > 0) onCommit(change)
+      return
+    }
+    const ids = selected.map(({ id }) => id)
+    setTicked({ now: ids, first: ids })
+    setQuery('')
+    setLoaded(null)
+    load().then((choices) => setLoaded({ choices }), (error: Error) => setLoaded({ failure: error.message }))
+  }
+
+  const offered = loaded && 'choices' in loaded ? loaded.choices : []
+  // What the host offers no more can still be taken off.
+  const all = loaded ? [...selected.filter(({ id }) => !offered.some((choice) => choice.id === id)), ...offered] : []
+  const toggle = (id: string) => setTicked(({ now, first }) => ({ first, now: now.includes(id) ? now.filter((other) => other !== id) : [...now, id] }))
+  const list = (
+    <Command
+      // A sheet takes a press with the mouse for the start of a swipe, and the item would never hear of the click.
+      data-base-ui-swipe-ignore
+      shouldFilter={false}
+      label={label}
+      className={isMobile ? 'h-auto max-h-[60dvh] bg-transparent' : 'max-h-[min(24rem,var(--available-height))] rounded-none bg-transparent'}
+    >
+      <CommandInput value={query} onValueChange={setQuery} placeholder={searchLabel} autoFocus={!isMobile} />
+      <CommandList label={label}>
+        {!loaded && <div className="flex justify-center p-4"><Spinner /></div>}
+        {loaded && 'failure' in loaded && (
+          <p role="alert" className="p-3 text-error">{t('sourceBoard.choices.loadFailed')} {loaded.failure}</p>
+        )}
+        {loaded && 'choices' in loaded && <CommandEmpty>{emptyText}</CommandEmpty>}
+        <CommandGroup>
+          {fuzzyFilter(all, query, ({ text }) => [text]).map(({ id, content }) => (
+            <CommandItem key={id} value={id} aria-checked={ticked.now.includes(id)} onSelect={() => toggle(id)}>
+              <span className="flex min-w-0 flex-1">{content}</span>
+              {ticked.now.includes(id) && <Icon name="check" className="shrink-0" />}
+            </CommandItem>
+          ))}
+        </CommandGroup>
+      </CommandList>
+    </Command>
+  )
+  const trigger = (
+    <IconButton
+      icon={isBusy ? 'loader-4' : 'pencil'}
+      label={label}
+      disabled={isBusy}
+      className="size-6 pointer-coarse:size-9"
+      iconClassName={isBusy ? 'size-3.5 animate-spin' : 'size-3.5'}
+      onClick={isMobile ? () => open(true) : undefined}
+    />
+  )
+  if (isMobile) {
+    return (
+      <>
+        {trigger}
+        <MobileOverlay open={isOpen} title={label} onClose={() => open(false)}>{isOpen && list}</MobileOverlay>
+      </>
+    )
+  }
+  return (
+    <Popover open={isOpen} onOpenChange={open}>
+      <PopoverTrigger asChild>{trigger}</PopoverTrigger>
+      <PopoverContent align="start" className="w-72 overflow-hidden p-0" aria-label={label}>{list}</PopoverContent>
+    </Popover>
+  )
+}

@@ -1,0 +1,48 @@
+import type { CiRun, RepositoryReference, TrackerComment } from '../../contract/trackers'
+import { translateNow } from '../../i18n/translate-now'
+import { normalizePath } from '../../lib/paths'
+import { getChatDirectory } from '../../sessions/directories/chat-directory'
+import { type ContextDraftTarget, useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
+import { toast } from '../../ui/toast'
+import { itemLabel } from '../items/item-looks'
+import { writeCheck } from './write-check'
+
+/** The chat on screen, whose next message takes along what is given to it. Tells the user when there is none. */
+export function findChat(): ContextDraftTarget | null {
+  const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
+  const directory = normalizePath(getChatDirectory())
+  const sessionKey = currentSessionId ?? (newSessionDraft.open ? 'draft' : null)
+  if (directory && sessionKey) return { directory, sessionKey }
+  toast.error(translateNow('gitView.pr.toast.noActiveSession'), { description: translateNow('gitView.pr.toast.noActiveSessionDescription') })
+  return null
+}
+
+type Draft = Pick<InlineCommentDraft, 'source' | 'fileLabel' | 'code' | 'language'>
+
+function attach(item: RepositoryReference, drafts: readonly Draft[], done: string): void {
+  const chat = findChat()
+  if (!chat) return
+  const { addDraft } = useContextDraftsStore.getState()
+  for (const draft of drafts) addDraft(chat, { ...draft, startLine: 0, endLine: 0, text: '', provider: item.provider })
+  toast.success(done)
+}
+
+const labelOf = (item: RepositoryReference) => (item.kind === 'pull' && item.provider === 'github' ? `PR ${itemLabel(item)}` : itemLabel(item))
+
+export function attachComments(item: RepositoryReference, comments: readonly TrackerComment[]): void {
+  const drafts = comments.map(({ author, path, line, body }): Draft => {
+    const place = path && (line ? `${path}:${line}` : path)
+    const fileLabel = `${labelOf(item)}${author ? ` @${author.login}` : ''}${place ? ` · ${place}` : ''}`
+    return { source: 'pr-comment', fileLabel, code: body, language: 'markdown' }
+  })
+  attach(item, drafts, translateNow('gitView.pr.toast.attached'))
+}
+
+export function attachFailedChecks(item: RepositoryReference, runs: readonly CiRun[]): void {
+  const drafts = runs.map((run): Draft => {
+    return { source: 'pr-check', fileLabel: `${labelOf(item)} · ${run.name}`, code: writeCheck(run), language: 'text' }
+  })
+  attach(item, drafts, translateNow('gitView.pr.toast.attached'))
+}

@@ -1,0 +1,69 @@
+import { useEffect, useState } from 'react'
+import type { SourceControlContext } from '../../contract/source-control'
+import type { CiRun, PullReference } from '../../contract/trackers'
+import { useI18n } from '../../i18n/i18n-provider'
+import { Button } from '../../ui/button'
+import { Dialog, DialogContent, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
+import { LoadFailure } from '../../ui/load-failure'
+import { Placeholder } from '../../ui/placeholder'
+import { usePullChecks } from '../data/references'
+import { itemLabel } from '../items/item-looks'
+import { ChecksSummary } from '../items/item-parts'
+import { CheckRun } from './check-run'
+import { isFailedConclusion } from './failed-conclusion'
+
+/** In milliseconds, after an answer. */
+const lookingAgain = 10_000
+
+type ChecksDialogProps = {
+  open: boolean
+  onOpenChange(open: boolean): void
+  pull: PullReference
+  context: SourceControlContext
+  /** Gives failed runs to the agent. */
+  onAttachFailed?(runs: readonly CiRun[]): void
+}
+
+/** What the host's machines say about the commits of a pull request. */
+export function ChecksDialog({ open, onOpenChange, pull, context, onAttachFailed }: ChecksDialogProps) {
+  const { t } = useI18n()
+  const { value, failure, isLoading, loadedAt, reload } = usePullChecks(open ? { context, number: pull.number } : null)
+  // Those of earlier commits say nothing about this one.
+  const runs = value?.headSha === pull.headSha ? value.runs : []
+  const isPending = runs.some(({ status }) => status !== 'completed')
+  useEffect(() => {
+    if (!isPending || isLoading) return undefined
+    const timer = setTimeout(() => !document.hidden && void reload(), lookingAgain)
+    return () => clearTimeout(timer)
+  }, [isPending, isLoading, loadedAt, reload])
+  const [openIds, setOpenIds] = useState<readonly string[]>([])
+  const toggle = (id: string) => setOpenIds((ids) => (ids.includes(id) ? ids.filter((other) => other !== id) : [...ids, id]))
+  const failed = runs.filter(({ conclusion }) => isFailedConclusion(conclusion))
+  return (
+    <Dialog open={open} onOpenChange={onOpenChange}>
+      <DialogContent className="max-h-[85dvh] max-w-2xl">
+        <DialogHeader>
+          <DialogTitle>{t('sourceBoard.checks.title', { reference: itemLabel(pull) })}</DialogTitle>
+          <div className="flex min-h-7 flex-wrap items-center gap-x-3 gap-y-2 text-muted-foreground">
+            <ChecksSummary checks={value?.summary ?? null} />
+            {onAttachFailed && failed.length > 0 && (
+              <Button variant="outline" size="xs" className="ms-auto" onClick={() => onAttachFailed(failed)}>
+                {t('gitView.pr.actions.resolveFailedChecks')}
+              </Button>
+            )}
+          </div>
+        </DialogHeader>
+        {failure && runs.length > 0 && <p role="alert" className="text-warning">{t('sourceBoard.checks.loadFailed', { error: failure })}</p>}
+        {runs.length > 0 ? (
+          <ul className="flex flex-col divide-y rounded-lg border">
+            {runs.map((run, index) => <CheckRun key={`${run.id}:${index}`} run={run} isOpen={openIds.includes(run.id)} onToggle={() => toggle(run.id)} />)}
+          </ul>
+        ) : failure ? (
+          <LoadFailure title={t('sourceBoard.checks.loadFailed', { error: '' })} onTryAgain={reload} className="h-40">{failure}</LoadFailure>
+        ) : (
+          <Placeholder isBusy={!value} title={t(value ? 'sourceBoard.checks.empty' : 'references.picker.loading')} className="h-40" />
+        )}
+      </DialogContent>
+    </Dialog>
+  )
+}

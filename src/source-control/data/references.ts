@@ -1,0 +1,83 @@
+import type { z } from 'zod'
+import type { SourceControlContext } from '../../contract/source-control'
+import {
+  pullChecksSchema, referencePageSchema, repositoryFactsSchema, trackerDetailSchema, type PullChecks, type ReferencePage,
+  type ReferenceQuery, type RepositoryFacts, type RepositoryReference, type TrackerDetail,
+} from '../../contract/trackers'
+import { callServer } from '../../runtime/call-server'
+import { createLoadCache } from './load-cache'
+
+// Issues and pull requests as their host tells them.
+
+type Query = Record<string, string | undefined>
+
+export function readFromHost<Schema extends z.ZodType>(
+  path: string,
+  schema: Schema,
+  context: SourceControlContext,
+  query: Query = {},
+  isFresh = false,
+): Promise<z.output<Schema>> {
+  const fields = { ...context, ...query, fresh: isFresh ? '1' : undefined }
+  return callServer(`/api/source-control/${path}`, schema, { query: fields, failure: 'Failed to ask the host' })
+}
+
+/** Names an item among those of one host. */
+export function referenceKey({ kind, number, sourceRepo: { owner, repo } }: Pick<RepositoryReference, 'kind' | 'number' | 'sourceRepo'>): string {
+  return `${kind} ${owner}/${repo}#${number}`.toLowerCase()
+}
+
+// ---- lists
+
+export type ReferenceFilter = Pick<ReferenceQuery, 'kind' | 'state' | 'people' | 'query'>
+type ListQuestion = { context: SourceControlContext; filter: ReferenceFilter }
+
+const lists = createLoadCache<ListQuestion, ReferencePage>(async ({ context, filter }, { held, isFresh }) => {
+  return joinPages(await readFromHost('references', referencePageSchema, context, filter, isFresh), held)
+})
+
+const withoutThose = (known: readonly RepositoryReference[], items: readonly RepositoryReference[]) => {
+  const keys = new Set(known.map(referenceKey))
+  return items.filter((item) => !keys.has(referenceKey(item)))
+}
+
+/** Pages that were scrolled to stay when the first one is read again. */
+function joinPages(first: ReferencePage, held: ReferencePage | undefined): ReferencePage {
+  if (!held || held.items.length <= first.items.length || first.cursor === null) return first
+  return { items: [...first.items, ...withoutThose(first.items, held.items)], cursor: held.cursor }
+}
+
+export function useReferences(context: SourceControlContext | null, filter: ReferenceFilter) {
+  const question = context && { context, filter }
+  const loaded = lists.useLoaded(question)
+  const loadMore = async () => {
+    if (!question || !loaded.value?.cursor || loaded.isLoading) return
+    const { cursor } = loaded.value
+    await lists.change(question, async (held) => {
+      if (held?.cursor !== cursor) return held!
+      const next = await readFromHost('references', referencePageSchema, context, { ...filter, cursor })
+      return { items: [...held.items, ...withoutThose(held.items, next.items)], cursor: next.cursor }
+    })
+  }
+  return { ...loaded, loadMore }
+}
+
+// ---- single ones
+
+/** `context`: that of the repository in which the item lies. */
+type ItemQuestion = { context: SourceControlContext; kind: RepositoryReference['kind']; number: number }
+
+const details = createLoadCache<ItemQuestion, TrackerDetail>(({ context, kind, number }, { isFresh }) => {
+  return readFromHost('reference', trackerDetailSchema, context, { kind, number: String(number) }, isFresh)
+})
+export const useReferenceDetail = details.useLoaded
+
+const checks = createLoadCache<Omit<ItemQuestion, 'kind'>, PullChecks>(({ context, number }, { isFresh }) => {
+  return readFromHost('checks', pullChecksSchema, context, { number: String(number) }, isFresh)
+})
+export const usePullChecks = checks.useLoaded
+
+const facts = createLoadCache<SourceControlContext, RepositoryFacts>((context, { isFresh }) => {
+  return readFromHost('repository', repositoryFactsSchema, context, {}, isFresh)
+})
+export const useRepositoryFacts = facts.useLoaded

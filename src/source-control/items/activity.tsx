@@ -1,0 +1,88 @@
+import type { TrackerComment, TrackerDetail } from '../../contract/trackers'
+import { useI18n } from '../../i18n/i18n-provider'
+import { openExternalLink } from '../../ui/external-link'
+import { IconButton } from '../../ui/icon-button'
+import { Icon } from '../../ui/icons/icon'
+import type { ItemActions } from '../actions/use-host-actions'
+import { HostText } from './comment-body'
+import { Avatar, ItemTime } from './item-parts'
+import { ReviewThread } from './review-thread'
+import { mergeTimeline, type TimelineEntry } from './timeline'
+
+type ActivityProps = {
+  detail: TrackerDetail
+  actions: ItemActions | null
+  /** Gives a comment to the agent. */
+  onAttach?: (comment: TrackerComment) => void
+}
+
+/** What was said about an item, and in a pull request what was done meanwhile. */
+export function Activity({ detail, actions, onAttach }: ActivityProps) {
+  const { t } = useI18n()
+  const { comments, commentTotal, pull, reference } = detail
+  const entries = mergeTimeline(comments, pull?.commits ?? [])
+  const title = t(`references.picker.preview.${pull ? 'activity' : 'comments'}`)
+  return (
+    <section aria-label={title} className="flex flex-col gap-3">
+      <h3 className="flex items-baseline gap-2 font-medium">
+        {title}
+        {commentTotal > comments.length && (
+          <span className="text-meta font-normal text-muted-foreground">{t('references.picker.preview.commentsLatest', { shown: comments.length, total: commentTotal })}</span>
+        )}
+      </h3>
+      {entries.length === 0 && <p className="text-muted-foreground">{t('references.picker.preview.commentsEmpty')}</p>}
+      <ol className="flex flex-col gap-4">
+        {entries.map((entry) => (
+          <li key={entry.key}>
+            {entry.kind === 'commits'
+              ? <Commits commits={entry.commits} />
+              : <Comment comment={entry.comment} {...{ actions, onAttach }} number={reference.number} />}
+          </li>
+        ))}
+      </ol>
+    </section>
+  )
+}
+
+function Commits({ commits }: { commits: Extract<TimelineEntry, { kind: 'commits' }>['commits'] }) {
+  return (
+    <ul className="flex flex-col gap-1 text-muted-foreground">
+      {commits.map(({ sha, headline, url, committedAt }) => (
+        <li key={sha} className="flex items-center gap-2">
+          <Icon name="git-commit" className="mx-0.5 size-4" />
+          <button type="button" title={headline} className="min-w-0 truncate text-start hover:text-foreground hover:underline" onClick={() => void openExternalLink(url)}>
+            <bdi>{headline}</bdi>
+          </button>
+          <code className="ms-auto shrink-0 text-meta">{sha.slice(0, 7)}</code>
+          <span className="shrink-0 text-meta"><ItemTime time={committedAt} /></span>
+        </li>
+      ))}
+    </ul>
+  )
+}
+
+type CommentProps = Omit<ActivityProps, 'detail'> & { comment: TrackerComment; number: number }
+
+function Comment({ comment, number, actions, onAttach }: CommentProps) {
+  const { t } = useI18n()
+  const { author, body, createdAt, path, line, review, thread } = comment
+  const place = path && (line ? `${path}:${line}` : path)
+  const verdict = review && review !== 'commented' ? t(`references.picker.review.${review}`) : null
+  return (
+    <article className="flex gap-2.5">
+      <Avatar person={author} className="mt-0.5 size-5" />
+      <div className="flex min-w-0 flex-1 flex-col gap-1.5">
+        <header className="flex min-h-6 flex-wrap items-center gap-x-2 text-muted-foreground">
+          <bdi className="font-medium text-foreground">{author?.login ?? '—'}</bdi>
+          {verdict && <span className={review === 'approved' ? 'text-success' : 'text-warning'}>{verdict}</span>}
+          <span className="text-meta"><ItemTime time={createdAt} /></span>
+          {onAttach && body && (
+            <IconButton icon="attachment-2" label={t('gitView.pr.actions.sendToAgent')} className="ms-auto size-6" iconClassName="size-3.5" onClick={() => onAttach(comment)} />
+          )}
+        </header>
+        {place && <p dir="ltr" title={place} className="truncate text-start font-mono text-meta text-muted-foreground">{place}</p>}
+        {thread ? <ReviewThread {...{ comment, thread, number, actions }} /> : body && <HostText text={body} />}
+      </div>
+    </article>
+  )
+}

@@ -1,0 +1,180 @@
+import { useState } from 'react'
+import { useHostAccounts } from '../../accounts/accounts-store'
+import type { SourceControlContext } from '../../contract/source-control'
+import type { RepositoryReference, TrackerDetail } from '../../contract/trackers'
+import { useI18n } from '../../i18n/i18n-provider'
+import { Button } from '../../ui/button'
+import { openExternalLink } from '../../ui/external-link'
+import { IconButton } from '../../ui/icon-button'
+import { Icon } from '../../ui/icons/icon'
+import { lateView } from '../../ui/late-view'
+import { FailureLine } from '../../ui/load-failure'
+import { PanelNotice } from '../../ui/panel-notice'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
+import { Spinner } from '../../ui/spinner'
+import { LabelsControl, ReviewersControl } from '../actions/item-lists'
+import { MergeControl } from '../actions/merge-control'
+import { ReplyBox } from '../actions/reply-box'
+import { useHostActions, type ItemActions } from '../actions/use-host-actions'
+import { attachComments, attachFailedChecks } from '../attaching/attach-to-chat'
+import { useReferenceDetail } from '../data/references'
+import { refreshBranchPulls } from '../pulls/follow-branch-pulls'
+import { Activity } from './activity'
+import { HostText } from './comment-body'
+import { itemLabel, lookOfItem } from './item-looks'
+import { ChecksSummary, ItemField, ItemTime, LabelChips, Person } from './item-parts'
+
+const ChecksDialog = lateView(() => import('../checks/checks-dialog').then((module) => module.ChecksDialog))
+
+type ItemViewProps = {
+  /** As far as it is known before its host has answered. */
+  item: Pick<RepositoryReference, 'kind' | 'number'> & Partial<RepositoryReference>
+  /** Of the repository in which it lies. */
+  context: SourceControlContext
+  /** The folder beside which it shows. */
+  directory: string
+  /** It is only looked at: nothing in it changes anything. */
+  isReadOnly?: boolean
+}
+
+/** One issue or pull request with all that was said about it, and what can be done with it. Give it the item as its key. */
+export function ItemView({ item, context, directory, isReadOnly = false }: ItemViewProps) {
+  const { t } = useI18n()
+  const { value: detail, failure, isLoading, reload } = useReferenceDetail({ context, kind: item.kind, number: item.number })
+  const refresh = async () => {
+    refreshBranchPulls()
+    await reload()
+  }
+  const actions = useHostActions(context, refresh)
+  if (!detail && failure) return <FailureLine className="p-4" onTryAgain={reload}>{failure}</FailureLine>
+  const reference = detail?.reference ?? ('title' in item ? (item as RepositoryReference) : null)
+  if (!reference) return <div role="status" aria-label={t('references.picker.loading')} className="mv-after-a-while flex justify-center p-8"><Spinner /></div>
+  return (
+    <article className="flex flex-col gap-5 p-4">
+      <Header {...{ reference, detail, isLoading, refresh }} actions={isReadOnly ? null : actions} />
+      {failure && <FailureLine onTryAgain={reload}>{t('references.picker.error.refresh', { error: failure })}</FailureLine>}
+      {detail ? <Body {...{ detail, context, directory, actions, isReadOnly }} /> : <HostText text={reference.body} />}
+    </article>
+  )
+}
+
+type HeaderProps = {
+  reference: RepositoryReference
+  detail: TrackerDetail | undefined
+  isLoading: boolean
+  refresh(): Promise<void>
+  actions: ItemActions | null
+}
+
+function Header({ reference, detail, isLoading, refresh, actions }: HeaderProps) {
+  const { t } = useI18n()
+  const { icon, color, labelKey } = lookOfItem(reference, detail?.pull ?? undefined)
+  const { owner, repo } = reference.sourceRepo
+  return (
+    <header className="flex flex-col gap-2">
+      <div className="flex items-center gap-2">
+        <span className={`inline-flex h-6 items-center gap-1.5 rounded-full border px-2 text-meta font-medium ${color}`}>
+          <Icon name={icon} className="size-3.5" />
+          {t(labelKey)}
+        </span>
+        <bdi className="min-w-0 truncate text-muted-foreground">{owner}/{repo} {itemLabel(reference)}</bdi>
+        <span className="ms-auto flex shrink-0">
+          <IconButton icon="refresh" label={t('references.picker.preview.refresh')} iconClassName={isLoading ? 'animate-spin' : undefined} onClick={() => void refresh()} />
+          <IconButton icon="external-link" label={t('references.picker.preview.open')} onClick={() => void openExternalLink(reference.url)} />
+          {actions && reference.state !== 'merged' && <StateMenu reference={reference} actions={actions} />}
+        </span>
+      </div>
+      <h2 className="text-ui-header font-semibold text-balance wrap-anywhere"><bdi>{reference.title}</bdi></h2>
+    </header>
+  )
+}
+
+/** Closes an item, or opens it again. */
+function StateMenu({ reference, actions }: { reference: RepositoryReference; actions: ItemActions }) {
+  const { t } = useI18n()
+  const isOpen = reference.state === 'open'
+  const label = itemLabel(reference)
+  const { kind, number } = reference
+  const change = () => actions.run({ type: 'set-state', kind, number, state: isOpen ? 'closed' : 'open' }, {
+    done: t(`sourceBoard.toast.${isOpen ? 'closed' : 'reopened'}`, { reference: label }),
+    failed: t(`sourceBoard.toast.${isOpen ? 'closeFailed' : 'reopenFailed'}`, { reference: label }),
+  })
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild><IconButton icon="more-2" label={t('references.picker.preview.more')} /></DropdownMenuTrigger>
+      <DropdownMenuContent align="end">
+        <DropdownMenuItem disabled={actions.busy !== null} onSelect={() => void change()}>
+          <Icon name={isOpen ? (kind === 'pull' ? 'git-close-pull-request' : 'checkbox-circle') : 'arrow-go-back'} />
+          {t(`sourceBoard.actions.${isOpen ? 'close' : 'reopen'}`, { reference: label })}
+        </DropdownMenuItem>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}
+
+type BodyProps = { detail: TrackerDetail; context: SourceControlContext; directory: string; actions: ItemActions; isReadOnly: boolean }
+
+function Body({ detail, context, directory, actions, isReadOnly }: BodyProps) {
+  const { t } = useI18n()
+  const { reference, pull } = detail
+  const [areChecksOpen, setChecksOpen] = useState(false)
+  // What is merged or approved is what the user has seen, though others push meanwhile.
+  const headSha = reference.kind === 'pull' ? reference.headSha : ''
+  const [seenSha, setSeenSha] = useState(headSha)
+  const { accounts } = useHostAccounts()
+  const account = accounts.find(({ accountId, instance }) => accountId === context.accountId && instance === context.instance)?.account.user.username
+  const failed = pull?.checks && (
+    <button type="button" className="hover:underline" onClick={() => setChecksOpen(true)}><ChecksSummary checks={pull.checks} /></button>
+  )
+  return (
+    <>
+      {!isReadOnly && seenSha !== headSha && (
+        <PanelNotice role="status" actions={<Button size="xs" onClick={() => setSeenSha(headSha)}>{t('references.picker.preview.showCommits')}</Button>}>
+          {t('references.picker.preview.newCommits')}
+        </PanelNotice>
+      )}
+      <dl className="flex flex-col gap-1">
+        <ItemField label={t('references.picker.preview.author')}>
+          <Person person={reference.author} />
+          <span className="text-muted-foreground"><ItemTime time={reference.updatedAt} /></span>
+        </ItemField>
+        {reference.kind === 'pull' && (
+          <ItemField label={t('references.picker.preview.branch')}>
+            <span dir="ltr" className="min-w-0 font-mono text-meta wrap-anywhere">{reference.head} → {reference.base}</span>
+          </ItemField>
+        )}
+        {pull && (
+          <ItemField label={t('references.picker.preview.changes')}>
+            <span className="text-success">+{pull.additions}</span>
+            <span className="text-error">−{pull.deletions}</span>
+            <span className="text-muted-foreground">{t('references.picker.preview.files', { count: pull.changedFiles })}</span>
+          </ItemField>
+        )}
+        {pull?.checks && pull.checks.total > 0 && <ItemField label={t('references.picker.preview.checks')}>{failed}</ItemField>}
+        {pull?.reviewDecision && (
+          <ItemField label={t('references.picker.preview.review')}>{t(`references.picker.decision.${pull.reviewDecision}`)}</ItemField>
+        )}
+        {pull && reference.kind === 'pull' && !isReadOnly && (
+          <ItemField label={t('references.picker.preview.reviewers')}>
+            <ReviewersControl pull={reference} reviewers={pull.reviewers} {...{ context, actions }} />
+          </ItemField>
+        )}
+        {(!isReadOnly || reference.labels.length > 0) && (
+          <ItemField label={t('references.picker.preview.labels')}>
+            {isReadOnly ? <LabelChips labels={reference.labels} /> : <LabelsControl item={reference} {...{ context, actions }} />}
+          </ItemField>
+        )}
+      </dl>
+      {reference.kind === 'pull' && reference.state === 'open' && !isReadOnly && (
+        <div className="flex flex-wrap gap-2"><MergeControl pull={reference} headSha={seenSha} {...{ context, actions, directory }} /></div>
+      )}
+      {reference.body.trim() ? <HostText text={reference.body} /> : <p className="text-muted-foreground">{t('references.picker.preview.noDescription')}</p>}
+      {reference.bodyTruncated && <p className="text-meta text-muted-foreground">{t('references.picker.preview.truncated')}</p>}
+      <Activity detail={detail} actions={isReadOnly ? null : actions} onAttach={isReadOnly ? undefined : (comment) => attachComments(reference, [comment])} />
+      {!isReadOnly && <ReplyBox item={reference} headSha={seenSha} {...{ context, actions, account }} />}
+      {areChecksOpen && reference.kind === 'pull' && (
+        <ChecksDialog open onOpenChange={setChecksOpen} pull={reference} context={context} onAttachFailed={isReadOnly ? undefined : (runs) => attachFailedChecks(reference, runs)} />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,137 @@
+import { type ReactNode, useId, useState } from 'react'
+import type { GitStatus } from '../../contract/git'
+import type { SourceControlContext } from '../../contract/source-control'
+import { hostBranchesSchema } from '../../contract/trackers'
+import { BranchSelect } from '../../git/branches/branch-select'
+import { useBaseBranch } from '../../git/branches/use-base-branch'
+import { useI18n } from '../../i18n/i18n-provider'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { Button } from '../../ui/button'
+import { Checkbox } from '../../ui/checkbox'
+import { Icon } from '../../ui/icons/icon'
+import { Input } from '../../ui/input'
+import { Spinner } from '../../ui/spinner'
+import { Textarea } from '../../ui/textarea'
+import { toast } from '../../ui/toast'
+import { createLoadCache } from '../data/load-cache'
+import { placeOfItem } from '../data/host-place'
+import { readFromHost, useRepositoryFacts } from '../data/references'
+import { createPull } from './create-pull'
+import { changePullTexts, usePullTexts, type PullTexts } from './pull-texts'
+
+const branches = createLoadCache<SourceControlContext, string[]>(async (context, { isFresh }) => {
+  return (await readFromHost('branches', hostBranchesSchema, context, {}, isFresh)).branches
+})
+
+type NewPullFormProps = { directory: string; status: GitStatus; context: SourceControlContext; remote: string }
+
+/** Title, text and where it is to go. The branch is published on the way. */
+export function NewPullForm({ directory, status, context, remote }: NewPullFormProps) {
+  const { t } = useI18n()
+  const head = status.current
+  const key = JSON.stringify([getRuntimeKey(), context.instance, context.owner, context.repo, head])
+  const texts = usePullTexts((state) => state.texts[key]) ?? {}
+  const change = (next: PullTexts) => changePullTexts(key, next)
+  const facts = useRepositoryFacts(context).value
+  const upstream = facts?.upstream
+  const target = upstream && texts.isForUpstream !== false ? upstream : { owner: context.owner, repo: context.repo }
+  const isForUpstream = target === upstream
+  const offered = branches.useLoaded(placeOfItem(context, target)).value ?? []
+  const made = useBaseBranch(directory).name
+  const defaultBranch = (isForUpstream ? upstream?.defaultBranch : facts?.defaultBranch) ?? ''
+  const base = texts.base ?? (offered.includes(made) && made !== head ? made : defaultBranch)
+  const [isCreating, setCreating] = useState(false)
+  const [isWriting, setWriting] = useState(false)
+  const [isTouched, setTouched] = useState(false)
+  const titleId = useId()
+  const title = texts.title ?? ''
+  const changedFiles = status.files.length
+  const needsPush = !status.tracking || status.ahead > 0
+  const isSame = !isForUpstream && base === head
+  const targetName = `${target.owner}/${target.repo}`
+
+  const create = async () => {
+    setTouched(true)
+    if (!title.trim() || !base || isSame) return
+    setCreating(true)
+    await createPull({ key, directory, remote, context, target, head, base, title, body: texts.body ?? '', isDraft: texts.isDraft ?? false, needsPush })
+    setCreating(false)
+  }
+  const write = async () => {
+    setWriting(true)
+    try {
+      const { writePullText } = await import('./write-pull-text')
+      const written = await writePullText({ directory, head, base, remote, isMergeRequest: context.provider === 'gitlab' })
+      // What the user has written meanwhile stays.
+      const now = usePullTexts.getState().texts[key] ?? {}
+      change({ title: now.title?.trim() ? now.title : written.title, body: now.body?.trim() ? now.body : written.body })
+    } catch (error) {
+      toast.failure(t('gitView.pr.generateFailed'), error)
+    } finally {
+      setWriting(false)
+    }
+  }
+  const problem = isTouched && !title.trim() ? t('gitView.pr.toast.titleRequired') : null
+  return (
+    <form
+      className="flex flex-col gap-4 p-4"
+      aria-label={t('gitView.pr.new')}
+      onSubmit={(event) => {
+        event.preventDefault()
+        void create()
+      }}
+    >
+      <div className="flex items-center gap-2">
+        <h2 className="text-ui-header font-semibold">{t(context.provider === 'gitlab' ? 'gitView.pr.newMerge' : 'gitView.pr.new')}</h2>
+        <Button variant="ghost" size="xs" className="ms-auto" disabled={isWriting || !base} onClick={() => void write()}>
+          {isWriting ? <Spinner className="size-3.5" /> : <Icon name="ai-generate-2" className="size-3.5" />}
+          {t('gitView.pr.generate')}
+        </Button>
+      </div>
+      <Field id={titleId} label={t('gitView.pr.field.title')} problem={problem}>
+        <Input id={titleId} value={title} spellCheck aria-invalid={problem ? true : undefined} onChange={(event) => change({ title: event.target.value })} />
+      </Field>
+      <Textarea
+        rows={8}
+        value={texts.body ?? ''}
+        spellCheck
+        aria-label={t('gitView.pr.field.body')}
+        placeholder={t('gitView.pr.field.body')}
+        onChange={(event) => change({ body: event.target.value })}
+      />
+      <Field label={t('gitView.pr.field.target')} problem={isSame ? t('gitView.pr.toast.baseMustDifferFromHead') : null}>
+        <BranchSelect directory={directory} branches={offered} value={base} onChange={(next) => change({ base: next })} label={t('gitView.pr.field.target')} />
+      </Field>
+      {upstream && (
+        <Tick isOn={isForUpstream} onChange={(isOn) => change({ isForUpstream: isOn, base: undefined })}>
+          {t('gitView.pr.field.upstream', { repository: `${upstream.owner}/${upstream.repo}` })}
+        </Tick>
+      )}
+      <Tick isOn={texts.isDraft ?? false} onChange={(isDraft) => change({ isDraft })}>{t('gitView.pr.field.draft')}</Tick>
+      {changedFiles > 0 && <p className="text-warning">{t('gitView.pr.uncommitted', { count: changedFiles })}</p>}
+      <Button type="submit" disabled={isCreating || !base} className="self-start">
+        {isCreating && <Spinner className="size-3.5" />}
+        {t(needsPush ? 'gitView.pr.publishAndCreate' : 'gitView.pr.create', { repository: targetName })}
+      </Button>
+    </form>
+  )
+}
+
+function Field({ id, label, problem, children }: { id?: string; label: string; problem: string | null; children: ReactNode }) {
+  return (
+    <div className="flex flex-col gap-1.5">
+      <label htmlFor={id} className="text-meta text-muted-foreground">{label}</label>
+      {children}
+      {problem && <p role="alert" className="text-meta text-error">{problem}</p>}
+    </div>
+  )
+}
+
+function Tick({ isOn, onChange, children }: { isOn: boolean; onChange(isOn: boolean): void; children: ReactNode }) {
+  return (
+    <label className="flex items-start gap-2">
+      <Checkbox checked={isOn} onChange={onChange} />
+      <span>{children}</span>
+    </label>
+  )
+}

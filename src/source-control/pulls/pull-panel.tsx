@@ -1,0 +1,70 @@
+import { useState, type ReactNode } from 'react'
+import { useRepository } from '../../git/view/use-repository'
+import { useProjectRepository } from '../../git/state/repository-place'
+import { useI18n } from '../../i18n/i18n-provider'
+import { branchKey, useBranchPull, useBranchPulls } from '../../shell/branch-pulls'
+import type { SurfacePlace } from '../../shell/context-panel/context-surface-views'
+import { useUIStore } from '../../shell/ui-store'
+import { Button } from '../../ui/button'
+import { Icon } from '../../ui/icons/icon'
+import { LoadFailure } from '../../ui/load-failure'
+import { Placeholder } from '../../ui/placeholder'
+import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
+import { placeOfItem, useHostPlace } from '../data/host-place'
+import { ItemView } from '../items/item-view'
+import { refreshBranchPulls } from './follow-branch-pulls'
+import { NewPullForm } from './new-pull-form'
+
+/** The pull request of the branch that the chat works on, or the way to one. */
+export function PullPanel({ directory, visible }: Pick<SurfacePlace, 'directory' | 'visible'>) {
+  const { t } = useI18n()
+  const { repository, hasNone } = useProjectRepository(directory, visible)
+  if (hasNone) return <Placeholder icon="git-pull-request" title={t('gitView.pr.noRepository')}>{t('gitView.pr.noRepositoryHint')}</Placeholder>
+  return <BranchPanel key={repository} directory={repository} visible={visible} />
+}
+
+function BranchPanel({ directory, visible }: { directory: string; visible: boolean }) {
+  const { t } = useI18n()
+  const { status, statusError } = useRepository(directory, visible)
+  const place = useHostPlace(directory)
+  const branch = status && status.current !== 'HEAD' ? status.current : null
+  const pull = useBranchPull(place.state === 'ready' ? directory : null, branch)
+  const problem = useBranchPulls(({ problems }) => (branch ? problems[branchKey({ directory, branch })] : undefined))
+  const [isNewWanted, setNewWanted] = useState(false)
+
+  if (place.state === 'failed') return <LoadFailure title={t('gitView.pr.statusUnavailable')} onTryAgain={place.reload}>{place.message}</LoadFailure>
+  if (!status && statusError) return <Placeholder isFailure title={t('gitView.pr.statusUnavailable')}>{statusError}</Placeholder>
+  if (place.state === 'loading' || !status) return <Placeholder isBusy title={t('references.picker.loading')} />
+  if (place.state === 'none') return <Placeholder icon="git-pull-request" title={t('gitView.pr.noHost')}>{t('gitView.pr.noHostHint')}</Placeholder>
+  if (place.state === 'signed-out') {
+    const connect = <Button size="sm" onClick={() => useUIStore.getState().requestSettingsJump('integrations')}>{t('gitView.pr.connect')}</Button>
+    return <Placeholder icon="git-pull-request" title={t('gitView.pr.signedOut')} action={connect}>{t('gitView.pr.signedOutHint')}</Placeholder>
+  }
+  if (!branch) return <Placeholder icon="git-pull-request" title={t('gitView.pr.noBranch')}>{t('gitView.pr.noBranchHint')}</Placeholder>
+  if (pull === undefined) {
+    if (problem) return <LoadFailure title={t('gitView.pr.statusUnavailable')} onTryAgain={() => refreshBranchPulls(directory)}>{problem}</LoadFailure>
+    return <Placeholder isBusy title={t('references.picker.loading')} />
+  }
+  const { context, remote } = place
+  const form = <NewPullForm key={branch} {...{ directory, status, context, remote }} />
+  const isEnded = pull !== null && pull.state !== 'open'
+  let content: ReactNode = form
+  if (pull) {
+    content = (
+      <>
+        {isEnded && (
+          <div className="border-b p-4">
+            {isNewWanted ? form : <Button variant="outline" size="sm" onClick={() => setNewWanted(true)}><Icon name="add" />{t('gitView.pr.another')}</Button>}
+          </div>
+        )}
+        <ItemView
+          key={`${pull.owner}/${pull.repo}#${pull.number}`}
+          item={{ kind: 'pull', number: pull.number }}
+          context={placeOfItem(context, pull)}
+          directory={directory}
+        />
+      </>
+    )
+  }
+  return <ScrollableOverlay outerClassName="h-full min-h-0" preventOverscroll disableHorizontal>{content}</ScrollableOverlay>
+}

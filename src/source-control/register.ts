@@ -1,0 +1,8 @@
+import { registerContextSurface } from '../shell/context-panel/context-surface-views'
+import { registerBackgroundWork, registerWindowDialog } from '../shell/window-parts'
+
+// What issues and pull requests add to the main window.
+
+registerBackgroundWork('all', () => import('./pulls/follow-branch-pulls').then((module) => module.BranchPullFollower))
+registerContextSurface('pr', { load: () => import('./pulls/pull-panel').then((module) => module.PullPanel), bodies: 'shared' })
+registerWindowDialog(() => import('./picker/picker-host').then((module) => module.PickerHost))
