@@ -4,12 +4,12 @@ import { answerJson } from '../../http/answer-json'
 import { readBody } from '../../http/body'
 import type { Room } from '../../services'
 import { openWhenAsked } from '../../storage/json-file'
-import { Scheduler } from './scheduler'
 import { findEligibleTargets } from './targets'
+import { TaskDesk } from './task-desk'
 
 /** Prompts that the server sends by itself. */
 export const scheduledTasksRoom: Room = ({ http }, services) => {
-  const open = openWhenAsked(() => Scheduler.open(services))
+  const open = openWhenAsked(() => TaskDesk.open(services))
   // Tasks run whether or not anybody asks for them.
   open().catch((error: unknown) => services.log.warn('schedules', 'The scheduled tasks could not be read', error))
 

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { SessionInfo, SessionMessageInfo } from '@opencode-ai/client'
 import type { QueueItem } from '../../../src/contract/message-queue'
 import { chatsProjectId } from '../../../src/contract/projects'
-import type { TaskDraft, TaskRun, TaskState } from '../../../src/contract/scheduled-tasks'
+import type { TaskRun, TaskState } from '../../../src/contract/scheduled-tasks'
 import { goalInstruction } from '../../../src/contract/session-goals'
 import type { GoalMetadata, MorvalenMetadata } from '../../../src/contract/sessions'
 import { readSetting } from '../../../src/contract/settings'
@@ -19,9 +19,8 @@ import type { LeftItem, Services, TypedPrompt } from '../../services'
 import { goalOf } from '../../sessions/session-book'
 import { beginGoal } from '../goals/begin-goal'
 import { parseModelName } from './model-name'
-import type { StoredRun, StoredTask, TaskStore } from './task-store'
+import type { StoredRun, StoredTask, TaskStore, TaskWork } from './task-store'
 
-type Work = Omit<TaskDraft, 'id' | 'enabled'>
 type Outcome = Pick<TaskState, 'lastStatus' | 'lastError'>
 
 /** A prompt that OpenCode has taken, and that nobody has answered after this time, is done with. */
@@ -54,7 +53,7 @@ export class TaskRuns {
   // ---- beginning
 
   /** Resolves when the prompt waits in the session's queue. Once a run is written down it is never begun a second time. */
-  async begin(task: StoredTask, work: Work, project: ProjectPlace): Promise<TaskRun> {
+  async begin(task: StoredTask, work: TaskWork, project: ProjectPlace): Promise<TaskRun> {
     const isTarget = work.targetSessionId !== ''
     const session = isTarget ? await this.#requireTarget(task, work) : null
     const directory = session?.location.directory ?? (await this.#prepareDirectory(project))
@@ -98,7 +97,7 @@ export class TaskRuns {
   }
 
   /** Rejects when the run can't begin there. A task whose target is gone for good is switched off. */
-  async #requireTarget(task: StoredTask, { targetSessionId, execution }: Work): Promise<SessionInfo> {
+  async #requireTarget(task: StoredTask, { targetSessionId, execution }: TaskWork): Promise<SessionInfo> {
     const { openCode, sessions } = this.services
     const isGone = sessions.archivedAt(targetSessionId) !== null || (await isSessionGone(openCode, targetSessionId))
     if (isGone) {
@@ -121,7 +120,7 @@ export class TaskRuns {
   }
 
   /** A target keeps what it has where the task names nothing. */
-  #chooseModel(projectId: string, execution: Work['execution'], isTarget: boolean): Pick<TypedPrompt, 'model' | 'agent'> {
+  #chooseModel(projectId: string, execution: TaskWork['execution'], isTarget: boolean): Pick<TypedPrompt, 'model' | 'agent'> {
     const { useDefaults, providerID, modelID, variant, agent } = execution
     if (!useDefaults) return { model: { providerID, modelID, variant }, agent: agent || undefined }
     if (isTarget) return {}

@@ -38,6 +38,15 @@ const storedTask = z.object({
 })
 export type StoredTask = z.output<typeof storedTask>
 
+/** What a run does, wherever that is written. */
+export type TaskWork = NonNullable<StoredTask['draft']>
+
+/** Undefined: none is planned. */
+export function withNextRun(task: StoredTask, nextRunAt: number | undefined): StoredTask {
+  const { nextRunAt: planned, ...state } = task.state
+  return planned === nextRunAt ? task : { ...task, state: nextRunAt === undefined ? state : { ...state, nextRunAt } }
+}
+
 /** All scheduled tasks, with their runs under way. */
 export class TaskStore {
   private constructor(private readonly file: JsonFile<StoredTask[]>) {}

@@ -1,0 +1,155 @@
+import { randomUUID } from 'node:crypto'
+import { findScheduleFault, nextRuns } from '../../../src/contract/schedule-times'
+import type { LoopText, ScheduledTask, TaskDraft, TaskRun } from '../../../src/contract/scheduled-tasks'
+import { longestObjective } from '../../../src/contract/session-goals'
+import { writePath } from '../../files/paths'
+import { HttpFailure } from '../../http/failure'
+import { type ProjectPlace, requireProject } from '../../projects/project-of-folder'
+import type { Services } from '../../services'
+import { findApproval, requireApproval } from './loop-approval'
+import { deleteLoopFile, isLoopTask, listLoopFiles, type LoopFile, readLoopText, requireLoopFile } from './loop-files'
+import { Scheduler } from './scheduler'
+import { busy, TaskRuns } from './task-runs'
+import { type StoredTask, TaskStore, type TaskWork, withNextRun } from './task-store'
+
+const neverRun = { lastStatus: 'idle' } as const
+
+/** Where users keep their scheduled tasks. Those that come with a repository they can only allow, and delete with their file. */
+export class TaskDesk {
+  private constructor(
+    private readonly services: Services,
+    private readonly store: TaskStore,
+    private readonly runs: TaskRuns,
+    private readonly scheduler: Scheduler,
+  ) {}
+
+  static async open(services: Services): Promise<TaskDesk> {
+    const store = await TaskStore.open(services.environment.dataDirectory)
+    const runs = new TaskRuns(services, store)
+    return new TaskDesk(services, store, runs, new Scheduler(services, store, runs))
+  }
+
+  async list(projectId: string): Promise<ScheduledTask[]> {
+    const project = await requireProject(this.services, projectId)
+    const stored = this.store.list(projectId)
+    const own = stored.flatMap((task) => (task.draft ? [describe(task, task.draft)] : []))
+    const loops = (await listLoopFiles(project.path)).map((file) => this.#describeLoop(project, file))
+    return Promise.all([...own, ...(await Promise.all(loops))].map((task) => this.#addWaiting(projectId, task)))
+  }
+
+  async #addWaiting(projectId: string, task: ScheduledTask): Promise<ScheduledTask> {
+    const run = this.store.find(projectId, task.id)?.run
+    const state = run?.deliveredAt ? await this.services.activity.stateOf(run.sessionId).catch(() => null) : null
+    return state === 'waiting' ? { ...task, state: { ...task.state, waitsForUser: true } } : task
+  }
+
+  async #describeLoop(project: ProjectPlace, file: LoopFile): Promise<ScheduledTask> {
+    const stored = this.store.find(project.id, file.id) ?? { id: file.id, projectId: project.id, enabled: false, state: neverRun }
+    const approval = await findApproval(this.services.openCode, stored, project, file)
+    const task = describe(stored, file.task)
+    return {
+      ...task,
+      enabled: task.enabled && !approval && !file.fault,
+      loopFile: writePath(file.path),
+      ...(approval && { loopApproval: approval }),
+      ...(file.fault && { state: { ...task.state, lastError: file.fault } }),
+    }
+  }
+
+  async save(projectId: string, { id, enabled, ...draft }: TaskDraft): Promise<void> {
+    await requireProject(this.services, projectId)
+    const fault = findScheduleFault(draft.schedule) ?? findFault(draft)
+    if (fault) throw new HttpFailure(400, fault)
+    const [next] = nextRuns(draft.schedule, Date.now())
+    if (enabled && next === undefined) throw new HttpFailure(400, 'This time is over.')
+    const former = id ? this.#require(projectId, id) : null
+    if (former && !former.draft) throw new HttpFailure(409, 'This task stands in a file of the project. Edit that.')
+    const task: StoredTask = { id: randomUUID(), projectId, state: neverRun, ...former, draft, enabled }
+    if (former) await this.store.change(former, (held) => withNextRun({ ...held, draft, enabled }, enabled ? next : undefined))
+    else await this.store.put(withNextRun(task, enabled ? next : undefined))
+    if (!enabled) await this.runs.callOff(task)
+    this.scheduler.look()
+  }
+
+  async switch(projectId: string, id: string, enabled: boolean): Promise<void> {
+    const task = this.#require(projectId, id)
+    if (!task.draft) throw new HttpFailure(409, 'This task stands in a file of the project.')
+    const [next] = nextRuns(task.draft.schedule, Date.now())
+    if (enabled && next === undefined) throw new HttpFailure(400, 'This time is over. Choose another one first.')
+    await this.store.change(task, (held) => withNextRun({ ...held, enabled }, enabled ? next : undefined))
+    if (!enabled) await this.runs.callOff(this.#require(projectId, id))
+    this.scheduler.look()
+  }
+
+  async delete(projectId: string, id: string): Promise<void> {
+    const task = this.#require(projectId, id)
+    if (!task.draft) throw new HttpFailure(409, 'This task stands in a file of the project.')
+    await this.runs.callOff(task)
+    await this.store.remove(task)
+  }
+
+  /** Without approval not even a user who asks for it gets a prompt that they have not read. */
+  async run(projectId: string, id: string): Promise<TaskRun> {
+    const project = await requireProject(this.services, projectId)
+    const file = isLoopTask(id) ? await requireLoopFile(project.path, id) : undefined
+    if (file?.fault) throw new HttpFailure(409, file.fault)
+    const task = file ? await this.#keepLoop(project, id) : this.#require(projectId, id)
+    if (task.run) throw busy(task.run)
+    if (file) await requireApproval(this.services.openCode, this.store, task, project, file)
+    return this.runs.begin(task, file?.task ?? task.draft!, project)
+  }
+
+  #require(projectId: string, id: string): StoredTask {
+    const task = this.store.find(projectId, id)
+    if (!task) throw new HttpFailure(404, 'This task is gone.')
+    return task
+  }
+
+  // ---- loop files
+
+  async readLoop(projectId: string, id: string): Promise<LoopText> {
+    const project = await requireProject(this.services, projectId)
+    return readLoopText(this.services.openCode, project.path, await requireLoopFile(project.path, id))
+  }
+
+  async switchLoop(projectId: string, id: string, { enabled, hash }: { enabled: boolean; hash?: string }): Promise<void> {
+    const project = await requireProject(this.services, projectId)
+    const file = await requireLoopFile(project.path, id)
+    if (enabled && file.fault) throw new HttpFailure(409, file.fault)
+    const task = await this.#keepLoop(project, id)
+    if (enabled) {
+      const text = await readLoopText(this.services.openCode, project.path, file)
+      if (text.hash !== (hash ?? task.approvedHash)) {
+        throw new HttpFailure(409, 'This file is another one than you have read. Read it again.', { code: 'LOOP_CHANGED' })
+      }
+    }
+    const next = enabled ? nextRuns(file.task.schedule, Date.now())[0] : undefined
+    await this.store.change(task, (held) => withNextRun({ ...held, enabled, approvedHash: hash ?? held.approvedHash }, next))
+    if (!enabled) await this.runs.callOff(task)
+    this.scheduler.look()
+  }
+
+  async #keepLoop({ id: projectId }: ProjectPlace, id: string): Promise<StoredTask> {
+    if (!this.store.find(projectId, id)) await this.store.put({ id, projectId, enabled: false, state: neverRun })
+    return this.#require(projectId, id)
+  }
+
+  async deleteLoop(projectId: string, id: string): Promise<void> {
+    const project = await requireProject(this.services, projectId)
+    await deleteLoopFile(project.path, id)
+    const task = this.store.find(projectId, id)
+    if (!task) return
+    await this.runs.callOff(task)
+    await this.store.remove(task)
+  }
+}
+
+function findFault({ execution: { useDefaults, providerID, modelID, goalEnabled, prompt } }: TaskWork): string | null {
+  if (!useDefaults && !(providerID && modelID)) return 'Choose a model first.'
+  if (goalEnabled && prompt.trim().length > longestObjective) return `A goal may have ${longestObjective} characters.`
+  return null
+}
+
+function describe({ id, enabled, state }: StoredTask, work: TaskWork): ScheduledTask {
+  return { id, enabled, ...work, state }
+}
