@@ -97,7 +97,8 @@ test('a task that is due runs in a session of its own; one that is late by more 
   await setClock(second! + 6 * minute)
   const skipped = { lastStatus: 'skipped', lastSessionId, nextRunAt: second! + 24 * 60 * minute }
   await eventually(async () => expect((await named('Nightly')).state).toMatchObject(skipped))
-  expect(notices).toEqual([expect.objectContaining({ title: 'Scheduled task: Nightly', body: expect.stringContaining('asleep') })])
+  const told = expect.objectContaining({ title: 'Scheduled task: Nightly', body: expect.stringContaining('asleep') })
+  await eventually(() => expect(notices).toEqual([told]))
 })
 
 test('the tasks of a closed project rest until it is back, and a single date switches itself off', async () => {
@@ -146,6 +147,17 @@ test('a run into the user\'s own chat waits for its turn, has its rights only wh
   expect((await call('POST', '/targets/eligible', { candidates: [{ sessionId: sessionID, directory }] })).body).toEqual({ eligible: [] })
 })
 
+test('the rights of a task end with it, also while it is at work', async () => {
+  const { id: sessionID } = await client.session.create({ location: { directory }, model: { providerID: 'demonstration', id: 'instant' } })
+  await server.services.permissionModes.change('', sessionID, 'safety')
+  const { id } = await save({ name: 'Short', targetSessionId: sessionID, execution: { prompt: '/show stream seconds=20', permissionAutoAccept: true } })
+  await run(id)
+  await eventually(() => expect(server.services.permissionModes.modeOf('', sessionID)).toBe('auto'))
+  await call('DELETE', `/${id}`)
+  expect(server.services.permissionModes.modeOf('', sessionID)).toBe('safety')
+  await client.session.interrupt({ sessionID })
+})
+
 test('a run with a goal lasts until that is reached', async () => {
   const { id } = await save({ name: 'With a goal', execution: { goalEnabled: true, goalTokenBudget: 100_000 } })
   const { body: { sessionId } } = await run(id)
@@ -161,7 +173,7 @@ test('a run that waits for its user keeps the next one back, and says so once', 
   await eventually(async () => expect((await named('Asks')).state).toMatchObject({ lastStatus: 'running', waitsForUser: true }))
   for (const day of [1, 2]) await setClock(nextRunAt! + day * 24 * 60 * minute)
   await eventually(async () => expect((await named('Asks')).state.lastError).toContain('waits for you'))
-  expect(notices).toHaveLength(1)
+  await eventually(() => expect(notices).toHaveLength(1))
   await client.session.interrupt({ sessionID: (await named('Asks')).state.lastSessionId! })
   await eventually(async () => expect(await statusOf('Asks')).toBe('cancelled'))
 })

@@ -84,7 +84,7 @@ export class TaskDesk {
   async delete(projectId: string, id: string): Promise<void> {
     const task = this.#require(projectId, id)
     if (!task.draft) throw new HttpFailure(409, 'This task stands in a file of the project.')
-    await this.runs.callOff(task)
+    await this.runs.letGo(task)
     await this.store.remove(task)
   }
 
@@ -139,7 +139,7 @@ export class TaskDesk {
     await deleteLoopFile(project.path, id)
     const task = this.store.find(projectId, id)
     if (!task) return
-    await this.runs.callOff(task)
+    await this.runs.letGo(task)
     await this.store.remove(task)
   }
 }

@@ -170,6 +170,12 @@ export class TaskRuns {
     })
   }
 
+  /** Of a task that is being deleted nobody follows the run any more. */
+  async letGo(task: StoredTask): Promise<void> {
+    await this.callOff(task)
+    if (task.run) await this.#returnMode(task.run)
+  }
+
   // ---- the end
 
   lookAtAll(sessionId?: string): void {
@@ -235,18 +241,20 @@ export class TaskRuns {
   }
 
   async #end(task: StoredTask, run: StoredRun, outcome: Outcome): Promise<void> {
-    const { permissionModes } = this.services
-    const held = this.store.find(task.projectId, task.id)?.run ?? run
-    const scope = scopeOf(run.directory)
-    // A mode that the user has chosen meanwhile stays.
-    const isOurs = held.formerMode !== undefined && permissionModes.modeOf(scope, run.sessionId) === 'auto'
-    if (isOurs) await permissionModes.change(scope, run.sessionId, held.formerMode!)
+    await this.#returnMode(this.store.find(task.projectId, task.id)?.run ?? run)
     await this.store.change(task, ({ run: current, ...stored }) => {
       if (current?.id !== run.id) return { ...stored, run: current }
       const { lastRunAt, lastSessionId, nextRunAt } = stored.state
       return { ...stored, state: { lastRunAt, lastSessionId, nextRunAt, ...outcome } }
     })
     this.#announce(task, run, outcome.lastStatus === 'success' ? 'success' : 'error')
+  }
+
+  /** One that the user has chosen meanwhile stays. */
+  async #returnMode({ directory, sessionId, formerMode }: StoredRun): Promise<void> {
+    const { permissionModes } = this.services
+    const scope = scopeOf(directory)
+    if (formerMode !== undefined && permissionModes.modeOf(scope, sessionId) === 'auto') await permissionModes.change(scope, sessionId, formerMode)
   }
 
   #announce({ projectId, id }: StoredTask, run: StoredRun, status: 'running' | 'success' | 'error'): void {
