@@ -130,3 +130,28 @@ test('issues go along with the next message as quoted words, and come back with 
   await expect.poll(readWords).toContain('> All night.')
   expect(await readWords()).not.toContain('Feed them')
 })
+
+test('on the board one finds an issue by keys, answers it, and has an agent work on it', async ({ page, workspace, host }) => {
+  const { agent } = workspace
+  for (const title of ['The crane squeaks', 'The gulls are loud', 'The ropes are wet']) host.data.addItem('harbor/quay', { kind: 'issue', title })
+  const chat = await openChat(page, await agent.createSession({ title: 'Noise' }))
+  await page.getByRole('button', { name: 'Issues and pull requests' }).click()
+  const board = page.getByRole('region', { name: 'Issues and pull requests' })
+  await expect(board.getByRole('option')).toHaveCount(3)
+  await expect(board.getByRole('searchbox')).toBeFocused()
+  await page.keyboard.press('ArrowDown')
+  await expect(board.getByRole('heading', { name: 'The gulls are loud' })).toBeVisible()
+  expect(await findBarriers(page)).toEqual([])
+
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Issues and pull requests' }).click()
+  await expect(board.getByRole('heading', { name: 'The gulls are loud' })).toBeVisible()
+  await board.getByRole('button', { name: 'More' }).click()
+  await page.getByRole('menuitem', { name: 'Close #2' }).click()
+  await expect.poll(() => host.data.find('harbor/quay')!.items[1]!.state).toBe('closed')
+  await board.getByRole('button', { name: 'Work on it' }).click()
+  await page.getByRole('menuitem', { name: 'In a new session' }).click()
+  await expect(board).toBeHidden()
+  await expect(chat.card.getByRole('button', { name: /#2 The gulls are loud/ })).toBeVisible()
+  await expect(chat.field).toBeFocused()
+})

@@ -8,6 +8,8 @@ type FullPageProps = {
   backLabel: string
   /** It has the focus at first, where nothing on the page asks for it. */
   isBackFocused?: boolean
+  /** It has several columns. */
+  isWide?: boolean
   /** Beside the title. */
   actions?: ReactNode
   onLeave: () => void
@@ -16,7 +18,7 @@ type FullPageProps = {
 }
 
 /** A page in the place of the chat. Escape leaves it. */
-export function FullPage({ title, backLabel, isBackFocused = false, actions, onLeave, onKeyDown, children }: FullPageProps) {
+export function FullPage({ title, backLabel, isBackFocused = false, isWide = false, actions, onLeave, onKeyDown, children }: FullPageProps) {
   const handleKey = (event: KeyboardEvent<HTMLElement>) => {
     onKeyDown?.(event)
     if (event.defaultPrevented || !isPlainEscape(event)) return
@@ -25,7 +27,7 @@ export function FullPage({ title, backLabel, isBackFocused = false, actions, onL
   }
   return (
     <section aria-label={title} className="@container flex min-h-0 grow flex-col" onKeyDown={handleKey}>
-      <div className="mx-auto flex min-h-0 w-full max-w-4xl grow flex-col px-2">
+      <div className={`mx-auto flex min-h-0 w-full grow flex-col ${isWide ? '' : 'max-w-4xl px-2'}`}>
         <header className="flex h-11 shrink-0 items-center gap-2 px-2">
           {/* At the other end notices would lie over it, such as the one about what was just archived. */}
           <IconButton

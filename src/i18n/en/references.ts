@@ -24,8 +24,6 @@ export const references = {
   'references.picker.empty.search': 'Nothing found',
   'references.picker.empty.issues': 'No issues',
   'references.picker.empty.pulls': 'No pull requests',
-  'references.picker.empty.noRepo': 'Issues can be attached once the repository has a remote there.',
-  'references.picker.empty.notConnected': 'Connect an account to attach issues and pull requests.',
   'references.picker.preview.includeDiff': 'With its diff',
   'references.picker.actions.attach': 'Attach',
   'references.picker.actions.attachCount': 'Attach {count}',

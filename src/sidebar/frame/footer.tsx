@@ -1,6 +1,7 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
 import { useDeviceInfo } from '../../runtime/platform'
+import { useRailFacts } from '../../shell/context-panel/rail-facts-store'
 import { useLayoutViews, type LayoutViews } from '../../shell/layout-views'
 import { useUIStore, type UIState } from '../../shell/ui-store'
 import { showUpdate } from '../../shell/updates/update-actions'
@@ -34,6 +35,13 @@ const buttons: readonly FooterButton[] = [
     press: (state) => state.setArchivePageOpen(!state.isArchivePageOpen),
   },
   {
+    icon: 'git-pull-request',
+    labelKey: 'sourceBoard.title',
+    isOffered: ({ pages }) => pages.isSourceBoardOpen !== undefined && useRailFacts.getState().hasSourceControl === true,
+    isPressed: (state) => state.isSourceBoardOpen,
+    press: (state) => state.setSourceBoardOpen(!state.isSourceBoardOpen),
+  },
+  {
     icon: 'bar-chart-2',
     labelKey: 'usageStats.openAction',
     isOffered: ({ pages }) => pages.isUsageStatsPageOpen !== undefined,
@@ -59,6 +67,8 @@ export function SidebarFooter() {
   const views = useLayoutViews()
   const isPhone = useUIStore((state) => state.isMobile)
   const { hasTouchOnlyPointer } = useDeviceInfo()
+  // One of the buttons asks for it.
+  useRailFacts((facts) => facts.hasSourceControl)
   return (
     <div className="flex h-11 shrink-0 items-center gap-0.5 border-t px-2">
       {buttons.map((button) => button.isOffered(views, isPhone, hasTouchOnlyPointer) && <FooterIcon key={button.labelKey} {...button} />)}

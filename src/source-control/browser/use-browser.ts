@@ -15,14 +15,21 @@ const remembered = { kind: 'issue' as ItemKind, filters: { issue: defaultFilter,
 /** In milliseconds: typing asks no host for every letter. */
 const typingPause = 250
 
+/** For a page that one leaves and comes back to: where one was. */
+export type BrowserMemory = { query: string; chosen: RepositoryReference | null }
+
 /** The issues and pull requests of a repository: which of them show, and which one is highlighted. */
-export function useBrowser(context: SourceControlContext | null) {
+export function useBrowser(context: SourceControlContext | null, memory: BrowserMemory = { query: '', chosen: null }) {
   const [kind, setKind] = useState(remembered.kind)
   const [filter, setFilter] = useState(remembered.filters[kind])
-  const [query, setQuery] = useState('')
+  const [query, setQuery] = useState(memory.query)
   const settledQuery = useDebouncedValue(query.trim(), typingPause)
   /** It stays in sight when the list is another one by now. */
-  const [chosen, highlight] = useState<RepositoryReference | null>(null)
+  const [chosen, setChosen] = useState(memory.chosen)
+  const highlight = (item: RepositoryReference | null) => {
+    memory.chosen = item
+    setChosen(item)
+  }
   const list = useReferences(context, { kind, ...filter, query: settledQuery })
   const items = list.value?.items ?? []
   const highlighted = (chosen && items.find((item) => referenceKey(item) === referenceKey(chosen))) ?? chosen ?? items[0] ?? null
@@ -43,6 +50,7 @@ export function useBrowser(context: SourceControlContext | null) {
       highlight(null)
     },
     search(text: string) {
+      memory.query = text
       setQuery(text)
       highlight(null)
     },

@@ -5,7 +5,6 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { useDeviceInfo } from '../../runtime/platform'
 import { findChatInput } from '../../sessions/chat-scope'
 import type { AttachTarget } from '../../shell/chat/attachables'
-import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { Checkbox } from '../../ui/checkbox'
 import { Dialog, DialogContent, DialogTitle } from '../../ui/dialogs/dialog'
@@ -13,13 +12,12 @@ import { MobileOverlay } from '../../ui/dialogs/mobile-overlay'
 import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
 import { handleListNavigationKeys } from '../../ui/list-keys'
-import { LoadFailure } from '../../ui/load-failure'
-import { Placeholder } from '../../ui/placeholder'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { linkItems } from '../attaching/link-items'
 import { BrowserHead } from '../browser/browser-head'
 import { ItemList } from '../browser/item-list'
 import { useBrowser } from '../browser/use-browser'
+import { HostObstacle } from '../data/host-obstacle'
 import { placeOfItem, useHostPlace } from '../data/host-place'
 import { referenceKey } from '../data/references'
 import { ItemView } from '../items/item-view'
@@ -108,20 +106,7 @@ export function PickerDialog({ target }: { target: AttachTarget }) {
       {picked.size > 1 ? t('references.picker.actions.attachCount', { count: picked.size }) : t('references.picker.actions.attach')}
     </Button>
   )
-  const obstacle = {
-    loading: <Placeholder isBusy title={t('references.picker.loading')} />,
-    failed: <LoadFailure title={t('references.picker.listFailed')} onTryAgain={() => place.state === 'failed' && place.reload()}>{place.state === 'failed' && place.message}</LoadFailure>,
-    none: <Placeholder title={t('gitView.pr.noHost')}>{t('references.picker.empty.noRepo')}</Placeholder>,
-    'signed-out': (
-      <Placeholder
-        title={t('gitView.pr.signedOut')}
-        action={<Button size="sm" onClick={() => { closePicker(); useUIStore.getState().requestSettingsJump('integrations') }}>{t('gitView.pr.connect')}</Button>}
-      >
-        {t('references.picker.empty.notConnected')}
-      </Placeholder>
-    ),
-    ready: null,
-  }[place.state]
+  const obstacle = context ? null : <HostObstacle place={place} onLeave={closePicker} />
 
   if (isMobile) {
     return (

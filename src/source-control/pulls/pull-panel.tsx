@@ -4,12 +4,12 @@ import { useProjectRepository } from '../../git/state/repository-place'
 import { useI18n } from '../../i18n/i18n-provider'
 import { branchKey, useBranchPull, useBranchPulls } from '../../shell/branch-pulls'
 import type { SurfacePlace } from '../../shell/context-panel/context-surface-views'
-import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { LoadFailure } from '../../ui/load-failure'
 import { Placeholder } from '../../ui/placeholder'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
+import { HostObstacle } from '../data/host-obstacle'
 import { placeOfItem, useHostPlace } from '../data/host-place'
 import { ItemView } from '../items/item-view'
 import { refreshBranchPulls } from './follow-branch-pulls'
@@ -32,14 +32,9 @@ function BranchPanel({ directory, visible }: { directory: string; visible: boole
   const problem = useBranchPulls(({ problems }) => (branch ? problems[branchKey({ directory, branch })] : undefined))
   const [isNewWanted, setNewWanted] = useState(false)
 
-  if (place.state === 'failed') return <LoadFailure title={t('gitView.pr.statusUnavailable')} onTryAgain={place.reload}>{place.message}</LoadFailure>
+  if (place.state !== 'ready') return <HostObstacle place={place} />
   if (!status && statusError) return <Placeholder isFailure title={t('gitView.pr.statusUnavailable')}>{statusError}</Placeholder>
-  if (place.state === 'loading' || !status) return <Placeholder isBusy title={t('references.picker.loading')} />
-  if (place.state === 'none') return <Placeholder icon="git-pull-request" title={t('gitView.pr.noHost')}>{t('gitView.pr.noHostHint')}</Placeholder>
-  if (place.state === 'signed-out') {
-    const connect = <Button size="sm" onClick={() => useUIStore.getState().requestSettingsJump('integrations')}>{t('gitView.pr.connect')}</Button>
-    return <Placeholder icon="git-pull-request" title={t('gitView.pr.signedOut')} action={connect}>{t('gitView.pr.signedOutHint')}</Placeholder>
-  }
+  if (!status) return <Placeholder isBusy title={t('references.picker.loading')} />
   if (!branch) return <Placeholder icon="git-pull-request" title={t('gitView.pr.noBranch')}>{t('gitView.pr.noBranchHint')}</Placeholder>
   if (pull === undefined) {
     if (problem) return <LoadFailure title={t('gitView.pr.statusUnavailable')} onTryAgain={() => refreshBranchPulls(directory)}>{problem}</LoadFailure>
