@@ -10,7 +10,17 @@ test('nobody gets in without the password, and whoever was in goes on where the 
   await field(page).fill(password.trim())
   await field(page).press('Enter')
   await expect(page.getByRole('alert')).toHaveText('That is not the password of this server.')
-  await signIn(page)
+
+  await test.step('who notices the mistake while the server still looks at it types on', async () => {
+    await page.route('**/auth/session', async (route) => {
+      await new Promise((resolve) => setTimeout(resolve, 500))
+      await route.continue()
+    }, { times: 1 })
+    await field(page).fill('a mistake')
+    await field(page).press('Enter')
+    await field(page).fill(password)
+    await field(page).press('Enter')
+  })
   await chatOf(page).ready()
 
   await test.step('the session holds', async () => {

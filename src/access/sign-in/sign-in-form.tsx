@@ -1,4 +1,4 @@
-import { type FormEvent, useEffect, useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../../ui/button'
 import { Checkbox } from '../../ui/checkbox'
@@ -18,14 +18,25 @@ export function SignInForm({ server, onLimited }: { server: string; onLimited: (
   const [trustDevice, setTrustDevice] = useState(isDeviceTrusted)
   const { step, error, clearError, passkeys, submit, usePasskey, addPasskey, cancel } = useSignIn({ trustDevice, onLimited })
   const isBusy = step === 'password'
+  const [sent, setSent] = useState('')
+  /** Whoever sees the mistake at once types anew while the server still looks at it. */
+  const isBeingChecked = isBusy && password === sent
 
-  useEffect(() => field.current?.select(), [error])
-  const send = (event: FormEvent) => {
-    event.preventDefault()
-    void submit(password)
+  useEffect(() => {
+    if (error !== null && field.current?.value === sent) field.current.select()
+  }, [error, sent])
+  const send = (how: typeof submit) => {
+    setSent(password)
+    void how(password)
   }
   return (
-    <form onSubmit={send} className="flex flex-col gap-3">
+    <form
+      onSubmit={(event) => {
+        event.preventDefault()
+        if (!isBeingChecked) send(submit)
+      }}
+      className="flex flex-col gap-3"
+    >
       {passkeys.canSignIn && (
         <>
           <Button className="w-full" disabled={isBusy || step === 'registration'} onClick={step === 'passkey' ? cancel : usePasskey}>
@@ -62,10 +73,10 @@ export function SignInForm({ server, onLimited }: { server: string; onLimited: (
           size="icon"
           variant={passkeys.canSignIn ? 'secondary' : 'default'}
           className="size-8 pointer-coarse:size-touch"
-          disabled={password === '' || isBusy}
-          aria-label={t(isBusy ? 'sessionAuth.actions.unlockingAria' : 'sessionAuth.actions.unlockAria')}
+          disabled={password === '' || isBeingChecked}
+          aria-label={t(isBeingChecked ? 'sessionAuth.actions.unlockingAria' : 'sessionAuth.actions.unlockAria')}
         >
-          {isBusy ? <Spinner className="size-4" /> : <Icon name="arrow-right" className="rtl:rotate-180" />}
+          {isBeingChecked ? <Spinner className="size-4" /> : <Icon name="arrow-right" className="rtl:rotate-180" />}
         </Button>
       </div>
       {error !== null && <p id={errorId} role="alert" className="text-ui text-error">{error}</p>}
@@ -81,7 +92,7 @@ export function SignInForm({ server, onLimited }: { server: string; onLimited: (
         {t('sessionAuth.actions.trustDevice')}
       </label>
       {passkeys.canAdd && (
-        <Button variant="ghost" className="w-full" disabled={isBusy} onClick={step === 'registration' ? cancel : () => void addPasskey(password)}>
+        <Button variant="ghost" className="w-full" disabled={isBusy} onClick={step === 'registration' ? cancel : () => send(addPasskey)}>
           {t(step === 'registration' ? 'sessionAuth.actions.cancelPasskeySetup' : 'sessionAuth.actions.addPasskey')}
         </Button>
       )}

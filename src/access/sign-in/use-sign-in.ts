@@ -59,7 +59,7 @@ export function useSignIn({ trustDevice, onLimited }: { trustDevice: boolean; on
   }
 
   const submit = async (password: string) => {
-    if (password === '' || step === 'password') return
+    if (password === '') return
     if (await enter(password, begin('password'))) finish()
   }
 
