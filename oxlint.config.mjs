@@ -18,7 +18,7 @@ const layers = [
   ['settings'],
   ['sidebar'],
   // Not written yet.
-  ['access', 'automation', 'spaces', 'extensions', 'desktop', 'mobile'],
+  ['attempts', 'access', 'automation', 'spaces', 'extensions', 'desktop', 'mobile'],
   ['app'],
   ['entries'],
 ]

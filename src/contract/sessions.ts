@@ -77,6 +77,8 @@ export type MultirunMetadata = {
   runGroup?: string
   index?: number
   title?: string
+  /** Its worktree was made for it alone, and goes when another attempt is kept. */
+  hasOwnWorktree?: true
   autoFusion?: { providerID: string; modelID: string; launcherId: string; variant?: string; agent?: string }
 }
 

@@ -24,6 +24,7 @@ import { inlineComment } from './en/inline-comment'
 import { jsonTreeView } from './en/json-tree-view'
 import { layout } from './en/layout'
 import { markdownRenderer } from './en/markdown-renderer'
+import { multirun } from './en/multirun'
 import { notifications } from './en/notifications'
 import { numberInput } from './en/number-input'
 import { onboarding } from './en/onboarding'
@@ -84,6 +85,7 @@ export const english = {
   ...jsonTreeView,
   ...layout,
   ...markdownRenderer,
+  ...multirun,
   ...notifications,
   ...numberInput,
   ...onboarding,

@@ -1,6 +1,8 @@
 import { create } from 'zustand'
+import type { MorvalenMetadata } from '../contract/sessions'
 import type { SettingsRecord } from '../contract/settings'
 import type { SyntheticPart } from './attachments/attached-file'
+import type { OwnWorktree } from './worktrees/own-worktree'
 import { readPersistedWorktrees, writePersistedWorktrees } from './worktrees/persisted-worktrees'
 import type { WorktreeMetadata, WorktreeRecord, WorktreesByProject } from './worktrees/worktree-records'
 
@@ -29,6 +31,8 @@ export type NewSessionDraft = {
   pendingWorktreeRequestId: string | null
   /** When it could not be made, and the draft went back to the folder that it had before. */
   worktreeFailedAt?: number
+  /** Made only when the first message goes out. */
+  ownWorktree?: OwnWorktree
   /** A worktree whose setup still runs; it counts before `directoryOverride`. */
   bootstrapPendingDirectory: string | null
   /** The folder was chosen on purpose: the project's root never takes its place. */
@@ -40,6 +44,8 @@ export type NewSessionDraft = {
   /** The sidebar folder that the session goes into. */
   targetFolderId?: string
   projectContextPins?: { notes: string[]; plans: string[] }
+  /** What else the session says of itself from its beginning. */
+  metadata?: MorvalenMetadata
   permissionMode?: PermissionMode
 }
 

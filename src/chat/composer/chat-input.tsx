@@ -16,6 +16,7 @@ import type { Composer } from './composer-types'
 import { ComposerFooter } from './footer/composer-footer'
 import { useFileDrop } from './intake/use-file-drop'
 import { PromptField } from './prompt-field'
+import { useSendMode } from './submit/send-mode'
 import { useComposer } from './use-composer'
 import { useComposerShortcuts } from './use-composer-shortcuts'
 import { useComposerTarget } from './use-composer-target'
@@ -43,6 +44,7 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
   const selection = useOwnSelection(target, isPinned)
   const { composer, readbackPanel } = useComposer(target, selection, onMessageSent)
   const { isDragOver, handlers: dropHandlers } = useFileDrop(composer)
+  const mode = useSendMode(target)
   const cardRef = useRef<HTMLElement>(null)
   // Of several composers on screen, files are added to and removed from the one that was touched last.
   const takeAttachments = () => useComposerInputStore.getState().selectAttachmentDraft(target.identity)
@@ -73,6 +75,7 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
           <Strips composer={composer} />
           {readbackPanel}
           <Chips composer={composer} selection={selection} previewHost={cardRef} />
+          {mode && <mode.Bar composer={composer} />}
           {/* For what is to come into the text. */}
           <div data-above-text className="contents" />
           {/* What lies over the text while somebody speaks leaves the pictures and the queue in sight. */}

@@ -96,7 +96,7 @@ function isSameStart(one: NewSessionDraft | null, other: NewSessionDraft | null)
 
 export function putIntoOutbox(given: NewMessage): OutboxEntry {
   const id = createMessageId('send')
-  const draft = given.draft && { ...given.draft, sessionId: createSessionId() }
+  const draft = given.draft && { ...given.draft, sessionId: given.draft.sessionId ?? createSessionId() }
   return enter({ ...given, id, sentAt: Date.now(), draft, state: 'waiting', taken: [] }, findBefore(given), lockNote(notePrefix + id))
 }
 

@@ -4,6 +4,7 @@ import { normalizeCandidatePath } from '../../lib/paths'
 import { translateNow } from '../../i18n/translate-now'
 import { noteAttention, openSessionFor } from '../../sessions/attention'
 import { setWorktreeMetadata } from '../../sessions/current-session'
+import { useSessionTabsStore } from '../../sessions/lists/session-tabs-store'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
 import { projectSetupCommandsFor } from '../../sessions/projects/project-setup'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
@@ -37,6 +38,7 @@ export async function startFromAnswer(answer: SourceAnswer, choices: ForkSession
   const directory = await placed
   if (directory === null) return
   if (made) setWorktreeMetadata(sessionId, { ...made.worktree, kind: 'standard' })
+  useSessionTabsStore.getState().pinTab(sessionId)
   openSessionFor(attention, { id: sessionId, directory }, translateNow('chat.messageBody.toast.newSessionStarted'))
 }
 

@@ -4,6 +4,7 @@ import { createDraftId } from '../../sessions/drafts/session-draft'
 import { emptyDraft, type NewSessionDraft } from '../../sessions/session-ui-store'
 import type { ComposerTarget } from '../composer/composer-types'
 import { type ComposerContent, noContent } from '../composer/content/composer-content'
+import { parseComposerCommand, type PromptCommand } from '../composer/submit/composer-commands'
 import type { SendChoice } from '../sending/send-types'
 import { putIntoOutbox } from './outbox'
 import { deliver } from './post-message'
@@ -11,7 +12,9 @@ import { deliver } from './post-message'
 export type WorkPlace = {
   /** Where the session works. While its worktree is being made: the folder that this comes from. */
   directory: string
-} & Partial<Pick<NewSessionDraft, 'selectedProjectId' | 'pendingWorktreeRequestId' | 'title' | 'permissionMode' | 'projectContextPins'>>
+} & Partial<Pick<
+  NewSessionDraft, 'sessionId' | 'selectedProjectId' | 'ownWorktree' | 'title' | 'permissionMode' | 'projectContextPins' | 'targetFolderId' | 'metadata' | 'syntheticParts'
+>>
 
 export type Work = { place: WorkPlace; choice: SendChoice | null; prompt: Partial<ComposerContent> }
 
@@ -19,6 +22,12 @@ export type StartedWork = {
   sessionId: string
   /** The session's folder once there is one; null when none could be made. */
   placed: Promise<string | null>
+}
+
+/** A command of the composer at the beginning of a prompt, such as "/explore". */
+function readPromptCommand({ text = '', inputMode = 'normal', isVerbatim }: Partial<ComposerContent>): PromptCommand | null {
+  const command = isVerbatim ? null : parseComposerCommand(text, inputMode, false)
+  return command?.kind === 'prompt' ? command : null
 }
 
 /**
@@ -39,7 +48,7 @@ export function startWork({ place: { directory: given, ...fields }, choice, prom
     inputKey: null, queueTarget: null, side: null, isPromotedSide: false,
   }
   const entry = putIntoOutbox({
-    road: 'agent', target, draft, choice, content: { ...noContent, ...prompt }, command: null, answersRequests: false, wantsQueued: null,
+    road: 'agent', target, draft, choice, content: { ...noContent, ...prompt }, command: readPromptCommand(prompt), answersRequests: false, wantsQueued: null,
   })
   void deliver(entry)
   const { sessionId } = entry.message.draft!

@@ -43,7 +43,7 @@ async function tryFork(sessionId: string, makeFork: () => Promise<SessionRecord 
 }
 
 function showFork(attention: Attention, sourceId: string, fork: SessionRecord): void {
-  applyNewSessionPermissionMode(fork.id)
+  void applyNewSessionPermissionMode(fork.id)
   const title = listKnownSessions().find(({ id }) => id === sourceId)?.title ?? ''
   openSessionFor(attention, fork, translateNow('chat.chatInput.toast.forked', { title }))
 }

@@ -38,7 +38,7 @@ export async function sendMessage(message: MessageToSend): Promise<void> {
   await assertAgentExists(session.agent, directory)
   await leaveArchive(sessionId)
   assertRuntimeUnchanged(runtimeKey)
-  beforeSessionSend(sessionId)
+  beforeSessionSend(sessionId, 'isUnseen' in place && place.isUnseen === true)
   const historyKey = promptHistorySessionKey(runtimeKey, directory, sessionId)
   const allParts: AdditionalPart[] = [...parts, ...session.syntheticParts]
   await dispatchSessionInput({
@@ -74,12 +74,12 @@ async function assertAgentExists(agent: string | undefined, directory: string | 
   if (isMissing()) throw new NotSentError(`The agent “${agent}” is no longer there. Choose another one for this session.`)
 }
 
-/** What the last run left on screen is over, and the session's tab stays. */
-function beforeSessionSend(sessionId: string): void {
+/** What the last run left on screen is over, and the session's tab stays. One that nobody has opened gets none. */
+function beforeSessionSend(sessionId: string, isUnseen: boolean): void {
   useSessionUiStore.getState().acknowledgeSessionAbort(sessionId)
   clearRecordedSessionError(sessionId)
   // A side conversation lives in its parent's panel.
-  if (readMorvalenMetadata(findSession(sessionId)).kind !== 'btw') useSessionTabsStore.getState().pinTab(sessionId)
+  if (!isUnseen && readMorvalenMetadata(findSession(sessionId)).kind !== 'btw') useSessionTabsStore.getState().pinTab(sessionId)
 }
 
 /** In the archive nobody would see the agent work or ask. */

@@ -1,6 +1,7 @@
 import { useConfigStore } from '../../config/config-store'
 import { useSelectionStore } from '../../config/choices/selection-store'
 import { activateDirectory } from '../../config/loading/activate-directory'
+import { makeOwnWorktree } from '../../git/worktrees/make-own-worktree'
 import { waitForWorktreeSetup } from '../../git/worktrees/worktree-setup'
 import { withCode } from '../../lib/error-code'
 import { normalizeCandidatePath } from '../../lib/paths'
@@ -10,6 +11,7 @@ import { isUnconfirmed } from '../../runtime/opencode/errors'
 import { updateDesktopSettings } from '../../runtime/settings/settings-record'
 import type { SyntheticPart } from '../../sessions/attachments/attached-file'
 import { deleteChatDirectory, prepareChatDirectory } from '../../sessions/directories/chat-directories'
+import { withMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
 import { writeLastDraftTarget } from '../../sessions/drafts/last-draft-target'
 import { pendingWorktreeRequests } from '../../sessions/worktrees/pending-worktree-requests'
@@ -41,7 +43,8 @@ export async function createSessionFromDraft(
   assertRuntimeUnchanged(runtimeKey)
 
   const { notes = [], plans = [] } = draft.projectContextPins ?? {}
-  const metadata = notes.length + plans.length > 0 ? { morvalen: { project_context_pins: { notes, plans } } } : undefined
+  const marks = { ...draft.metadata, ...(notes.length + plans.length > 0 && { project_context_pins: { notes, plans } }) }
+  const metadata = Object.keys(marks).length > 0 ? withMorvalenMetadata({}, marks) : undefined
   const given = { ...choice, agent: choice.agent?.trim() || undefined }
   const request = {
     id: draft.sessionId, title: draft.title, directory: place, metadata, reason: 'submitted-draft', ...resolveSendSelection(given),
@@ -70,7 +73,8 @@ export async function createSessionFromDraft(
   if (agent && selectionSource === 'manual') {
     useSelectionStore.getState().saveAgentModelForSession(session.id, agent, choice.providerID, choice.modelID)
   }
-  applyNewSessionPermissionMode(session.id, readStartingMode(draft))
+  // The agent may ask at once.
+  await applyNewSessionPermissionMode(session.id, readStartingMode(draft))
   return { sessionId: session.id, directory, agent, syntheticParts: draft.syntheticParts ?? [] }
 }
 
@@ -87,8 +91,8 @@ async function prepareChatFolder(draft: NewSessionDraft): Promise<string> {
 
 /** Null: the folder of the server decides. */
 export async function awaitProjectFolder(draft: NewSessionDraft, runtimeKey: string): Promise<string | null> {
-  const { pendingWorktreeRequestId: requestId } = draft
-  const directory = requestId ? await pendingWorktreeRequests.wait(requestId) : (draft.bootstrapPendingDirectory ?? draft.directoryOverride)
+  const { pendingWorktreeRequestId: requestId, ownWorktree } = draft
+  const directory = ownWorktree ? await makeOwnWorktree(ownWorktree) : requestId ? await pendingWorktreeRequests.wait(requestId) : (draft.bootstrapPendingDirectory ?? draft.directoryOverride)
   assertRuntimeUnchanged(runtimeKey)
   if (requestId) resolvePendingDraftWorktreeTarget(requestId, directory)
   // Only a worktree that this window made can still be in the making.

@@ -2,7 +2,10 @@ import {
   createdWorktreeSchema, gitSuccessSchema, worktreeStateSchema, type CreatedWorktree, type CreateWorktreeRequest,
   type RemoveWorktreeRequest, type WorktreeState,
 } from '../../contract/git'
-import { worktreeProblemsSchema, type ValidateWorktreeRequest, type WorktreeProblem } from '../../contract/git-worktrees'
+import {
+  worktreeDiffStatSchema, worktreeProblemsSchema, worktreeSnapshotSchema, type ValidateWorktreeRequest, type WorktreeDiffStat,
+  type WorktreeProblem, type WorktreeSnapshot,
+} from '../../contract/git-worktrees'
 import { callServer } from '../../runtime/call-server'
 
 // Each call rejects with git's own words.
@@ -27,4 +30,15 @@ export async function validateWorktreeCreate(
 ): Promise<WorktreeProblem[]> {
   const call = { method: 'POST', directory, body, signal, failure: 'Failed to check the worktree' } as const
   return (await callServer('/api/git/worktrees/validate', worktreeProblemsSchema, call)).errors
+}
+
+/** Keeps the state of a checkout as a commit, under this name below "refs/morvalen/". */
+export function snapshotWorktree(directory: string, ref: string): Promise<WorktreeSnapshot> {
+  const call = { method: 'POST', directory, body: { ref }, failure: 'Failed to keep the state of the worktree' }
+  return callServer('/api/git/worktrees/snapshot', worktreeSnapshotSchema, call)
+}
+
+/** What was done since the worktree began. Null in the main checkout. */
+export async function getWorktreeDiffStat(directory: string): Promise<WorktreeDiffStat> {
+  return (await callServer('/api/git/worktrees/diff-stat', worktreeDiffStatSchema, { directory, failure: 'Failed to compare the worktree' })).stat
 }

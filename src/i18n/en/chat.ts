@@ -3,6 +3,7 @@ import { editor } from './chat/editor'
 import { finding } from './chat/finding'
 import { messages } from './chat/messages'
 import { notices } from './chat/notices'
+import { parallel } from './chat/parallel'
 import { pickers } from './chat/pickers'
 import { requests } from './chat/requests'
 import { strips } from './chat/strips'
@@ -17,6 +18,7 @@ export const chat = {
   ...finding,
   ...messages,
   ...notices,
+  ...parallel,
   ...pickers,
   ...requests,
   ...strips,

@@ -15,11 +15,11 @@ export function resolveNewSessionPermissionMode(
   return defaultMode === 'auto' || (defaultMode === 'safety' && available && classifier?.effective) ? defaultMode : null
 }
 
-/** Nobody waits for it. `chosen`: by the user, for this session. */
-export function applyNewSessionPermissionMode(sessionId: string, chosen?: PermissionMode): void {
+/** `chosen`: by the user, for this session. Never rejects: then the agent asks. */
+export async function applyNewSessionPermissionMode(sessionId: string, chosen?: PermissionMode): Promise<void> {
   const mode = resolveNewSessionPermissionMode(chosen, useUIStore.getState().permissionDefaultMode)
   if (!mode) return
-  usePermissionStore.getState().setSessionMode(sessionId, mode)
+  await usePermissionStore.getState().setSessionMode(sessionId, mode)
     .catch((error: unknown) => console.warn('Failed to apply the permission mode to the new session:', error))
 }
 

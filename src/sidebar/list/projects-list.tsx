@@ -8,6 +8,7 @@ import { EmptyState } from './empty-states'
 import { ActivitySectionHeader } from './headers/activity-header'
 import { SidebarGroupSection } from './headers/group-header'
 import { ProjectSectionHeader } from './headers/project-header'
+import { RunHeader } from './headers/run-header'
 import { openDraftInFolder, type Confirm } from './sidebar-actions'
 import { GroupStatusRow, ShowControl } from './small-rows'
 import { useRevealedSession } from './virtual-list/reveal-sessions'
@@ -44,6 +45,8 @@ export function SidebarProjectsList({ model, scrollElement, confirm }: ProjectsL
         return <SidebarGroupSection row={row} />
       case 'folder-header':
         return <SidebarFolderHeader row={row} onNewSession={openDraftInFolder} />
+      case 'run-header':
+        return <RunHeader row={row} />
       case 'session':
         return <SidebarSessionNode row={row} />
       case 'show-control':

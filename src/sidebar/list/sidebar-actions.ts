@@ -32,6 +32,7 @@ export function toggleRow(row: SidebarRow): void {
   if (row.kind === 'project-header') toggleProject(row.section.project.id)
   else if (row.kind === 'group-header') toggleGroup(row.groupKey)
   else if (row.kind === 'folder-header') useSessionFoldersStore.getState().toggleFolderCollapse(row.folder.id)
+  else if (row.kind === 'run-header') toggleParent(row.parentKey)
   else if (row.kind === 'session') toggleParent(expansionKey(row.renderContext, row.archived, row.node.session.id))
   else if (row.kind === 'activity-header') {
     if (!row.collapsed) setVisibleCount(activityContainerKey(row.activityKey), null)

@@ -55,7 +55,9 @@ export function addGroupBody(list: RowList, body: GroupBody): void {
   const hasContent = nodes.length > 0 || list.rows.length > rowCount
   const loose = filed ? nodes.filter(({ session }) => !filed.has(session.id)) : nodes
   const limit = group.isArchivedBucket ? null : body.limit
-  list.addLimited(loose, { containerKey: groupKey, limit, depth, isAlwaysShown }, (node) => list.addTree(node, place))
+  list.addLimited(loose, { containerKey: groupKey, limit, depth, isAlwaysShown }, (node, ownDepth) => {
+    list.addTree(node, { ...place, depth: ownDepth })
+  })
 
   if (state !== 'ready' && !(hasContent && state === 'loading')) addStatus(list, group, groupKey, depth)
   else if (!hasContent && group.isArchivedBucket) {

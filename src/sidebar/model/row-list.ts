@@ -1,6 +1,7 @@
 import { isPinnedIn } from './project-sections'
 import type { SidebarRowModelInput } from './row-model-input'
 import { indexSessionForest, type SessionNode } from './session-node'
+import { groupByRun, type SessionRun } from './session-runs'
 import {
   expansionKey, isNestingContext, isTwoLineContext, type FolderDropTargetEntry, type SelectionEntry, type SessionRow, type SidebarRow,
   type StickyHeader,
@@ -109,16 +110,29 @@ export class RowList {
     }
   }
 
-  /** As many of the sessions as the user asked for, and the control that shows more or fewer. Without a limit all of them. */
-  addLimited(nodes: readonly SessionNode[], options: LimitedList, addNode: (node: SessionNode) => void): void {
+  /** Answers whether it is open. */
+  #addRun({ runKey, title, nodes }: SessionRun, containerKey: string, depth: number): boolean {
+    const { search, expandedParents } = this.input
+    const parentKey = `${containerKey}:run:${runKey}`
+    const [forceExpanded, collapsed] = [search !== null, search === null && !expandedParents.has(parentKey)]
+    const fields = { depth, runKey, title, nodes, parentKey, collapsed, forceExpanded }
+    this.add({ kind: 'run-header', key: parentKey, estimateSize: rowSizes.header, ...fields })
+    return !collapsed
+  }
+
+  /** Attempts at the same thing count as one. As many of the sessions as the user asked for, and the control that shows more or fewer. Without a limit all of them. */
+  addLimited(nodes: readonly SessionNode[], options: LimitedList, addNode: (node: SessionNode, depth: number) => void): void {
     const { containerKey, depth, isAlwaysShown } = options
     const { idsInSight } = this.input
     const limit = this.input.search && options.limit ? searchLimit : options.limit
     const budget = limit ? Math.max(limit.initial, this.input.visibleCountByContainer.get(containerKey) ?? 0) : Infinity
     let [counted, hiddenCount] = [0, 0]
-    for (const node of nodes) {
-      if (isAlwaysShown?.(node) || ++counted <= budget || idsInSight.has(node.session.id)) addNode(node)
-      else hiddenCount += 1
+    for (const item of groupByRun(nodes)) {
+      const members = 'runKey' in item ? item.nodes : [item]
+      const isInSight = ({ session }: SessionNode) => idsInSight.has(session.id)
+      if (!(isAlwaysShown && members.some(isAlwaysShown)) && ++counted > budget && !members.some(isInSight)) hiddenCount += 1
+      else if (!('runKey' in item)) addNode(item, depth)
+      else for (const node of this.#addRun(item, containerKey, depth) ? members : members.filter(isInSight)) addNode(node, depth + 1)
     }
     if (!limit || (hiddenCount === 0 && Math.min(counted, budget) <= limit.initial)) return
     const control = hiddenCount > 0 ? 'more' : 'fewer'

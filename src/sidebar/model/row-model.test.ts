@@ -70,6 +70,22 @@ describe('the rows', () => {
     expect(createTestSidebar([])(odd, { expandedParents: new Set(['project:active:p']) }).outline).toBe('[a] orphan p .q [b]')
   })
 
+  test('attempts at the same thing are one row, wherever they work, until it is opened or one of them must be found', () => {
+    const attempt = (id: string, directory: string) => {
+      const multirun = {
+        version: 1 as const, sessionID: id, group: { kind: 'id' as const, id: 'r' }, groupSlug: 'fix', providerID: 'p', modelID: 'm', role: 'run' as const,
+      }
+      return session(id, { directory, metadata: { morvalen: { multirun } } })
+    }
+    const build = createTestSidebar()
+    const all = [session('one'), attempt('x', '/trees/x'), session('two'), attempt('y', '/a')]
+    expect(build(all).outline).toBe('[a] one (fix) two (x) [b]')
+    expect(build(all, { idsInSight: new Set(['y']) }).outline).toBe('[a] one (fix) .y two (x) [b]')
+    expect(build(all, { expandedParents: new Set(['a:root:run:r']) }).outline).toBe('[a] one (fix) .x .y two (x) [b]')
+    expect(build(all, { viewMode: 'timeline' }).outline).toBe('[a] one (fix) two [b]')
+    expect(build(all.slice(0, 3)).outline).toBe('[a] one two (x) .x [b]')
+  })
+
   test('archived sessions have a group without a limit', () => {
     const archived = numbered(7).map((one) => ({ ...one, time: { ...one.time, archived: 1 } }))
     expect(createTestSidebar([])(archived).outline).toBe('[a] (Archived) .s1 .s2 .s3 .s4 .s5 .s6 .s7 [b]')

@@ -142,11 +142,11 @@ function addZone(list: RowList, activityKey: ActivityKey, items: readonly ZoneIt
   }
 }
 
-function addZoneItem(list: RowList, { node, projectId }: ZoneItem, containerKey: string, renderContext: RenderContext): void {
+function addZoneItem(list: RowList, { node, projectId }: ZoneItem, containerKey: string, renderContext: RenderContext, depth = 0): void {
   const secondaryMeta = projectId ? list.input.resolvePlacement(node.session, projectId) : null
   list.addTree(node, {
     containerKey,
-    depth: 0,
+    depth,
     projectId,
     groupDirectory: secondaryMeta?.groupDirectory ?? null,
     ownerKey: projectId ?? chatsProjectId,
@@ -178,8 +178,8 @@ function addTimeline(list: RowList, section: ProjectSection, leftOut: ReadonlySe
   if (search) list.searchMatchCount += nodes.length
 
   const containerKey = `timeline:${projectId}`
-  list.addLimited(nodes, { containerKey, limit: defaultLimit, depth: 0 }, (node) => {
-    addZoneItem(list, { node, projectId }, containerKey, 'timeline')
+  list.addLimited(nodes, { containerKey, limit: defaultLimit, depth: 0 }, (node, depth) => {
+    addZoneItem(list, { node, projectId }, containerKey, 'timeline', depth)
   })
   const main = nodes.length === 0 && section.groups.find(({ isMain }) => isMain)
   if (!main) return

@@ -8,6 +8,7 @@ import { resolveSessionDirectory, sessionActivityTime } from '../../sessions/lis
 import type { WorktreeMetadata, WorktreeRecord } from '../../sessions/worktrees/worktree-records'
 import type { SidebarRanks } from '../../sync/activity/sidebar-order-store'
 import type { SessionNode } from './session-node'
+import { findRuns } from './session-runs'
 import { buildSessionTrees } from './session-trees'
 import type { SidebarGroup } from './sidebar-group'
 
@@ -49,13 +50,15 @@ export function buildGroupedSessions(project: ProjectSessions, context: Grouping
   }
   const bucketOf = ({ session, worktree }: SessionNode) => {
     if (session.time.archived !== undefined) return archivedBucket
-    if (worktrees.size === 0) return root
+    // Else each attempt would make a group of its own.
+    if (worktrees.size === 0 || inRuns.has(session.id)) return root
     const scope = context.scopeDirectoryOf(session.id)
     if (scope && (scope === root || worktrees.has(scope))) return scope
     const path = normalizePath(worktree?.path)
     return worktrees.has(path) ? path : root
   }
   const trees = buildSessionTrees(project.sessions, worktreeOf, project.heldNodes)
+  const inRuns = new Set([...findRuns(trees).values()].flatMap(({ nodes }) => nodes.map(({ session }) => session.id)))
   const buckets = groupBy(trees, bucketOf)
   const inDirectory = (path: string) => ({
     description: formatPathForDisplay(path, homeDirectory) || null,

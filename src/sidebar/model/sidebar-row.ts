@@ -77,6 +77,16 @@ export type FolderRow = Row<'folder-header', Disclosure & {
   dropEnabled: boolean
 }>
 
+/** Several sessions that got the same prompt. */
+export type RunRow = Row<'run-header', Disclosure & {
+  depth: number
+  runKey: string
+  title: string
+  nodes: readonly SessionNode[]
+  /** Names it among the open parents. */
+  parentKey: string
+}>
+
 export type SessionRow = Row<'session', {
   node: SessionNode
   depth: number
@@ -112,7 +122,7 @@ export type StatusRow = Row<'status', {
 
 export type EmptyRow = Row<'empty', { emptyKind: 'sidebar' | 'search' | 'archived'; depth: number }>
 
-export type SidebarRow = ActivityRow | ProjectRow | GroupRow | FolderRow | SessionRow | ShowControlRow | StatusRow | EmptyRow
+export type SidebarRow = ActivityRow | ProjectRow | GroupRow | FolderRow | RunRow | SessionRow | ShowControlRow | StatusRow | EmptyRow
 
 export type StickyHeader = { rowIndex: number; kind: 'activity' | 'project'; id: string }
 

@@ -62,13 +62,14 @@ export function createTestSidebar(worktrees = [worktree('/trees/x', 'x')]) {
   }
 }
 
-/** "[a]" a project or activity, "(x)" a group, "{name}" a folder; a dot for each level of depth. */
+/** "[a]" a project or activity, "(x)" a group, "{name}" a folder, "(title)" a run; a dot for each level of depth. */
 function describeRow(row: SidebarRow): string {
   if (row.kind === 'activity-header') return `[${row.activityKey}]`
   if (row.kind === 'project-header') return `[${row.section.project.id}]`
   if (row.kind === 'group-header') return `(${row.group.label})`
   const indent = '.'.repeat(row.depth)
   if (row.kind === 'folder-header') return `${indent}{${row.displayName}}`
+  if (row.kind === 'run-header') return `${indent}(${row.title})`
   if (row.kind === 'session') return indent + row.node.session.id
   return `${indent}<${row.kind === 'show-control' ? row.control : row.kind === 'status' ? row.status.state : row.emptyKind}>`
 }

@@ -168,8 +168,17 @@ function isWrittenIn({ identity, contextTarget }: ContentPlace): boolean {
     || useContextDraftsStore.getState().getDrafts(contextTarget).length > 0
 }
 
+const moveListeners = new Set<(from: ContentPlace, to: ContentPlace) => void>()
+
+/** For what other rooms keep beside a message that is being written. Answers how to stop. */
+export function onContentMoved(listener: (from: ContentPlace, to: ContentPlace) => void): () => void {
+  moveListeners.add(listener)
+  return () => void moveListeners.delete(listener)
+}
+
 /** Between two composers of the window's server. */
 export function moveContent(from: ContentPlace, to: ContentPlace): void {
+  for (const listener of moveListeners) listener(from, to)
   moveComposerText(from.identity, to.identity)
   moveBesideText(from, to)
 }

@@ -10,6 +10,7 @@ import { useComposerText } from '../content/composer-texts'
 import { useHasContent } from '../content/use-has-content'
 import { useStartingMessage } from '../../outbox/outbox'
 import { useIsTextAwaited } from '../submit/awaited-text'
+import { useSendMode } from '../submit/send-mode'
 import { queueComposerMessage, submitComposer } from '../submit/submit-composer'
 import { FooterButton } from './footer-button'
 
@@ -29,14 +30,15 @@ export function ComposerSendControl({ composer }: { composer: Composer }) {
   const isStarting = useStartingMessage(target.draftId) !== undefined
   const hasReceiver = target.sessionId !== null || target.draftId !== null
   const canSend = hasReceiver && (hasContent || (sendableOf(queue).length > 0 && !queue.held && !isReverted))
-  const sendLabel = t('chat.chatInput.actions.sendMessageAria')
+  const mode = useSendMode(target)
+  const sendLabel = mode?.label ?? t('chat.chatInput.actions.sendMessageAria')
 
   if (!canAbort || !sessionId) {
     return (
       <FooterButton
         variant="default"
         label={sendLabel}
-        disabled={!canSend}
+        disabled={!canSend || mode?.canSend === false}
         className={`${mainLook} disabled:bg-active disabled:text-faint-foreground disabled:opacity-100`}
         onClick={() => void submitComposer(composer)}
       >

@@ -16,6 +16,7 @@ import { type ComposerContent, hasContent, noContent, readContent, takeContent }
 import { holdForText } from './awaited-text'
 import { isOpenCodeCommand, parseComposerCommand } from './composer-commands'
 import { runAction } from './run-action'
+import { getSendMode } from './send-mode'
 import { openSideConversation } from '../../side/side-question'
 
 /**
@@ -30,6 +31,9 @@ export async function submitComposer(composer: Composer, request: ComposerSendRe
   if (isSendRefused(target, presetText !== undefined)) return
   const takesText = !queuedOnly && presetText === undefined
   if (takesText && holdForText(composer, (later) => submitComposer(later, request))) return
+
+  const mode = takesText ? getSendMode(target) : undefined
+  if (mode) return mode.send(composer)
 
   const delivery = isSessionWorking(sessionId) ? request.delivery : undefined
   const shown = queuedOnly ? noContent : readContent(target)

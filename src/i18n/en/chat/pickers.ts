@@ -3,6 +3,7 @@ export const pickers = {
   'chat.modelControls.models': 'Models',
   'chat.modelControls.modelWith': 'Model: {model}',
   'chat.modelControls.selectModel': 'Choose a model',
+  'chat.modelControls.runInParallel': 'Several models at once…',
   'chat.modelControls.autoModel': 'Auto',
   'chat.modelControls.addNewProvider': 'Add a provider',
   'chat.modelControls.connectProvider': 'Connect a provider',

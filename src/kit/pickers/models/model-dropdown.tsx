@@ -11,6 +11,7 @@ import { useUIStore } from '../../../shell/ui-store'
 import { isPreviousAgentKey } from '../agents/pick-agent'
 import { ModelList } from './model-list'
 import type { LeadingRow } from './model-list-rows'
+import { readModelPickerRows } from './model-picker-rows'
 import { openProviderConnection } from './missing-model'
 import { modelKey, type ModelListEntry, stepVariant } from './model-sections'
 import type { ModelChoice } from './use-model-choice'
@@ -39,6 +40,7 @@ export function ModelDropdown({ choice, isWindowChoice, onClose }: ModelDropdown
     }
     leadingRows.push({ key: 'add-provider', icon: 'add', label: t('chat.modelControls.addNewProvider'), onSelect })
   }
+  if (isWindowChoice) leadingRows.push(...readModelPickerRows(onClose))
   leadingRows.push(...useAutoModelRows((model) => choice.pickModel(model) && onClose()))
 
   const handleKeyDown = (event: KeyboardEvent, entry: ModelListEntry | null) => {

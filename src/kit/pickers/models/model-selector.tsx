@@ -27,13 +27,15 @@ type ModelSelectorProps = {
   isOffered?: (providerId: string, modelId: string) => boolean
   /** Also the automatic model, where the server can choose one for each prompt. */
   offersAuto?: boolean
+  /** Shown while none is chosen. */
+  placeholder?: string
   className?: string
   'aria-label'?: string
 }
 
 /** A model for a form. What the composer uses stays as it is. */
 export function ModelSelector(props: ModelSelectorProps) {
-  const { providerId, modelId, onChange, directory, providerIds, isOffered, offersAuto = false, className, 'aria-label': name } = props
+  const { providerId, modelId, onChange, directory, providerIds, isOffered, offersAuto = false, placeholder, className, 'aria-label': name } = props
   const { t } = useI18n()
   const isMobile = useUIStore((state) => state.isMobile)
   const providers = useConfigStore((state) => selectProvidersForDirectory(state, directory))
@@ -45,7 +47,7 @@ export function ModelSelector(props: ModelSelectorProps) {
 
   const model = providerId && modelId ? { providerId, modelId } : null
   const title = t('chat.modelControls.selectModel')
-  const label = model ? modelLabel(providers, model, t) : title
+  const label = model ? modelLabel(providers, model, t) : (placeholder ?? title)
   const trigger = (
     <button
       type="button"

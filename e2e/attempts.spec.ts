@@ -1,0 +1,110 @@
+import type { Page } from '@playwright/test'
+import { type Chat, openChat, pressOnMessage, readPromptTexts } from './composer'
+import { expect, git, test } from './workspace'
+
+test.beforeEach(({ workspace }) => workspace.saveSettings({ defaultModel: 'demonstration/instant' }))
+
+const cardOf = (page: Page, name: string) => page.getByRole('main').getByRole('article', { name, exact: true })
+
+/** Turns the composer of a new session to attempts by these models beside the window's own. */
+async function chooseModels(page: Page, chat: Chat, names: string[]) {
+  await chat.card.getByRole('button', { name: /Instant/ }).click()
+  await page.getByRole('option', { name: 'Several models at once…' }).click()
+  const bar = page.getByRole('group', { name: 'Several attempts at once' })
+  for (const name of names) {
+    await bar.getByRole('button', { name: 'Add a model' }).click()
+    await page.getByRole('option', { name: new RegExp(name) }).click()
+  }
+  return bar
+}
+
+test('one prompt goes to several models, each in a worktree of its own, and one of them is kept', async ({ page, workspace: { agent, project } }) => {
+  const chat = await openChat(page)
+  const bar = await chooseModels(page, chat, ['Swift'])
+  await bar.getByRole('button', { name: 'One more attempt by Instant' }).click()
+  await chat.field.fill('/show edit')
+  await page.getByRole('button', { name: 'Start 3 attempts' }).click()
+
+  // The page goes away while the worktrees are being made.
+  await expect(page.getByRole('heading', { name: '/show edit' })).toBeVisible()
+  await page.reload()
+  const sessions = async () => (await agent.client.session.list({ order: 'asc' })).data
+  await expect.poll(async () => (await sessions()).length, { timeout: 40_000 }).toBe(3)
+  await Promise.all((await sessions()).map(({ id }) => agent.idle(id)))
+  const folders = (await sessions()).map(({ location }) => location.directory)
+  expect(new Set([...folders, project]).size).toBe(4)
+  expect((await git(project, 'status', '--short')).trim()).toBe('')
+
+  await page.getByRole('button', { name: /^\/show edit/ }).click()
+  await page.getByRole('button', { name: /Swift · / }).first().click()
+  await page.getByRole('button', { name: 'Compare', exact: true }).click()
+  await expect(page.getByText('3 attempts · 3 done')).toBeVisible()
+  await expect(cardOf(page, 'Instant #2')).toContainText('Amounts are now rounded')
+  await expect(cardOf(page, 'Instant #2')).toContainText('2 files')
+
+  await page.getByRole('button', { name: 'Make one result…' }).click()
+  await cardOf(page, 'Instant #2').getByRole('checkbox').click()
+  await page.getByRole('button', { name: 'Start', exact: true }).click()
+  await expect(page.getByRole('heading', { name: 'One result of all' })).toBeVisible()
+  await expect.poll(async () => (await sessions()).length).toBe(4)
+  const result = (await sessions()).at(-1)!
+  await expect.poll(() => readPromptTexts(agent, result.id)).toEqual(['Combine the attempts into one result.'])
+  const { data } = await agent.client.message.list({ sessionID: result.id, order: 'asc' })
+  const inputs = data.flatMap((message) => (message.type === 'synthetic' ? message.text : [])).join('\n')
+  const [, commit = ''] = /Snapshot commit: (\w+)/.exec(inputs) ?? []
+  expect(await git(result.location.directory, 'show', '--stat', commit)).toContain('scale.mjs')
+  expect(inputs.match(/Final answer:/g)).toHaveLength(2)
+
+  await cardOf(page, 'Swift').getByRole('button', { name: 'Keep' }).click()
+  await page.getByRole('button', { name: 'Keep this one' }).click()
+  await expect(page.getByText('Kept “Swift”')).toBeVisible()
+  expect((await git(project, 'worktree', 'list')).trim().split('\n')).toHaveLength(2)
+  expect((await git(project, 'branch', '--format=%(refname:short)')).trim().split('\n')).toEqual(['main', 'show-edit/demonstration-swift'])
+  await expect(page.getByRole('button', { name: 'Compare', exact: true })).toBeHidden()
+})
+
+test('two wordings are compared, and one result is made of both without being asked for again', async ({ page, workspace: { agent } }) => {
+  const chat = await openChat(page)
+  const bar = await chooseModels(page, chat, [])
+  await chat.field.fill('What is flour?')
+  await bar.getByRole('button', { name: /Settings of the attempts/ }).click()
+  await page.getByRole('switch', { name: 'Make one result of all' }).click()
+  await page.getByRole('button', { name: 'Add another prompt' }).click()
+  await expect(chat.field).toHaveText('What is flour?')
+  await chat.field.fill('Explain flour')
+  // They belong to the draft, whatever the user looks at in between.
+  await page.reload()
+  await expect(chat.field).toHaveText('Explain flour')
+  await bar.getByRole('button', { name: /^Prompt A/ }).click()
+  await expect(chat.field).toHaveText('What is flour?')
+  await page.getByRole('button', { name: 'Start 2 attempts' }).click()
+
+  const texts = async () => {
+    const { data } = await agent.client.session.list({ order: 'asc' })
+    return (await Promise.all(data.map(({ id }) => readPromptTexts(agent, id)))).flat()
+  }
+  await expect.poll(texts, { timeout: 40_000 }).toEqual(['What is flour?', 'Explain flour', 'Combine the attempts into one result.'])
+  await expect(page.getByRole('heading', { name: 'One result of all' })).toBeVisible()
+  await expect(page.getByRole('heading', { name: 'Prompt B' })).toBeVisible()
+})
+
+test("a chat's first prompt also goes to other models, which begin where it did", async ({ page, workspace: { agent, project } }) => {
+  const session = await agent.createSession({ title: 'Rounding' })
+  await agent.show(session, 'edit')
+  await agent.idle(session)
+  await git(project, 'add', '.')
+  await git(project, 'commit', '-m', 'Round amounts')
+  const chat = await openChat(page, session)
+  await pressOnMessage(chat.prompts.first(), 'More actions')
+  await page.getByRole('menuitem', { name: 'Ask other models, too' }).click()
+  const dialog = page.getByRole('dialog', { name: 'Ask other models' })
+  await dialog.getByRole('button', { name: 'Add a model' }).click()
+  await page.getByRole('option', { name: /Swift/ }).click()
+  await dialog.getByRole('button', { name: 'Ask 1 model' }).click()
+
+  await expect(page.getByRole('heading', { name: 'Rounding' })).toBeVisible()
+  await expect(cardOf(page, 'Swift')).toContainText('Amounts are now rounded', { timeout: 30_000 })
+  await expect(cardOf(page, 'Swift')).toContainText('2 files')
+  const other = (await agent.client.session.list({ order: 'asc' })).data.find(({ id }) => id !== session)!
+  expect(await git(other.location.directory, 'log', '--format=%s')).not.toContain('Round amounts')
+})

@@ -1,0 +1,81 @@
+import type { ComposerContent } from '../../chat/composer/content/composer-content'
+import { findProjectForPath } from '../../git/worktrees/draft-worktree'
+import { getGitLog } from '../../git/api/branches-api'
+import { checkIsGitRepository } from '../../git/api/repository-api'
+import { randomId } from '../../lib/random-id'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import type { MultiRunMembership } from '../../sessions/attempts/membership'
+import type { MultiRunGroup, MultiRunMember } from '../../sessions/attempts/run-index'
+import { withMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
+import { updateSessionMetadata } from '../../sessions/metadata/session-metadata'
+import { readWorktreeBootstrap } from '../../sessions/worktrees/worktree-server'
+import { startLane } from '../launch/launch-run'
+import { type LaneModel, slugOfRun, titleOfRun } from '../launch/plan-lanes'
+import { readFirstPrompt } from './first-prompt'
+
+const searchedCommits = 500
+
+export class NotFirstPromptError extends Error {}
+
+/** One more model gets the prompt that these lanes got, and a worktree if they have some. */
+export async function addLane(run: MultiRunGroup, runGroup: string | undefined, model: LaneModel): Promise<void> {
+  const source = run.lanes.find(({ membership }) => membership.runGroup === runGroup) ?? run.lanes[0]
+  const prompt = source && (await readFirstPrompt(source.session))
+  if (!prompt) throw new Error('The run prompt could not be read')
+  const isIsolated = run.lanes.some(({ session }) => session.directory !== source.session.directory)
+  await copyLane({ source, content: prompt.content, model, memberships: run.lanes.map(({ membership }) => membership), isIsolated })
+}
+
+/** Makes a run of an ordinary chat, and of attempts by other models at its first prompt. Answers the key of the run. */
+export async function askOtherModels(session: SessionRecord, promptId: string, models: readonly LaneModel[]): Promise<string> {
+  const prompt = await readFirstPrompt(session)
+  if (prompt?.messageId !== promptId) throw new NotFirstPromptError('Only the first prompt of a chat can go to other models')
+  if (!session.model) throw new Error('The chat has no model to compare against')
+  const title = (session.title.trim() || titleOfRun(prompt.content.text)).slice(0, 200)
+  const membership: MultiRunMembership = {
+    version: 1, sessionID: session.id, group: { kind: 'id', id: randomId() }, groupSlug: slugOfRun(title), title: title || undefined,
+    providerID: session.model.providerID, modelID: session.model.id, role: 'run',
+  }
+  const marked = await updateSessionMetadata(session.id, session.directory, (held) => withMorvalenMetadata(held, { multirun: membership }))
+  const source = { sessionId: session.id, session: marked, membership }
+  const memberships = [membership]
+  for (const model of models) memberships.push(await copyLane({ source, content: prompt.content, model, memberships, isIsolated: true }))
+  return membership.group.id
+}
+
+type Copy = {
+  source: MultiRunMember
+  content: ComposerContent
+  model: LaneModel
+  /** Of the lanes that there are already. */
+  memberships: readonly MultiRunMembership[]
+  isIsolated: boolean
+}
+
+/** Answers what the new lane says of itself. */
+async function copyLane({ source: { session, membership }, content, model, memberships, isIsolated }: Copy): Promise<MultiRunMembership> {
+  const { group, groupSlug, title, runGroup } = membership
+  const known = memberships.filter((other) => {
+    return other.runGroup === runGroup && other.providerID === model.providerID && other.modelID === model.modelID
+  })
+  const index = known.length > 0 ? known.length + 1 : undefined
+  const project = findProjectForPath(session.directory)
+  const canIsolate = isIsolated && project !== null && (await checkIsGitRepository(session.directory))
+  startLane({
+    run: { group, groupSlug, title },
+    lane: { model, runGroup, index },
+    content,
+    place: { directory: session.directory, selectedProjectId: project?.id },
+    agent: session.agent,
+    worktree: canIsolate ? { startRef: await findStart(session) } : null,
+  })
+  return { ...membership, providerID: model.providerID, modelID: model.modelID, index }
+}
+
+/** Where the session began: whoever gets its prompt, too, must not find the work done. */
+async function findStart({ directory, time }: SessionRecord): Promise<string> {
+  const startCommit = (await readWorktreeBootstrap(directory))?.startCommit
+  if (startCommit) return startCommit
+  const { all } = await getGitLog(directory, { maxCount: searchedCommits })
+  return all.find(({ date }) => Date.parse(date) <= time.created)?.hash ?? 'HEAD'
+}

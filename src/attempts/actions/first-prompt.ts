@@ -1,0 +1,43 @@
+import { type ComposerContent, noContent } from '../../chat/composer/content/composer-content'
+import { contextDraftFromPayload } from '../../chat/context/context-drafts'
+import { readContextPayload } from '../../chat/context/context-payload'
+import { createMessageId } from '../../lib/message-id'
+import { isPathWithin, normalizePath, relativePath } from '../../lib/paths'
+import { opencodeClient } from '../../runtime/opencode/client'
+import type { FilePart, MessageWithParts, SessionRecord } from '../../runtime/opencode/records'
+import { toRestoredAttachment } from '../../sessions/drafts/composer-input-store'
+import { listPromptMessages } from '../../sessions/sending/prompt-messages'
+import { readTypedPrompt } from '../../sessions/sending/typed-prompt'
+
+const messagesPerPage = 100
+
+/** What a session began with, as it would be sent again. Null: it has no prompt. */
+export async function readFirstPrompt({ id, directory }: SessionRecord): Promise<{ messageId: string; content: ComposerContent } | null> {
+  const messages: MessageWithParts[] = []
+  for (let cursor: string | undefined; ;) {
+    const page = await opencodeClient.getSessionMessages(id, { limit: messagesPerPage, cursor }, directory)
+    messages.unshift(...page.items)
+    cursor = page.cursor.next
+    if (!cursor) break
+  }
+  const prompt = messages.find(({ info }) => info.role === 'user')
+  if (!prompt) return null
+  const { text, files } = readTypedPrompt(prompt.info, prompt.parts)
+  const context = listPromptMessages(messages.map(({ info }) => info), prompt.info.id).slice(0, -1)
+  const drafts = context.flatMap((message) => {
+    const payload = readContextPayload(message)
+    const draft = payload && contextDraftFromPayload(payload)
+    return draft ? { ...draft, id: createMessageId('draft') } : []
+  })
+  const attachments = files.filter((file) => !isMentioned(text, file, directory)).map(({ url, mime, filename = 'attachment' }) => {
+    return toRestoredAttachment({ url, mimeType: mime, filename })
+  })
+  return { messageId: prompt.info.id, content: { ...noContent, text, attachments, drafts } }
+}
+
+/** A file that the text mentions is looked up again where the prompt goes next. */
+function isMentioned(text: string, { url }: FilePart, directory: string): boolean {
+  if (!url.startsWith('file:')) return false
+  const path = normalizePath(decodeURIComponent(new URL(url).pathname))
+  return isPathWithin(path, directory) && text.includes(`@${relativePath(path, directory)}`)
+}

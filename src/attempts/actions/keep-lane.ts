@@ -1,0 +1,75 @@
+import { listFamily } from '../../chat/work-status/session-family'
+import { findProjectForPath } from '../../git/worktrees/draft-worktree'
+import { getWorktreeStatus, removeWorktree } from '../../git/worktrees/remove-worktree'
+import { snapshotWorktree } from '../../git/worktrees/worktrees-api'
+import { opencodeClient } from '../../runtime/opencode/client'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { readMultiRunMembership } from '../../sessions/attempts/membership'
+import type { MultiRunGroup, MultiRunMember } from '../../sessions/attempts/run-index'
+import { useDirectoryStore } from '../../sessions/directories/directory-store'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { archiveSessions } from '../../sessions/operations/session-lifecycle'
+import { stopRuns } from '../../sessions/operations/stop-runs'
+
+export type KeptLane = {
+  /** Sessions that could not be archived. */
+  failedIds: string[]
+  /** Worktrees that still hold something that is nowhere else, or in which something goes on. */
+  leftWorktrees: string[]
+}
+
+/** Where the state of a session's worktree is kept for a month. */
+export const snapshotRefOf = (runKey: string, sessionId: string) => `refs/morvalen/runs/${runKey.replace(/[^\w-]/g, '-')}/${sessionId}`
+
+/** The session, and all that worked for it. */
+export function listFamilyIds(sessionId: string): string[] {
+  return listFamily(useGlobalSessions.getState().entityById, sessionId).map(({ id }) => id)
+}
+
+/** Archives all other attempts, and removes the worktrees that were made for them. Rejects when there is nothing to keep. */
+export async function keepLane(run: MultiRunGroup, keptId: string): Promise<KeptLane> {
+  const runtime = captureRuntime()
+  const members = [...run.lanes, ...run.fusions]
+  const kept = members.find(({ sessionId }) => sessionId === keptId)
+  const fresh = kept && (await opencodeClient.getSession(keptId, kept.session.directory))
+  if (!fresh || fresh.time.archived) throw new Error('The attempt to keep is no longer there')
+  const result: KeptLane = { failedIds: [], leftWorktrees: [] }
+  for (const member of members) {
+    if (member.sessionId === keptId) continue
+    runtime.assertCurrent()
+    await retire(run.key, member, result)
+  }
+  return result
+}
+
+async function retire(runKey: string, { sessionId, session: { directory } }: MultiRunMember, result: KeptLane): Promise<void> {
+  // Another window may have taken it out of the run, or given it back to the user.
+  const session = await opencodeClient.getSession(sessionId, directory).catch(() => null)
+  const membership = session && readMultiRunMembership(session)
+  if (membership?.group.id !== runKey) return
+  const ids = listFamilyIds(sessionId)
+  stopRuns(ids)
+  const { archivedIds } = await archiveSessions(ids)
+  if (!archivedIds.includes(sessionId)) return void result.failedIds.push(sessionId)
+  if (!membership.hasOwnWorktree) return
+  const isRemoved = await removeOwnWorktree(directory, snapshotRefOf(runKey, sessionId)).catch((error: unknown) => {
+    console.warn('The worktree of an attempt could not be removed:', error)
+    return false
+  })
+  if (!isRemoved) result.leftWorktrees.push(directory)
+}
+
+/** What was committed or changed in it can still be found under the ref. What git ignores could not, unless it is a whole folder. */
+async function removeOwnWorktree(directory: string, ref: string): Promise<boolean> {
+  const { activeSessions } = useGlobalSessions.getState()
+  if (activeSessions.some((other) => other.directory === directory && !other.time.archived)) return false
+  const project = findProjectForPath(directory)
+  const { ignored, unsavedCount, commands, state } = await getWorktreeStatus(directory)
+  const hasIgnoredFiles = ignored.count > ignored.paths.length || ignored.paths.some((path) => !path.endsWith('/'))
+  if (!project || hasIgnoredFiles || unsavedCount > 0 || commands.length > 0) return false
+  await snapshotWorktree(directory, ref)
+  await removeWorktree(project, { path: directory }, { deleteLocalBranch: true, state })
+  const { currentDirectory, setDirectory } = useDirectoryStore.getState()
+  if (currentDirectory === directory) setDirectory(project.path)
+  return true
+}

@@ -1,0 +1,20 @@
+import { findProjectForPath } from '../../git/worktrees/draft-worktree'
+import { useI18n } from '../../i18n/i18n-provider'
+import type { MessageRecord } from '../../runtime/opencode/records'
+import { useMultiRunIndex } from '../../sessions/attempts/run-index'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { readMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
+import type { MessageAction } from '../../shell/chat/message-actions'
+import { readSessionMessages } from '../../sync/sync-reads'
+import { useAskedChat } from './asked-chat'
+
+/** On the first prompt of a chat that is no attempt itself. */
+export function useAskModelsAction({ id, role, sessionID }: MessageRecord): MessageAction | null {
+  const { t } = useI18n()
+  const session = useGlobalSessions(({ entityById }) => entityById.get(sessionID))
+  const isInRun = useMultiRunIndex().runKeyBySessionId.has(sessionID)
+  if (role !== 'user' || !session || session.parentID || isInRun || readMorvalenMetadata(session).kind) return null
+  const isFirst = readSessionMessages(sessionID).find((message) => message.role === 'user')?.id === id
+  if (!isFirst || !findProjectForPath(session.directory)) return null
+  return { id: 'ask-models', label: t('multirun.ask.action'), icon: 'git-fork', onSelect: () => useAskedChat.setState({ asked: { session, promptId: id } }) }
+}

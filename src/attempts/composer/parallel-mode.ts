@@ -1,0 +1,63 @@
+import type { Composer } from '../../chat/composer/composer-types'
+import { onContentMoved, takeContent } from '../../chat/composer/content/composer-content'
+import { changeComposerText, getComposerText } from '../../chat/composer/content/composer-texts'
+import { setSendModes } from '../../chat/composer/submit/send-mode'
+import { useConfigStore } from '../../config/config-store'
+import { findProviderModel } from '../../config/models/provider-records'
+import { translateNow } from '../../i18n/translate-now'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { useUIStore } from '../../shell/ui-store'
+import { toast } from '../../ui/toast'
+import { launchRun } from '../launch/launch-run'
+import { isLaunchable } from '../launch/plan-lanes'
+import { ParallelBar } from './parallel-bar'
+import { countAttempts, createParallelDraft, keepText } from './parallel-draft'
+import { enterParallelDraft, forgetParallelDraft, getParallelDraft, moveParallelDraft, useParallelDrafts } from './parallel-store'
+
+/** From now on what is written there goes to several models. */
+export function enterParallelMode({ target: { identity } }: Composer, prompt: string): void {
+  if (prompt) changeComposerText(identity, { text: prompt })
+  enterParallelDraft(identity, () => createParallelDraft(readCurrentModel()))
+}
+
+function readCurrentModel() {
+  const { currentProviderId: providerID, currentModelId: modelID, currentVariant: variant, providers } = useConfigStore.getState()
+  if (!providerID || !modelID) return null
+  return { providerID, modelID, variant, displayName: findProviderModel(providers, providerID, modelID)?.name }
+}
+
+function showModes(): void {
+  const held = Object.entries(useParallelDrafts.getState()).filter(([, { isOn }]) => isOn)
+  setSendModes(Object.fromEntries(held.map(([key, { draft }]) => {
+    const count = countAttempts(draft)
+    return [key, { label: translateNow('chat.parallel.runAria', { count }), canSend: count > 1, Bar: ParallelBar, send: launch }]
+  })))
+}
+useParallelDrafts.subscribe(showModes)
+showModes()
+
+// A session has no use for them.
+onContentMoved((from, to) => to.identity.sessionId === null && moveParallelDraft(from.identity, to.identity))
+
+/** The text leaves the composer in the same moment, so that a second press finds nothing. */
+function launch({ target, readChoice, onSent }: Composer): void {
+  const { identity } = target
+  const held = getParallelDraft(identity)
+  if (!held) return
+  const draft = keepText(held, getComposerText(identity).text)
+  const { selectedProjectId, directoryOverride, target: kind, permissionMode, projectContextPins, syntheticParts, targetFolderId } =
+    useSessionUiStore.getState().newSessionDraft
+  if (kind === 'chat' || !selectedProjectId || !directoryOverride) return void toast.error(translateNow('chat.parallel.toast.noProject'))
+  if (!isLaunchable(draft)) return void toast.error(translateNow('chat.parallel.toast.incomplete'))
+  const runKey = launchRun({
+    draft,
+    content: takeContent(target),
+    place: { directory: directoryOverride, selectedProjectId, permissionMode, projectContextPins, syntheticParts, targetFolderId },
+    agent: readChoice()?.agent ?? useConfigStore.getState().currentAgentName,
+    fallbackTitle: translateNow('chat.parallel.defaultTitle'),
+  })
+  forgetParallelDraft(identity)
+  onSent()
+  useUIStore.getState().setRunOverviewKey(runKey)
+}
+

@@ -1,0 +1,77 @@
+import { startWork } from '../../chat/outbox/start-work'
+import { renderMagicPrompt } from '../../config/magic-prompts'
+import type { MultirunMetadata } from '../../contract/sessions'
+import { findProjectForPath } from '../../git/worktrees/draft-worktree'
+import { getWorktreeDiffStat, snapshotWorktree } from '../../git/worktrees/worktrees-api'
+import { createSessionId } from '../../lib/message-id'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import type { MultiRunGroup, MultiRunMember } from '../../sessions/attempts/run-index'
+import { createWorktreeRequestId } from '../../sessions/worktrees/pending-worktree-requests'
+import { readFirstPrompt } from '../actions/first-prompt'
+import { snapshotRefOf } from '../actions/keep-lane'
+import type { JudgeChoice } from '../composer/parallel-draft'
+import { readFinalReply } from '../overview/final-reply'
+import { labelOfMember } from '../overview/member-label'
+import { type FusionAttempt, isAboutCode, writeFusionInputs } from './fusion-inputs'
+
+/** Fewer than two attempts have said anything. */
+export class NothingToFuseError extends Error {}
+
+type Fusion = { run: MultiRunGroup; sources: readonly MultiRunMember[]; judge: JudgeChoice; agent?: string }
+
+/** A session of the run that makes one result of these attempts, out of sight. */
+export async function startFusion({ run, sources, judge, agent }: Fusion): Promise<void> {
+  const runtime = captureRuntime()
+  const read = await Promise.all(sources.map(async (source) => {
+    const [reply, prompt, diff] = await Promise.all([
+      readFinalReply(source.session), readFirstPrompt(source.session), getWorktreeDiffStat(source.session.directory).catch(() => null),
+    ])
+    return { source, reply: reply.text, prompt: prompt?.content.text ?? '', diff }
+  }))
+  runtime.assertCurrent()
+  const finished = read.filter(({ reply }) => reply)
+  if (finished.length < 2) throw new NothingToFuseError('Fewer than two attempts have an answer')
+  const [first] = finished
+  const project = findProjectForPath(first!.source.session.directory)
+  const isCode = project !== null && isAboutCode(finished.map(({ diff }) => diff))
+
+  const attempts: FusionAttempt[] = []
+  for (const { source, reply, prompt, diff } of finished) {
+    const label = labelOfMember(source, run.variants.length > 1)
+    const snapshot = isCode ? await snapshotWorktree(source.session.directory, snapshotRefOf(run.key, source.sessionId)) : undefined
+    attempts.push({ label, reply, prompt, ...(snapshot && diff && { code: { snapshot, stat: diff } }) })
+  }
+  const baseCommit = attempts[0]!.code?.snapshot.start ?? ''
+  const instructions = isCode
+    ? await renderMagicPrompt('session.fusion.codeInstructions', { baseCommit, attemptCount: String(attempts.length) })
+    : await renderMagicPrompt('session.fusion.instructions')
+  const visible = await renderMagicPrompt('session.fusion.visible')
+  runtime.assertCurrent()
+
+  const sessionId = createSessionId()
+  const { providerID, modelID, variant } = judge
+  const name = `${run.groupSlug}/fusion-${Date.now().toString(36)}`
+  const membership: MultirunMetadata = {
+    version: 1, sessionID: sessionId, group: { kind: 'id', id: run.key }, groupSlug: run.groupSlug, title: run.title, providerID, modelID,
+    role: 'fusion', ...(isCode && { hasOwnWorktree: true }),
+  }
+  startWork({
+    place: {
+      sessionId,
+      directory: project?.path ?? first!.source.session.directory,
+      selectedProjectId: project?.id,
+      title: [run.title, labelOfMember({ membership })].join(' · '),
+      metadata: { multirun: membership },
+      ...(isCode && {
+        ownWorktree: {
+          requestId: createWorktreeRequestId(), projectId: project.id, from: project.path,
+          wish: { mode: 'new', preferredName: name, branchName: name, worktreeName: name, startRef: baseCommit },
+        },
+      }),
+    },
+    choice: { providerID, modelID, variant, agent },
+    prompt: {
+      text: visible, isVerbatim: true, syntheticParts: writeFusionInputs(instructions, attempts).map((text) => ({ text, synthetic: true })),
+    },
+  })
+}

@@ -1,0 +1,73 @@
+import type { MultirunMetadata } from '../../contract/sessions'
+import { startWork, type WorkPlace } from '../../chat/outbox/start-work'
+import type { ComposerContent } from '../../chat/composer/content/composer-content'
+import { createSessionId } from '../../lib/message-id'
+import { randomId } from '../../lib/random-id'
+import type { NewSessionDraft } from '../../sessions/session-ui-store'
+import { createWorktreeRequestId } from '../../sessions/worktrees/pending-worktree-requests'
+import type { ParallelDraft } from '../composer/parallel-draft'
+import { launcherId } from './launcher-id'
+import { nameOfLane, planLanes, type PlannedLane, slugOfRun, titleOfLane, titleOfRun } from './plan-lanes'
+
+export type Launch = {
+  draft: ParallelDraft
+  /** What goes to all of them beside the texts. */
+  content: ComposerContent
+  /** The place of the draft that it was written in. */
+  place: Pick<NewSessionDraft, 'selectedProjectId' | 'permissionMode' | 'projectContextPins' | 'syntheticParts' | 'targetFolderId'> & { directory: string }
+  agent: string | undefined
+  fallbackTitle: string
+}
+
+/** Sends every lane on its way. Answers the key of the run. */
+export function launchRun({ draft, content, place, agent, fallbackTitle }: Launch): string {
+  const title = titleOfRun(draft.variants[0]!.text) || fallbackTitle
+  const { judge } = draft
+  const run: RunOfLane = {
+    group: { kind: 'id', id: randomId() },
+    groupSlug: slugOfRun(title),
+    title,
+    ...(judge && { autoFusion: { providerID: judge.providerID, modelID: judge.modelID, variant: judge.variant, agent, launcherId } }),
+  }
+  for (const lane of planLanes(draft)) {
+    startLane({
+      run, lane, agent, place,
+      content: { ...content, text: lane.prompt },
+      worktree: draft.isolate ? { startRef: draft.baseBranch || undefined, setupCommands: draft.setupCommands ?? undefined } : null,
+    })
+  }
+  return run.group.id
+}
+
+export type RunOfLane = Pick<MultirunMetadata, 'groupSlug' | 'title' | 'autoFusion'> & { group: { kind: 'id'; id: string } }
+
+export type NewLane = {
+  run: RunOfLane
+  lane: Pick<PlannedLane, 'model' | 'runGroup' | 'index'>
+  content: ComposerContent
+  place: WorkPlace
+  agent: string | undefined
+  /** Null: it works in the folder itself. */
+  worktree: { startRef?: string; setupCommands?: readonly string[] } | null
+}
+
+/** Answers the id that its session will have. */
+export function startLane({ run, lane, content, place, agent, worktree }: NewLane): string {
+  const { model: { providerID, modelID, variant }, runGroup, index } = lane
+  const sessionId = createSessionId()
+  const name = nameOfLane(lane, run.groupSlug)
+  const projectId = place.selectedProjectId
+  const ownWorktree = worktree && projectId ? {
+    requestId: createWorktreeRequestId(), projectId, from: place.directory, startGroup: run.group.id, setupCommands: worktree.setupCommands,
+    wish: { mode: 'new' as const, preferredName: name, branchName: name, worktreeName: name, startRef: worktree.startRef },
+  } : undefined
+  const membership: MultirunMetadata = {
+    version: 1, sessionID: sessionId, ...run, providerID, modelID, role: 'run', runGroup, index, ...(ownWorktree && { hasOwnWorktree: true }),
+  }
+  startWork({
+    place: { ...place, sessionId, title: titleOfLane(lane, run.title ?? run.groupSlug), metadata: { multirun: membership }, ownWorktree },
+    choice: { providerID, modelID, variant, agent },
+    prompt: content,
+  })
+  return sessionId
+}

@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { createParallelDraft } from '../composer/parallel-draft'
+import { nameOfLane, planLanes, slugOfRun, titleOfLane, titleOfRun } from './plan-lanes'
+
+test('every lane has a name and a title of its own', () => {
+  const model = (modelID: string, count = 1) => ({ providerID: 'lab', modelID, count })
+  const variants = [{ text: 'one', models: [model('a'), model('b')] }, { text: 'two', models: [{ ...model('a', 2), displayName: 'Model A' }] }]
+  const lanes = planLanes({ ...createParallelDraft(null), variants })
+  expect(lanes.map((lane) => [lane.prompt, nameOfLane(lane, 'fix-login'), titleOfLane(lane, 'Fix login')])).toEqual([
+    ['one', 'g1/fix-login/lab-a', 'a · A · Fix login'],
+    ['one', 'g1/fix-login/lab-b', 'b · A · Fix login'],
+    ['two', 'g2/fix-login/lab-a/1', 'Model A #1 · B · Fix login'],
+    ['two', 'g2/fix-login/lab-a/2', 'Model A #2 · B · Fix login'],
+  ])
+})
+
+test.each([
+  ['\n  ## Fix the login!\nIt fails', 'Fix the login!', 'fix-the-login'],
+  ['修复登录', '修复登录', 'multi-run'],
+  [`${'word '.repeat(30)}`, 'word '.repeat(16).trim(), 'word-word-word-word-word-word-word-word-word-word'],
+])('a run is called after the first line of %j', (prompt, title, slug) => {
+  expect([titleOfRun(prompt), slugOfRun(titleOfRun(prompt))]).toEqual([title, slug])
+})

@@ -1,0 +1,60 @@
+import { runGroupLetter } from '../../sessions/attempts/membership'
+import { countAttempts, type ParallelDraft, type ParallelModel } from '../composer/parallel-draft'
+
+const longestTitle = 80
+const longestSlug = 50
+const longestModelSlug = 60
+
+/** The first line that says something, without the marks of markdown. */
+export function titleOfRun(prompt: string): string {
+  const line = prompt.split('\n').find((candidate) => candidate.trim()) ?? ''
+  return line.replace(/^[#>*\-\s]+/, '').slice(0, longestTitle).trim()
+}
+
+/** For branches and folders. Empty where the text has neither latin letters nor digits. */
+export function slugOf(text: string): string {
+  return text.toLowerCase().replace(/[^a-z0-9]+/g, '-').replace(/^-|-$/g, '').slice(0, longestSlug).replace(/-$/, '')
+}
+
+export const slugOfRun = (title: string) => slugOf(title) || 'multi-run'
+
+export type LaneModel = Pick<ParallelModel, 'providerID' | 'modelID' | 'displayName' | 'variant'>
+
+export type PlannedLane = {
+  model: LaneModel
+  prompt: string
+  /** "g1", "g2" where there are several prompts. */
+  runGroup?: string
+  /** Where the model makes several attempts at one prompt. */
+  index?: number
+}
+
+export function planLanes(draft: ParallelDraft): PlannedLane[] {
+  return draft.variants.flatMap(({ text, models }, position) => {
+    const runGroup = draft.variants.length > 1 ? `g${position + 1}` : undefined
+    const attempts = models.flatMap(({ count, ...model }) => Array.from({ length: count }, () => model))
+    return attempts.map((model, place): PlannedLane => {
+      const isSame = (other: LaneModel) => other.providerID === model.providerID && other.modelID === model.modelID
+      const index = attempts.filter(isSame).length > 1 ? attempts.slice(0, place + 1).filter(isSame).length : undefined
+      return { model, prompt: text, runGroup, index }
+    })
+  })
+}
+
+/** Each prompt has words and a model, and there is something to compare. */
+export function isLaunchable(draft: ParallelDraft): boolean {
+  return countAttempts(draft) > 1 && draft.variants.every(({ text, models }) => text.trim() && models.length > 0)
+}
+
+type NamedLane = Pick<PlannedLane, 'model' | 'runGroup' | 'index'>
+
+export function titleOfLane({ model, runGroup, index }: NamedLane, runTitle: string): string {
+  const name = (model.displayName || model.modelID) + (index ? ` #${index}` : '')
+  return [name, runGroup && runGroupLetter(runGroup), runTitle].filter(Boolean).join(' · ')
+}
+
+/** Of its branch and its worktree. */
+export function nameOfLane({ model, runGroup, index }: NamedLane, groupSlug: string): string {
+  const ofModel = `${slugOf(model.providerID)}-${slugOf(model.modelID)}`.slice(0, longestModelSlug)
+  return [runGroup, groupSlug, ofModel, index].filter(Boolean).join('/')
+}

@@ -1,0 +1,38 @@
+import { create } from 'zustand'
+import type { WorktreeDiffStat } from '../../contract/git-worktrees'
+import { getWorktreeDiffStat } from '../../git/worktrees/worktrees-api'
+import { summarizeMarkdown } from '../../lib/markdown-summary'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { readFinalReply } from './final-reply'
+
+export type MemberSummary = {
+  /** Of which turn it tells. */
+  seed: string
+  reply: 'loading' | 'unavailable' | { /** How it begins. */ text: string; error?: string }
+  /** Null: it has no worktree of its own. */
+  diff: 'loading' | 'unavailable' | WorktreeDiffStat
+}
+
+/** By session: what each has come to. An overview that is opened again shows them at once. */
+export const useMemberSummaries = create<Readonly<Record<string, MemberSummary>>>()(() => ({}))
+
+registerRuntimeReset('multi-runs', () => useMemberSummaries.setState({}, true))
+
+/** Reads it again once there is something new to read. */
+export function refreshMemberSummary(session: SessionRecord): void {
+  const { id, directory, time, revert } = session
+  const seed = [time.idle ?? 0, directory, revert?.messageID].join(' ')
+  const held = useMemberSummaries.getState()[id]
+  if (held?.seed === seed) return
+  const change = (fields: Partial<MemberSummary>) => {
+    const current = useMemberSummaries.getState()[id]
+    if (current?.seed === seed) useMemberSummaries.setState({ [id]: { ...current, ...fields } })
+  }
+  useMemberSummaries.setState({ [id]: { reply: held?.reply ?? 'loading', diff: held?.diff ?? 'loading', seed } })
+  readFinalReply(session).then(
+    ({ text, error }) => change({ reply: { text: summarizeMarkdown(text), error } }),
+    () => change({ reply: 'unavailable' }),
+  )
+  getWorktreeDiffStat(directory).then((diff) => change({ diff }), () => change({ diff: 'unavailable' }))
+}

@@ -1,0 +1,207 @@
+import { type ReactNode, useEffect, useState } from 'react'
+import { useConfigStore } from '../../config/config-store'
+import { useI18n } from '../../i18n/i18n-provider'
+import { runGroupLetter } from '../../sessions/attempts/membership'
+import type { MultiRunGroup } from '../../sessions/attempts/run-index'
+import { describeFailure } from '../../sessions/describe-failure'
+import { Button } from '../../ui/button'
+import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
+import { toast } from '../../ui/toast'
+import { addLane } from '../actions/add-lane'
+import { readFirstPrompt } from '../actions/first-prompt'
+import { AddModel } from '../composer/model-chips'
+import type { JudgeChoice } from '../composer/parallel-draft'
+import { JudgeRow } from '../composer/parallel-settings'
+import { useIsFusionPending } from '../fusion/auto-fusion'
+import { FusionIcon } from '../fusion/fusion-icon'
+import { isAboutCode } from '../fusion/fusion-inputs'
+import { NothingToFuseError, startFusion } from '../fusion/start-fusion'
+import { MemberCard, StartingCard } from './member-card'
+import { memberStatuses } from './member-status'
+import { archiveMembers, detachInPage, keepInPage, openChanges, openChat } from './page-actions'
+import { PromptLine } from './prompt-line'
+import { isFinished, type ShownMember, type ShownRun } from './use-run'
+
+/** What is being put together; `left`: the attempts that are not to be used. */
+type Fusing = { left: ReadonlySet<string>; judge: JudgeChoice | null }
+
+export function RunMembers({ run }: { run: ShownRun }) {
+  const { t } = useI18n()
+  const { group, lanes, fusions, starting } = run
+  const [isBusy, setBusy] = useState(false)
+  const [fusing, setFusing] = useState<Fusing | null>(null)
+  const variants = [...new Set([...lanes, ...starting].map(({ membership }) => membership.runGroup))]
+  const finished = lanes.filter(isFinished)
+  const sources = fusing ? finished.filter(({ sessionId }) => !fusing.left.has(sessionId)) : []
+
+  const act = async (action: () => Promise<unknown>) => {
+    setBusy(true)
+    await action().finally(() => setBusy(false))
+  }
+  const toggle = (id: string) => setFusing((held) => {
+    if (!held) return held
+    const left = new Set(held.left)
+    if (!left.delete(id)) left.add(id)
+    return { ...held, left }
+  })
+  const card = (member: ShownMember, isLane: boolean) => (
+    <MemberCard
+      key={member.sessionId}
+      member={member}
+      choice={fusing && isLane ? { isChosen: sources.includes(member), onToggle: () => toggle(member.sessionId) } : null}
+      isBusy={isBusy || fusing !== null}
+      onOpenChat={() => openChat(member)}
+      onOpenChanges={() => openChanges(member)}
+      onKeep={group && group.memberIds.length > 1 ? () => void act(() => keepInPage(group, member)) : undefined}
+      onDetach={() => void act(() => detachInPage(member, t))}
+      onArchive={() => void act(() => archiveMembers([member], t))}
+    />
+  )
+  const ask = (runGroup: string | undefined, model: JudgeChoice) => void act(async () => {
+    await addLane(group!, runGroup, model).catch((error: unknown) => {
+      toast.error(t('multirun.overview.ask.failed'), { description: describeFailure(error) })
+    })
+  })
+  const fuse = ({ judge }: Fusing) => void act(async () => {
+    try {
+      await startFusion({ run: group!, sources, judge: judge!, agent: useConfigStore.getState().currentAgentName })
+      setFusing(null)
+      toast.success(t('multirun.fusion.toast.started'))
+    } catch (error) {
+      console.error('A result of several attempts could not be begun:', error)
+      const isEmpty = error instanceof NothingToFuseError
+      toast.error(t(`multirun.fusion.toast.${isEmpty ? 'noOutputs' : 'failed'}`), { description: isEmpty ? undefined : describeFailure(error) })
+    }
+  })
+
+  return (
+    <>
+      <ScrollableOverlay outerClassName="min-h-0 grow">
+        <div className="flex flex-col gap-6 px-2 pb-6">
+          <RunFacts run={run} />
+          {fusions.length > 0 && (
+            <Section title={<><FusionIcon /> {t('multirun.overview.fusedResult')}</>}>
+              <div className="grid gap-3">{fusions.map((member) => card(member, false))}</div>
+            </Section>
+          )}
+          {variants.map((runGroup) => {
+            const ofVariant = lanes.filter(({ membership }) => membership.runGroup === runGroup)
+            const isThis = ({ membership }: ShownRun['starting'][number]) => membership.runGroup === runGroup && membership.role === 'run'
+            return (
+              <Section key={runGroup ?? ''} title={variants.length > 1 && t('chat.parallel.variant.name', { variant: runGroupLetter(runGroup) })}>
+                {ofVariant[0] && <LanePrompt lane={ofVariant[0]} />}
+                <div className="grid grid-cols-[repeat(auto-fill,minmax(min(100%,17.5rem),1fr))] gap-3">
+                  {ofVariant.map((member) => card(member, true))}
+                  {starting.filter(isThis).map((lane) => <StartingCard key={lane.id} lane={lane} />)}
+                </div>
+                {group && !fusing && ofVariant[0] && (
+                  <div className="flex">
+                    <AddModel label={t('multirun.overview.addModel.action')} directory={ofVariant[0].session.directory} onAdd={(model) => ask(runGroup, model)} />
+                  </div>
+                )}
+              </Section>
+            )
+          })}
+        </div>
+      </ScrollableOverlay>
+      {group && (
+        <footer className="mx-2 mb-[calc(0.75rem+var(--mv-safe-area-bottom,0px))] flex shrink-0 flex-wrap items-center gap-2 rounded-lg border bg-elevated px-3 py-2">
+          {fusing ? (
+            <>
+              <FusionIcon />
+              <FusionJudge run={group} judge={fusing.judge} onChange={(judge) => setFusing({ ...fusing, judge })} />
+              <span className="text-meta text-muted-foreground">
+                {t('multirun.overview.fuse.selected', { count: sources.length, total: finished.length })}
+                {' · '}{t(`multirun.overview.fuse.${isAboutCode(sources.map(diffOf)) ? 'modeCode' : 'modeAnswers'}`)}
+              </span>
+              <span className="ms-auto flex gap-2">
+                <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => setFusing(null)}>{t('multirun.overview.cancel')}</Button>
+                <Button size="sm" disabled={isBusy || sources.length < 2 || !fusing.judge} onClick={() => fuse(fusing)}>
+                  {t('multirun.fusion.actions.start')}
+                </Button>
+              </span>
+            </>
+          ) : (
+            <>
+              <BarText run={run} />
+              <Button
+                variant="outline"
+                size="sm"
+                className="ms-auto"
+                disabled={isBusy || finished.length < 2}
+                onClick={() => setFusing({ left: new Set(), judge: readDefaultJudge(group) })}
+              >
+                <FusionIcon />
+                {t('multirun.overview.bar.fuse')}
+              </Button>
+            </>
+          )}
+        </footer>
+      )}
+    </>
+  )
+}
+
+const diffOf = ({ summary }: ShownMember) => (typeof summary?.diff === 'object' ? summary.diff : null)
+
+function readDefaultJudge({ autoFusion }: MultiRunGroup): JudgeChoice | null {
+  if (autoFusion) return { providerID: autoFusion.providerID, modelID: autoFusion.modelID, variant: autoFusion.variant }
+  const { currentProviderId: providerID, currentModelId: modelID } = useConfigStore.getState()
+  return providerID && modelID ? { providerID, modelID } : null
+}
+
+function FusionJudge({ run, judge, onChange }: { run: MultiRunGroup; judge: JudgeChoice | null; onChange(judge: JudgeChoice): void }) {
+  const directory = run.lanes[0]?.session.directory ?? null
+  return <JudgeRow judge={judge ?? { providerID: '', modelID: '' }} directory={directory} onChange={onChange} />
+}
+
+function Section({ title, children }: { title: ReactNode; children: ReactNode }) {
+  return (
+    <section className="flex flex-col gap-2.5">
+      {title && <h2 className="flex items-center gap-1.5 font-medium">{title}</h2>}
+      {children}
+    </section>
+  )
+}
+
+/** How many there are, and how they stand. */
+function RunFacts({ run: { group, lanes, starting } }: { run: ShownRun }) {
+  const { t } = useI18n()
+  const folders = new Set(lanes.map(({ session }) => session.directory))
+  const counts = memberStatuses.map((status) => ({ status, count: lanes.filter((lane) => lane.status === status).length }))
+  const isFusionPending = useIsFusionPending(group)
+  return (
+    <p className="text-meta text-muted-foreground">
+      {[
+        t('multirun.overview.meta.runs', { count: lanes.length + starting.filter(({ membership }) => membership.role === 'run').length }),
+        ...(lanes.length > 1 && folders.size === 1 ? [t('multirun.overview.meta.sharedDirectory')] : []),
+        ...counts.filter(({ count }) => count > 0).map(({ status, count }) => t(`multirun.overview.status.count.${status}`, { count })),
+        ...(isFusionPending ? [t('multirun.overview.meta.autoFusion', { model: group!.autoFusion!.modelID })] : []),
+      ].join(' · ')}
+    </p>
+  )
+}
+
+function BarText({ run: { lanes, starting } }: { run: ShownRun }) {
+  const { t } = useI18n()
+  const waiting = lanes.filter(({ status }) => status === 'permission' || status === 'question').length
+  const total = lanes.length + starting.length
+  const done = lanes.filter(({ status }) => !['permission', 'question', 'working', 'notStarted'].includes(status)).length
+  if (waiting > 0) return <span>{t('multirun.overview.bar.waiting', { count: waiting })}</span>
+  return <span className="text-muted-foreground">{done < total ? t('multirun.overview.bar.progress', { done, total }) : t('multirun.overview.bar.hint')}</span>
+}
+
+function LanePrompt({ lane: { session } }: { lane: ShownMember }) {
+  const [prompt, setPrompt] = useState('')
+  const { id, time: { idle } } = session
+  const isRead = prompt !== ''
+  useEffect(() => {
+    if (isRead) return undefined
+    let isGone = false
+    readFirstPrompt(session).then((found) => isGone || setPrompt(found?.content.text ?? ''), () => {})
+    return () => void (isGone = true)
+    // It may still be on its way. Once it is there, it stays what it is.
+    // oxlint-disable-next-line react/exhaustive-deps
+  }, [id, idle, isRead])
+  return prompt ? <PromptLine text={prompt} /> : null
+}

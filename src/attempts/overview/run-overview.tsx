@@ -1,0 +1,85 @@
+import { useEffect, useRef, useState } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { setCurrentSession } from '../../sessions/current-session'
+import { useUIStore } from '../../shell/ui-store'
+import { Button } from '../../ui/button'
+import { FullPage } from '../../ui/full-page'
+import { IconButton } from '../../ui/icon-button'
+import { Input } from '../../ui/input'
+import { archiveMembers, renameInPage } from './page-actions'
+import { RunMembers } from './run-members'
+import { type ShownRun, useRun } from './use-run'
+
+const leave = () => useUIStore.getState().closeMainSurfaces()
+
+/** Several attempts at one thing side by side, in the place of the chat. */
+export function RunOverview() {
+  const runKey = useUIStore((state) => state.runOverviewKey)
+  return runKey === null ? null : <RunOverviewPage key={runKey} runKey={runKey} />
+}
+
+function RunOverviewPage({ runKey }: { runKey: string }) {
+  const { t } = useI18n()
+  const run = useRun(runKey)
+  const [isRenaming, setRenaming] = useState(false)
+  const { group, lanes, fusions, starting } = run
+  const title = group?.title ?? starting[0]?.membership.title ?? t('chat.parallel.defaultTitle')
+  const isEmpty = lanes.length + fusions.length + starting.length === 0
+  useLoneMember(run)
+
+  const actions = group && (
+    <>
+      <IconButton icon="pencil" label={t('multirun.overview.rename.aria')} onClick={() => setRenaming(true)} />
+      <Button variant="ghost" size="sm" onClick={() => void archiveMembers([...fusions, ...lanes], t).then((isDone) => isDone && leave())}>
+        {t('multirun.overview.archive.action')}
+      </Button>
+    </>
+  )
+  return (
+    <FullPage title={title} backLabel={t('multirun.overview.back')} isBackFocused actions={actions} onLeave={leave}>
+      {isRenaming && group && (
+        <Input
+          autoFocus
+          dir="auto"
+          defaultValue={title}
+          aria-label={t('multirun.overview.rename.aria')}
+          className="mx-2 mb-2 w-auto shrink-0"
+          onFocus={({ target }) => target.select()}
+          onKeyDown={(event) => {
+            if (event.key === 'Enter') event.currentTarget.blur()
+            if (event.key !== 'Escape') return
+            // The page itself stays.
+            event.preventDefault()
+            event.currentTarget.value = title
+            event.currentTarget.blur()
+          }}
+          onBlur={({ target: { value } }) => {
+            setRenaming(false)
+            if (value.trim() && value.trim() !== title) void renameInPage(group, value, t)
+          }}
+        />
+      )}
+      {isEmpty ? (
+        <div className="flex flex-1 flex-col items-center justify-center gap-3 p-6 text-center text-muted-foreground">
+          <p>{t('multirun.overview.missing')}</p>
+          <Button variant="outline" onClick={leave}>{t('multirun.overview.back')}</Button>
+        </div>
+      ) : <RunMembers run={run} />}
+    </FullPage>
+  )
+}
+
+/** Once there was something to compare, and only one is left, that chat is what the user wants to see. */
+function useLoneMember({ lanes, fusions, starting }: ShownRun): void {
+  const hadCompany = useRef(false)
+  const members = [...lanes, ...fusions]
+  const lone = members.length === 1 && starting.length === 0 ? members[0]!.session : null
+  useEffect(() => {
+    if (members.length + starting.length > 1) hadCompany.current = true
+  }, [members.length, starting.length])
+  useEffect(() => {
+    if (!lone || hadCompany.current) return
+    leave()
+    setCurrentSession(lone.id, lone.directory)
+  }, [lone])
+}

@@ -1,0 +1,31 @@
+import type { ComponentType } from 'react'
+import { create } from 'zustand'
+import { draftKey } from '../../../sessions/drafts/composer-drafts'
+import type { Composer } from '../composer-types'
+import type { ContentPlace } from '../content/composer-content'
+
+/** Another way for what is written for a new session to go out than as that one session. */
+export type SendMode = {
+  /** What the send button does. */
+  label: string
+  canSend: boolean
+  /** Above the text. */
+  Bar: ComponentType<{ composer: Composer }>
+  /** Takes the message out of the composer, or leaves it there and says why. */
+  send(composer: Composer): void
+}
+
+/** By draft. */
+const useSendModes = create<Readonly<Record<string, SendMode>>>()(() => ({}))
+
+export function setSendModes(modes: Readonly<Record<string, SendMode>>): void {
+  useSendModes.setState(modes, true)
+}
+
+export function getSendMode({ identity }: ContentPlace): SendMode | undefined {
+  return useSendModes.getState()[draftKey(identity)]
+}
+
+export function useSendMode({ identity }: ContentPlace): SendMode | undefined {
+  return useSendModes((modes) => modes[draftKey(identity)])
+}

@@ -1,0 +1,50 @@
+import { oneAtATime } from '../../lib/in-turn'
+import { runtimeChangedError } from '../../runtime/runtime-guard'
+import { readText, writeText } from '../../sessions/browser-storage'
+import { projectSetupCommandsFor } from '../../sessions/projects/project-setup'
+import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/projects-store'
+import type { OwnWorktree } from '../../sessions/worktrees/own-worktree'
+import { pendingWorktreeRequests } from '../../sessions/worktrees/pending-worktree-requests'
+import { getWorktreeBootstrapState } from '../../sessions/worktrees/worktree-bootstrap'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { getGitStatus } from '../api/repository-api'
+import { createProjectWorktree } from './create-worktree'
+
+/** So that each but the first of a group finds where that one began. */
+const inTurn = oneAtATime()
+
+/** Whoever asks twice gets the same one, also after a reload. Answers its folder, while the files may still be on their way. */
+export function makeOwnWorktree(wanted: OwnWorktree): Promise<string> {
+  const { requestId } = wanted
+  if (!pendingWorktreeRequests.isKnown(requestId)) {
+    pendingWorktreeRequests.create(requestId)
+    const runtimeKey = getRuntimeKey()
+    const making = inTurn(() => (runtimeKey === getRuntimeKey() ? make(wanted) : Promise.reject(runtimeChangedError())))
+    making.then((path) => pendingWorktreeRequests.resolve(requestId, path), (error: unknown) => pendingWorktreeRequests.reject(requestId, error))
+  }
+  return pendingWorktreeRequests.wait(requestId)
+}
+
+async function make({ requestId, projectId, wish, setupCommands, from, startGroup }: OwnWorktree): Promise<string> {
+  const project = useProjectsStore.getState().projects.find(({ id }) => id === projectId)
+  if (!project) throw new Error('Project is not registered in Morvalen')
+  // The tab remembers it over a reload.
+  const startKey = startGroup && `morvalen.worktreeStart.${startGroup}`
+  const known = startKey ? readText(startKey, 'sessionStorage') : null
+  const startRef = known ?? wish.startRef ?? (from === project.path ? undefined : ((await getGitStatus(from)).commit ?? undefined))
+  const commands = setupCommands ?? (await commandsFor(project, startGroup))
+  const { path } = await createProjectWorktree(project, { ...wish, startRef, setupCommands: commands, requestId, returnAfterDirectoryCreated: true })
+  const { startCommit } = getWorktreeBootstrapState(path) ?? {}
+  if (startKey && !known && startCommit) writeText(startKey, startCommit, 'sessionStorage')
+  return path
+}
+
+/** By group: nobody is asked once for each of them whether the project's commands may run. */
+const groupCommands = new Map<string, Promise<string[]>>()
+
+function commandsFor(project: ProjectRecord, group: string | undefined): Promise<string[]> {
+  const asked = group === undefined ? undefined : groupCommands.get(group)
+  const commands = asked ?? projectSetupCommandsFor(project)
+  if (group !== undefined) groupCommands.set(group, commands)
+  return commands
+}

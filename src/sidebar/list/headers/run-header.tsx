@@ -1,0 +1,39 @@
+import { memo, useRef } from 'react'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { useUIStore } from '../../../shell/ui-store'
+import { IconButton } from '../../../ui/icon-button'
+import { Icon } from '../../../ui/icons/icon'
+import { useRowFocus } from '../../../ui/row-focus'
+import { rowIndent, type RunRow } from '../../model/sidebar-row'
+import { toggleRow } from '../sidebar-actions'
+import { HiddenActivity } from './collapsed-activity-icon'
+import { HeaderButton, HeaderCount, HeaderRow } from './header-parts'
+
+/** Heads several sessions that got the same prompt. */
+export const RunHeader = memo(function RunHeader({ row }: { row: RunRow }) {
+  const { t } = useI18n()
+  const { runKey, title, nodes, depth, collapsed, forceExpanded } = row
+  const rowRef = useRef<HTMLDivElement>(null)
+  const { onFocus, onBlur } = useRowFocus(rowRef)
+  const actions = (
+    <IconButton
+      icon="arrow-left-right"
+      label={t('multirun.menu.compare')}
+      className="mv-row-action"
+      onClick={() => useUIStore.getState().setRunOverviewKey(runKey)}
+    />
+  )
+  return (
+    <HeaderRow ref={rowRef} style={{ paddingInlineStart: 8 + rowIndent(depth) }} {...{ actions, onFocus, onBlur }}>
+      <HeaderButton
+        glyph={<Icon name="git-fork" className="size-3.5 text-muted-foreground" />}
+        collapsed={forceExpanded ? undefined : collapsed}
+        onClick={() => toggleRow(row)}
+      >
+        <bdi className="truncate">{title}</bdi>
+        {collapsed && <HiddenActivity nodes={nodes} />}
+        <HeaderCount count={nodes.length} />
+      </HeaderButton>
+    </HeaderRow>
+  )
+})

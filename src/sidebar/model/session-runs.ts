@@ -1,0 +1,30 @@
+import { readMultiRunMembership } from '../../sessions/attempts/membership'
+import type { SessionNode } from './session-node'
+
+/** Several attempts at one thing, which show as one. */
+export type SessionRun = { runKey: string; title: string; nodes: readonly SessionNode[] }
+
+/** By run, those with company. */
+export function findRuns(nodes: readonly SessionNode[]): ReadonlyMap<string, SessionRun> {
+  const runs = new Map<string, { runKey: string; title: string; nodes: SessionNode[] }>()
+  for (const node of nodes) {
+    const membership = node.session.time.archived === undefined ? readMultiRunMembership(node.session) : null
+    if (!membership) continue
+    const { group: { id: runKey }, title, groupSlug } = membership
+    const run = runs.get(runKey) ?? { runKey, title: title ?? groupSlug, nodes: [] }
+    run.nodes.push(node)
+    runs.set(runKey, run)
+  }
+  return new Map([...runs].filter(([, run]) => run.nodes.length > 1))
+}
+
+/** A run takes the place of its first session. */
+export function groupByRun(nodes: readonly SessionNode[]): (SessionNode | SessionRun)[] {
+  const runs = findRuns(nodes)
+  if (runs.size === 0) return [...nodes]
+  const runOf = new Map([...runs.values()].flatMap((run) => run.nodes.map((node) => [node, run] as const)))
+  return nodes.flatMap((node) => {
+    const run = runOf.get(node)
+    return run ? (run.nodes[0] === node ? run : []) : node
+  })
+}
