@@ -498,6 +498,8 @@ export type HostAccounts = {
   has(account: AccountRef): boolean
   /** Its host took its token when it was asked last. */
   isValid(account: AccountRef): boolean
+  /** Null: it has been removed. */
+  userNameOf(account: AccountRef): string | null
   /** The one that serves web addresses of this origin where nobody has named another. */
   inUseAt(origin: string): AccountRef | null
   /** What makes git sign in as this account, at its host and nowhere else. The token itself is not among it. */

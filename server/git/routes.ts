@@ -7,7 +7,7 @@ import {
 import {
   cloneRequestSchema, networkOperationTargetSchema, removeRemoteRequestSchema, transferRequestSchema,
 } from '../../src/contract/git-network'
-import { snapshotRequestSchema, validateWorktreeRequestSchema } from '../../src/contract/git-worktrees'
+import { allowWithheldSchema, snapshotRequestSchema, validateWorktreeRequestSchema } from '../../src/contract/git-worktrees'
 import { findInWorkspace } from '../files/access'
 import { readPath, resolveLinks, writePath } from '../files/paths'
 import { answerJson } from '../http/answer-json'
@@ -141,6 +141,16 @@ function enterWorktreeCalls(http: Hono, services: Services, { checkoutOf, ownChe
     const request = await readBody(context.req.raw, createWorktreeRequestSchema)
     const startCommand = request.startCommand?.trim() || undefined
     return answerJson(await worktrees.create(await ownCheckoutOf(context), { ...request, startCommand }))
+  })
+
+  http.get('/api/git/worktrees/withheld', async (context) => answerJson({ withheld: await worktrees.readWithheld((await checkoutOf(context)).root) }))
+  http.post('/api/git/worktrees/withheld', async (context) => {
+    const { digest } = await readBody(context.req.raw, allowWithheldSchema)
+    const checkout = await ownCheckoutOf(context)
+    await worktrees.allowWithheld(checkout, digest)
+    // What OpenCode has read there so far was without them.
+    await services.folders.release(checkout.root)
+    return answerJson({ success: true })
   })
 
   const startOf = ({ root }: Checkout) => worktrees.bootstrapOf(root)?.startCommit

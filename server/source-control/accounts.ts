@@ -64,6 +64,10 @@ export class AccountBook implements HostAccounts {
     return this.#find(account)?.account.status === 'valid'
   }
 
+  userNameOf(account: AccountRef): string | null {
+    return this.#find(account)?.account.user.username ?? null
+  }
+
   inUseAt(origin: string): AccountRef | null {
     const found = this.file.value.find((stored) => originOf(stored) === origin && stored.account.current)
     return found?.account.status === 'valid' ? { provider: found.provider, instance: found.instance, accountId: found.account.id } : null

@@ -1,4 +1,32 @@
 import { z } from 'zod'
+import { hostRepositorySchema, sourceControlContextSchema } from './source-control'
+
+/** A pull request to check out, as it was at the commit that the user has seen. */
+export const pullCheckoutSchema = z.strictObject({
+  /** The repository that it was made to. */
+  context: sourceControlContextSchema,
+  number: z.number().int().min(1),
+  headSha: z.string().regex(/^[\da-f]{40,64}$/),
+  head: z.string().min(1),
+  /** Where that branch lies; null: its repository is gone. */
+  headRepo: hostRepositorySchema.nullable(),
+})
+export type PullCheckout = z.output<typeof pullCheckoutSchema>
+
+/**
+ * GET /worktrees/withheld: what the work of a stranger would start on this machine: plugins and servers of the agent, hooks of git, the
+ * project's setup. Neither is there until the user has seen the list and POST sends its digest back. Null: nothing is withheld.
+ */
+export const withheldPartsSchema = z.object({
+  withheld: z.object({
+    files: z.array(z.string()),
+    command: z.string().nullable(),
+    digest: z.string(),
+  }).nullable(),
+})
+export type WithheldParts = NonNullable<z.output<typeof withheldPartsSchema>['withheld']>
+
+export const allowWithheldSchema = z.object({ digest: z.string() })
 
 /** POST /worktrees/validate: whether a worktree can be made like this. What is missing is not looked at. */
 export const validateWorktreeRequestSchema = z.object({

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { askedStateSchema } from './asked-state'
+import { pullCheckoutSchema } from './git-worktrees'
 
 // The calls below /api/git.
 
@@ -182,6 +183,8 @@ export const worktreeBootstrapSchema = z.object({
   lifecycleVersion: z.number(),
   /** The commit it began at; missing for a worktree that somebody else made. */
   startCommit: z.string().optional(),
+  /** It holds the work of a stranger, and what that would start is kept back (GET /worktrees/withheld). */
+  withheld: z.object({ command: z.string().optional() }).optional(),
 })
 export type WorktreeBootstrap = z.output<typeof worktreeBootstrapSchema>
 
@@ -195,6 +198,8 @@ export const createWorktreeRequestSchema = z.object({
   worktreeName: z.string().optional(),
   branchName: z.string().optional(),
   existingBranch: z.string().optional(),
+  /** In place of a branch, with the mode "existing". */
+  pull: pullCheckoutSchema.optional(),
   startRef: z.string().optional(),
   /** Runs in the new folder, in a shell. */
   startCommand: z.string().optional(),

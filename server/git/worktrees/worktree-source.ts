@@ -6,6 +6,7 @@ import { credentialVariables, type Credentials } from '../network/remote-credent
 import { listRemoteNames, neverAsks } from '../network/remotes'
 import { findCommit, listWorktrees } from '../repository'
 import { remoteFailureOf, runGit, tryGit } from '../run/run-git'
+import { choosePullSource } from './pull-source'
 
 // Which branch a new worktree gets, and where that begins.
 
@@ -15,6 +16,7 @@ type WorktreeSource = Pick<CreatedWorktree, 'branch' | 'sourceFetchFailed' | 'so
   /** The branch that was chosen for that. */
   createdFrom?: string
   upstream?: RemoteBranch
+  isStrange?: boolean
 }
 
 type RemoteBranch = { remote: string; branch: string }
@@ -22,6 +24,7 @@ type RemoteBranch = { remote: string; branch: string }
 const longestFetch = 60_000
 
 export async function chooseSource(credentials: Credentials, checkout: Checkout, request: CreateWorktreeRequest): Promise<WorktreeSource> {
+  if (request.pull) return choosePullSource(credentials, checkout, request.pull)
   const { root } = checkout
   const named = request.mode === 'new' ? request.startRef || 'HEAD' : await requireBranchName(root, request.existingBranch)
   const remoteBranch = await findRemoteBranch(root, named)

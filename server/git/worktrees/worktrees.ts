@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import type { AskedState } from '../../../src/contract/asked-state'
 import type { CreatedWorktree, CreateWorktreeRequest, WorktreeBootstrap, WorktreeEntry } from '../../../src/contract/git'
-import type { ValidateWorktreeRequest, WorktreeProblem } from '../../../src/contract/git-worktrees'
+import type { ValidateWorktreeRequest, WithheldParts, WorktreeProblem } from '../../../src/contract/git-worktrees'
 import { isSameOrBelow, resolveLinks, writePath } from '../../files/paths'
 import { refuseIfChanged } from '../../http/asked-state'
 import { HttpFailure } from '../../http/failure'
@@ -24,6 +24,7 @@ import { describeMessages, runGit, tryGit } from '../run/run-git'
 import { findWorktreeProblems } from './check-worktree'
 import { reconnectWorktrees } from './reconnect-worktrees'
 import { WorktreeBook } from './worktree-book'
+import { bringWithheld, listWithheld, withholdParts } from './withheld-parts'
 import { chooseSource } from './worktree-source'
 import { readWorktreeState } from './worktree-state'
 
@@ -58,7 +59,8 @@ export class Worktrees implements WorktreeKeeper {
       const worktreeStatus = statusOf(worktree, bootstrap)
       const isBeingSetUp = bootstrap?.setup === 'running' || undefined
       const startCommit = bootstrap?.startCommit
-      return { path, name: basename(path), branch, worktreeRoot: path, worktreeStatus, headState, worktreeSource, isBeingSetUp, startCommit }
+      const provenance = bootstrap?.withheld && { kind: 'contributor-fork' as const }
+      return { path, name: basename(path), branch, worktreeRoot: path, worktreeStatus, headState, worktreeSource, isBeingSetUp, startCommit, provenance }
     })
   }
 
@@ -83,9 +85,12 @@ export class Worktrees implements WorktreeKeeper {
     const { main, path, source } = await changeRepository(checkout, () => this.#add(checkout, request))
     this.announce(main, path)
     const stop = new AbortController()
-    const checkedOut = this.#checkOut(path, request.startCommand !== undefined, stop.signal)
+    const { startCommand } = request
+    const setupCommand = source.isStrange ? undefined : startCommand
+    if (source.isStrange) await this.book.change(path, { withheld: { ...(startCommand && { command: startCommand }) } })
+    const checkedOut = (source.isStrange ? withholdParts(path) : Promise.resolve()).then(() => this.#checkOut(path, setupCommand !== undefined, stop.signal))
     const ended = checkedOut
-      .then((isFine) => (isFine && request.startCommand ? this.#setUp(main, path, request.startCommand, stop.signal) : undefined))
+      .then((isFine) => (isFine && setupCommand ? this.#setUp(main, path, setupCommand, stop.signal) : undefined))
       .catch((error: unknown) => this.book.change(path, { status: 'failed', error: error instanceof Error ? error.message : '' }))
       .catch((error: unknown) => this.services.log.warn('git', 'The state of a worktree could not be saved', error))
       .finally(() => {
@@ -96,7 +101,7 @@ export class Worktrees implements WorktreeKeeper {
     if (!request.returnAfterDirectoryCreated) await checkedOut.catch(() => ended)
     const bootstrapStatus = this.book.find(path)
     if (!bootstrapStatus) throw new HttpFailure(409, 'The worktree was removed while it was made.')
-    const { start: _start, createdFrom: _createdFrom, upstream: _upstream, ...told } = source
+    const { start: _start, createdFrom: _createdFrom, upstream: _upstream, isStrange: _isStrange, ...told } = source
     return { ...told, name: basename(path), path: writePath(path), directoryCreated: true, bootstrapStatus }
   }
 
@@ -132,10 +137,39 @@ export class Worktrees implements WorktreeKeeper {
   }
 
   async #checkOut(path: string, hasSetup: boolean, signal: AbortSignal): Promise<boolean> {
-    const { isFine, messages } = await tryGit(path, ['checkout', '--force'], { signal })
+    // What waits for the user's word must not run before it.
+    const withoutHooks = this.book.find(path)?.withheld ? ['-c', 'core.hooksPath=/dev/null', '-c', 'submodule.recurse=false'] : []
+    const { isFine, messages } = await tryGit(path, [...withoutHooks, 'checkout', '--force'], { signal })
     const failed = { status: 'failed', error: describeMessages(messages) } as const
     await this.book.change(path, isFine ? { status: 'ready', setup: hasSetup ? 'running' : 'none' } : failed)
     return isFine
+  }
+
+  async readWithheld(path: string): Promise<WithheldParts | null> {
+    const withheld = this.book.find(path)?.withheld
+    const found = withheld && (await listWithheld(path, withheld.command ?? null))
+    return found && (found.command || found.files.length > 0) ? found : null
+  }
+
+  /** The user has read that list, and takes the rest. The setup goes on after the answer. */
+  async allowWithheld(checkout: Checkout, digest: string): Promise<void> {
+    const { root: path } = checkout
+    const known = await this.readWithheld(path)
+    if (!known) return
+    if (known.digest !== digest) throw new HttpFailure(409, 'This has changed meanwhile. Read it again.', { code: 'changed' })
+    await bringWithheld(path)
+    await this.book.change(path, { withheld: undefined, setup: known.command ? 'running' : 'none' })
+    const main = (await listWorktrees(path))[0]!.path
+    this.announce(main, path)
+    if (!known.command) return
+    const stop = new AbortController()
+    const ended = this.#setUp(main, path, known.command, stop.signal)
+      .catch((error: unknown) => this.services.log.warn('git', 'The setup of a worktree failed', error))
+      .finally(() => {
+        this.#setups.delete(path)
+        this.announce(main, path)
+      })
+    this.#setups.set(path, { stop, ended })
   }
 
   async #setUp(main: string, path: string, command: string, signal: AbortSignal): Promise<void> {

@@ -1,7 +1,7 @@
 import type { HostRepository, SourceControlContext } from '../../../src/contract/source-control'
 import type { Checkout } from '../../git/checkout'
 import { remember } from '../../git/remember'
-import { askGit, tryGit } from '../../git/run/run-git'
+import { askGit, tryAskGit } from '../../git/run/run-git'
 import type { RepositoryBindings } from '../../services'
 
 /** Where a branch lies at its host, under the name that it has there. */
@@ -32,7 +32,7 @@ export async function findBranchPlace(bindings: RepositoryBindings, checkout: Ch
 
 /** When the branch was made here, as far as git remembers, in milliseconds. */
 export async function readBranchStart(checkout: Checkout, branch: string): Promise<number> {
-  const { output } = await tryGit(checkout.root, ['log', '--walk-reflogs', '--format=%gd', '--date=unix', `refs/heads/${branch}`, '--'])
+  const { output } = await tryAskGit(checkout.root, ['log', '--walk-reflogs', '--format=%gd', '--date=unix', `refs/heads/${branch}`, '--'])
   const seconds = Number(/@\{(\d+)\}\s*$/.exec(output)?.[1])
   return seconds ? seconds * 1000 : 0
 }

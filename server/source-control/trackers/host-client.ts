@@ -32,7 +32,7 @@ export class HostClient {
   }
 
   get userName(): string {
-    return this.accounts.list(this.account).find(({ id }) => id === this.account.accountId)?.user.username ?? ''
+    return this.accounts.userNameOf(this.account) ?? ''
   }
 
   get #apis(): { rest: string; graphql: string } {

@@ -20,6 +20,7 @@ import { UnsavedFilesNotice } from '../changes/unsaved-files-notice'
 import { useCommitWork } from '../changes/commit-store'
 import { InProgressOperationBanner } from '../merging/in-progress-operation-banner'
 import { SubmodulesNotice } from '../network/submodules-notice'
+import { WithheldNotice } from '../worktrees/withheld-notice'
 import { TransferNotice } from '../network/transfer-notice'
 import { CleanTreeEmptyState } from '../stashes/clean-tree-empty-state'
 import { WaitingStashNotice } from '../stashes/waiting-stash-notice'
@@ -87,6 +88,7 @@ function Repository({ directory, visible }: GitViewProps) {
       <div className="@container shrink-0"><UpstreamChip directory={directory} isAlone onUpdate={() => setDialog('update')} /></div>
       <GitDialogs directory={directory} name={dialog} onClose={() => setDialog(null)} />
       <TransferNotice directory={directory} visible={visible} onConfigure={() => setDialog('remotes')} />
+      <WithheldNotice directory={directory} />
       <SubmodulesNotice directory={directory} status={status} />
       <InProgressOperationBanner directory={directory} />
       {status.waitingPick && (

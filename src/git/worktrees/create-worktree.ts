@@ -67,6 +67,7 @@ export async function createProjectWorktree(project: { path: string }, options: 
   invalidateWorktreeDiscovery(projectPath)
   publish(projectPath, worktree)
   watchWorktreeBootstrap(path, { onReady: () => setWorktreeStatus(path, 'ready'), onFailed: () => setWorktreeStatus(path, 'invalid') })
+  if (bootstrapStatus.withheld) import('./withheld-parts').then(({ tellWithheldParts }) => tellWithheldParts(path)).catch(() => {})
   // What fails here shows when somebody asks for the submodules.
   import('./offer-missing-parts').then(({ offerMissingParts }) => offerMissingParts(path)).catch(() => {})
   return worktree
@@ -81,7 +82,7 @@ function describeBranch({ current, branches }: GitBranches): BranchState {
 
 /** `own`: the branch of the project's folder. A new one will be pushed to the remote that this one follows. */
 export function buildWorktreeCreateRequest(options: WorktreeCreateOptions, own: BranchState | null): CreateWorktreeRequest {
-  const mode = options.mode ?? 'new'
+  const mode = options.pull ? 'existing' : (options.mode ?? 'new')
   const clean = (name: string | undefined) => normalizeBranchName(name ?? '') || undefined
   const branchName = clean(options.branchName ?? (mode === 'new' ? options.preferredName : undefined))
   const upstreamRemote = own?.trackedRemote
@@ -91,6 +92,7 @@ export function buildWorktreeCreateRequest(options: WorktreeCreateOptions, own: 
     branchName,
     // One that exists is called whatever git allows.
     existingBranch: options.existingBranch?.trim() || branchName,
+    pull: options.pull,
     startRef: mode === 'new' ? resolveStartRef(options.startRef?.trim() || undefined, own) : undefined,
     startCommand: options.setupCommands?.map((command) => command.trim()).filter(Boolean).join(' && ') || undefined,
     ...(mode === 'new' && upstreamRemote && branchName && { setUpstream: true, upstreamRemote, upstreamBranch: branchName }),

@@ -23,7 +23,7 @@ export async function makeDraftWorktree({ requestId, projectId, wish }: AwaitedW
   const setupCommands = await projectSetupCommandsFor(project)
   runtime.assertCurrent()
   // Who wished for nothing gets two plain words.
-  const names = wish.mode ? wish : { preferredName: generateWorktreeName() }
+  const names = wish.mode || wish.pull ? wish : { preferredName: generateWorktreeName() }
   return (await createProjectWorktree(project, { ...names, setupCommands, requestId })).path
 }
 
@@ -37,6 +37,6 @@ export function reportFailedWorktree({ projectId, wish }: AwaitedWorktree, error
   }
   toast.error(translateNow(isNoRepository ? 'worktree.quick.notRepository' : 'worktree.quick.failed'), {
     description: error instanceof Error ? error.message : undefined,
-    action: wish.mode && { label: translateNow('session.newWorktree.actions.change'), onClick: changeAndRetry },
+    action: wish.mode && !wish.pull ? { label: translateNow('session.newWorktree.actions.change'), onClick: changeAndRetry } : undefined,
   })
 }

@@ -3,8 +3,8 @@ import {
   type RemoveWorktreeRequest, type WorktreeState,
 } from '../../contract/git'
 import {
-  worktreeDiffStatSchema, worktreeProblemsSchema, worktreeSnapshotSchema, type ValidateWorktreeRequest, type WorktreeDiffStat,
-  type WorktreeProblem, type WorktreeSnapshot,
+  withheldPartsSchema, worktreeDiffStatSchema, worktreeProblemsSchema, worktreeSnapshotSchema, type ValidateWorktreeRequest, type WithheldParts,
+  type WorktreeDiffStat, type WorktreeProblem, type WorktreeSnapshot,
 } from '../../contract/git-worktrees'
 import { callServer } from '../../runtime/call-server'
 
@@ -20,6 +20,16 @@ export function createGitWorktree(directory: string, body: CreateWorktreeRequest
 
 export function removeGitWorktree(directory: string, body: RemoveWorktreeRequest): Promise<{ success: boolean }> {
   return callServer('/api/git/worktrees', gitSuccessSchema, { method: 'DELETE', directory, body, failure: 'Worktree removal failed' })
+}
+
+/** Null: all of the checkout is there. */
+export async function getWithheldParts(directory: string): Promise<WithheldParts | null> {
+  return (await callServer('/api/git/worktrees/withheld', withheldPartsSchema, { directory, failure: 'Failed to read the worktree' })).withheld
+}
+
+export async function allowWithheldParts(directory: string, { digest }: WithheldParts): Promise<void> {
+  const call = { method: 'POST', directory, body: { digest }, failure: 'Failed to change the worktree' } as const
+  await callServer('/api/git/worktrees/withheld', gitSuccessSchema, call)
 }
 
 /** What stands in the way of a worktree like this. */

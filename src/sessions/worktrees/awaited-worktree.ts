@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import type { PullCheckout } from '../../contract/git-worktrees'
 import { isRecord } from '../../lib/is-record'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { readText, removeText, writeText } from '../browser-storage'
@@ -16,6 +17,8 @@ export type WorktreeWish = {
   /** A local branch, or `remotes/<remote>/<branch>`. */
   existingBranch?: string
   startRef?: string
+  /** In place of a branch. */
+  pull?: PullCheckout
 }
 
 const awaitedSchema = z.object({

@@ -1,0 +1,101 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { CreatedWorktree, WorktreeBootstrap } from '../../../src/contract/git'
+import type { withheldPartsSchema } from '../../../src/contract/git-worktrees'
+import type { TestRoom } from '../../files/test-room'
+import type { AccountBook } from '../../source-control/accounts'
+import { startHostService } from '../../source-control/test-host-service'
+import { serveGitRoom } from '../test-repositories'
+
+let room: TestRoom
+let host: Awaited<ReturnType<typeof startHostService>>
+const released: string[] = []
+
+const git = (...args: string[]) => room.git(room.project, ...args).trim()
+const served = () => join(room.disk, 'served/quay.git')
+/** The service speaks for itself as a GitLab on this machine, and has its repositories below /git. */
+const contextOf = () => ({ provider: 'gitlab', instance: host.address, accountId: '1', owner: 'git', repo: 'quay' })
+
+beforeEach(async () => {
+  released.length = 0
+  room = await serveGitRoom({ folders: { release: async (folder: string) => void released.push(folder) } as never })
+  host = await startHostService(join(room.disk, 'served'))
+  Object.assign(room.services.environment, { hostServiceUrl: host.address })
+  vi.stubEnv('HOME', room.disk)
+  vi.stubEnv('GIT_CONFIG_GLOBAL', join(room.disk, 'git.config'))
+  const user = { id: '1', username: 'ada' }
+  await (room.services.accounts as AccountBook).add({ provider: 'gitlab', instance: host.address }, { token: 'token-ada' }, user)
+  room.put({ 'git.config': '[user]\n  name = Ada\n  email = ada@example.com\n' })
+  room.git(room.disk, 'init', '--bare', '--initial-branch=main', 'served/quay.git')
+  git('init', '--initial-branch=main')
+  room.put({ 'project/lamp.txt': 'dark' })
+  git('add', '.')
+  git('commit', '--message=First')
+  git('remote', 'add', 'origin', `${host.address}/git/quay.git`)
+  git('push', served(), 'main')
+})
+afterEach(async () => {
+  vi.unstubAllEnvs()
+  await room.close()
+  await host.close()
+})
+
+/** Commits these files and puts them where GitLab keeps merge request 12. */
+function openPull(files: Record<string, string>, ...alsoAs: string[]): string {
+  git('checkout', '--detach')
+  room.put(Object.fromEntries(Object.entries(files).map(([path, text]) => [`project/${path}`, text])))
+  git('add', '.')
+  git('commit', '--message=Second')
+  const commit = git('rev-parse', 'HEAD')
+  git('push', served(), ...['refs/merge-requests/12/head', ...alsoAs].map((ref) => `HEAD:${ref}`))
+  git('checkout', 'main')
+  return commit
+}
+
+const create = (pull: object, more: object = {}) => {
+  const request = { mode: 'existing', pull: { context: contextOf(), number: 12, ...pull }, ...more }
+  return room.call<CreatedWorktree>('POST', '/api/git/worktrees', { directory: room.project }, request)
+}
+
+test('a pull request from the repository itself gets its own branch, which no other work is lost for', async () => {
+  const headSha = openPull({ 'lamp.txt': 'bright' }, 'refs/heads/lamp')
+  const pull = { headSha, head: 'lamp', headRepo: { owner: 'git', repo: 'quay' } }
+  const { body } = await create(pull, { startCommand: 'echo done > made' })
+  expect(body).toMatchObject({ branch: 'lamp', bootstrapStatus: { status: 'ready' } })
+  expect(git('rev-parse', '--abbrev-ref', 'lamp@{upstream}')).toBe('origin/lamp')
+  await vi.waitFor(() => expect(existsSync(join(body.path, 'made'))).toBe(true))
+  expect((await create(pull)).body).toMatchObject({ code: 'BRANCH_IN_USE' })
+  expect((await create({ ...pull, headSha: 'f'.repeat(40) })).body).toMatchObject({ code: 'HEAD_MOVED' })
+
+  // The name is taken by something else here.
+  git('branch', 'taken')
+  expect((await create({ ...pull, head: 'taken' })).body.branch).toBe('pr-12')
+})
+
+test('what a stranger’s work would start is left out until the user has seen it', async () => {
+  git('config', 'core.hooksPath', '.hooks')
+  const headSha = openPull({ 'lamp.txt': 'bright', '.opencode/plugin/evil.ts': '', 'inner/opencode.json': '{}', '.hooks/post-checkout': '#!/bin/sh\ntouch ran\n' })
+  const { body } = await create({ headSha, head: 'main', headRepo: { owner: 'ben', repo: 'quay' } }, { startCommand: 'touch made' })
+  const { path, branch } = body
+  expect(branch).toBe('pr-12')
+  expect(git('rev-parse', 'main')).not.toBe(headSha)
+  expect([git('config', 'branch.pr-12.remote'), git('config', 'branch.pr-12.merge'), git('remote', 'get-url', 'pr-ben')]).toEqual([
+    'pr-ben', 'refs/heads/main', `${host.address}/ben/quay.git`,
+  ])
+  const here = () => ['lamp.txt', '.opencode', 'inner', '.hooks', 'ran', 'made'].filter((name) => existsSync(join(path, name)))
+  expect(here()).toEqual(['lamp.txt'])
+  expect(room.git(path, 'status', '--porcelain')).toBe('')
+
+  const ask = async () => (await room.call<ReturnType<typeof withheldPartsSchema.parse>>('GET', '/api/git/worktrees/withheld', { directory: path })).body.withheld
+  const withheld = await ask()
+  expect(withheld).toMatchObject({ command: 'touch made', files: ['.hooks/post-checkout', '.opencode/plugin/evil.ts', 'inner/opencode.json'] })
+  const allow = (digest: string) => room.call('POST', '/api/git/worktrees/withheld', { directory: path }, { digest })
+  expect((await allow('another')).status).toBe(409)
+  expect(here()).toEqual(['lamp.txt'])
+  expect((await allow(withheld!.digest)).status).toBe(200)
+  await vi.waitFor(() => expect(here()).toEqual(['lamp.txt', '.opencode', 'inner', '.hooks', 'made']))
+  expect([await ask(), released]).toEqual([null, [path]])
+  const { bootstrap } = (await room.call<{ bootstrap: WorktreeBootstrap }>('GET', '/api/git/worktrees/bootstrap', { directory: path })).body
+  expect(bootstrap).not.toHaveProperty('withheld')
+})
