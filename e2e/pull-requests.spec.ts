@@ -45,13 +45,18 @@ test('the pull request of a branch is read, answered and merged beside the chat'
     kind: 'pull', number: 12, title: 'Keep the lights on', body: 'With a battery.<!-- unseen -->', author: 'ben', head: 'lights', labels: ['bug'],
     runs: [{ name: 'test', status: 'completed', conclusion: 'failure', summary: 'The lamp is dark', steps: [{ name: 'Run tests', conclusion: 'failure' }] }],
   })
-  pull.comments.push(host.data.comment('ben', 'Ready when you are.'))
+  host.data.addItem('harbor/quay', { kind: 'issue', number: 3, title: 'It is dark' })
+  pull.comments.push(host.data.comment('ben', 'Ready when you are, see https://github.com/harbor/quay/issues/3'))
   const chat = await openChat(page, await agent.createSession({ title: 'Lights' }))
   await expect(page.getByRole('img', { name: '#12 Checks failed' }).first()).toBeVisible()
   await togglePanel(page, 'Pull requests')
   const panel = panelOf(page)
   await expect(panel.getByRole('heading', { name: 'Keep the lights on' })).toBeVisible()
-  await expect(panel.getByText('Ready when you are.')).toBeVisible()
+  await expect(panel.getByText('Ready when you are')).toBeVisible()
+  // What belongs to the repository opens beside it.
+  await panel.getByRole('link', { name: /issues\/3/ }).click()
+  await expect(panel.getByRole('heading', { name: 'It is dark' })).toBeVisible()
+  await panel.getByRole('tab', { name: /Pull requests/ }).click()
   expect(await findBarriers(page)).toEqual([])
 
   await panel.getByRole('button', { name: '1 of 1 checks failed' }).click()
@@ -73,7 +78,7 @@ test('the pull request of a branch is read, answered and merged beside the chat'
   await panel.getByRole('button', { name: /^Comment/ }).click()
   await expect(reply).toHaveValue('')
   await expect(panel.getByText('Looks good')).toBeVisible()
-  expect(pull.comments.map(({ author, body }) => [author, body])).toEqual([['ben', 'Ready when you are.'], ['ada', 'Looks good']])
+  expect(pull.comments.map(({ author, body }) => [author, body])).toEqual([['ben', expect.stringContaining('Ready')], ['ada', 'Looks good']])
 
   await panel.getByRole('button', { name: 'Squash and merge' }).click()
   const question = page.getByRole('dialog', { name: 'Merge #12?' })

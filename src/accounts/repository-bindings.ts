@@ -56,6 +56,12 @@ async function loadBinding(directory: string): Promise<void> {
   }
 }
 
+/** As far as some view has asked for it. */
+export function peekBinding(directory: string): BindingRead | undefined {
+  const { bindings, repositories } = useBindingsStore.getState()
+  return bindings[repositories[directory] ?? '']
+}
+
 /** What was read stays beside a failure. */
 export function useRepositoryBinding(directory: string) {
   const read = useBindingsStore(({ bindings, repositories }) => bindings[repositories[directory] ?? ''] ?? null)

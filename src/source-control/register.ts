@@ -6,6 +6,6 @@ import { registerBackgroundWork, registerWindowDialog } from '../shell/window-pa
 // What issues and pull requests add to the main window.
 
 registerBackgroundWork('all', () => import('./pulls/follow-branch-pulls').then((module) => module.BranchPullFollower))
-if (!isVSCodeWebView()) registerFullPage('isSourceBoardOpen', { load: () => import('./board/board-page').then((module) => module.BoardPage) })
-registerContextSurface('pr', { load: () => import('./pulls/pull-panel').then((module) => module.PullPanel), bodies: 'shared' })
 registerWindowDialog(() => import('./picker/picker-host').then((module) => module.PickerHost))
+registerContextSurface('pr', { load: () => import('./pulls/pull-panel').then((module) => module.PullPanel) })
+if (!isVSCodeWebView()) registerFullPage('isSourceBoardOpen', { load: () => import('./board/board-page').then((module) => module.BoardPage) })

@@ -81,13 +81,22 @@ export function registerSessionLinkOpener(opener: SessionLinkOpener): void {
   sessionLinkOpener = opener
 }
 
+// ---- links to the web
+
+let webLinkOpener: ((url: string) => boolean) | undefined
+
+/** For a room that shows what lies behind some addresses itself. It answers whether it did. */
+export function registerWebLinkOpener(opener: (url: string) => boolean): void {
+  webLinkOpener = opener
+}
+
 export function useMarkdownLinkPolicy({ containerRef, enabled }: { containerRef: RefObject<HTMLElement | null>; enabled: boolean }): void {
   useEffect(() => {
     if (!containerRef.current) return undefined
     return attachMarkdownLinkPolicy(containerRef.current, {
       allowExternalHttp: enabled,
       openAppLink: (url) => void openExternalLink(url),
-      openExternalHttp: (url) => void openExternalLink(url),
+      openExternalHttp: (url) => void (webLinkOpener?.(url) || openExternalLink(url)),
       openSessionLink: (url, ownOrigins) => !isVSCodeWebView() && (sessionLinkOpener?.(url, ownOrigins) ?? false),
       ownOrigins: [location.origin, URL.canParse(getApiBaseUrl()) ? new URL(getApiBaseUrl()).origin : ''].filter(Boolean),
     })

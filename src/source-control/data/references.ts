@@ -81,3 +81,6 @@ const facts = createLoadCache<SourceControlContext, RepositoryFacts>((context, {
   return readFromHost('repository', repositoryFactsSchema, context, {}, isFresh)
 })
 export const useRepositoryFacts = facts.useLoaded
+
+/** What a repository was forked from, if some view has asked for that. */
+export const knownUpstreamOf = (context: SourceControlContext) => facts.get(context)?.value?.upstream ?? null

@@ -8,6 +8,7 @@ import { openExternalLink } from '../../ui/external-link'
 import { IconButton } from '../../ui/icon-button'
 import { Icon } from '../../ui/icons/icon'
 import { lateView } from '../../ui/late-view'
+import { LinkButton } from '../../ui/link-button'
 import { FailureLine } from '../../ui/load-failure'
 import { PanelNotice } from '../../ui/panel-notice'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
@@ -46,7 +47,14 @@ export function ItemView({ item, context, directory, isReadOnly = false }: ItemV
     await reload()
   }
   const actions = useHostActions(context, refresh)
-  if (!detail && failure) return <FailureLine className="p-4" onTryAgain={reload}>{failure}</FailureLine>
+  if (!detail && failure) {
+    return (
+      <div className="flex flex-col gap-3 p-4">
+        <FailureLine onTryAgain={reload}>{failure}</FailureLine>
+        {item.url && <div><LinkButton onClick={() => void openExternalLink(item.url!)}>{t('references.picker.preview.open')}</LinkButton></div>}
+      </div>
+    )
+  }
   const reference = detail?.reference ?? ('title' in item ? (item as RepositoryReference) : null)
   if (!reference) return <div role="status" aria-label={t('references.picker.loading')} className="mv-after-a-while flex justify-center p-8"><Spinner /></div>
   return (

@@ -4,6 +4,7 @@ import { branchPullsSchema, pullStatusSchema, type BranchPullsRequest } from '..
 import { useKnownHosts } from '../../accounts/accounts-store'
 import { isUnderWay, useTransfersStore } from '../../git/network/transfers-store'
 import { normalizePath } from '../../lib/paths'
+import { registerWebLinkOpener } from '../../markdown/links/link-policy'
 import { callServer } from '../../runtime/call-server'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -14,6 +15,7 @@ import { branchKey, useBranchPulls, type KnownPull } from '../../shell/branch-pu
 import { useRailFacts } from '../../shell/context-panel/rail-facts-store'
 import { subscribeAppEvents } from '../../sync/events/app-event-stream'
 import { keepIfSame } from '../../sync/same-content'
+import { openItemLink } from '../items/item-links'
 import { openPicker } from '../picker/open-picker'
 
 /** In milliseconds. So old may an answer be while somebody looks. */
@@ -178,6 +180,8 @@ export function BranchPullFollower(): null {
   }, [])
   return null
 }
+
+registerWebLinkOpener(openItemLink)
 
 registerRuntimeReset('pull-request-status', () => {
   changed.clear()

@@ -11,16 +11,30 @@ import { Placeholder } from '../../ui/placeholder'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { HostObstacle } from '../data/host-obstacle'
 import { placeOfItem, useHostPlace } from '../data/host-place'
+import { readItemLink } from '../items/item-links'
 import { ItemView } from '../items/item-view'
 import { refreshBranchPulls } from './follow-branch-pulls'
 import { NewPullForm } from './new-pull-form'
 
-/** The pull request of the branch that the chat works on, or the way to one. */
-export function PullPanel({ directory, visible }: Pick<SurfacePlace, 'directory' | 'visible'>) {
+/** The pull request of the branch that the chat works on, or the way to one. In a tab of its own: what a link led to. */
+export function PullPanel({ directory, tab, visible }: SurfacePlace) {
   const { t } = useI18n()
   const { repository, hasNone } = useProjectRepository(directory, visible)
   if (hasNone) return <Placeholder icon="git-pull-request" title={t('gitView.pr.noRepository')}>{t('gitView.pr.noRepositoryHint')}</Placeholder>
+  if (tab.targetPath) return <LinkedItem directory={repository} url={tab.targetPath} />
   return <BranchPanel key={repository} directory={repository} visible={visible} />
+}
+
+function LinkedItem({ directory, url }: { directory: string; url: string }) {
+  const place = useHostPlace(directory)
+  const link = readItemLink(url)
+  if (place.state !== 'ready' || !link) return <HostObstacle place={place} />
+  const { kind, number } = link
+  return (
+    <ScrollableOverlay outerClassName="h-full min-h-0" preventOverscroll disableHorizontal>
+      <ItemView item={{ kind, number, url }} context={placeOfItem(place.context, link)} directory={directory} />
+    </ScrollableOverlay>
+  )
 }
 
 function BranchPanel({ directory, visible }: { directory: string; visible: boolean }) {

@@ -96,6 +96,11 @@ export const generalSections: readonly PreferenceSection[] = [
         keywords: 'tab bar strip open sessions', isOffered: notOnPhone,
       },
       {
+        id: 'appearance.tracker-links', control: 'switch', setting: 'openTrackerLinksOnBoard',
+        label: 'settings.morvalen.visual.field.trackerLinks', description: 'settings.morvalen.visual.field.trackerLinksInfo',
+        keywords: 'github gitlab issue pull merge request url browser',
+      },
+      {
         id: 'appearance.layout-animations', control: 'switch', setting: 'layoutAnimations',
         label: 'settings.morvalen.visual.field.layoutAnimations', description: 'settings.morvalen.visual.field.layoutAnimationsInfo',
         keywords: 'motion movement reduce transitions speed',

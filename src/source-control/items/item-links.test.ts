@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest'
+import { readItemLink } from './item-links'
+
+test.each([
+  ['https://github.com/harbor/quay/issues/12#issuecomment-1', 'issue harbor quay 12'],
+  ['https://github.com/harbor/quay/pull/7/files', 'pull harbor quay 7'],
+  ['https://gitlab.example/tools/platform/beacon/-/merge_requests/3', 'pull tools/platform beacon 3'],
+  ['https://gitlab.example/tools/beacon/-/issues/4', 'issue tools beacon 4'],
+  ['https://github.com/harbor/quay/issues', null],
+  ['https://github.com/harbor/quay/blob/main/issues/12', null],
+  ['https://ada@github.com/harbor/quay/issues/12', null],
+  ['javascript:alert(1)', null],
+])('%s', (address, expected) => {
+  const link = readItemLink(address)
+  expect(link && `${link.kind} ${link.owner} ${link.repo} ${link.number}`).toBe(expected)
+})

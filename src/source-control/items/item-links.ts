@@ -1,0 +1,43 @@
+import { peekBinding } from '../../accounts/repository-bindings'
+import { originOf } from '../../contract/source-control'
+import type { RepositoryReference } from '../../contract/trackers'
+import { parseUrl } from '../../lib/parse-url'
+import { normalizePath } from '../../lib/paths'
+import { isVSCodeWebView } from '../../runtime/platform'
+import { getChatDirectory } from '../../sessions/directories/chat-directory'
+import { useUIStore } from '../../shell/ui-store'
+import { knownUpstreamOf } from '../data/references'
+
+export type ItemLink = { origin: string; owner: string; repo: string; kind: RepositoryReference['kind']; number: number }
+
+/** /harbor/quay/issues/12, and at GitLab /tools/platform/beacon/-/merge_requests/12. What follows is a place in it. */
+const itemPath = /^\/(?<owner>.+?)\/(?<repo>[^/]+)(?:\/-)?\/(?<kind>issues|pull|merge_requests)\/(?<number>\d{1,9})(?:\/|$)/
+
+/** The issue or pull request behind an address. Null: it is something else. */
+export function readItemLink(address: string): ItemLink | null {
+  const url = parseUrl(address)
+  const parts = url && /^https?:$/.test(url.protocol) && !url.username ? itemPath.exec(decodeURI(url.pathname))?.groups : null
+  if (!url || !parts) return null
+  const { owner = '', repo = '', kind, number } = parts
+  const isGitLab = url.pathname.includes('/-/')
+  if (!isGitLab && owner.includes('/')) return null
+  return { origin: url.origin, owner, repo, kind: kind === 'issues' ? 'issue' : 'pull', number: Number(number) }
+}
+
+/** Shows an item of the chat's own repository beside the chat. All others are left to the browser, which can sign in there. */
+export function openItemLink(address: string): boolean {
+  const { openTrackerLinksOnBoard, openTrackerItem } = useUIStore.getState()
+  const directory = getChatDirectory()
+  const link = openTrackerLinksOnBoard && !isVSCodeWebView() && directory ? readItemLink(address) : null
+  if (!link || !directory) return false
+  const isSame = (one: { owner: string; repo: string }) => `${one.owner}/${one.repo}`.toLowerCase() === `${link.owner}/${link.repo}`.toLowerCase()
+  const isOwn = peekBinding(normalizePath(directory))?.hosted.some(({ remote: _remote, accountId, ...place }) => {
+    if (accountId === null || originOf(place) !== link.origin) return false
+    const upstream = knownUpstreamOf({ ...place, accountId })
+    return isSame(place) || (upstream !== null && isSame(upstream))
+  })
+  if (!isOwn) return false
+  const label = `${link.kind === 'pull' && address.includes('/-/') ? '!' : '#'}${link.number}`
+  const key = `${link.origin}/${link.owner}/${link.repo}/${link.kind}/${link.number}`.toLowerCase()
+  return openTrackerItem(directory, { url: address, key, label, targetDirectory: null }) !== null
+}
