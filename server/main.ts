@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { isIP } from 'node:net'
+import { listNetworkAddresses } from './access/network-addresses'
 import { readEnvironment } from './environment'
 import { terminalLog } from './log'
 import { policyPath } from './policy'
@@ -24,10 +24,8 @@ async function main(): Promise<void> {
     handOver(server.services.environment.port)
   })
   // In development the pages, and so the address to open, are another program's.
-  if (environment.pagesDirectory !== null) console.log(`\n  ${server.address}\n`)
-  if (!isLoopback(environment.host)) {
-    terminalLog.warn('access', 'Other machines can reach this server, and no password protects it. Unset HOST to keep it to this machine.')
-  }
+  const addresses = [server.address, ...listNetworkAddresses(environment.host, server.services.environment.port)]
+  if (environment.pagesDirectory !== null) console.log(`\n${addresses.map((address) => `  ${address}\n`).join('')}`)
   if (environment.policy?.unreadable) {
     terminalLog.warn('policy', `${policyPath(process.platform, process.env)} can't be read, so nothing of it holds.`)
   }
@@ -49,10 +47,6 @@ function handOver(port: number): void {
   const child = spawn(process.execPath, [...process.execArgv, ...process.argv.slice(1)], { env, stdio: 'inherit' })
   child.on('exit', (code) => process.exit(code ?? 1))
   for (const signal of endingSignals) process.removeAllListeners(signal).on(signal, () => child.kill(signal))
-}
-
-function isLoopback(host: string): boolean {
-  return host === 'localhost' || host === '::1' || (isIP(host) === 4 && host.startsWith('127.'))
 }
 
 // One failed errand in the background is no reason to end the work of all others.

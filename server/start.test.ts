@@ -145,6 +145,14 @@ describe('a server that cannot start', () => {
     ).rejects.toThrow(/data folder .* cannot be written/)
   })
 
+  it('asks for a password before it lets other machines in', async () => {
+    const open = { HOST: '0.0.0.0', MORVALEN_DATA_DIR: join(folder, 'open') }
+    await expect(startServer(environment(open), log)).rejects.toThrow('Set one with MORVALEN_UI_PASSWORD')
+    const own = await startServer(environment({ ...open, MORVALEN_UI_PASSWORD: 'open sesame' }), log)
+    onTestFinished(() => own.close())
+    expect((await fetch(`${own.address}/api/version`)).status).toBe(401)
+  })
+
   it.each([
     [{ PORT: 'http' }, 'PORT must be a number'],
     [{ OPENCODE_URL: 'localhost:4096' }, 'OPENCODE_URL must be an address'],

@@ -3,6 +3,7 @@ import { isIP } from 'node:net'
 import type { ServerEvents } from '../src/contract/opencode'
 import { relayServicePath } from '../src/contract/relay'
 import { openAuthority } from './access/authority'
+import { isOfThisMachine } from './access/network-addresses'
 import { createReach } from './access/reach'
 import { openServerIdentity } from './access/server-identity'
 import { createWaitingPages } from './agent-tools/waiting-pages'
@@ -102,6 +103,9 @@ async function openClaimed(
   const settings = await openSettingsFile(dataDirectory, log)
   const identity = await openServerIdentity(dataDirectory)
   const authority = await openAuthority({ environment, settings, serverId: identity.serverId })
+  if (!isOfThisMachine(environment.host) && authority.password.hash() === null) {
+    throw new StartFailure('HOST lets other machines in, so this server needs a password. Set one with MORVALEN_UI_PASSWORD, or unset HOST.')
+  }
   const reach = createReach(environment)
   const tunnel = await Tunnel.open({ environment, settings, access: authority, reach, log, openPort: listener.openPort })
 

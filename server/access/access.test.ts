@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, describe, expect, it, onTestFinished } from 'vitest'
+import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest'
 import type { SignedIn } from '../../src/contract/access'
 import type { Client, ClientCreated, PairingCreated, PairingRedeemed } from '../../src/contract/devices'
 import { messageStreamPath } from '../../src/contract/opencode'
@@ -77,6 +77,17 @@ describe('a password', () => {
     expect((await visitor.ask('POST', '/auth/session', { password })).status).toBe(429)
     expect(await visitor.isIn()).toBe(true)
     await signIn()
+  })
+
+  it('that is changed while somebody gives it lets them in no more', async () => {
+    onTestFinished(() => setPassword(password))
+    vi.spyOn((server.services.authority as AccessControl).password, 'matches').mockImplementationOnce(async () => {
+      await setPassword('changed meanwhile')
+      return true
+    })
+    const visitor = visit()
+    expect((await visitor.ask('POST', '/auth/session', { password })).status).toBe(401)
+    expect(await visitor.isIn()).toBe(false)
   })
 
   it('that is new sends everybody away who knew the former one, and spares paired devices', async () => {
@@ -210,4 +221,21 @@ describe('a connect link', () => {
     expect(answer).toMatchObject({ status: 400, headers: { 'access-control-allow-origin': '*' } })
     expect((await owner.ask('POST', '/api/client-auth/pairing/sessions', { label: '' })).status).toBe(409)
   })
+})
+
+it('a browser stays signed in over a restart of the server, unless that has another password then', async () => {
+  const start = (uiPassword: string) => startServer(readEnvironment({
+    PORT: '0', MORVALEN_DATA_DIR: join(folder, 'restarted'), OPENCODE_URL: 'http://127.0.0.1:9', MORVALEN_UI_PASSWORD: uiPassword,
+  }), { info() {}, warn() {} })
+  let own = await start(password)
+  const browser = createVisitor(own.services)
+  await signIn(browser)
+  const [, value] = browser.cookie().split('=')
+  for (const [next, status] of [[password, 200], ['another', 401]] as const) {
+    await own.close()
+    own = await start(next)
+    const cookie = `morvalen_session_${own.services.environment.port}=${value}`
+    expect((await createVisitor(own.services).ask('GET', '/api/version', undefined, { cookie })).status).toBe(status)
+  }
+  await own.close()
 })

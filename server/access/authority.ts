@@ -22,6 +22,8 @@ export type AccessControl = Authority & {
   devices: Devices
   pairings: Pairings
   passkeys: Passkeys
+  /** Ends every sign-in, and all tokens that were given for the password. */
+  endByPassword(): Promise<void>
   close(): void
 }
 
@@ -50,12 +52,15 @@ export async function openAuthority({ environment, settings, serverId }: Options
   const signIns = new SignIns(signInFile, (id) => rights.end({ kind: 'session', id }))
   const devices = new Devices(deviceFile, (id) => rights.end({ kind: 'client', id }))
 
+  const endByPassword = async () => {
+    await Promise.all([signIns.end(() => true), devices.revokeByPassword()])
+  }
   /** Whoever knows only the former password has no business here any more. */
   async function adoptPassword(): Promise<void> {
     const hash = password.hash()
     if (hash === signInFile.value.password) return
     rights.end(everybodyHere)
-    await Promise.all([signIns.end(() => true), devices.revokeByPassword()])
+    await endByPassword()
     // Last, so that a crash in between has it done at the next start.
     await signInFile.change((value) => ({ ...value, password: hash }))
   }
@@ -111,6 +116,7 @@ export async function openAuthority({ environment, settings, serverId }: Options
     devices,
     pairings: new Pairings(devices),
     passkeys: new Passkeys(passkeyFile, serverId),
+    endByPassword,
     close: () => clearInterval(sweep),
   }
 }

@@ -31,7 +31,8 @@ export const signInRoom: Room = ({ http }, { authority, environment, log }) => {
     const arrival = arrivalOf(context.req.raw)
     const refuse = (error: string, more: object = {}) => new HttpFailure(401, error, { authenticated: false, ...more })
     if (arrival.way === 'tunnel') throw refuse('Only a link from the owner of this server lets you in here.', { tunnelLocked: true })
-    if (access.password.hash() === null) {
+    const hash = access.password.hash()
+    if (hash === null) {
       if (!(await access.identify(context.req.raw, { allowUrlToken: false }))) throw refuse('This server has no password to sign in with.')
       return answerJson(wish.issueClientToken ? { clientToken: await giveToken(access, wish) } : {})
     }
@@ -43,7 +44,11 @@ export const signInRoom: Room = ({ http }, { authority, environment, log }) => {
     }
     access.limits.succeed(arrival)
     log.info('access', `Somebody at ${arrival.address} (${arrival.way}) signed in`)
-    return context.json(await letIn(context, access, environment.port, wish), 200, fresh)
+    const answer = await letIn(context, access, environment.port, wish)
+    if (access.password.hash() === hash) return context.json(answer, 200, fresh)
+    // It was changed while it was being compared, and this one came in after all others had been sent away.
+    await access.endByPassword()
+    throw refuse('This password is wrong.')
   })
 }
 

@@ -159,7 +159,8 @@ export class Tunnel implements PublicTunnel {
     if (mode === 'managed-remote') {
       const presetId = wish.managedRemoteTunnelPresetId ?? ''
       plan.hostname = normalizeHostname(wish.managedRemoteTunnelHostname ?? '')
-      plan.token = wish.managedRemoteTunnelToken?.trim() || (this.file.value.tokens[presetId] ?? '')
+      const { tokens } = this.file.value
+      plan.token = wish.managedRemoteTunnelToken?.trim() || (Object.hasOwn(tokens, presetId) ? tokens[presetId]! : '')
       if (!plan.hostname) throw new HttpFailure(400, 'The tunnel needs a hostname such as desk.example.org.')
       if (!plan.token) throw new HttpFailure(400, 'Managed remote tunnel token is required')
       if (presetId) await this.changeToken(presetId, plan.token)
@@ -224,8 +225,8 @@ export class Tunnel implements PublicTunnel {
   async #checkArrival(address: string, port: number, signal: AbortSignal): Promise<void> {
     const arrival = await findArrival(address, signal)
     if (arrival === 'tunnel') return
-    const remedy = `Enter http://127.0.0.1:${port} as the service in the tunnel's configuration, then start it again.`
-    throw new HttpFailure(409, `${address} does not lead to the port for tunnels. ${remedy}`)
+    const finding = arrival === 'elsewhere' ? `${address} does not lead to the port for tunnels.` : `Nothing answers at ${address} yet.`
+    throw new HttpFailure(409, `${finding} Enter http://127.0.0.1:${port} as the service in the tunnel's configuration, then start it again.`)
   }
 
   async #end(): Promise<{ links: number; guests: number } | null> {
