@@ -277,13 +277,13 @@ test.describe('in the desktop shell', () => {
       await shell.evaluate(({ switchServer }, apiBaseUrl) => switchServer({ apiBaseUrl, runtimeKey: 'host:other' }), other.address)
       const requests: string[] = []
       page.on('request', (request) => requests.push(request.url()))
-      await expect(page).toHaveTitle('Instance · Morvalen')
+      await expect(page).toHaveTitle(`${new URL(other.address).host} · Morvalen`)
       await expect(page.getByText('lighthouse', { exact: true }).first()).toBeVisible()
       await page.waitForLoadState('networkidle')
       expect(requests.filter((address) => address.startsWith(`${server.address}/api`))).toEqual([])
 
       await shell.evaluate(({ switchServer }, apiBaseUrl) => switchServer({ apiBaseUrl, runtimeKey: 'local' }), server.address)
-      await expect(page).toHaveTitle(/^(?!Instance).*Morvalen$/)
+      await expect(page).toHaveTitle(/^(?!localhost).*Morvalen$/)
       await expect(page.getByRole('button', { name: 'Search sessions' })).toBeVisible()
       await expect(page.getByText('lighthouse')).toHaveCount(0)
     } finally {

@@ -67,7 +67,8 @@ test.each([
   ['local', 'http://localhost:4780', null, { id: 'local', label: 'Local', url: 'http://localhost:4780' }],
   ['url:x', 'http://10.0.0.1', null, { id: 'd', label: 'Desk', url: 'http://10.0.0.1' }],
   ['host:gone', 'http://localhost:4780', {}, { id: 'custom', label: 'Instance', url: '' }],
-  ['url:x', 'https://elsewhere.test', null, { id: 'custom', label: 'page.test', url: 'https://page.test' }],
+  ['url:x', 'https://elsewhere.test', null, { id: 'custom', label: 'elsewhere.test', url: 'https://elsewhere.test' }],
+  ['url:x', '', null, { id: 'custom', label: 'page.test', url: 'https://page.test' }],
 ])('with the key %s at %s the window works with %j', (runtimeKey, apiBaseUrl, relayTunnel, expected) => {
   vi.stubGlobal('location', new URL('https://page.test/x'))
   changeRuntimeState({ runtimeKey, apiBaseUrl, relayTunnel: relayTunnel as never })

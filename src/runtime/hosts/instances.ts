@@ -29,13 +29,12 @@ export function resolveCurrentInstance(hosts: readonly DesktopHost[]): Instance 
   if (chosen) return chosen.relay ? { id: chosen.id, label: chosen.label, url: chosen.url } : describe(chosen, hostApiUrl(chosen))
   if (getRuntimeKey() === 'local') return local
   if (getRelayTunnel()) return { id: 'custom', label: 'Instance', url: '' }
-  const address = getApiBaseUrl()
+  // Without one the server is that of the page.
+  const address = getApiBaseUrl() || page
   if (isUrlWithinBase(address, local.url)) return local
-  const reached = saved.find((host) => isUrlWithinBase(address, hostApiUrl(host)))
+  const reached = saved.find((host) => isUrlWithinBase(address, hostApiUrl(host))) ?? saved.find(({ url }) => isUrlWithinBase(address, url))
   if (reached) return describe(reached, hostApiUrl(reached))
-  if (isUrlWithinBase(page, local.url)) return local
-  const shown = saved.find(({ url }) => isUrlWithinBase(page, url))
-  if (shown) return describe(shown, shown.url)
-  if (globalThis.location?.protocol === 'morvalen-ui:') return local
-  return { id: 'custom', label: hostDisplayLabel(normalizeHostUrl(page) ?? 'Instance'), url: normalizeHostUrl(page) ?? page }
+  if (address.startsWith('morvalen-ui:')) return local
+  const url = normalizeHostUrl(address) ?? address
+  return { id: 'custom', label: hostDisplayLabel(url) || 'Instance', url }
 }
