@@ -10,7 +10,8 @@ const test = base.extend<{ host: Awaited<ReturnType<typeof startHostService>> }>
   // oxlint-disable-next-line no-empty-pattern -- Playwright reads from the pattern which fixtures are needed
   host: async ({}, provide) => {
     const host = await startHostService()
-    host.data.addRepository('harbor/quay', { branches: ['main', 'next'] })
+    const diff = 'diff --git a/lamp.ts b/lamp.ts\n--- a/lamp.ts\n+++ b/lamp.ts\n@@ -1 +1 @@\n-off\n+battery on\n'
+    host.data.addRepository('harbor/quay', { branches: ['main', 'next'], diff })
     await provide(host)
     await host.close()
   },
@@ -59,6 +60,9 @@ test('the pull request of a branch is read, answered and merged beside the chat'
   await panel.getByRole('tab', { name: /Pull requests/ }).click()
   expect(await findBarriers(page)).toEqual([])
 
+  await panel.getByRole('button', { name: /files?$/ }).click()
+  await expect(page.getByRole('dialog', { name: 'Changes of #12' })).toContainText('battery on')
+  await page.keyboard.press('Escape')
   await panel.getByRole('button', { name: '1 of 1 checks failed' }).click()
   await page.getByRole('button', { name: 'Add failed checks to your message' }).click()
   await page.keyboard.press('Escape')

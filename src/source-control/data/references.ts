@@ -1,7 +1,7 @@
 import type { z } from 'zod'
 import type { SourceControlContext } from '../../contract/source-control'
 import {
-  pullChecksSchema, referencePageSchema, repositoryFactsSchema, trackerDetailSchema, type PullChecks, type ReferencePage,
+  pullChecksSchema, pullDiffSchema, referencePageSchema, repositoryFactsSchema, trackerDetailSchema, type PullChecks, type ReferencePage,
   type ReferenceQuery, type RepositoryFacts, type RepositoryReference, type TrackerDetail,
 } from '../../contract/trackers'
 import { callServer } from '../../runtime/call-server'
@@ -76,6 +76,13 @@ const checks = createLoadCache<Omit<ItemQuestion, 'kind'>, PullChecks>(({ contex
   return readFromHost('checks', pullChecksSchema, context, { number: String(number) }, isFresh)
 })
 export const usePullChecks = checks.useLoaded
+
+type PullDiff = z.output<typeof pullDiffSchema>
+
+const diffs = createLoadCache<Omit<ItemQuestion, 'kind'> & { headSha: string }, PullDiff>(({ context, number }, { isFresh }) => {
+  return readFromHost('diff', pullDiffSchema, context, { number: String(number) }, isFresh)
+})
+export const usePullDiff = diffs.useLoaded
 
 const facts = createLoadCache<SourceControlContext, RepositoryFacts>((context, { isFresh }) => {
   return readFromHost('repository', repositoryFactsSchema, context, {}, isFresh)

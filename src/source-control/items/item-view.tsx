@@ -27,6 +27,8 @@ import { ChecksSummary, ItemField, ItemTime, LabelChips, Person } from './item-p
 
 const ChecksDialog = lateView(() => import('../checks/checks-dialog').then((module) => module.ChecksDialog))
 
+const ChangesDialog = lateView(() => import('./changes-dialog').then((module) => module.ChangesDialog))
+
 type ItemViewProps = {
   /** As far as it is known before its host has answered. */
   item: Pick<RepositoryReference, 'kind' | 'number'> & Partial<RepositoryReference>
@@ -126,6 +128,7 @@ function Body({ detail, context, directory, actions, isReadOnly }: BodyProps) {
   const { t } = useI18n()
   const { reference, pull } = detail
   const [areChecksOpen, setChecksOpen] = useState(false)
+  const [areChangesOpen, setChangesOpen] = useState(false)
   // What is merged or approved is what the user has seen, though others push meanwhile.
   const headSha = reference.kind === 'pull' ? reference.headSha : ''
   const [seenSha, setSeenSha] = useState(headSha)
@@ -153,9 +156,11 @@ function Body({ detail, context, directory, actions, isReadOnly }: BodyProps) {
         )}
         {pull && (
           <ItemField label={t('references.picker.preview.changes')}>
-            <span className="text-success">+{pull.additions}</span>
-            <span className="text-error">−{pull.deletions}</span>
-            <span className="text-muted-foreground">{t('references.picker.preview.files', { count: pull.changedFiles })}</span>
+            <button type="button" className="flex items-center gap-2 hover:underline" onClick={() => setChangesOpen(true)}>
+              <span className="text-success">+{pull.additions}</span>
+              <span className="text-error">−{pull.deletions}</span>
+              <span className="text-muted-foreground">{t('references.picker.preview.files', { count: pull.changedFiles })}</span>
+            </button>
           </ItemField>
         )}
         {pull?.checks && pull.checks.total > 0 && <ItemField label={t('references.picker.preview.checks')}>{failed}</ItemField>}
@@ -180,6 +185,7 @@ function Body({ detail, context, directory, actions, isReadOnly }: BodyProps) {
       {reference.bodyTruncated && <p className="text-meta text-muted-foreground">{t('references.picker.preview.truncated')}</p>}
       <Activity detail={detail} actions={isReadOnly ? null : actions} onAttach={isReadOnly ? undefined : (comment) => attachComments(reference, [comment])} />
       {!isReadOnly && <ReplyBox item={reference} headSha={seenSha} {...{ context, actions, account }} />}
+      {areChangesOpen && reference.kind === 'pull' && <ChangesDialog onClose={() => setChangesOpen(false)} pull={reference} context={context} />}
       {areChecksOpen && reference.kind === 'pull' && (
         <ChecksDialog open onOpenChange={setChecksOpen} pull={reference} context={context} onAttachFailed={isReadOnly ? undefined : (runs) => attachFailedChecks(reference, runs)} />
       )}
