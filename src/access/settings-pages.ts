@@ -1,3 +1,4 @@
+import { isDesktopShell } from '../runtime/platform'
 import type { SettingsPage } from '../shell/settings-pages'
 
 // The pages of the settings that this room owns. They come with the settings window.
@@ -8,6 +9,14 @@ export const remoteInstancesPage: SettingsPage = {
     {
       id: 'remote-instances.devices', titleKey: 'settings.remoteInstances.clientAuth.title',
       descriptionKey: 'settings.remoteInstances.clientAuth.description', keywords: 'phone tablet pair qr code link connect client token revoke',
+    },
+    {
+      id: 'remote-instances.servers', titleKey: 'settings.remoteInstances.direct.title', descriptionKey: 'settings.remoteInstances.direct.description',
+      keywords: 'remote instance address import link', isOffered: isDesktopShell,
+    },
+    {
+      id: 'remote-instances.ssh', titleKey: 'settings.remoteInstances.ssh.title', descriptionKey: 'settings.remoteInstances.ssh.description',
+      keywords: 'remote instance machine port forwarding tunnel', isOffered: isDesktopShell,
     },
   ],
 }

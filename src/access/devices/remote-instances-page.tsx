@@ -1,5 +1,9 @@
 import { SettingsPageFrame } from '../../kit/settings/page-frame'
 import { useI18n } from '../../i18n/i18n-provider'
+import { isDesktopShell } from '../../runtime/platform'
+import { ServersCard } from '../servers/servers-card'
+import { useServers } from '../servers/use-servers'
+import { SshCard } from '../ssh/ssh-card'
 import { DevicesCard } from './devices-card'
 import { RelayIdentityConflictBanner } from './relay-conflict'
 
@@ -10,6 +14,17 @@ export function RemoteInstancesPage() {
     <SettingsPageFrame title={t('settings.remoteInstances.page.title')}>
       <RelayIdentityConflictBanner />
       <DevicesCard />
+      {isDesktopShell() && <SavedServers />}
     </SettingsPageFrame>
+  )
+}
+
+function SavedServers() {
+  const servers = useServers()
+  return (
+    <>
+      <ServersCard servers={servers} />
+      <SshCard servers={servers} />
+    </>
   )
 }

@@ -1,19 +1,21 @@
 import { useEffect, useId, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { isDesktopShell } from '../../runtime/platform'
 import { SessionAuthState } from '../../runtime/session-auth-store'
 import { Button } from '../../ui/button'
 import { AnimatedLogo } from '../../ui/icons/animated-logo'
+import { ServerSwitcher } from '../servers/server-switcher'
 import { SignInForm } from '../sign-in/sign-in-form'
 import { type Entrance, readEntrance } from './entrance'
 import { LockedWindow } from './locked-window'
-import { nameOfServer } from './server-name'
+import { useServerName } from './server-name'
 
 /** The window's server wants to know who is there. */
 export function LockScreen() {
   const { t } = useI18n()
   const titleId = useId()
   const [entrance, setEntrance] = useState<Entrance>({ kind: 'unknown' })
-  const server = nameOfServer()
+  const server = useServerName()
   const take = (found: Entrance) => {
     setEntrance(found)
     // Another window of this browser may have signed in.
@@ -32,6 +34,9 @@ export function LockScreen() {
         <Button className="w-full" onClick={() => void readEntrance().then(take)}>{t('sessionAuth.error.retry')}</Button>
       ) : (
         !isTunnel(entrance) && <SignInForm server={server} onLimited={(retryAfter) => setEntrance({ kind: 'limited', retryAfter })} />
+      )}
+      {isDesktopShell() && (
+        <div className="border-t pt-4"><ServerSwitcher title={t('sessionAuth.locked.hostSwitcherHint')} /></div>
       )}
     </LockedWindow>
   )

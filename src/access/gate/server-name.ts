@@ -1,8 +1,22 @@
+import { useEffect, useState } from 'react'
 import { parseUrl } from '../../lib/parse-url'
-import { getApiBaseUrl } from '../../runtime/endpoint'
+import { getApiBaseUrl, getRelayTunnel } from '../../runtime/endpoint'
+import { readDesktopHosts } from '../../runtime/hosts/desktop-hosts'
+import { initialLocalOrigin, resolveCurrentInstance, withLocalInstance } from '../../runtime/hosts/instances'
+import { isDesktopShell } from '../../runtime/platform'
 import { pageOrigin } from '../../runtime/server-address'
 
-/** Names the server that asks for a password, so that nobody enters that of another one. */
-export function nameOfServer(): string {
-  return parseUrl(getApiBaseUrl() || pageOrigin())?.host ?? 'Morvalen'
+const nameByAddress = () => (getRelayTunnel() ? 'Morvalen' : (parseUrl(getApiBaseUrl() || pageOrigin())?.host ?? 'Morvalen'))
+
+/** Names the server that asks for a password, so that nobody enters that of another one: as it is saved, else by its address. */
+export function useServerName(): string {
+  const [label, setLabel] = useState<string | null>(null)
+  useEffect(() => {
+    if (!isDesktopShell()) return
+    readDesktopHosts().then(({ hosts, localOrigin = initialLocalOrigin() }) => {
+      const { id } = resolveCurrentInstance(withLocalInstance(hosts, localOrigin))
+      setLabel(hosts.find((host) => host.id === id)?.label ?? null)
+    }, () => {})
+  }, [])
+  return label ?? nameByAddress()
 }

@@ -17,7 +17,7 @@ export type SessionLock =
 /** Whether the window may be used. Only a server that refuses the session closes it, never one that doesn't answer. */
 export function useSessionLock(): SessionLock {
   const state = SessionAuthState((auth) => auth.state)
-  const hasBeenOpen = useConfigStore((config) => config.hasEverConnected)
+  const hasBeenOpen = useConfigStore((config) => config.isInitialized)
   useEffect(checkWhenShown, [])
   const hasExpired = state === 'expired' && hasBeenOpen
   useEffect(() => (hasExpired ? offerSignIn() : undefined), [hasExpired])

@@ -3,11 +3,11 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { SessionAuthState } from '../../runtime/session-auth-store'
 import { toast } from '../../ui/toast'
+import { describeClient, enterServer, keepClientToken } from './enter-server'
 import {
   arePasskeysSupported, cancelPasskeyCeremony, defaultPasskeyStatus, isPasskeyCeremonyCancelled, readPasskeyStatus, registerPasskey,
   signInWithPasskey,
 } from '../../runtime/sign-in/passkeys'
-import { signInWithPassword } from '../../runtime/sign-in/password'
 
 /** What the person waits for: the server's answer, or the browser's question about a passkey. */
 type Step = 'password' | 'passkey' | 'registration' | null
@@ -50,7 +50,7 @@ export function useSignIn({ trustDevice, onLimited }: { trustDevice: boolean; on
 
   /** Answers whether the server let the person in. */
   const enter = async (password: string, isCurrent: () => boolean): Promise<boolean> => {
-    const answer = await signInWithPassword({ password, trustDevice })
+    const answer = await enterServer(password, trustDevice)
     if (!isCurrent()) return false
     if (answer.kind === 'signed-in') return true
     if (answer.kind === 'limited') onLimited(answer.retryAfter)
@@ -84,7 +84,8 @@ export function useSignIn({ trustDevice, onLimited }: { trustDevice: boolean; on
   const usePasskey = async () => {
     const isCurrent = begin('passkey')
     try {
-      await signInWithPasskey({ trustDevice })
+      const clientToken = await signInWithPasskey({ trustDevice, ...describeClient() })
+      if (isCurrent()) await keepClientToken(clientToken)
       if (isCurrent()) finish()
     } catch (failure) {
       if (!isCurrent()) return
@@ -99,7 +100,9 @@ export function useSignIn({ trustDevice, onLimited }: { trustDevice: boolean; on
     if (step !== 'registration') end()
   }
 
-  const passkeys = { canSignIn: areSupported && status.enabled && status.hasPasskeys, canAdd: areSupported && status.enabled }
+  // The browser uses a passkey only on pages of the name that it was made for, and this page may come from another server.
+  const areUsable = areSupported && status.enabled && status.rpID === location.hostname
+  const passkeys = { canSignIn: areUsable && status.hasPasskeys, canAdd: areUsable }
   return { step, error, clearError: () => setError(null), passkeys, submit, usePasskey, addPasskey, cancel }
 }
 

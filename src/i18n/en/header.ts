@@ -10,4 +10,6 @@ export const header = {
   'header.sessionTabs.closeTab': 'Close tab',
   'header.sessionTabs.closeTabAria': 'Close {title}',
   'header.sessionTabs.closeOtherTabs': 'Close other tabs',
+  'header.services.remoteUpdate.actions.open': 'Update this server to {version}',
+  'header.services.openWithCurrent': 'Server: {current}',
 } as const

@@ -1,13 +1,15 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
-import { useDeviceInfo } from '../../runtime/platform'
+import { isDesktopShell, useDeviceInfo } from '../../runtime/platform'
 import { useRailFacts } from '../../shell/context-panel/rail-facts-store'
 import { useLayoutViews, type LayoutViews } from '../../shell/layout-views'
+import { useServicesMenu } from '../../shell/services-menu'
 import { useUIStore, type UIState } from '../../shell/ui-store'
 import { showUpdate } from '../../shell/updates/update-actions'
 import { useUpdateStore } from '../../shell/updates/update-store'
 import type { IconName } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
+import { LateView, leaveOut } from '../../ui/late-view'
 
 type FooterButton = {
   icon: IconName
@@ -69,10 +71,14 @@ export function SidebarFooter() {
   const { hasTouchOnlyPointer } = useDeviceInfo()
   // One of the buttons asks for it.
   useRailFacts((facts) => facts.hasSourceControl)
+  const loadServices = useServicesMenu((state) => state.load)
   return (
     <div className="flex h-11 shrink-0 items-center gap-0.5 border-t px-2">
       {buttons.map((button) => button.isOffered(views, isPhone, hasTouchOnlyPointer) && <FooterIcon key={button.labelKey} {...button} />)}
-      <UpdateButton />
+      <div className="ms-auto flex min-w-0 items-center gap-0.5">
+        <UpdateButton />
+        {loadServices && isDesktopShell() && <LateView load={loadServices} props={{}} onFailure={leaveOut} />}
+      </div>
     </div>
   )
 }
@@ -82,7 +88,7 @@ function UpdateButton() {
   const kind = useUpdateStore((state) => (state.available ? state.runtimeType : null))
   if (kind !== 'desktop' && kind !== 'web') return null
   const label = t(kind === 'desktop' ? 'sessions.sidebar.footer.actions.updateApp' : 'sessions.sidebar.footer.actions.update')
-  const className = 'ms-auto text-info pointer-coarse:size-touch'
+  const className = 'text-info pointer-coarse:size-touch'
   return <IconButton icon="download" {...{ label, className }} tooltipSide="top" onClick={showUpdate} />
 }
 

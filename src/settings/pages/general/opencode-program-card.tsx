@@ -15,7 +15,7 @@ const example = navigator.userAgent.includes('Windows') ? 'C:\\Users\\you\\openc
 const readResolution = () => callServer('/api/config/opencode-resolution', openCodeResolution, { failure: '' })
 
 /** Which OpenCode this server works with. Until that is known there is no field: an empty one would be saved as the choice. */
-export function OpenCodeProgramCard({ onRestarted }: { onRestarted: () => void }) {
+export function OpenCodeProgramCard({ onRestarted, canRestart = true }: { onRestarted: () => void; canRestart?: boolean }) {
   const { t } = useI18n()
   const [known, setKnown] = useState<OpenCodeResolution | null>(null)
   const [hasFailed, setFailed] = useState(false)
@@ -46,15 +46,17 @@ export function OpenCodeProgramCard({ onRestarted }: { onRestarted: () => void }
       ) : (
         <>
           {known ? <ProgramRow known={known} isBusy={isBusy} onChoose={restart} /> : <AwaitedProgramRow />}
-          <SettingsCardRow
-            label={t('settings.morvalen.opencodeCli.restart.title')}
-            description={t('settings.morvalen.opencodeCli.restart.description')}
-            settingsItem="sessions.opencode-restart"
-          >
-            <Button variant="outline" size="sm" disabled={isBusy || !known} onClick={() => void restart()}>
-              {t('settings.morvalen.opencodeCli.actions.restart')}
-            </Button>
-          </SettingsCardRow>
+          {canRestart && (
+            <SettingsCardRow
+              label={t('settings.morvalen.opencodeCli.restart.title')}
+              description={t('settings.morvalen.opencodeCli.restart.description')}
+              settingsItem="sessions.opencode-restart"
+            >
+              <Button variant="outline" size="sm" disabled={isBusy || !known} onClick={() => void restart()}>
+                {t('settings.morvalen.opencodeCli.actions.restart')}
+              </Button>
+            </SettingsCardRow>
+          )}
         </>
       ))}
     </SettingsCard>

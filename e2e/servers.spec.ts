@@ -1,0 +1,111 @@
+import type { Page } from '@playwright/test'
+import { openSettings, password, passwordField, signIn } from './access'
+import { chatOf } from './composer'
+import { useHost } from './hosts'
+import { type RunningServer, startServer } from './server'
+import { expect, test as base } from './shared-server'
+
+// A window of the desktop application, which has a server of its own, and another server at home.
+
+const test = base.extend<{ variables: Record<string, string>; home: RunningServer }>({
+  variables: [{}, { option: true }],
+  home: async ({ server, variables }, provide) => {
+    const home = await startServer({ MORVALEN_ALLOWED_ORIGINS: server.address, ...variables })
+    await provide(home)
+    await home.stop()
+  },
+})
+
+const serverButton = (page: Page, name: string) => page.getByRole('button', { name: `Server: ${name}` })
+
+async function addServer(page: Page, address: string, name?: string): Promise<void> {
+  await serverButton(page, 'This computer').click()
+  await page.getByRole('button', { name: 'Add a server' }).click()
+  await page.getByRole('button', { name: 'Add a server' }).click()
+  await page.getByLabel('Address or link of the server').fill(address)
+  if (name) await page.getByLabel('Name (optional)').fill(name)
+  await page.getByLabel('Address or link of the server').press('Enter')
+  await expect(page.getByLabel('Address or link of the server')).toHaveCount(0)
+  await page.keyboard.press('Escape')
+}
+
+test.describe('with a password', () => {
+  test.use({ variables: { MORVALEN_UI_PASSWORD: password } })
+
+  test('a window moves to a server at home, signs in there, and the next one begins there', async ({ page, home }) => {
+    await useHost(page, 'desktop')
+    await page.goto('/')
+    await addServer(page, new URL(home.address).host, 'Home')
+    await serverButton(page, 'This computer').click()
+    await page.getByRole('button', { name: 'Work with Home' }).click()
+    await expect(page.getByRole('dialog', { name: 'Sign in to Home' })).toBeVisible()
+    await signIn(page)
+    await chatOf(page).ready()
+
+    await serverButton(page, 'Home').click()
+    await page.getByRole('listitem').filter({ hasText: 'Home' }).getByRole('button', { name: 'Begin new windows here' }).click()
+    await expect(page.getByRole('listitem').filter({ hasText: 'Home' }).getByRole('button', { name: 'New windows begin here' })).toBeVisible()
+    await page.reload()
+    await expect(serverButton(page, 'Home')).toBeVisible()
+    await chatOf(page).ready()
+    await expect(passwordField(page)).toHaveCount(0)
+    await openSettings(page, 'Devices and servers')
+    await expect(page.getByText('This device')).toBeVisible()
+  })
+})
+
+test('a link that was made at home adds the server there', async ({ page, home }) => {
+  const made = await fetch(`${home.address}/api/client-auth/pairing/sessions`, {
+    method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ label: 'Study', serverUrl: home.address }),
+  })
+  const { connectUrl } = (await made.json()) as { connectUrl: string }
+  await useHost(page, 'desktop')
+  await page.goto('/')
+  await addServer(page, connectUrl)
+  await serverButton(page, 'This computer').click()
+  await page.getByRole('button', { name: 'Work with Study' }).click()
+  await expect(serverButton(page, 'Study')).toBeVisible()
+  await chatOf(page).ready()
+})
+
+test('a window whose usual server is away begins with the one of this computer', async ({ page }) => {
+  const attic = { id: 'attic', label: 'Attic', url: 'http://localhost:1' }
+  await useHost(page, 'desktop', { hosts: { hosts: [attic], defaultHostId: 'attic' } })
+  await page.goto('/')
+  await expect(page.getByRole('heading', { name: 'Your server does not answer' })).toBeVisible()
+  await page.getByRole('button', { name: 'This computer' }).click()
+  await expect(serverButton(page, 'This computer')).toBeVisible()
+  await chatOf(page).ready()
+})
+
+test('a machine is reached over SSH, and a choice that is called off moves no window', async ({ page, home }) => {
+  const port = Number(new URL(home.address).port)
+  await useHost(page, 'desktop')
+  await page.goto('/')
+  await openSettings(page, 'Devices and servers')
+  await page.getByRole('button', { name: 'Add a machine' }).click()
+  await page.getByLabel('SSH command').fill('ssh ada@attic')
+  await page.getByLabel('Name (optional)').fill('Attic')
+  await page.getByRole('button', { name: 'More', exact: true }).click()
+  await page.getByRole('button', { name: 'One runs already' }).click()
+  await page.getByRole('button', { name: 'Save changes' }).click()
+  await expect(page.getByRole('alert')).toContainText('Enter the port')
+  await page.getByRole('textbox', { name: 'Port there' }).or(page.getByRole('spinbutton', { name: 'Port there' })).fill(String(port))
+  await page.getByRole('button', { name: 'Save changes' }).click()
+  await expect(page.getByText('Not connected')).toBeVisible()
+  await page.keyboard.press('Escape')
+
+  const choose = async () => {
+    await serverButton(page, 'This computer').click()
+    await page.getByRole('button', { name: 'Work with Attic' }).click()
+    await expect(page.getByRole('status').filter({ hasText: 'Connecting to Attic' })).toBeVisible()
+  }
+  await choose()
+  await page.keyboard.press('Escape')
+  // Longer than the connection would have taken.
+  await page.waitForTimeout(4_000)
+  await expect(serverButton(page, 'This computer')).toBeVisible()
+  await choose()
+  await expect(serverButton(page, 'Attic')).toBeVisible()
+  await chatOf(page).ready()
+})

@@ -1,0 +1,61 @@
+import type { TranslationKey, TranslationParams } from '../../i18n/translate'
+import { randomId } from '../../lib/random-id'
+import { parseConnectLink } from '../../runtime/hosts/connect-link'
+import { type DesktopHost, readDesktopHosts, saveDesktopHost } from '../../runtime/hosts/desktop-hosts'
+import { hostApiUrl, hostDisplayLabel, normalizeHostUrl } from '../../runtime/hosts/host-addresses'
+import { isUsableStatus, probeDesktopHost, type HostProbeResult } from '../../runtime/hosts/probes'
+import { describePairedHost, desktopDevice, redeemInvitation, type Redemption } from '../../runtime/hosts/redeem-pairing'
+
+/** People paste either an address, or a link that another server has made for them. */
+export const isConnectLink = (text: string) => /^\s*morvalen:/i.test(text)
+
+export type SaveAnswer =
+  | { kind: 'saved'; host: DesktopHost }
+  /** Nothing usable answers there. */
+  | { kind: 'unusable'; result: HostProbeResult }
+  | { kind: 'problem'; text: [TranslationKey, TranslationParams?] }
+
+const unreachable: HostProbeResult = { status: 'unreachable', latencyMs: 0 }
+
+/** Rejects when the desktop shell can't save it. */
+export async function saveServerByLink(text: string): Promise<SaveAnswer> {
+  const link = parseConnectLink(text)
+  if (!link) return { kind: 'problem', text: ['settings.remoteInstances.direct.error.invalidConnectLink'] }
+  const redemption = await redeemInvitation(link, desktopDevice)
+  if (redemption.kind !== 'success') return { kind: 'problem', text: describeRedemption(redemption) }
+  const { hosts } = await readDesktopHosts()
+  const host = describePairedHost(link, redemption, hosts)
+  if (!host) return { kind: 'problem', text: ['settings.remoteInstances.direct.error.invalidConnectLink'] }
+  await saveDesktopHost(host)
+  return { kind: 'saved', host }
+}
+
+function describeRedemption(redemption: Exclude<Redemption, { kind: 'success' }>): [TranslationKey, TranslationParams?] {
+  if (redemption.kind === 'rejected') return ['desktopHostSwitcher.error.pairingRejected']
+  if (redemption.kind === 'http-error') return ['desktopHostSwitcher.error.pairingFailed', { status: redemption.status }]
+  if (redemption.kind === 'invalid-response') return ['desktopHostSwitcher.error.pairingInvalidResponse']
+  return ['settings.remoteInstances.direct.error.unreachable']
+}
+
+export function probeAddress(address: string): Promise<HostProbeResult> {
+  return probeDesktopHost(address).catch(() => unreachable)
+}
+
+/** `known`: the saved server that is changed. Its token goes to no other address. Rejects when the desktop shell can't save it. */
+export async function saveServerByAddress(text: string, label: string, known?: DesktopHost): Promise<SaveAnswer> {
+  const address = normalizeHostUrl(text)
+  if (!address) return { kind: 'problem', text: ['settings.remoteInstances.direct.error.invalidAddress'] }
+  const { hosts } = await readDesktopHosts()
+  const former = known ?? hosts.find((host) => normalizeHostUrl(hostApiUrl(host)) === address)
+  const isSameAddress = former !== undefined && normalizeHostUrl(hostApiUrl(former)) === address
+  if (!isSameAddress) {
+    const result = await probeAddress(address)
+    if (!isUsableStatus(result.status)) return { kind: 'unusable', result }
+  }
+  const { clientToken: _, requestHeaders: _headers, ...rest } = former ?? { id: randomId() }
+  const host: DesktopHost = {
+    ...(isSameAddress ? former : rest), label: label.trim() || former?.label || hostDisplayLabel(address), url: address, apiUrl: address,
+  }
+  await saveDesktopHost(host)
+  return { kind: 'saved', host }
+}

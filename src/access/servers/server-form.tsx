@@ -1,0 +1,101 @@
+import { type FormEvent, useId, useRef, useState } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import type { DesktopHost } from '../../runtime/hosts/desktop-hosts'
+import { hostApiUrl, normalizeHostUrl } from '../../runtime/hosts/host-addresses'
+import type { HostProbeResult } from '../../runtime/hosts/probes'
+import { Button } from '../../ui/button'
+import { Input } from '../../ui/input'
+import { isConnectLink, probeAddress, type SaveAnswer, saveServerByAddress, saveServerByLink } from './add-server'
+import { describeProbe } from './server-status'
+import { StatusDot } from './status-dot'
+
+type ServerFormProps = {
+  /** Changes this one. */
+  host?: DesktopHost
+  /** What the fields begin with, for one that isn't saved. */
+  address?: string
+  submitLabel: string
+  onSaved: (host: DesktopHost) => unknown
+  onCancel?: () => void
+}
+
+/** An address with a name, or a link, which brings its name along. */
+export function ServerForm({ host, address: initialAddress = host ? hostApiUrl(host) : '', submitLabel, onSaved, onCancel }: ServerFormProps) {
+  const { t } = useI18n()
+  const id = useId()
+  const [address, setAddress] = useState(initialAddress)
+  const [label, setLabel] = useState(host?.label ?? '')
+  const [isBusy, setBusy] = useState(false)
+  const [result, setResult] = useState<HostProbeResult | null>(null)
+  const [problem, setProblem] = useState<string | null>(null)
+  const attempt = useRef(0)
+  const isLink = isConnectLink(address)
+  const isChanged = address !== initialAddress || label !== (host?.label ?? '')
+
+  const run = async (action: () => Promise<SaveAnswer | HostProbeResult>) => {
+    const own = (attempt.current += 1)
+    setBusy(true)
+    setResult(null)
+    setProblem(null)
+    try {
+      const answer = await action()
+      if (own !== attempt.current) return
+      if (!('kind' in answer)) setResult(answer)
+      else if (answer.kind === 'saved') await onSaved(answer.host)
+      else if (answer.kind === 'unusable') setResult(answer.result)
+      else setProblem(t(...answer.text))
+    } catch (error) {
+      setProblem((error instanceof Error && error.message) || t('onboarding.remoteConnection.errors.failedToSaveConnection'))
+    }
+    setBusy(false)
+  }
+  const save = (event: FormEvent) => {
+    event.preventDefault()
+    if (!isBusy && address.trim()) void run(() => (isLink ? saveServerByLink(address) : saveServerByAddress(address, label, host)))
+  }
+  const state = result && describeProbe(t, result)
+  return (
+    <form className="flex flex-col gap-3" data-unsaved={isChanged} onSubmit={save}>
+      <label htmlFor={`${id}-address`} className="flex flex-col gap-1 text-meta text-muted-foreground">
+        {t('onboarding.remoteConnection.field.serverAddress')}
+        <Input
+          id={`${id}-address`}
+          dir="ltr"
+          inputMode="url"
+          autoFocus
+          readOnly={isBusy}
+          placeholder={t('onboarding.remoteConnection.field.serverAddressPlaceholder')}
+          value={address}
+          onChange={({ target }) => {
+            setAddress(target.value)
+            setResult(null)
+            setProblem(null)
+          }}
+        />
+      </label>
+      {!isLink && (
+        <label htmlFor={`${id}-name`} className="flex flex-col gap-1 text-meta text-muted-foreground">
+          {t('onboarding.remoteConnection.field.nameOptional')}
+          <Input id={`${id}-name`} readOnly={isBusy} placeholder={t('onboarding.remoteConnection.field.namePlaceholder')} value={label} onChange={({ target }) => setLabel(target.value)} />
+        </label>
+      )}
+      <div role="status" className="empty:hidden">
+        {state && <p className="flex items-center gap-2 text-ui"><StatusDot tone={state.tone} />{state.text}</p>}
+      </div>
+      {problem && <p role="alert" className="text-ui text-error wrap-anywhere">{problem}</p>}
+      <div className="flex flex-wrap justify-end gap-2">
+        {onCancel && <Button variant="ghost" onClick={onCancel}>{t('settings.common.actions.cancel')}</Button>}
+        {!isLink && (
+          <Button
+            variant="outline"
+            disabled={isBusy || !normalizeHostUrl(address)}
+            onClick={() => void run(() => probeAddress(normalizeHostUrl(address) ?? ''))}
+          >
+            {t('onboarding.remoteConnection.actions.testConnection')}
+          </Button>
+        )}
+        <Button type="submit" disabled={isBusy || !address.trim()}>{isBusy ? t('onboarding.remoteConnection.actions.testing') : submitLabel}</Button>
+      </div>
+    </form>
+  )
+}

@@ -1,0 +1,97 @@
+import { isRecord } from '../../lib/is-record'
+import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
+import { getRuntimeKey, setRuntimeEndpoint } from '../../runtime/endpoint'
+import { type DesktopHost, readDesktopHosts } from '../../runtime/hosts/desktop-hosts'
+import { hostApiUrl, hostRuntimeKey, isRelayOnly, normalizeHostUrl } from '../../runtime/hosts/host-addresses'
+import { connectDirectly, connectThroughRelay } from '../../runtime/hosts/host-routes'
+import { initialLocalOrigin } from '../../runtime/hosts/instances'
+import { scheduleRelayLanUpgrade } from '../../runtime/hosts/keep-route'
+import { type HostProbeResult, isUsableStatus, probeDesktopHost, probeRelayHost } from '../../runtime/hosts/probes'
+import { connectSshInstance, disconnectSshInstance, sshWaitCancelled, waitForSshReady } from '../ssh/ssh-connections'
+import type { SshConnectionStatus } from '../ssh/ssh-instance'
+import { readFreshProbe, readLocalClientToken, recordProbe } from './probe-cache'
+
+export type SwitchAnswer =
+  | { kind: 'switched' }
+  /** Somebody has chosen something else meanwhile, or nothing any more. */
+  | { kind: 'cancelled' }
+  | { kind: 'unusable'; result: HostProbeResult }
+  | { kind: 'ssh-failed'; reason: string }
+
+const longestSshStep = 120_000
+
+/** Only the newest choice counts, however long an older one takes. */
+let newest = 0
+
+export function cancelSwitch(): void {
+  newest += 1
+}
+
+/** Moves the window to another server, once that has answered. `onSshStatus`: for one that is reached over SSH. */
+export async function switchToServer(
+  host: DesktopHost, { isSsh, onSshStatus }: { isSsh: boolean; onSshStatus: (status: SshConnectionStatus) => void },
+): Promise<SwitchAnswer> {
+  const own = (newest += 1)
+  const isCurrent = () => own === newest
+  if (getRuntimeKey() === hostRuntimeKey(host.id)) return { kind: 'switched' }
+  if (host.id === 'local') return returnToLocal(isCurrent)
+  if (!isSsh) return connect(host, isCurrent)
+
+  try {
+    await connectSshInstance(host.id)
+    const { localUrl } = await waitForSshReady(host.id, { longestStep: longestSshStep, onStatus: onSshStatus, isCancelled: () => !isCurrent() })
+    const { hosts } = await readDesktopHosts()
+    const fresh = hosts.find(({ id }) => id === host.id) ?? host
+    return await connect({ ...fresh, sshForwarded: true, ...(localUrl && { apiUrl: localUrl }) }, isCurrent)
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : String(error)
+    if (isCurrent() && reason !== sshWaitCancelled) return { kind: 'ssh-failed', reason }
+    void disconnectSshInstance(host.id).catch(() => {})
+    return { kind: 'cancelled' }
+  }
+}
+
+async function returnToLocal(isCurrent: () => boolean): Promise<SwitchAnswer> {
+  const [answer, clientToken, list] = await Promise.all([
+    invokeDesktopCommand('desktop_return_to_local').catch(() => null), readLocalClientToken(), readDesktopHosts().catch(() => null),
+  ])
+  if (!isCurrent()) return { kind: 'cancelled' }
+  const isShellsDoing = isRecord(answer) && answer.returned === true
+  if (!isShellsDoing) setRuntimeEndpoint({ apiBaseUrl: list?.localOrigin ?? initialLocalOrigin(), clientToken, runtimeKey: 'local' })
+  return { kind: 'switched' }
+}
+
+async function connect(host: DesktopHost, isCurrent: () => boolean): Promise<SwitchAnswer> {
+  const { clientToken, requestHeaders, relay } = host
+  const known = readFreshProbe(host.id)
+  const address = isRelayOnly(host) ? null : normalizeHostUrl(hostApiUrl(host))
+  let result: HostProbeResult = { status: 'unreachable', latencyMs: 0 }
+
+  if (address) {
+    const isKnownWay = known?.status === 'ok' && known.via !== 'relay' && !host.sshForwarded
+    const probe = () => probeDesktopHost(address, { clientToken, requestHeaders, expectedServerId: relay?.serverId })
+    result = isKnownWay ? known : await probe().catch(() => result)
+    if (!isCurrent()) return { kind: 'cancelled' }
+    if (isUsableStatus(result.status)) {
+      recordProbe(host.id, result)
+      connectDirectly(host, address)
+      return { kind: 'switched' }
+    }
+  }
+  if (relay) {
+    const { tunnel, ...relayed } = await probeRelayHost(relay, { clientToken, requestHeaders, keepTunnel: true })
+    if (!isCurrent()) {
+      tunnel?.close()
+      return { kind: 'cancelled' }
+    }
+    if (isUsableStatus(relayed.status)) {
+      recordProbe(host.id, { ...relayed, via: 'relay' })
+      connectThroughRelay(host, tunnel)
+      scheduleRelayLanUpgrade(host.id)
+      return { kind: 'switched' }
+    }
+    if (relayed.status === 'relay-limit' || !address) result = relayed
+  }
+  recordProbe(host.id, result)
+  return { kind: 'unusable', result }
+}

@@ -1,0 +1,60 @@
+import { useCallback, useEffect, useMemo, useState } from 'react'
+import { onRuntimeEndpointChanged } from '../../runtime/endpoint'
+import { type HostList, readDesktopHosts } from '../../runtime/hosts/desktop-hosts'
+import { initialLocalOrigin, resolveCurrentInstance, withLocalInstance } from '../../runtime/hosts/instances'
+import { listSshInstances, readSshStatuses } from '../ssh/ssh-connections'
+import type { SshConnectionStatus, SshRemoteInstance } from '../ssh/ssh-instance'
+import { probeHosts } from './probe-cache'
+
+type Known = HostList & { ssh: readonly SshRemoteInstance[] }
+
+const statusPeriod = 1_500
+
+/** The servers that the desktop shell knows, its own first, and how they stand, for as long as somebody looks. */
+export function useServers() {
+  const [known, setKnown] = useState<Known | null>(null)
+  const [failure, setFailure] = useState<string | null>(null)
+  const [statuses, setStatuses] = useState<readonly SshConnectionStatus[]>([])
+
+  const reload = useCallback(async () => {
+    try {
+      const [list, ssh] = await Promise.all([readDesktopHosts(), listSshInstances().catch(() => [])])
+      setKnown({ ...list, ssh })
+      setFailure(null)
+    } catch (error) {
+      setFailure(error instanceof Error ? error.message : String(error))
+    }
+  }, [])
+  useEffect(() => queueMicrotask(reload), [reload])
+
+  const hosts = known?.hosts
+  const localOrigin = known?.localOrigin ?? initialLocalOrigin()
+  const servers = useMemo(() => withLocalInstance(hosts ?? [], localOrigin), [hosts, localOrigin])
+  const sshIds = useMemo(() => new Set(known?.ssh.map(({ id }) => id)), [known?.ssh])
+  const probe = useCallback(() => probeHosts(servers.filter(({ id }) => !sshIds.has(id))), [servers, sshIds])
+  useEffect(() => {
+    if (hosts) void probe()
+  }, [hosts, probe])
+
+  const hasSsh = sshIds.size > 0
+  useEffect(() => {
+    if (!hasSsh) return undefined
+    const look = () => {
+      if (document.visibilityState === 'visible') readSshStatuses().then(setStatuses, () => {})
+    }
+    const timer = setInterval(look, statusPeriod)
+    look()
+    return () => clearInterval(timer)
+  }, [hasSsh])
+
+  const [switches, setSwitches] = useState(0)
+  useEffect(() => onRuntimeEndpointChanged(() => setSwitches((count) => count + 1)), [])
+  // The window's server is no state of React's: each switch is a reason to look again.
+  const current = useMemo(() => (switches >= 0 ? resolveCurrentInstance(servers) : null), [servers, switches])
+  return {
+    isKnown: known !== null, failure, servers, ssh: known?.ssh ?? [], statuses, current, reload, probe,
+    defaultId: known?.defaultHostId ?? 'local',
+  }
+}
+
+export type Servers = ReturnType<typeof useServers>

@@ -1,0 +1,55 @@
+import type { ClientRequest } from '../../contract/access'
+import { isRecord } from '../../lib/is-record'
+import { readInstallId } from '../../runtime/app-descriptor'
+import { invokeDesktopCommand, isDesktopLocalRuntime } from '../../runtime/desktop-bridge'
+import { changeRuntimeRoute, getApiBaseUrl, getRelayTunnel } from '../../runtime/endpoint'
+import { runtimeState } from '../../runtime/endpoint-state'
+import { readDesktopHosts, updateDesktopHost } from '../../runtime/hosts/desktop-hosts'
+import { connectThroughRelay } from '../../runtime/hosts/host-routes'
+import { resolveCurrentInstance, withLocalInstance, initialLocalOrigin } from '../../runtime/hosts/instances'
+import { desktopDevice } from '../../runtime/hosts/redeem-pairing'
+import { isDesktopShell, operatingSystem } from '../../runtime/platform'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { type SignInAnswer, signInWithPassword } from '../../runtime/sign-in/password'
+
+/** A window of the desktop shell shares no cookies with other servers: there it needs a token, and keeps it with the server. */
+const needsToken = () => isDesktopShell() && !isDesktopLocalRuntime()
+
+/** What to ask for while signing in. */
+export function describeClient(): ClientRequest {
+  if (!needsToken()) return {}
+  return { issueClientToken: true, ...desktopDevice, devicePlatform: operatingSystem(), dedupeKey: `desktop:${readInstallId()}` }
+}
+
+export async function enterServer(password: string, trustDevice: boolean): Promise<SignInAnswer> {
+  const runtime = captureRuntime()
+  const answer = (await signInByShell(password, trustDevice)) ?? (await signInWithPassword({ password, trustDevice, ...describeClient() }))
+  if (answer.kind === 'signed-in' && runtime.isCurrent()) await keepClientToken(answer.clientToken)
+  return answer
+}
+
+/** No browser's rules hold the shell back. Null: it could not say. */
+async function signInByShell(password: string, trustDevice: boolean): Promise<SignInAnswer | null> {
+  if (!needsToken() || getRelayTunnel()) return null
+  const request = { url: getApiBaseUrl(), password, trustDevice, requestHeaders: runtimeState().headers }
+  const answer = await invokeDesktopCommand('desktop_remote_password_login', request).catch(() => null)
+  if (!isRecord(answer)) return null
+  const token = typeof answer.token === 'string' ? answer.token.trim() : ''
+  if (token) return { kind: 'signed-in', clientToken: token }
+  if (answer.status === 401) return { kind: 'refused' }
+  return answer.status === 429 ? { kind: 'limited', retryAfter: 60 } : null
+}
+
+/** From now on the window shows this token, and so do later ones. */
+export async function keepClientToken(clientToken: string | null): Promise<void> {
+  if (!clientToken || !needsToken()) return
+  const runtime = captureRuntime()
+  const { hosts } = await readDesktopHosts().catch(() => ({ hosts: [] }))
+  const current = resolveCurrentInstance(withLocalInstance(hosts, initialLocalOrigin()))
+  const host = hosts.find(({ id }) => id === current.id)
+  if (host) await updateDesktopHost(host.id, { clientToken }).catch(() => {})
+  if (!runtime.isCurrent()) return
+  if (host && getRelayTunnel()) return connectThroughRelay({ ...host, clientToken })
+  const { headers, sshForwarded } = runtimeState()
+  changeRuntimeRoute({ apiBaseUrl: getApiBaseUrl(), clientToken, requestHeaders: headers, sshForwarded })
+}

@@ -1,0 +1,82 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { ServerSwitcher } from '../../access/servers/server-switcher'
+import { useI18n } from '../../i18n/i18n-provider'
+import { isDesktopLocalRuntime } from '../../runtime/desktop-bridge'
+import { getApiBaseUrl, onRuntimeEndpointChanged } from '../../runtime/endpoint'
+import { readDesktopHosts } from '../../runtime/hosts/desktop-hosts'
+import { hostDisplayLabel } from '../../runtime/hosts/host-addresses'
+import { initialLocalOrigin, resolveCurrentInstance, withLocalInstance } from '../../runtime/hosts/instances'
+import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
+import { useUIStore } from '../../shell/ui-store'
+import { Button } from '../../ui/button'
+import { Icon } from '../../ui/icons/icon'
+import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popups/popover'
+import { RemoteUpdate } from './remote-update'
+
+/** With which server the window works, and the way to another one. */
+export function ServicesMenu() {
+  const { t } = useI18n()
+  const [isOpen, setOpen] = useState(false)
+  const { label, isLocal } = useInstance(isOpen)
+  const current = isLocal ? t('desktopHostSwitcher.instance.local') : label
+  const toggle = useCallback(() => {
+    const { isSidebarOpen, setSidebarOpen } = useUIStore.getState()
+    if (!isSidebarOpen) setSidebarOpen(true)
+    setOpen((wasOpen) => !wasOpen)
+  }, [])
+  useShortcutActions({ toggle_services_menu: toggle })
+  const add = () => {
+    setOpen(false)
+    const { setSettingsPage, setSettingsDialogOpen } = useUIStore.getState()
+    setSettingsPage('remote-instances')
+    setSettingsDialogOpen(true)
+  }
+  return (
+    <Popover open={isOpen} onOpenChange={setOpen}>
+      <PopoverTrigger asChild>
+        <Button variant="ghost" size="sm" className="ms-auto max-w-36 min-w-0 px-2" aria-label={t('header.services.openWithCurrent', { current })}>
+          <Icon name="server" className="shrink-0" />
+          <span className="truncate">{current}</span>
+        </Button>
+      </PopoverTrigger>
+      <PopoverContent side="top" align="end" aria-label={t('desktopHostSwitcher.title')} className="w-[min(22rem,calc(100vw-2rem))] p-1.5">
+        {!isLocal && <RemoteUpdate key={label} />}
+        <ServerSwitcher onSwitched={() => setOpen(false)} onAdd={add} />
+      </PopoverContent>
+    </Popover>
+  )
+}
+
+type Instance = { label: string; isLocal: boolean }
+
+/** Only the newest look counts: two quick changes may answer in any order. */
+function useInstance(isOpen: boolean): Instance {
+  const [instance, setInstance] = useState<Instance>({ label: '', isLocal: isDesktopLocalRuntime() })
+  const newest = useRef(0)
+  useEffect(() => {
+    const look = async () => {
+      const own = (newest.current += 1)
+      const found = await findInstance()
+      if (own === newest.current) setInstance(found)
+    }
+    void look()
+    const stop = onRuntimeEndpointChanged(() => void look())
+    return () => {
+      newest.current += 1
+      stop()
+    }
+  }, [isOpen])
+  return instance
+}
+
+async function findInstance(): Promise<Instance> {
+  if (isDesktopLocalRuntime()) return { label: '', isLocal: true }
+  try {
+    const { hosts, localOrigin = initialLocalOrigin() } = await readDesktopHosts()
+    const { id, label } = resolveCurrentInstance(withLocalInstance(hosts, localOrigin))
+    return { label: hostDisplayLabel(label.trim() || 'Instance'), isLocal: id === 'local' }
+  } catch {
+    // Whatever the shell says, the agent works there.
+    return { label: hostDisplayLabel(getApiBaseUrl()) || 'Instance', isLocal: false }
+  }
+}

@@ -1,0 +1,19 @@
+import { AnimatedLogo } from '../../../ui/icons/animated-logo'
+import type { BootScreenProps } from '../splash/boot-screen'
+import { FirstChoice } from './first-choice'
+import { Recovery } from './recovery'
+
+/** What the desktop shell's window shows while it has no server to work with. */
+export function BootScreen({ screen, onCliAvailable }: BootScreenProps) {
+  const isLocalAvailable = screen.localAvailable !== false
+  return (
+    <main className="app-region-drag flex h-dvh overflow-y-auto bg-background text-foreground">
+      <div className="app-region-no-drag m-auto flex w-full max-w-md flex-col gap-6 p-6 pt-12">
+        <AnimatedLogo width={48} height={48} className="mx-auto" />
+        {screen.screen === 'chooser'
+          ? <FirstChoice isLocalAvailable={isLocalAvailable} onContinue={onCliAvailable} />
+          : <Recovery screen={screen} isLocalAvailable={isLocalAvailable} />}
+      </div>
+    </main>
+  )
+}

@@ -1,0 +1,68 @@
+import { useEffect, useState } from 'react'
+import { useI18n } from '../../../i18n/i18n-provider'
+import type { DesktopBootScreen } from '../../../runtime/desktop-bridge'
+import { type DesktopHost, readDesktopHosts } from '../../../runtime/hosts/desktop-hosts'
+import { hostDisplayLabel } from '../../../runtime/hosts/host-addresses'
+import { Button } from '../../../ui/button'
+import { Icon } from '../../../ui/icons/icon'
+import { BootHeading } from './boot-heading'
+import { HostUpdate } from './host-update'
+import { OtherServer } from './other-server'
+import { restartWith } from './restart'
+
+const texts = {
+  'remote-unreachable': 'remoteUnreachable',
+  'remote-incompatible': 'remoteIncompatible',
+  'remote-wrong-service': 'incompatibleServer',
+  'remote-missing': 'noDefaultConnection',
+} as const
+
+/** The window's usual server can't be used: what is wrong with it, and the ways on. */
+export function Recovery({ screen, isLocalAvailable }: { screen: Extract<DesktopBootScreen, { screen: 'recovery' }>; isLocalAvailable: boolean }) {
+  const { t } = useI18n()
+  const { variant, hostId, url } = screen
+  const [host, setHost] = useState<DesktopHost | null>(null)
+  const [isChoosing, setChoosing] = useState(!isLocalAvailable)
+  const [isBusy, setBusy] = useState(false)
+  const [hasFailed, setFailed] = useState(false)
+  useEffect(() => void readDesktopHosts().then(({ hosts }) => setHost(hosts.find(({ id }) => id === hostId) ?? null), () => {}), [hostId])
+
+  const begin = async (id?: string) => {
+    setBusy(true)
+    setFailed(false)
+    await restartWith(id).catch(() => setFailed(true))
+    setBusy(false)
+  }
+  const name = hostDisplayLabel(host?.label ?? url ?? '') || t('onboarding.desktopRecovery.placeholders.remoteServer')
+  return (
+    <>
+      <BootHeading title={t(`onboarding.desktopRecovery.${texts[variant]}.title`)}>
+        {t(`onboarding.desktopRecovery.${texts[variant]}.description`, { host: name })}
+      </BootHeading>
+      {url && <p dir="ltr" className="truncate rounded-lg border bg-elevated px-3 py-2 text-center font-mono text-code select-text">{hostDisplayLabel(url)}</p>}
+      <div className="flex flex-col gap-2">
+        {variant === 'remote-incompatible' && host && <HostUpdate host={host} onUpdated={() => begin()} />}
+        {variant !== 'remote-missing' && (
+          <Button className="w-full" variant={variant === 'remote-incompatible' ? 'outline' : 'default'} disabled={isBusy} onClick={() => void begin()}>
+            <Icon name="refresh" />{t('onboarding.desktopRecovery.remoteUnreachable.retry')}
+          </Button>
+        )}
+        <div className="flex gap-2">
+          {isLocalAvailable && (
+            <Button variant="outline" className="grow" disabled={isBusy} onClick={() => void begin('local')}>
+              <Icon name="macbook" />{t('onboarding.desktopRecovery.common.useLocal')}
+            </Button>
+          )}
+          {!isChoosing && (
+            <Button variant="outline" className="grow" disabled={isBusy} onClick={() => setChoosing(true)}>
+              <Icon name="server" />{t('onboarding.desktopRecovery.common.useRemote')}
+            </Button>
+          )}
+        </div>
+      </div>
+      {hasFailed && <p role="alert" className="text-center text-ui text-error">{t('onboarding.restartFailed')}</p>}
+      {/* What answers at a wrong address is no reason to keep that. */}
+      {isChoosing && <OtherServer except={hostId} address={variant === 'remote-wrong-service' ? undefined : url} />}
+    </>
+  )
+}
