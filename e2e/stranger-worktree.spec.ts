@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { startHostService } from '../server/source-control/test-host-service'
-import type { CreatedWorktree } from '../src/contract/git'
 import { openChat } from './composer'
 import { panelOf, togglePanel } from './panels-and-settings'
 import { expect, git, startWorkspace, test as base } from './workspace'
@@ -21,14 +20,8 @@ const test = base.extend<{ host: Awaited<ReturnType<typeof startHostService>> }>
   },
 })
 
-test('what somebody else’s pull request would start is shown, and comes when the user allows it', async ({ page, workspace, host }, info) => {
+test('somebody else’s pull request is checked out without what it would start, until the user allows that', async ({ page, workspace, host }, info) => {
   const { address, project, agent } = workspace
-  const call = async <Answer>(path: string, body: object) => {
-    const headers = { 'content-type': 'application/json', origin: address }
-    const answer = await fetch(`${address}${path}`, { method: 'POST', headers, body: JSON.stringify(body) })
-    expect(answer.status).toBe(200)
-    return (await answer.json()) as Answer
-  }
   const served = info.outputPath('served', 'quay.git')
   await mkdir(served, { recursive: true })
   await git(served, 'init', '--bare', '--quiet')
@@ -41,19 +34,29 @@ test('what somebody else’s pull request would start is shown, and comes when t
   await git(project, 'push', '--quiet', served, 'HEAD:refs/merge-requests/12/head')
   const headSha = await git(project, 'rev-parse', 'HEAD')
   await git(project, 'checkout', '--quiet', 'main')
+  for (const path of ['git/quay', 'ben/quay']) host.data.addRepository(path)
+  host.data.addItem('git/quay', { kind: 'pull', number: 12, title: 'Greet everybody', author: 'ben', head: 'main', headRepo: 'ben/quay', headSha })
+  const body = JSON.stringify({ provider: 'gitlab', instance: host.address, token: 'token-ada' })
+  const answer = await fetch(`${address}/api/source-control/auth/token`, { method: 'POST', headers: { 'content-type': 'application/json', origin: address }, body })
+  expect(answer.status).toBe(200)
 
-  const instance = { provider: 'gitlab', instance: host.address }
-  await call('/api/source-control/auth/token', { ...instance, token: 'token-ada' })
-  const pull = { context: { ...instance, accountId: '1', owner: 'git', repo: 'quay' }, number: 12, headSha, head: 'main', headRepo: { owner: 'ben', repo: 'quay' } }
-  const { path } = await call<CreatedWorktree>(`/api/git/worktrees?directory=${encodeURIComponent(project)}`, { mode: 'existing', pull })
+  const chat = await openChat(page, await agent.createSession())
+  await page.getByRole('button', { name: 'Issues and pull requests' }).click()
+  const board = page.getByRole('region', { name: 'Issues and pull requests' })
+  await board.getByRole('button', { name: 'Merge requests' }).click()
+  await expect(board.getByRole('heading', { name: 'Greet everybody' })).toBeVisible()
+  await board.getByRole('button', { name: 'Work on it' }).click()
+  await page.getByRole('menuitem', { name: 'Check it out in a new worktree' }).click()
+  await expect(chat.card.getByRole('button', { name: /12 Greet everybody/ })).toBeVisible()
 
-  await openChat(page, await agent.createSession({ title: 'Look at it', directory: path }))
+  await expect(page.getByText('pr-12').first()).toBeVisible()
   await togglePanel(page, 'Git')
   const notice = panelOf(page).getByRole('status').filter({ hasText: 'Somebody else has written this' })
   await notice.getByRole('button', { name: 'Show it' }).click()
   const question = page.getByRole('dialog', { name: 'Let this checkout start programs?' })
   await expect(question).toContainText('.opencode/plugin/greeting.ts')
-  const plugin = join(path, '.opencode/plugin/greeting.ts')
+  const { worktrees } = (await (await fetch(`${address}/api/git/worktrees?directory=${encodeURIComponent(project)}`)).json()) as { worktrees: { path: string; branch: string }[] }
+  const plugin = join(worktrees.find(({ branch }) => branch === 'pr-12')!.path, '.opencode/plugin/greeting.ts')
   expect(existsSync(plugin)).toBe(false)
   await question.getByRole('button', { name: 'Allow' }).click()
   await expect(notice).toBeHidden()

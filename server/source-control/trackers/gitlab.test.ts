@@ -1,7 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { z } from 'zod'
 import { gitlabInstance } from '../../../src/contract/source-control'
 import type { ActResult, TrackerAction } from '../../../src/contract/tracker-actions'
-import type { BranchPulls, ItemStates, PullChecks, ReferencePage, RepositoryFacts, TrackerDetail } from '../../../src/contract/trackers'
+import {
+  pullChecksSchema, pullDiffSchema, referencePageSchema, repositoryFactsSchema, trackerDetailSchema, type BranchPulls, type ItemStates, type PullChecks, type ReferencePage, type RepositoryFacts, type TrackerDetail,
+} from '../../../src/contract/trackers'
 import { serveTestRoom, type TestRoom } from '../../files/test-room'
 import { sourceControlRoom } from '../routes'
 import { startHostService } from '../test-host-service'
@@ -10,6 +13,9 @@ let room: TestRoom
 let host: Awaited<ReturnType<typeof startHostService>>
 
 const calls = '/api/source-control'
+const schemas: Record<string, z.ZodType> = {
+  references: referencePageSchema, reference: trackerDetailSchema, checks: pullChecksSchema, diff: pullDiffSchema, repository: repositoryFactsSchema,
+}
 const beacon = { ...gitlabInstance, accountId: '1', owner: 'tools/platform', repo: 'beacon' }
 const path = 'tools/platform/beacon'
 
@@ -32,6 +38,8 @@ afterEach(async () => {
 const read = async <Answer>(name: string, query: Record<string, string> = {}) => {
   const { status, body } = await room.call<Answer>('GET', `${calls}/${name}`, { ...beacon, ...query })
   expect([status, body.error]).toEqual([200, undefined])
+  // Windows take nothing else.
+  schemas[name]?.parse(body)
   return body
 }
 const act = (action: TrackerAction, idempotencyKey: string = crypto.randomUUID()) => {

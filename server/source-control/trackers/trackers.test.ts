@@ -1,7 +1,10 @@
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { z } from 'zod'
 import type { ActResult, TrackerAction } from '../../../src/contract/tracker-actions'
-import type { BranchPulls, ItemStates, PullChecks, ReferencePage, RepositoryFacts, TrackerDetail } from '../../../src/contract/trackers'
+import {
+  pullChecksSchema, pullDiffSchema, referencePageSchema, repositoryFactsSchema, trackerDetailSchema, type BranchPulls, type ItemStates, type PullChecks, type ReferencePage, type RepositoryFacts, type TrackerDetail,
+} from '../../../src/contract/trackers'
 import { serveTestRoom, type TestRoom } from '../../files/test-room'
 import { sourceControlRoom } from '../routes'
 import { startHostService } from '../test-host-service'
@@ -11,6 +14,9 @@ let host: Awaited<ReturnType<typeof startHostService>>
 const told: unknown[] = []
 
 const calls = '/api/source-control'
+const schemas: Record<string, z.ZodType> = {
+  references: referencePageSchema, reference: trackerDetailSchema, checks: pullChecksSchema, diff: pullDiffSchema, repository: repositoryFactsSchema,
+}
 const quay = { provider: 'github', instance: 'github.com', accountId: '1', owner: 'ada', repo: 'quay' } as const
 
 beforeEach(async () => {
@@ -33,6 +39,8 @@ afterEach(async () => {
 const read = async <Answer>(name: string, query: Record<string, string>) => {
   const { status, body } = await room.call<Answer>('GET', `${calls}/${name}`, { ...quay, ...query })
   expect([status, body.error]).toEqual([200, undefined])
+  // Windows take nothing else.
+  schemas[name]?.parse(body)
   return body
 }
 const act = (action: TrackerAction, idempotencyKey: string = crypto.randomUUID()) => {

@@ -23,7 +23,7 @@ export async function makeDraftWorktree({ requestId, projectId, wish }: AwaitedW
   const setupCommands = await projectSetupCommandsFor(project)
   runtime.assertCurrent()
   // Who wished for nothing gets two plain words.
-  const names = wish.mode || wish.pull ? wish : { preferredName: generateWorktreeName() }
+  const names = Object.keys(wish).length > 0 ? wish : { preferredName: generateWorktreeName() }
   return (await createProjectWorktree(project, { ...names, setupCommands, requestId })).path
 }
 

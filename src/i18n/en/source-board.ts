@@ -10,6 +10,7 @@ export const sourceBoard = {
   'sourceBoard.actions.currentSession': 'In the current session',
   'sourceBoard.actions.newSession': 'In a new session',
   'sourceBoard.actions.newWorktreeSession': 'In a new worktree',
+  'sourceBoard.actions.checkoutWorktree': 'Check it out in a new worktree',
   'sourceBoard.actions.merge': 'Merge',
   'sourceBoard.actions.markReady': 'Ready for review',
   'sourceBoard.actions.close': 'Close {reference}',

@@ -6,16 +6,28 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import type { ProjectRecord } from '../../sessions/projects/project-records'
+import type { WorktreeWish } from '../../sessions/worktrees/awaited-worktree'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { focusChatInput } from '../../sessions/chat-scope'
 import { showChat } from '../../shell/show-chat'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
+import { placeOfItem } from '../data/host-place'
 import { findChat } from '../attaching/attach-to-chat'
 import { linkItems } from '../attaching/link-items'
 
 const longestName = 40
+
+/** A pull request brings its own commits along, an issue a name for the new branch. */
+function wishFor(item: RepositoryReference, context: SourceControlContext): WorktreeWish {
+  if (item.kind === 'issue') {
+    const words = item.title.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '-').slice(0, longestName).replace(/^-|-$/g, '')
+    return { preferredName: normalizeBranchName(`${item.number}-${words}`) }
+  }
+  const { number, head, headSha, headRepo } = item
+  return { pull: { context: placeOfItem(context, item.sourceRepo), number, head, headSha, headRepo: headRepo && { owner: headRepo.owner, repo: headRepo.repo } } }
+}
 
 type WorkMenuProps = { item: RepositoryReference; context: SourceControlContext; project: ProjectRecord }
 
@@ -36,9 +48,8 @@ export function WorkMenu({ item, context, project }: WorkMenuProps) {
     link()
   }
   const startWorktree = () => {
-    const words = item.title.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '-').slice(0, longestName).replace(/^-|-$/g, '')
     openNewSessionDraft({ selectedProjectId: project.id, directoryOverride: project.path })
-    void startDraftWorktree(project, { preferredName: normalizeBranchName(`${item.number}-${words}`) })
+    void startDraftWorktree(project, wishFor(item, context))
     link()
   }
   return (
@@ -57,7 +68,10 @@ export function WorkMenu({ item, context, project }: WorkMenuProps) {
           </DropdownMenuItem>
         )}
         <DropdownMenuItem onSelect={startSession}><Icon name="chat-new" />{t('sourceBoard.actions.newSession')}</DropdownMenuItem>
-        {item.kind === 'issue' && <DropdownMenuItem onSelect={startWorktree}><Icon name="git-branch" />{t('sourceBoard.actions.newWorktreeSession')}</DropdownMenuItem>}
+        <DropdownMenuItem onSelect={startWorktree}>
+          <Icon name="git-branch" />
+          {t(item.kind === 'pull' ? 'sourceBoard.actions.checkoutWorktree' : 'sourceBoard.actions.newWorktreeSession')}
+        </DropdownMenuItem>
       </DropdownMenuContent>
     </DropdownMenu>
   )

@@ -36,7 +36,7 @@ function describe(found: Found, source: 'origin' | 'upstream', repository: HostR
   return {
     provider: 'gitlab' as const, number: found.iid, title: found.title, url: found.web_url, ...cutBody(found.description),
     createdAt: found.created_at, updatedAt: found.updated_at, author: found.author, labels: found.labels, commentCount: found.user_notes_count,
-    sourceRepo: { ...repository, source },
+    sourceRepo: { owner: repository.owner, repo: repository.repo, source },
   }
 }
 
