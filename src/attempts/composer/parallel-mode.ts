@@ -4,7 +4,9 @@ import { changeComposerText, getComposerText } from '../../chat/composer/content
 import { setSendModes } from '../../chat/composer/submit/send-mode'
 import { useConfigStore } from '../../config/config-store'
 import { findProviderModel } from '../../config/models/provider-records'
+import { useGitStore } from '../../git/state/git-store'
 import { translateNow } from '../../i18n/translate-now'
+import { normalizePath } from '../../lib/paths'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
 import { toast } from '../../ui/toast'
@@ -12,7 +14,9 @@ import { launchRun } from '../launch/launch-run'
 import { isLaunchable } from '../launch/plan-lanes'
 import { ParallelBar } from './parallel-bar'
 import { countAttempts, createParallelDraft, keepText } from './parallel-draft'
-import { enterParallelDraft, forgetParallelDraft, getParallelDraft, moveParallelDraft, useParallelDrafts } from './parallel-store'
+import {
+  enterParallelDraft, getParallelDraft, leaveParallelDraft, moveParallelDraft, setParallelDraft, useParallelDrafts,
+} from './parallel-store'
 
 /** From now on what is written there goes to several models. */
 export function enterParallelMode({ target: { identity } }: Composer, prompt: string): void {
@@ -49,14 +53,17 @@ function launch({ target, readChoice, onSent }: Composer): void {
     useSessionUiStore.getState().newSessionDraft
   if (kind === 'chat' || !selectedProjectId || !directoryOverride) return void toast.error(translateNow('chat.parallel.toast.noProject'))
   if (!isLaunchable(draft)) return void toast.error(translateNow('chat.parallel.toast.incomplete'))
+  const isNoRepository = useGitStore.getState().directories.get(normalizePath(directoryOverride))?.isGitRepo === false
   const runKey = launchRun({
-    draft,
+    draft: isNoRepository ? { ...draft, isolate: false } : draft,
     content: takeContent(target),
     place: { directory: directoryOverride, selectedProjectId, permissionMode, projectContextPins, syntheticParts, targetFolderId },
     agent: readChoice()?.agent ?? useConfigStore.getState().currentAgentName,
     fallbackTitle: translateNow('chat.parallel.defaultTitle'),
   })
-  forgetParallelDraft(identity)
+  // Whoever does it again most likely means the same models.
+  setParallelDraft(identity, { ...draft, variants: [{ text: '', models: draft.variants[0]!.models }], active: 0 })
+  leaveParallelDraft(identity)
   onSent()
   useUIStore.getState().setRunOverviewKey(runKey)
 }

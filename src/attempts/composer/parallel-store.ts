@@ -52,11 +52,6 @@ export function leaveParallelDraft(identity: DraftIdentity): void {
   if (held) useParallelDrafts.setState({ [key]: { ...held, isOn: false } })
 }
 
-export function forgetParallelDraft(identity: DraftIdentity): void {
-  const { [draftKey(identity)]: _gone, ...others } = useParallelDrafts.getState()
-  useParallelDrafts.setState(others, true)
-}
-
 /** The draft has another address by now, such as that of another project. */
 export function moveParallelDraft(from: DraftIdentity, to: DraftIdentity): void {
   const { [draftKey(from)]: moved, ...others } = useParallelDrafts.getState()

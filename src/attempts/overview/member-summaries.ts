@@ -2,8 +2,10 @@ import { create } from 'zustand'
 import type { WorktreeDiffStat } from '../../contract/git-worktrees'
 import { getWorktreeDiffStat } from '../../git/worktrees/worktrees-api'
 import { summarizeMarkdown } from '../../lib/markdown-summary'
+import { normalizePath } from '../../lib/paths'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import type { SessionRecord } from '../../runtime/opencode/records'
+import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { readFinalReply } from './final-reply'
 
 export type MemberSummary = {
@@ -34,5 +36,8 @@ export function refreshMemberSummary(session: SessionRecord): void {
     ({ text, error }) => change({ reply: { text: summarizeMarkdown(text), error } }),
     () => change({ reply: 'unavailable' }),
   )
-  getWorktreeDiffStat(directory).then((diff) => change({ diff }), () => change({ diff: 'unavailable' }))
+  // What others have done in the project's own folder is no attempt's work.
+  const isShared = useProjectsStore.getState().projects.some(({ path }) => normalizePath(path) === normalizePath(directory))
+  if (isShared) change({ diff: null })
+  else getWorktreeDiffStat(directory).then((diff) => change({ diff }), () => change({ diff: 'unavailable' }))
 }

@@ -191,9 +191,9 @@ function BarText({ run: { lanes, starting } }: { run: ShownRun }) {
   return <span className="text-muted-foreground">{done < total ? t('multirun.overview.bar.progress', { done, total }) : t('multirun.overview.bar.hint')}</span>
 }
 
-function LanePrompt({ lane: { session } }: { lane: ShownMember }) {
+function LanePrompt({ lane: { session, status } }: { lane: ShownMember }) {
   const [prompt, setPrompt] = useState('')
-  const { id, time: { idle } } = session
+  const { id } = session
   const isRead = prompt !== ''
   useEffect(() => {
     if (isRead) return undefined
@@ -202,6 +202,6 @@ function LanePrompt({ lane: { session } }: { lane: ShownMember }) {
     return () => void (isGone = true)
     // It may still be on its way. Once it is there, it stays what it is.
     // oxlint-disable-next-line react/exhaustive-deps
-  }, [id, idle, isRead])
+  }, [id, status, isRead])
   return prompt ? <PromptLine text={prompt} /> : null
 }

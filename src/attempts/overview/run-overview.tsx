@@ -25,7 +25,7 @@ function RunOverviewPage({ runKey }: { runKey: string }) {
   const { group, lanes, fusions, starting } = run
   const title = group?.title ?? starting[0]?.membership.title ?? t('chat.parallel.defaultTitle')
   const isEmpty = lanes.length + fusions.length + starting.length === 0
-  useLoneMember(run)
+  useWayOut(run)
 
   const actions = group && (
     <>
@@ -69,17 +69,17 @@ function RunOverviewPage({ runKey }: { runKey: string }) {
   )
 }
 
-/** Once there was something to compare, and only one is left, that chat is what the user wants to see. */
-function useLoneMember({ lanes, fusions, starting }: ShownRun): void {
-  const hadCompany = useRef(false)
-  const members = [...lanes, ...fusions]
-  const lone = members.length === 1 && starting.length === 0 ? members[0]!.session : null
+/** Where there is nothing to compare from the beginning, the user is led to what there is: the one chat, or the prompt that came back. */
+function useWayOut({ lanes, fusions, starting }: ShownRun): void {
+  const before = useRef({ sessions: 0, starting: 0 })
+  const [first, ...others] = [...lanes, ...fusions]
+  const sessions = first ? 1 + others.length : 0
+  const lone = sessions === 1 ? first!.session : null
   useEffect(() => {
-    if (members.length + starting.length > 1) hadCompany.current = true
-  }, [members.length, starting.length])
-  useEffect(() => {
-    if (!lone || hadCompany.current) return
+    const { sessions: hadSessions, starting: wereStarting } = before.current
+    before.current = { sessions: Math.max(hadSessions, sessions), starting: starting.length }
+    if (starting.length > 0 || hadSessions > 1 || sessions > 1 || (!lone && (hadSessions > 0 || wereStarting === 0))) return
     leave()
-    setCurrentSession(lone.id, lone.directory)
-  }, [lone])
+    if (lone) setCurrentSession(lone.id, lone.directory)
+  }, [sessions, starting.length, lone])
 }

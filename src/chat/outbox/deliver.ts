@@ -19,11 +19,12 @@ import { toast } from '../../ui/toast'
 import { hasContent, sessionContentPlace } from '../composer/content/composer-content'
 import { renderPromptCommand } from '../composer/submit/composer-commands'
 import { mergeQueuedSend } from '../sending/merge-queued'
-import { fingerprintOfPrepared, keepExisting, prepareMessage } from '../sending/prepare-message'
+import { fingerprintOfPrepared, keepExisting, prepareMessage, readGoal } from '../sending/prepare-message'
 import { showMissingModel } from '../../kit/pickers/models/missing-model'
 import { askFirstSideQuestion } from '../side/first-question'
 import { wrapSystemNote } from '../../lib/prompt/agent-notes'
 import { trimLineBreaks } from '../../lib/prompt/read-notation'
+import { beginGoal } from './begin-goal'
 import { reportEarlierArrival } from '../sending/dispatch-input'
 import { hasArrived, hasArrivedEarlier, reconcileWithFailedSends, settleFailedSend } from '../sending/failed-sends'
 import { readWindowChoice } from '../sending/remember-choice'
@@ -218,7 +219,7 @@ async function send(entry: OutboxEntry, choice: SendChoice): Promise<void> {
   const queued = await Promise.all(entry.message.taken.map(async (item) => {
     return { ...item, attachments: await keepExisting(item.attachments ?? []) }
   }))
-  const { text, attachments, agentMention, additionalParts, skills } = mergeQueuedSend(queued, own, content.precedes)
+  const { text, attachments, agentMention, additionalParts, skills, goal } = mergeQueuedSend(queued, own, content.precedes)
   const prompt = command && (await renderPromptCommand(command.name, text))
   const parts = prompt ? [...additionalParts, { text: wrapSystemNote(prompt.instructions), synthetic: true }] : additionalParts
   if (!text && attachments.length === 0 && parts.length === 0) return
@@ -234,6 +235,7 @@ async function send(entry: OutboxEntry, choice: SendChoice): Promise<void> {
     historySubmissions: own ? [toHistorySubmission(content.text, content.attachments)] : [],
     onProgress: entry.noteProgress,
   })
+  if (goal) await beginGoal(entry.message, goal)
 }
 
 /** The files that a message names are those of its new worktree, once that is there, and not of the checkout that it was written in. */
@@ -293,7 +295,12 @@ export async function goOnWith(left: readonly LeftMessage[]): Promise<void> {
     if (sessionId && attempt) {
       // Where the window goes to another server meanwhile, it stays unconfirmed.
       await whenOpenCodeAnswers(runtimeKey).catch(() => {})
-      if (await settleFailedSend({ runtimeKey, sessionId, directory }, attempt, true)) return entry.release()
+      if (await settleFailedSend({ runtimeKey, sessionId, directory }, attempt, true)) {
+        // The server sees to that of a queued one.
+        const goal = attempt.isQueued ? undefined : readGoal(content, content.text)
+        if (goal) await beginGoal(entry.message, goal)
+        return entry.release()
+      }
       // Some browsers break off even a request that was made just before a reload. No shell command runs unasked, though.
       if (mayGoOn && content.inputMode !== 'shell') {
         entry.change({ attempt: undefined, state: 'waiting' })

@@ -1,6 +1,6 @@
 import type { AttachedFile } from '../../sessions/attachments/attached-file'
 import type { QueuedContextEntry, QueuedMessage } from '../../sessions/queue/message-queue-store'
-import type { AdditionalPart } from './send-types'
+import type { AdditionalPart, MessageGoal } from './send-types'
 
 export type PreparedMessage = {
   text: string
@@ -9,6 +9,7 @@ export type PreparedMessage = {
   context: QueuedContextEntry[]
   /** The names of skills that the user wants used. */
   skills?: string[]
+  goal?: MessageGoal
 }
 
 export type MergedMessage = Omit<PreparedMessage, 'context'> & { additionalParts: AdditionalPart[] }
@@ -29,6 +30,7 @@ export function mergeQueuedSend(
     additionalParts: messages.flatMap(({ context = [] }) => context).map((entry) => {
       return entry.kind === 'context' ? { text: entry.text, metadata: entry.metadata } : { text: entry.text, synthetic: true }
     }),
+    goal: messages.findLast(({ goal }) => goal)?.goal,
     skills: [...new Set(messages.flatMap(({ skills = [] }) => skills))],
   }
 }

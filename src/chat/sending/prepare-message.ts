@@ -1,7 +1,9 @@
+import { goalInstruction, longestObjective } from '../../contract/session-goals'
 import { getVisibleAgents } from '../../config/config-reads'
 import { useCommandsStore } from '../../config/catalogues/commands-store'
 import { selectSkillsForDirectory, useSkillsStore } from '../../config/catalogues/skills-store'
 import { useSnippetsStore } from '../../config/catalogues/snippets-store'
+import { wrapSystemNote } from '../../lib/prompt/agent-notes'
 import { type PromptNotation, readPromptNotation, trimLineBreaks } from '../../lib/prompt/read-notation'
 import { assertRuntimeUnchanged } from '../../runtime/opencode/client-core'
 import type { AttachedFile } from '../../sessions/attachments/attached-file'
@@ -15,6 +17,7 @@ import type { ComposerTarget } from '../composer/composer-types'
 import type { ComposerContent } from '../composer/content/composer-content'
 import { convertMentionedDocuments, dropMissingServerAttachments, toMentionedAttachment } from './file-mentions'
 import type { PreparedMessage } from './merge-queued'
+import type { MessageGoal } from './send-types'
 
 const nothingNamed: PromptNotation = { skills: [], files: [] }
 
@@ -43,6 +46,8 @@ export async function prepareMessage(content: ComposerContent, target: ComposerT
   ])
   assertRuntimeUnchanged(runtimeKey)
   const notes = btwSyntheticTexts({ isBtwActive: isSide, isPromotedBtwSession: target.isPromotedSide })
+  const goal = isSide ? undefined : readGoal(content, text)
+  if (goal) notes.push(wrapSystemNote(goalInstruction(goal.tokenBudget)))
   return {
     text: expanded,
     agentMention: isSide ? undefined : agent,
@@ -52,7 +57,13 @@ export async function prepareMessage(content: ComposerContent, target: ComposerT
       ...[...notes, ...content.syntheticParts.map((part) => part.text)].map((note) => ({ kind: 'synthetic' as const, text: note })),
     ],
     skills,
+    ...(goal && { goal }),
   }
+}
+
+export function readGoal({ goal }: Pick<ComposerContent, 'goal'>, text: string): MessageGoal | undefined {
+  const objective = (goal?.objective ?? text).trim().slice(0, longestObjective)
+  return goal && objective ? { ...goal, objective } : undefined
 }
 
 export function fingerprintOfPrepared({ text, attachments, context }: PreparedMessage): string {

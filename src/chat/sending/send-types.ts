@@ -1,9 +1,14 @@
+import type { NewQueueItem } from '../../contract/message-queue'
 import type { HistorySubmission } from '../../sessions/drafts/prompt-history'
 import type { NewSessionDraft } from '../../sessions/session-ui-store'
 import type { RetryFacts, SendAttempt, SendPlace } from './failed-sends'
 
 /** "shell": the text is run as a command in the session's folder. */
 export type InputMode = 'normal' | 'shell'
+
+/** Without an objective of its own the message is what the session works towards. */
+export type GoalWish = Omit<MessageGoal, 'objective'> & { objective?: string }
+export type MessageGoal = NonNullable<NewQueueItem['goal']>
 
 export type SendAttachment = { mimeType: string; dataUrl: string; filename: string }
 

@@ -50,12 +50,12 @@ export async function addToQueue(
   id = createLocalId(),
   precedes?: readonly string[],
 ): Promise<void> {
-  const { content, text = content, sendConfig, agentMention, attachments = [], context = [], skills = [] } = given
+  const { content, text = content, sendConfig, agentMention, attachments = [], context = [], skills = [], goal } = given
   if (!sendConfig) throw new Error('A queued message needs a provider and model to be delivered later.')
   const message: QueuedMessage = {
     id, createdAt: Date.now(), content, text, sendConfig,
     ...(agentMention && { agentMention }), ...(attachments.length > 0 && { attachments }), ...(context.length > 0 && { context }),
-    ...(skills.length > 0 && { skills }),
+    ...(skills.length > 0 && { skills }), ...(goal && { goal }),
   }
   const position = placeBefore(target, precedes)
   const entry = { target, message, position }

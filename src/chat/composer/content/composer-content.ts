@@ -16,7 +16,7 @@ import type { InlineCommentDraft } from '../../../sync/comment-draft-storage'
 import { isForgottenSession } from '../../../sync/forget-session'
 import { contextDraftFromPayload } from '../../context/context-drafts'
 import { readContextPayload } from '../../context/context-payload'
-import type { InputMode } from '../../sending/send-types'
+import type { GoalWish, InputMode } from '../../sending/send-types'
 import {
   changeComposerText, getComposerText, moveComposerText, readWrittenText, restoreComposerText, saveComposerTexts, writtenText,
 } from './composer-texts'
@@ -44,6 +44,8 @@ export type ComposerContent = {
   syntheticParts: SyntheticPart[]
   /** Queued messages that go out after it, if it goes into their queue. */
   precedes?: readonly string[]
+  /** The session works towards it from this message on. */
+  goal?: GoalWish
 }
 
 export const noContent: ComposerContent = { text: '', mentions: [], inputMode: 'normal', attachments: [], drafts: [], syntheticParts: [] }
@@ -53,7 +55,7 @@ export function sessionContentPlace(identity: DraftIdentity & { sessionId: strin
 }
 
 export function readContent({ identity, contextTarget, inputKey }: ContentPlace): ComposerContent {
-  const { text, mentions, inputMode, precedes } = getComposerText(identity)
+  const { text, mentions, inputMode, precedes, goal } = getComposerText(identity)
   // A shell command takes nothing along: the rest waits for the next prompt.
   if (inputMode === 'shell') return { ...noContent, text, inputMode }
   const input = useComposerInputStore.getState()
@@ -65,6 +67,7 @@ export function readContent({ identity, contextTarget, inputKey }: ContentPlace)
     drafts: inReadingOrder(useContextDraftsStore.getState().getDrafts(contextTarget)),
     syntheticParts: input.getPendingSyntheticParts(inputKey) ?? [],
     precedes,
+    goal,
   }
 }
 
@@ -74,8 +77,10 @@ export function hasContent({ text, attachments, drafts }: ComposerContent): bool
 
 /** What was set aside for an earlier prompt comes back. A shell command is one alone: the next words may be for the agent. */
 export function clearText(identity: DraftIdentity): void {
-  const { recall, mentions } = getComposerText(identity)
-  changeComposerText(identity, { text: recall?.setAside ?? '', mentions: recall ? mentions : new Set(), inputMode: 'normal', recall: null })
+  const { recall, mentions, inputMode, goal } = getComposerText(identity)
+  changeComposerText(identity, {
+    text: recall?.setAside ?? '', mentions: recall ? mentions : new Set(), inputMode: 'normal', recall: null, goal: inputMode === 'shell' ? goal : undefined,
+  })
   saveComposerTexts()
 }
 
@@ -101,6 +106,7 @@ export function giveBackContent(origin: ContentPlace, content: ComposerContent):
   const isGone = origin.identity.sessionId !== null && isForgottenSession(origin.identity.sessionId)
   const { identity, contextTarget, inputKey } = isGone ? placeAfterDeletion(origin.identity) : origin
   restoreComposerText(identity, content.text, content.mentions, content.inputMode)
+  if (content.goal) changeComposerText(identity, { goal: content.goal })
   const input = useComposerInputStore.getState()
   restoreAttachments(content.attachments, identity)
   if (content.syntheticParts.length > 0) {
@@ -120,10 +126,11 @@ export function giveBackContent(origin: ContentPlace, content: ComposerContent):
 /** A queued message is to be edited: its words and its context come back beside what the composer holds. */
 export function ingestQueuedMessage(
   { identity, contextTarget, inputKey }: ContentPlace,
-  { content, context = [] }: QueuedMessage,
+  { content, context = [], goal }: QueuedMessage,
   followers: readonly string[],
 ): void {
   restoreComposerText(identity, content)
+  if (goal) changeComposerText(identity, { goal })
   changeComposerText(identity, { precedes: [...(getComposerText(identity).precedes ?? []), ...followers] })
   const input = useComposerInputStore.getState()
   for (const entry of context) {

@@ -3,7 +3,7 @@ import { changeRecords, deleteRecords, readRecords } from '../../../runtime/draf
 import { registerPageHideFlush } from '../../../runtime/storage'
 import { changedDrafts, type DraftIdentity, draftKey, readDraft, subscribeDraftClears, writeDraft } from '../../../sessions/drafts/composer-drafts'
 import { useUIStore } from '../../../shell/ui-store'
-import type { InputMode } from '../../sending/send-types'
+import type { GoalWish, InputMode } from '../../sending/send-types'
 import { readText, removeText, writeText } from '../../../sessions/browser-storage'
 
 // The text of every composer that this window has shown. It lives here and not in a view, so that a send that fails can give
@@ -18,6 +18,8 @@ export type ComposerText = {
   recall: { index: number; shown: string; setAside: string } | null
   /** The queued messages that were to follow what is being edited here. */
   precedes?: readonly string[]
+  /** The session is to work towards it from this message on. */
+  goal?: GoalWish
 }
 
 type Slot = {
@@ -144,6 +146,7 @@ export function moveComposerText(from: DraftIdentity, to: DraftIdentity): void {
   if (slotOf(from) === slotOf(to) || !writtenText(moved)) return
   changeComposerText(from, emptyComposerText)
   restoreComposerText(to, writtenText(moved), moved.mentions, moved.inputMode)
+  if (moved.goal) changeComposerText(to, { goal: moved.goal })
 }
 
 /** What was being written there, also when another window has just emptied it. */

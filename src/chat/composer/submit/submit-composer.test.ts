@@ -1,7 +1,9 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { useCommandsStore } from '../../../config/catalogues/commands-store'
 import { useConfigStore } from '../../../config/config-store'
+import type { MorvalenMetadata } from '../../../contract/sessions'
 import { getRuntimeKey } from '../../../runtime/endpoint'
+import { opencodeClient } from '../../../runtime/opencode/client'
 import type { SessionRecord } from '../../../runtime/opencode/records'
 import { popToInput } from '../../../sessions/queue/message-queue'
 import { refreshQueues } from '../../../sessions/queue/message-queue-copy'
@@ -290,4 +292,23 @@ test.each([
   await enter('send')
   const texts = (await whereabouts()).sent
   expect(texts).toEqual(hasArrived ? ['first', 'second'] : ['first\n\nsecond'])
+})
+
+test('a goal goes with its message, whichever way that takes, and comes back with one that is refused', async () => {
+  const goal = { tokenBudget: 5_000 }
+  const { identity } = composer.target
+  const readGoal = async () => ((await opencodeClient.getSession(session.id, session.directory)).metadata as { morvalen?: MorvalenMetadata }).morvalen?.goal
+  setTrouble((path, pass) => (path.endsWith('/prompt') ? Promise.resolve(Response.json({ message: 'No' }, { status: 400 })) : pass()))
+  changeComposerText(identity, { goal })
+  await enter('send', 'Bake bread')
+  expect([getComposerText(identity).goal, await readGoal()]).toEqual([goal, undefined])
+
+  setTrouble(noTrouble)
+  await enter('send')
+  expect(await readGoal()).toMatchObject({ objective: 'Bake bread', tokenBudget: 5_000, status: 'active' })
+  expect(getComposerText(identity).goal).toBeUndefined()
+
+  changeComposerText(identity, { goal })
+  await enter('queue', 'Bake a cake')
+  expect(getQueueForTarget(composer.target.queueTarget)[0]?.goal).toEqual({ ...goal, objective: 'Bake a cake' })
 })

@@ -18,6 +18,7 @@ export const composer = {
   'chat.outbox.waiting': 'Waiting',
   'chat.outbox.waitingForFiles': 'Waiting for {names}',
   'chat.outbox.takeBack': 'Take back',
+  'chat.outbox.goalFailed': 'The message was sent, but without its goal',
   'chat.outbox.takenBack': 'Taken back',
 
   'chat.chatInput.actions.attach': 'Attach',

@@ -1,0 +1,27 @@
+import { keptObjectiveSchema, longestInlineObjective, newGoalPatch } from '../../contract/session-goals'
+import { translateNow } from '../../i18n/translate-now'
+import { randomId } from '../../lib/random-id'
+import { callServer } from '../../runtime/call-server'
+import { describeFailure } from '../../sessions/describe-failure'
+import { postSessionMetadataPatch } from '../../sessions/operations/session-server'
+import { toast } from '../../ui/toast'
+import type { MessageGoal } from '../sending/send-types'
+import type { OutgoingMessage } from './outbox'
+
+/** Once the message has arrived: one that was refused leaves no goal behind. Never rejects, or the message would come back. */
+export async function beginGoal({ target: { identity }, attempt }: Pick<OutgoingMessage, 'target' | 'attempt'>, goal: MessageGoal): Promise<void> {
+  const { sessionId, directory } = identity
+  if (!sessionId) return
+  try {
+    const isLong = goal.objective.length > longestInlineObjective
+    if (isLong) {
+      const call = { method: 'PUT', directory, body: { objective: goal.objective }, failure: 'The goal could not be kept' }
+      await callServer(`/api/morvalen/sessions/${encodeURIComponent(sessionId)}/goal-objective`, keptObjectiveSchema, call)
+    }
+    const patch = newGoalPatch({ ...goal, id: randomId(), objective: isLong ? '' : goal.objective, lastAccountedMessageID: attempt?.messageId })
+    const answer = await postSessionMetadataPatch(sessionId, { morvalen: { goal: patch } }, directory)
+    if (answer.outcome !== 'updated') throw new Error(answer.reason)
+  } catch (error) {
+    toast.error(translateNow('chat.outbox.goalFailed'), { description: describeFailure(error) })
+  }
+}
