@@ -34,6 +34,7 @@ import { projects } from './en/projects'
 import { pullRequests } from './en/pull-requests'
 import { pwa } from './en/pwa'
 import { references } from './en/references'
+import { relayConnection } from './en/relay-connection'
 import { review } from './en/review'
 import { routing } from './en/routing'
 import { sessionAuth } from './en/session-auth'
@@ -95,6 +96,7 @@ export const english = {
   ...pullRequests,
   ...pwa,
   ...references,
+  ...relayConnection,
   ...review,
   ...routing,
   ...searchInput,

@@ -1,3 +1,4 @@
+import { relayCloseCodes } from '../contract/relay'
 import { getRelayTunnel, onRuntimeEndpointChanged, onRuntimeRouteChanged } from './endpoint'
 import type { RelayTunnelStatus } from './transport'
 
@@ -16,4 +17,9 @@ export function subscribeRelayTunnelStatus(listener: (status: RelayTunnelStatus 
     stopTunnel()
     for (const stop of stops) stop()
   }
+}
+
+/** The relay takes no more devices for this server. It may well be reached another way. */
+export function isRelayLimitStatus({ terminal, closeCode }: RelayTunnelStatus): boolean {
+  return terminal === true && closeCode === relayCloseCodes.tooManyClients
 }

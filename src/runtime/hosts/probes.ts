@@ -1,6 +1,6 @@
 import { isRecord } from '../../lib/is-record'
 import { getDesktopBridge, invokeDesktopCommand } from '../desktop-bridge'
-import { isRelayLimitStatus } from '../relay/relay-address'
+import { isRelayLimitStatus } from '../relay-status'
 import { createRelayTunnelClient, type RelayTunnelClient } from '../relay/relay-tunnel-client'
 import type { RelayDescriptor } from '../transport'
 import type { DesktopHost } from './desktop-hosts'

@@ -1,7 +1,6 @@
 import { version } from '../../../package.json'
 import { relayCloseCodes, relayProtocolVersion } from '../../contract/relay'
 import { operatingSystem } from '../platform'
-import type { RelayTunnelStatus } from '../transport'
 
 type Host = { relayUrl: string; serverId: string; grant?: string }
 
@@ -29,9 +28,4 @@ export function describeRelayClose(code: number): string {
 /** After these the relay would refuse the next attempt, too. */
 export function isFinalRelayClose(code: number): boolean {
   return code === relayCloseCodes.wrongVersion || code === relayCloseCodes.tooManyClients
-}
-
-/** The relay takes no more devices for this server. It may well be reached another way. */
-export function isRelayLimitStatus({ terminal, closeCode }: RelayTunnelStatus): boolean {
-  return terminal === true && closeCode === relayCloseCodes.tooManyClients
 }

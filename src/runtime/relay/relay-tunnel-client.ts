@@ -5,6 +5,9 @@ import { networkFailure, type TunnelChannel } from './tunnel-channel'
 import { fetchThroughTunnel } from './tunnel-fetch'
 import { TunnelSocket } from './tunnel-socket'
 
+/** So long nobody asks the relay again by merely needing the server. */
+const longestRefusal = 30_000
+
 /** Somebody who needs the channel, which is not there yet. */
 type Waiter = { resolve(channel: TunnelChannel): void; reject(error: unknown): void }
 
@@ -18,6 +21,7 @@ export class RelayTunnelClient implements RelayTunnel {
   #channel: TunnelChannel | null = null
   #failures = 0
   #refusal: Error | null = null
+  #refusedAt = 0
   #pause: ReturnType<typeof setTimeout> | undefined
   #isClosed = false
   /** Nobody is to come any more. */
@@ -106,7 +110,10 @@ export class RelayTunnelClient implements RelayTunnel {
     this.#connection = this.#channel = null
     this.#failures += 1
     const failure = networkFailure(error.message)
-    if (closeCode !== undefined) this.#refusal = failure
+    if (closeCode !== undefined) {
+      this.#refusal = failure
+      this.#refusedAt = Date.now()
+    }
     this.#rejectWaiting(failure)
     if (this.#isRetired) return this.close()
     const lastError = error.message
@@ -120,7 +127,9 @@ export class RelayTunnelClient implements RelayTunnel {
   /** For whoever wants to send: not longer than the attempt under way. */
   readonly #awaitChannel = (signal: AbortSignal | null): Promise<TunnelChannel> => {
     if (this.#isClosed) return Promise.reject(networkFailure('relay tunnel closed'))
-    if (this.#refusal) return Promise.reject(this.#refusal)
+    if (this.#refusal && Date.now() - this.#refusedAt < longestRefusal) return Promise.reject(this.#refusal)
+    // Somebody may have made room meanwhile.
+    if (this.#refusal) this.#connect()
     if (this.#channel) return Promise.resolve(this.#channel)
     return new Promise((resolve, reject) => {
       const end = () => {

@@ -1,7 +1,9 @@
 import { useEffect } from 'react'
 import { type ConfigState, useConfigStore } from '../../../config/config-store'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { getRelayTunnel } from '../../../runtime/endpoint'
 import { refreshRuntimeConnection } from '../../../runtime/refresh-connection'
+import { isRelayLimitStatus, subscribeRelayTunnelStatus } from '../../../runtime/relay-status'
 import { toast } from '../../../ui/toast'
 import { StartFailure } from './start-failure'
 import { fetchStartupDiagnostics } from './startup-diagnostics'
@@ -39,15 +41,27 @@ export function ConnectionNotice({ hasFailed }: { hasFailed: boolean }) {
         timer = setTimeout(tell, patience)
         return
       }
+      const relay = getRelayTunnel()?.getStatus()
+      const action = { label: t('common.tryAgain'), onClick: () => void refreshRuntimeConnection() }
+      if (relay?.terminal) {
+        const reason = isRelayLimitStatus(relay) ? 'limitReached' : 'refused'
+        toast.error(t(`relayConnection.${reason}.title`), { id, description: t(`relayConnection.${reason}.description`), duration: Infinity, action })
+        return
+      }
       const description = t('startup.connection.description')
       toast.loading(t(diagnostics ? 'startup.connection.openCodeUnavailable' : 'startup.connection.serverUnreachable'), {
         id,
         description: diagnostics?.error ? `${diagnostics.error.replace(/\.$/, '')}. ${description}` : description,
-        action: { label: t('common.tryAgain'), onClick: () => void refreshRuntimeConnection() },
+        action,
       })
     }
+    // Nothing goes on by itself from then on.
+    const stopFollowing = subscribeRelayTunnelStatus((status) => {
+      if (status?.terminal) void tell()
+    })
     return () => {
       isOver = true
+      stopFollowing()
       clearTimeout(timer)
       toast.dismiss(id)
     }
