@@ -5,14 +5,6 @@ import { pageOrigin } from '../server-address'
 import type { DesktopHost } from './desktop-hosts'
 import { hostApiUrl, hostRuntimeKey } from './host-addresses'
 
-let newestChoice = 0
-
-/** Whoever wants the window at another server calls it first. Answers whether nobody has wanted something else since. */
-export function beginHostChoice(): () => boolean {
-  const own = (newestChoice += 1)
-  return () => own === newestChoice
-}
-
 /** Works with a saved server from now on, which must have said who it is at this address. */
 export function connectDirectly(host: DesktopHost, address = hostApiUrl(host)): void {
   const { clientToken, requestHeaders, sshForwarded } = host

@@ -3,11 +3,14 @@ import { isDesktopShell } from '../platform'
 import { getRuntimeKey } from '../endpoint'
 import { type DesktopHost, readDesktopHosts } from './desktop-hosts'
 import { hostApiUrl, hostRuntimeKey, normalizeHostUrl } from './host-addresses'
-import { beginHostChoice, connectDirectly, connectThroughRelay } from './host-routes'
+import { connectDirectly, connectThroughRelay } from './host-routes'
 import { findUsable, scheduleRelayLanUpgrade } from './keep-route'
 
 /** The relay is the surer way: the address gets this long to answer. */
 const reconnectProbeTimeout = 2_500
+
+/** Only the newest wish counts, however long an older one waits for an answer. */
+let newest = 0
 
 /**
  * Brings the window to a saved server that has a way through the relay: directly where its address answers in time, else
@@ -15,7 +18,8 @@ const reconnectProbeTimeout = 2_500
  */
 export async function reconnectRelayHost(hostId?: string | null, { reconnectActive = false } = {}): Promise<void> {
   if (!isDesktopShell()) return
-  const isNewest = beginHostChoice()
+  const own = (newest += 1)
+  const isNewest = () => own === newest
   const keyBefore = getRuntimeKey()
   const list = await readDesktopHosts().catch(() => null)
   const wanted = hostId || (list?.defaultHostId === 'local' ? null : list?.defaultHostId)

@@ -14,7 +14,6 @@ import { keepRoute } from './keep-route'
 import { probeHostRoute } from './probes'
 import { reconnectRelayHost } from './reconnect-relay-host'
 import { redeemPairingLink } from './redeem-pairing'
-import { switchToHost } from './switch-host'
 import { installDesktopShell } from './test-desktop-shell'
 
 // A notebook is paired at home, taken along, and comes back.
@@ -93,23 +92,5 @@ test('the window stays with its server and its work, at home and away', async ()
   expect(await isIn()).toBe(200)
   expect(switched).not.toHaveBeenCalled()
   for (const stop of stops) stop()
-  shell.remove()
-})
-
-test('a choice that waits for its server gives way to a newer one, and to whoever cancels it', async () => {
-  const shell = installDesktopShell()
-  const { host } = await redeemPairingLink(await invite(), [])
-  const other = { id: 'other', label: 'Other', url: stranger.address }
-  shell.away.add(home.address)
-  const first = switchToHost(host)
-  expect([await switchToHost(other), await first, getRuntimeKey()]).toEqual(['switched', 'superseded', 'host:other'])
-  const dialog = new AbortController()
-  const cancelled = switchToHost(host, { signal: dialog.signal })
-  dialog.abort()
-  expect([await cancelled, getRuntimeKey()]).toEqual(['superseded', 'host:other'])
-
-  expect([await switchToHost(host), getRuntimeKey(), getRelayTunnel() !== null]).toEqual(['switched', `host:${host.id}`, true])
-  shell.away.add(stranger.address)
-  expect([await switchToHost(other), getRuntimeKey()]).toEqual(['unreachable', `host:${host.id}`])
   shell.remove()
 })
