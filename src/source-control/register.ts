@@ -6,6 +6,7 @@ import { registerBackgroundWork, registerWindowDialog } from '../shell/window-pa
 // What issues and pull requests add to the main window.
 
 registerBackgroundWork('all', () => import('./pulls/follow-branch-pulls').then((module) => module.BranchPullFollower))
+registerBackgroundWork('main', () => import('./pulls/merged-worktree-cleanup').then((module) => module.MergedWorktreeCleanup))
 registerWindowDialog(() => import('./picker/picker-host').then((module) => module.PickerHost))
 registerContextSurface('pr', { load: () => import('./pulls/pull-panel').then((module) => module.PullPanel) })
 if (!isVSCodeWebView()) registerFullPage('isSourceBoardOpen', { load: () => import('./board/board-page').then((module) => module.BoardPage) })

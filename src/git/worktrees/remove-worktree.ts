@@ -17,6 +17,8 @@ import { getWorktreeState, removeGitWorktree } from './worktrees-api'
 /** `branch` is null when none is checked out. `state` goes along with the removal, which fails when anything has changed since. */
 export type WorktreeGitStatus = NonNullable<WorktreeRecord['status']> & {
   branch: string | null
+  /** The one that is checked out. */
+  commit: string | null
   ignored: IgnoredFiles
   state: string | null
   /** The commits that no other branch, remote or tag holds. Null where they can't be counted. */
@@ -37,12 +39,12 @@ export async function getWorktreeStatus(path: string): Promise<WorktreeGitStatus
   const { state, ownCommits, submoduleCommits } = await getWorktreeState(path)
   const listing = listTerminalCommands({ below: path }).catch(() => [])
   const [status, ignored, commands] = await Promise.all([getGitStatus(path), getIgnoredFiles(path), listing])
-  const { current, isClean, ahead, behind, tracking, waitingPick } = status
+  const { commit, current, isClean, ahead, behind, tracking, waitingPick } = status
   const branch = current === 'HEAD' ? null : current
   await storedFileDrafts
   const unsavedCount = listUnsavedFiles(path).length
   return {
-    isDirty: !isClean, ahead, behind, upstream: tracking, branch, ignored, state, ownCommits, submoduleCommits, commands, unsavedCount,
+    isDirty: !isClean, ahead, behind, upstream: tracking, branch, commit, ignored, state, ownCommits, submoduleCommits, commands, unsavedCount,
     waitingPick,
   }
 }

@@ -19,7 +19,7 @@ test.each([
 
 test('only a worktree with nothing of its own goes without a question', () => {
   const pushed = {
-    isDirty: false, ahead: 0, behind: 2, upstream: 'origin/a', branch: 'a', ignored: { paths: [], count: 0 }, state: 'x', ownCommits: 0,
+    isDirty: false, ahead: 0, behind: 2, upstream: 'origin/a', branch: 'a', commit: 'c', ignored: { paths: [], count: 0 }, state: 'x', ownCommits: 0,
     commands: [] as string[], unsavedCount: 0, submoduleCommits: 0,
   }
   const unsafe = [{ isDirty: true }, { ownCommits: 1 }, { ownCommits: null }, { ignored: { paths: ['.env'], count: 1 } }, { commands: ['npm'] }, { unsavedCount: 1 }, { submoduleCommits: 1 }]

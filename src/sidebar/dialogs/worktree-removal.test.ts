@@ -53,7 +53,7 @@ test('one in which a session is at work is asked about, however clean', async ()
 })
 
 const safe = {
-  isDirty: false, ahead: 0, behind: 0, upstream: null, branch: 'retry', ignored: { paths: [], count: 0 }, state: 'now', ownCommits: 0,
+  isDirty: false, ahead: 0, behind: 0, upstream: null, branch: 'retry', commit: 'c', ignored: { paths: [], count: 0 }, state: 'now', ownCommits: 0,
   commands: [] as string[], unsavedCount: 0, submoduleCommits: 0,
 }
 test.each([

@@ -1,4 +1,10 @@
 export const archive = {
+  'sessions.mergedCleanup.toast.removedTitle': '{pull} was merged, so the worktree {name} was removed',
+  'sessions.mergedCleanup.toast.removedDescription': 'Its sessions are in the archive.',
+  'sessions.mergedCleanup.toast.archivedTitle': '{pull} was merged, so the sessions in {name} were archived',
+  'sessions.mergedCleanup.toast.archivedDescription': 'The worktree stays: it holds something that is nowhere else.',
+  'sessions.mergedCleanup.toast.failedTitle': 'The worktree {name} could not be removed after {pull} was merged',
+  'sessions.mergedCleanup.toast.undo': 'Undo',
   'sessions.archivePage.title': 'Archive',
   'sessions.archivePage.close': 'Close the archive',
   'sessions.archivePage.directories': 'Folders',

@@ -1,4 +1,4 @@
-import type { PreferenceSection } from '../../../kit/preferences/preference'
+import { notOnPhone, type PreferenceSection } from '../../../kit/preferences/preference'
 
 export const defaultsSection: PreferenceSection = {
   title: 'settings.morvalen.defaults.title',
@@ -49,6 +49,17 @@ export const sidebarSection: PreferenceSection = {
   ],
 }
 
+export const worktreesSection: PreferenceSection = {
+  title: 'settings.layout.sessions.worktrees.title',
+  rows: [
+    {
+      id: 'sessions.merged-worktrees', control: 'switch', setting: 'mergedWorktreeCleanupEnabled',
+      label: 'settings.morvalen.defaults.field.mergedWorktreeCleanup', description: 'settings.morvalen.defaults.field.mergedWorktreeCleanupInfo',
+      keywords: 'pull request merged branch remove delete cleanup', isOffered: notOnPhone,
+    },
+  ],
+}
+
 export const retentionSection: PreferenceSection = {
   title: 'settings.morvalen.sessionRetention.title',
   description: 'settings.morvalen.sessionRetention.tooltip',
@@ -72,4 +83,4 @@ export const retentionSection: PreferenceSection = {
   ],
 }
 
-export const sessionSections = [defaultsSection, helperModelsSection, sidebarSection, retentionSection]
+export const sessionSections = [defaultsSection, helperModelsSection, sidebarSection, worktreesSection, retentionSection]

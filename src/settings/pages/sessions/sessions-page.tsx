@@ -23,7 +23,7 @@ import { useSetting } from '../../../kit/preferences/setting-values'
 import { useStoredSetting } from '../../../kit/preferences/use-stored-setting'
 import { RetentionCard } from './retention-card'
 import { changeSessionDefaults } from './session-defaults'
-import { defaultsSection, helperModelsSection, sidebarSection } from './session-preferences'
+import { defaultsSection, helperModelsSection, sidebarSection, worktreesSection } from './session-preferences'
 import { SessionWarmingRow } from './session-warming-row'
 
 export function SessionsPage() {
@@ -53,6 +53,7 @@ export function SessionsPage() {
         }}
       />
       <PreferenceCard section={sidebarSection} />
+      <PreferenceCard section={worktreesSection} />
       <RetentionCard />
     </SettingsPageFrame>
   )

@@ -1,0 +1,54 @@
+import { existsSync } from 'node:fs'
+import { startHostService } from '../server/source-control/test-host-service'
+import type { CreatedWorktree } from '../src/contract/git'
+import { expect, git, openWindow, startWorkspace, test as base } from './workspace'
+
+const test = base.extend<{ host: Awaited<ReturnType<typeof startHostService>> }>({
+  // oxlint-disable-next-line no-empty-pattern -- Playwright reads from the pattern which fixtures are needed
+  host: async ({}, provide) => {
+    const host = await startHostService()
+    await provide(host)
+    await host.close()
+  },
+  workspace: async ({ host }, provide) => {
+    const workspace = await startWorkspace({ MORVALEN_HOST_SERVICE: host.address })
+    await provide(workspace)
+    await workspace.stop()
+  },
+})
+
+test('a worktree goes once its pull request was merged, with what is nowhere else it stays', async ({ page, workspace, host }) => {
+  const { address, project, agent, saveSettings } = workspace
+  const call = async <Answer>(path: string, body: object) => {
+    const answer = await fetch(`${address}${path}`, { method: 'POST', headers: { 'content-type': 'application/json', origin: address }, body: JSON.stringify(body) })
+    expect(answer.status).toBe(200)
+    return (await answer.json()) as Answer
+  }
+  const create = async (branchName: string) => {
+    return (await call<CreatedWorktree>(`/api/git/worktrees?directory=${encodeURIComponent(project)}`, { mode: 'new', branchName })).path
+  }
+  await git(project, 'remote', 'add', 'origin', 'https://github.com/harbor/quay.git')
+  await call('/api/source-control/auth/token', { provider: 'github', instance: 'github.com', token: 'token-ada' })
+  await saveSettings({ mergedWorktreeCleanupEnabled: true })
+  const [done, unfinished, open] = [await create('done'), await create('unfinished'), await create('open')]
+  await git(unfinished, 'commit', '--allow-empty', '--message=Later')
+  for (const directory of [done, unfinished]) await agent.createSession({ title: `In ${directory.split('/').at(-1)}`, directory })
+  const main = await agent.createSession({ title: 'Elsewhere' })
+  host.data.addRepository('harbor/quay')
+  const closedAt = new Date(Date.now() + 60_000).toISOString()
+  const headSha = await git(project, 'rev-parse', 'HEAD')
+  for (const head of ['done', 'unfinished']) host.data.addItem('harbor/quay', { kind: 'pull', head, headSha, state: 'closed', isMerged: true, closedAt })
+  host.data.addItem('harbor/quay', { kind: 'pull', head: 'open', headSha })
+
+  await page.clock.install()
+  await openWindow(page, main)
+  await expect(page.getByRole('img', { name: /#1 / }).first()).toBeVisible()
+  // Nobody has been there for a while.
+  await page.clock.fastForward('15:00')
+  await expect(page.getByText('so the worktree done was removed')).toBeVisible()
+  await expect(page.getByText('so the sessions in unfinished were archived')).toBeVisible()
+  expect([done, unfinished, open].map((path) => existsSync(path))).toEqual([false, true, true])
+  expect(await git(project, 'branch', '--list', 'done')).toBe('')
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await expect(page.getByRole('button', { name: 'In unfinished' })).toBeVisible()
+})

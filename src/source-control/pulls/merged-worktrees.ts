@@ -1,0 +1,121 @@
+import { z } from 'zod'
+import { branchPullsSchema, type PullStatus } from '../../contract/trackers'
+import {
+  getWorktreeStatus, isWorktreeSafeToRemove, removeWorktree, type WorktreeGitStatus,
+} from '../../git/worktrees/remove-worktree'
+import { worktreeDisplayName } from '../../git/worktrees/worktree-names'
+import { translateNow } from '../../i18n/translate-now'
+import { isPathWithin, normalizePath } from '../../lib/paths'
+import { callServer } from '../../runtime/call-server'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { readJson, writeText } from '../../sessions/browser-storage'
+import { useDirectoryStore } from '../../sessions/directories/directory-store'
+import { isArchived } from '../../sessions/lists/session-lists'
+import { listKnownSessions } from '../../sessions/lists/session-queries'
+import { resolveSessionDirectory } from '../../sessions/lists/session-records'
+import { archiveSessions, restoreSessions } from '../../sessions/operations/session-lifecycle'
+import { useProjectsStore } from '../../sessions/projects/projects-store'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import type { WorktreeRecord } from '../../sessions/worktrees/worktree-records'
+import { pullLabel } from '../../shell/branch-pulls'
+import { useSessionStatusStore } from '../../sync/activity/session-status-store'
+import { toast } from '../../ui/toast'
+
+// A worktree whose pull request was merged has done its job. Once nobody works there any more its sessions are archived, and it goes
+// with its branch, unless something in it is nowhere else.
+
+type Candidate = { project: { path: string }; worktree: WorktreeRecord; pull: PullStatus }
+
+/** Whoever has looked at a session just now may come back to it, also in another window. */
+const quietTime = 10 * 60_000
+const mostAtOnce = 200
+
+/** Asks the hosts: what a browser has kept may be about an older branch of the same name. */
+async function listCandidates(): Promise<Candidate[]> {
+  const { availableWorktreesByProject } = useSessionUiStore.getState()
+  const worktrees = useProjectsStore.getState().projects.flatMap((project) => {
+    const own = availableWorktreesByProject.get(normalizePath(project.path)) ?? []
+    return own.filter(({ path, branch, worktreeStatus }) => branch && worktreeStatus === 'ready' && normalizePath(path) !== normalizePath(project.path))
+      .map((worktree) => ({ project, worktree }))
+  }).slice(0, mostAtOnce)
+  if (worktrees.length === 0) return []
+  const branches = worktrees.map(({ worktree }) => ({ directory: worktree.path, branch: worktree.branch }))
+  const call = { method: 'POST', body: { branches }, failure: 'Failed to read the pull requests' }
+  const { statuses } = await callServer('/api/source-control/branch-pulls', branchPullsSchema, call)
+  return worktrees.flatMap((found, index) => {
+    const status = statuses[index]
+    return status?.state === 'known' && status.pull?.state === 'merged' ? { ...found, pull: status.pull } : []
+  })
+}
+
+/** All that is committed there came with the pull request, or is elsewhere, and nothing else would be lost. */
+export function isDone(status: WorktreeGitStatus, { headSha }: Pick<PullStatus, 'headSha'>): boolean {
+  const isMergedWhole = status.commit === headSha || status.ownCommits === 0
+  return isMergedWhole && isWorktreeSafeToRemove({ ...status, ownCommits: 0 })
+}
+
+function listSessionsIn(path: string) {
+  return listKnownSessions().filter((session) => !isArchived(session) && isPathWithin(resolveSessionDirectory(session) ?? '', path))
+}
+
+function isInUse(path: string): boolean {
+  const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
+  const { activeSessionIds } = useSessionStatusStore.getState()
+  const shown = [useDirectoryStore.getState().currentDirectory, newSessionDraft.open && newSessionDraft.directoryOverride]
+  return shown.some((directory) => directory && isPathWithin(normalizePath(directory), path)) || listSessionsIn(path).some(({ id, time }) => {
+    return id === currentSessionId || activeSessionIds.has(id) || Date.now() - time.updated < quietTime
+  })
+}
+
+// ---- each pull request is dealt with once
+
+const storageKey = 'morvalen.mergedWorktreeCleanup.handled'
+const mostHandled = 200
+const keyOf = ({ worktree, pull }: Candidate) => `${normalizePath(worktree.path)}#${pull.number}`
+const readHandled = () => z.array(z.string()).safeParse(readJson(storageKey)).data ?? []
+const noteHandled = (key: string) => writeText(storageKey, JSON.stringify([...readHandled().filter((other) => other !== key), key].slice(-mostHandled)))
+
+/** One that was kept is looked at again: by then it may have nothing to lose. */
+async function clean(candidate: Candidate): Promise<void> {
+  const runtime = captureRuntime()
+  const { project, worktree, pull } = candidate
+  const path = normalizePath(worktree.path)
+  if (isInUse(path)) return
+  const status = await getWorktreeStatus(path).catch(() => null)
+  // It takes a while to read, and somebody may have come back.
+  if (!status || !runtime.isCurrent() || isInUse(path)) return
+  const isHandled = readHandled().includes(keyOf(candidate))
+  const sessions = listSessionsIn(path).map(({ id }) => id)
+  const goes = isDone(status, pull)
+  if (isHandled && (!goes || sessions.length > 0)) return
+  noteHandled(keyOf(candidate))
+
+  const names = { name: worktreeDisplayName(worktree), pull: pullLabel(pull) }
+  if (goes) {
+    try {
+      await removeWorktree(project, worktree, { deleteLocalBranch: true, state: status.state })
+    } catch (error) {
+      if (runtime.isCurrent()) toast.failure(translateNow('sessions.mergedCleanup.toast.failedTitle', names), error)
+      return
+    }
+  }
+  const archivedIds = sessions.length > 0 && runtime.isCurrent() ? (await archiveSessions(sessions)).archivedIds : []
+  if (!runtime.isCurrent()) return
+  if (goes) {
+    toast.success(translateNow('sessions.mergedCleanup.toast.removedTitle', names), { description: translateNow('sessions.mergedCleanup.toast.removedDescription') })
+  } else if (archivedIds.length > 0) {
+    toast.info(translateNow('sessions.mergedCleanup.toast.archivedTitle', names), {
+      description: translateNow('sessions.mergedCleanup.toast.archivedDescription'),
+      action: { label: translateNow('sessions.mergedCleanup.toast.undo'), onClick: () => void restoreSessions(archivedIds, { undo: true }) },
+    })
+  }
+}
+
+/** In one window at a time. */
+export async function cleanMergedWorktrees(): Promise<void> {
+  const runtime = captureRuntime()
+  const pass = async () => {
+    for (const candidate of await listCandidates()) if (runtime.isCurrent()) await clean(candidate)
+  }
+  await navigator.locks.request('mv.merged-worktrees', { ifAvailable: true }, (lock) => (lock ? pass() : undefined))
+}
