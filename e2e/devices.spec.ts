@@ -26,8 +26,11 @@ test('a link lets in one device, which loses its way when it is removed', async 
 
   await page.getByRole('dialog', { name: 'The device is connected' }).getByRole('button', { name: 'Done' }).click()
   await expect(page.getByText('Connected', { exact: true })).toBeVisible()
-  await page.getByRole('button', { name: 'Remove Phone' }).click()
-  await answer(page, 'Remove Phone?', 'Remove')
+  await page.getByRole('button', { name: 'Rename Phone' }).click()
+  await page.getByRole('textbox', { name: 'Name of the device' }).fill('Sofa')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Remove Sofa' }).click()
+  await answer(page, 'Remove Sofa?', 'Remove')
   await expect(page.getByText('Removed', { exact: true })).toBeVisible()
   expect(await call()).toBe(401)
 })

@@ -68,6 +68,30 @@ test('a link that was made at home adds the server there', async ({ page, home }
   await chatOf(page).ready()
 })
 
+test.describe('with a relay', () => {
+  test.use({ variables: { MORVALEN_RELAY_SERVICE: 'on' } })
+
+  test('on the train a window works through the relay', async ({ page, home }) => {
+    const made = await fetch(`${home.address}/api/client-auth/pairing/sessions`, {
+      method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ label: 'Study', includeDirect: false }),
+    })
+    const { connectUrl } = (await made.json()) as { connectUrl: string }
+    await useHost(page, 'desktop')
+    await page.goto('/')
+    await addServer(page, connectUrl)
+    // Nothing reaches the server but by its relay.
+    await page.route((url) => url.origin === home.address && url.pathname !== '/relay', (route) => route.abort())
+    await serverButton(page, 'This computer').click()
+    await page.getByRole('button', { name: 'Work with Study' }).click()
+    await expect(serverButton(page, 'Study')).toBeVisible()
+    const chat = chatOf(page)
+    await chat.ready()
+    await chat.send('/show')
+    await expect(page.getByRole('article', { name: 'You', exact: true })).toBeVisible()
+    await expect(page.getByRole('main')).toContainText('permission')
+  })
+})
+
 test('a window whose usual server is away begins with the one of this computer', async ({ page }) => {
   const attic = { id: 'attic', label: 'Attic', url: 'http://localhost:1' }
   await useHost(page, 'desktop', { hosts: { hosts: [attic], defaultHostId: 'attic' } })

@@ -250,6 +250,18 @@ test('a start that fails names a server that is too old', async ({ page }) => {
   await expect(page.getByText('Morvalen 0.0.9')).toBeVisible()
 })
 
+test('an OpenCode that is too old can be exchanged at once', async ({ page }) => {
+  await page.route('**/api/opencode/health*', (route) => route.fulfill({ status: 503, json: { healthy: false } }))
+  const report = { state: 'incompatible', installation: 'local', binary: '/opt/opencode/bin/opencode', minimumVersion: '2.0.0', canInstall: false }
+  await page.route('**/api/opencode/compatibility', (route) => route.fulfill({ json: report }))
+  await page.goto('/')
+  const dialog = page.getByRole('dialog', { name: 'This OpenCode is too old' })
+  await expect(dialog).toContainText('/opt/opencode/bin/opencode')
+  await expect(dialog.getByRole('textbox', { name: 'Your own OpenCode' })).toBeVisible()
+  await page.unrouteAll()
+  await expect(dialog).toBeHidden()
+})
+
 test('files that the server could not read are named until somebody has seen it', async ({ page }) => {
   const damagedFiles = [{ file: 'settings.json', keptAs: 'settings.damaged-1.json', restoredFrom: 'copy' }]
   await page.route('**/api/system/damaged-files', (route) => route.fulfill({ json: { damagedFiles } }))

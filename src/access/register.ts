@@ -1,6 +1,7 @@
 import { SessionAuthState } from '../runtime/session-auth-store'
 import { registerRuntimeReset } from '../runtime/switch-reset'
 import { registerSettingsPage } from '../shell/settings-pages'
+import { registerWindowDialog } from '../shell/window-parts'
 import { awaitEntrance } from './gate/entrance'
 
 // What one server thinks of this window says nothing about the next.
@@ -9,3 +10,4 @@ registerRuntimeReset('afterwards', () => void awaitEntrance())
 
 registerSettingsPage('remote-instances', async () => (await import('./settings-pages')).remoteInstancesPage)
 registerSettingsPage('tunnel', async () => (await import('./settings-pages')).tunnelPage)
+registerWindowDialog(() => import('./compatibility/compatibility-dialog').then((module) => module.CompatibilityDialog))

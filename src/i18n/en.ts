@@ -28,6 +28,7 @@ import { multirun } from './en/multirun'
 import { notifications } from './en/notifications'
 import { numberInput } from './en/number-input'
 import { onboarding } from './en/onboarding'
+import { opencodeCompatibility } from './en/opencode-compatibility'
 import { projectConfigError } from './en/project-config-error'
 import { projectActions } from './en/project-actions'
 import { projects } from './en/projects'
@@ -90,6 +91,7 @@ export const english = {
   ...notifications,
   ...numberInput,
   ...onboarding,
+  ...opencodeCompatibility,
   ...projectConfigError,
   ...projectActions,
   ...projects,

@@ -5,6 +5,7 @@ import { isLoopbackHost } from '../../runtime/server-address'
 import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { Icon } from '../../ui/icons/icon'
+import { LinkButton } from '../../ui/link-button'
 import { Placeholder } from '../../ui/placeholder'
 import { useCopyText } from '../../ui/use-copied'
 import { useSecondTick } from '../../ui/use-ticker'
@@ -30,6 +31,8 @@ function Pairing({ onClose, onChange }: Omit<AddDeviceDialogProps, 'isOpen'>) {
   const [created, setCreated] = useState<PairingCreated | null>(null)
   const [failure, setFailure] = useState<string | null>(null)
   const [isUsed, setUsed] = useState(false)
+  const [showsAddress, setShowsAddress] = useState(false)
+  const address = useBrowserAddress()
   const isAsked = useRef(false)
   const create = useCallback(async () => {
     setFailure(null)
@@ -94,21 +97,31 @@ function Pairing({ onClose, onChange }: Omit<AddDeviceDialogProps, 'isOpen'>) {
           {failure}
         </Placeholder>
       )}
-      {created && !isOver && <PairingLink link={created.connectUrl} left={left} />}
+      {created && !isOver && <PairingLink link={created.connectUrl} left={left} address={showsAddress ? address : undefined} />}
       {!created && failure === null && <Placeholder isBusy className="aspect-square" />}
-      <BrowserHint />
+      {address && (
+        <p className="border-t pt-3 text-meta text-muted-foreground wrap-anywhere">
+          {t('settings.remoteInstances.addDevice.inBrowser', { address })}{' '}
+          {created && !isOver && (
+            <LinkButton aria-pressed={showsAddress} onClick={() => setShowsAddress(!showsAddress)}>
+              {t(`settings.remoteInstances.addDevice.${showsAddress ? 'showLink' : 'showAddress'}`)}
+            </LinkButton>
+          )}
+        </p>
+      )}
     </>
   )
 }
 
-function PairingLink({ link, left }: { link: string; left: number }) {
+/** `address`: shown in place of the link's code. */
+function PairingLink({ link, left, address }: { link: string; left: number; address?: string }) {
   const { t } = useI18n()
   const [isCopied, copy] = useCopyText()
   const seconds = Math.ceil(left / 1000)
   const time = `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
   return (
     <>
-      <QrCode text={link} label={t('settings.remoteInstances.addDevice.qrCode')} />
+      <QrCode text={address ?? link} label={t(`settings.remoteInstances.addDevice.${address ? 'qrCodeOfAddress' : 'qrCode'}`)} />
       <div className="flex items-center justify-between gap-3">
         <p role="timer" className="text-meta text-muted-foreground tabular-nums">{t('settings.remoteInstances.addDevice.timeLeft', { time })}</p>
         <Button variant="outline" size="sm" onClick={() => copy(link)}>
@@ -121,12 +134,8 @@ function PairingLink({ link, left }: { link: string; left: number }) {
 }
 
 /** Any browser in the network can use the server, too. */
-function BrowserHint() {
-  const { t } = useI18n()
+function useBrowserAddress(): string | undefined {
   const [transports, setTransports] = useState<PairingTransports | null>(null)
   useEffect(() => void getPairingTransports().then(setTransports, () => {}), [])
-  const address = knownAddress() ?? transports?.lan[0]
-  return address && (
-    <p className="border-t pt-3 text-meta text-muted-foreground wrap-anywhere">{t('settings.remoteInstances.addDevice.inBrowser', { address })}</p>
-  )
+  return knownAddress() ?? transports?.lan[0]
 }

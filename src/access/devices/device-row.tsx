@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { type FormEvent, type KeyboardEvent, useState } from 'react'
 import { SettingsCardRow } from '../../kit/settings/settings-card'
 import type { Client } from '../../contract/devices'
 import { formatDate } from '../../i18n/format-date'
@@ -9,14 +9,17 @@ import { StatusBadge } from '../../ui/badges'
 import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { IconButton } from '../../ui/icon-button'
+import { Input } from '../../ui/input'
 import { toast } from '../../ui/toast'
 import { useMinuteClock } from '../../ui/use-ticker'
-import { revokeClient } from './client-auth-api'
+import { renameClient, revokeClient } from './client-auth-api'
 import { describeDevice } from './device-state'
 
 export function DeviceRow({ client, onChange }: { client: Client; onChange: () => Promise<void> }) {
   const { t } = useI18n()
   const [isBusy, setBusy] = useState(false)
+  const [isRenaming, setRenaming] = useState(false)
   const preference = useUIStore((state) => state.timeFormatPreference)
   const formatTime = (time: number) =>
     formatDate(time, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit', hourCycle: hourCycles[preference] })
@@ -35,6 +38,14 @@ export function DeviceRow({ client, onChange }: { client: Client; onChange: () =
     await revokeClient(id).then(onChange, (error: unknown) => toast.failure(t('settings.remoteInstances.clientAuth.revoke.failed', { label }), error))
     setBusy(false)
   }
+  const rename = async (event: FormEvent<HTMLFormElement>) => {
+    event.preventDefault()
+    const name = String(new FormData(event.currentTarget).get('name')).trim()
+    if (name && name !== label) {
+      await renameClient(id, name).then(onChange, (error: unknown) => toast.failure(t('settings.remoteInstances.clientAuth.renameFailed'), error))
+    }
+    setRenaming(false)
+  }
   return (
     <SettingsCardRow
       isMuted={revokedAt !== undefined}
@@ -47,7 +58,14 @@ export function DeviceRow({ client, onChange }: { client: Client; onChange: () =
         </span>
       )}
       description={<span className={mergeClassNames('block ps-4', isConnected && 'text-success')}>{t(key, params)}</span>}
+      footer={isRenaming && (
+        <form className="flex gap-2 pb-1" onSubmit={rename} onKeyDown={(event) => leaveByEscape(event, () => setRenaming(false))}>
+          <Input name="name" autoFocus defaultValue={label} maxLength={200} aria-label={t('settings.remoteInstances.clientAuth.nameAria')} />
+          <Button type="submit" variant="outline">{t('settings.common.actions.rename')}</Button>
+        </form>
+      )}
     >
+      {!revokedAt && <IconButton icon="pencil" label={t('settings.remoteInstances.clientAuth.actions.renameAria', { label })} onClick={() => setRenaming(!isRenaming)} />}
       <Button
         variant="outline"
         size="sm"
@@ -59,6 +77,13 @@ export function DeviceRow({ client, onChange }: { client: Client; onChange: () =
       </Button>
     </SettingsCardRow>
   )
+}
+
+/** The settings would close with it. */
+function leaveByEscape(event: KeyboardEvent, leave: () => void): void {
+  if (event.key !== 'Escape') return
+  event.stopPropagation()
+  leave()
 }
 
 const platformNames: Record<string, string> = { darwin: 'macOS', win32: 'Windows', linux: 'Linux', ios: 'iPhone', android: 'Android' }

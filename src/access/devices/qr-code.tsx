@@ -1,11 +1,13 @@
 import { useMemo } from 'react'
 import { encode } from 'uqr'
 
-/** Dark on light in every theme: many cameras read it only so. */
+/** Many cameras read it only so, whatever the theme. */
+const darkOnLight = { background: '#fff', color: '#000' }
+
 export function QrCode({ text, label }: { text: string; label: string }) {
   const { size, path } = useMemo(() => draw(text), [text])
   return (
-    <svg role="img" aria-label={label} viewBox={`0 0 ${size} ${size}`} shapeRendering="crispEdges" className="aspect-square w-full rounded-lg bg-white text-black">
+    <svg role="img" aria-label={label} viewBox={`0 0 ${size} ${size}`} shapeRendering="crispEdges" style={darkOnLight} className="aspect-square w-full rounded-lg">
       <path d={path} fill="currentColor" />
     </svg>
   )

@@ -1,0 +1,41 @@
+import { useEffect, useState } from 'react'
+import { useConfigStore } from '../../config/config-store'
+import { openCodeCompatibility, type OpenCodeCompatibility } from '../../contract/opencode'
+import { useI18n } from '../../i18n/i18n-provider'
+import { callServer } from '../../runtime/call-server'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { OpenCodeProgramCard } from '../../settings/pages/general/opencode-program-card'
+import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
+
+const readCompatibility = () => callServer('/api/opencode/compatibility', openCodeCompatibility, { failure: '' })
+
+/** Says which OpenCode is needed, and lets people choose another one, when the window can't start with the one that is there. */
+export function CompatibilityDialog() {
+  const { t } = useI18n()
+  const hasTrouble = useConfigStore(({ lastInitFailure, isInitialized }) => lastInitFailure !== null && !isInitialized)
+  const [found, setFound] = useState<OpenCodeCompatibility | null>(null)
+  const [isClosed, setClosed] = useState(false)
+  useEffect(() => {
+    if (!hasTrouble) return
+    const runtime = captureRuntime()
+    readCompatibility().then((report) => runtime.isCurrent() && setFound(report), () => {})
+    return () => {
+      setFound(null)
+      setClosed(false)
+    }
+  }, [hasTrouble])
+
+  const { installation = 'local', minimumVersion = '2' } = found ?? {}
+  return (
+    <Dialog open={found?.state === 'incompatible' && !isClosed} onOpenChange={(isOpen) => !isOpen && setClosed(true)}>
+      <DialogContent>
+        <DialogHeader>
+          <DialogTitle>{t('opencodeCompatibility.title')}</DialogTitle>
+          <DialogDescription>{t(`opencodeCompatibility.${installation}`, { minimum: minimumVersion })}</DialogDescription>
+        </DialogHeader>
+        {found?.binary && <p dir="ltr" className="rounded-md bg-muted px-2 py-1 font-mono text-code wrap-anywhere select-text">{found.binary}</p>}
+        <OpenCodeProgramCard onRestarted={() => setClosed(true)} />
+      </DialogContent>
+    </Dialog>
+  )
+}
