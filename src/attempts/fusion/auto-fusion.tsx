@@ -30,6 +30,24 @@ function RunFollower({ run }: { run: MultiRunGroup }) {
   return isPending ? <PendingFusion run={run} /> : null
 }
 
+/** A tab that was made as a copy of another one takes itself for that one: the first of them keeps the others from doing the same. */
+function claim(name: string): Promise<boolean> {
+  const locks = globalThis.navigator?.locks
+  if (!locks) return Promise.resolve(true)
+  return new Promise((resolve) => {
+    void locks.request(name, { ifAvailable: true }, (lock) => {
+      resolve(lock !== null)
+      return lock ? new Promise(() => {}) : undefined
+    })
+  })
+}
+
+async function fuseOnce(run: MultiRunGroup): Promise<void> {
+  if (!(await claim(`morvalen.autoFusion.${run.key}`))) return
+  const { providerID, modelID, variant, agent } = run.autoFusion!
+  await startFusion({ run, sources: run.lanes, judge: { providerID, modelID, variant }, agent })
+}
+
 const settledStatuses = ['finished', 'failed', 'noReply']
 
 function PendingFusion({ run }: { run: MultiRunGroup }) {
@@ -44,8 +62,7 @@ function PendingFusion({ run }: { run: MultiRunGroup }) {
     if (isCalledOff) settle(run.key)
     else if (isDue) {
       settle(run.key)
-      const { providerID, modelID, variant, agent } = run.autoFusion!
-      startFusion({ run, sources: run.lanes, judge: { providerID, modelID, variant }, agent }).catch((error: unknown) => {
+      fuseOnce(run).catch((error: unknown) => {
         console.warn('[MultiRun] Auto-fusion failed to start', error)
         toast.error(translateNow(error instanceof NothingToFuseError ? 'multirun.fusion.toast.noOutputs' : 'multirun.fusion.toast.failed'))
       })

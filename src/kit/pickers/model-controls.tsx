@@ -36,10 +36,12 @@ type ModelControlsProps = {
   selection?: ComposerSelection | null
   /** Whether the agent of a `selection` may be changed. */
   agentSelectable?: boolean
+  /** Models are chosen elsewhere. */
+  hidesModel?: boolean
 }
 
 /** The agent, model and thinking variant of the next prompt. */
-export const ModelControls = memo(function ModelControls({ className, selection, agentSelectable = false, ...props }: ModelControlsProps) {
+export const ModelControls = memo(function ModelControls({ className, selection, agentSelectable = false, hidesModel = false, ...props }: ModelControlsProps) {
   const { t } = useI18n()
   const scope = useChatScope()
   const { pinned } = useChatActions()
@@ -96,7 +98,7 @@ export const ModelControls = memo(function ModelControls({ className, selection,
   return (
     <div ref={controlsRef} data-slot="model-controls" className={mergeClassNames('flex min-w-0 items-center gap-0.5', className)}>
       {(!selection || agentSelectable) && (isMobile ? !isAuto && <AgentCycleButton choice={choice} /> : <AgentDropdown choice={choice} />)}
-      {isMobile || needsProvider ? (
+      {hidesModel ? null : isMobile || needsProvider ? (
         trigger
       ) : (
         <Popover open={isOpen && isReady && dropdown !== null} onOpenChange={setOpen}>
@@ -113,7 +115,7 @@ export const ModelControls = memo(function ModelControls({ className, selection,
           </PopoverContent>
         </Popover>
       )}
-      <ThinkingControl choice={choice} onOpenSheet={isMobile ? () => setThinking({}) : undefined} />
+      {!hidesModel && <ThinkingControl choice={choice} onOpenSheet={isMobile ? () => setThinking({}) : undefined} />}
       {isMobile && (
         <>
           <MobileOverlay open={isOpen && isReady && !thinking} title={t('chat.modelControls.selectModel')} onClose={() => setOpen(false)}>

@@ -8,6 +8,7 @@ import { ModelControls } from '../../../kit/pickers/model-controls'
 import type { ComposerSelection } from '../../../kit/pickers/use-session-selection'
 import type { Composer } from '../composer-types'
 import { takeBackMessage, useStartingMessage } from '../../outbox/outbox'
+import { useSendMode } from '../submit/send-mode'
 import { AttachButton } from './attach-button'
 import { useFooterEntries } from './footer-entries'
 import { FocusModeToggle, ReadbackToggle } from './footer-toggles'
@@ -26,6 +27,7 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
   const isSide = target.side?.isActive ?? false
   const isMobile = useUIStore((state) => state.isMobile)
   const entered = useFooterEntries()
+  const hasMode = useSendMode(target) !== undefined
   const hint = <WaitingHint draftId={target.draftId} />
   const controls = (
     <div data-chat-input-footer="true" className="@container/footer flex shrink-0 items-center gap-0.5 px-2 pt-1.5 pb-2">
@@ -43,7 +45,7 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
       <div className={`flex min-w-0 ${isMobile ? 'me-auto' : 'ms-auto me-1.5 justify-end'}`}>
         {selection
           ? <ModelControls sessionId={target.identity.sessionId} selection={selection} agentSelectable={!isSide} />
-          : <ModelControls />}
+          : <ModelControls hidesModel={hasMode} />}
       </div>
       {entered.map((Entered, index) => <Entered key={index} composer={composer} />)}
       <ComposerSendControl composer={composer} />
