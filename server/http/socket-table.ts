@@ -11,6 +11,7 @@ import { HttpFailure } from './failure'
 import type { OriginRules } from './origin-rules'
 
 const pingInterval = 30_000
+const longestOfStrangers = 2 * 1024 * 1024
 /** How long a window may take to answer the goodbye. */
 const farewell = 1_000
 
@@ -26,6 +27,9 @@ export type SocketTable = {
 
 export function createSocketTable(rules: OriginRules, authority: Authority, log: Log, interval = pingInterval): SocketTable {
   const server = new WebSocketServer({ noServer: true, maxPayload: defaultBodyLimit, clientTracking: true })
+  /** Nobody knows them: they get less room. */
+  const strangers = new WebSocketServer({ noServer: true, maxPayload: longestOfStrangers, clientTracking: true })
+  const listClients = () => [...server.clients, ...strangers.clients]
   const handlers: { path: RegExp; handler: SocketHandler }[] = []
   const openHandlers = new Map<string, OpenSocketHandler>()
   const silent = new WeakSet<WebSocket>()
@@ -33,7 +37,7 @@ export function createSocketTable(rules: OriginRules, authority: Authority, log:
 
   // A window that vanished without a word (a sleeping phone, a pulled cable) is noticed by its missing pong.
   const timer = setInterval(() => {
-    for (const socket of server.clients) {
+    for (const socket of listClients()) {
       const caller = callers.get(socket)
       if (silent.has(socket)) socket.terminate()
       else if (caller) authority.noteUse(caller)
@@ -95,7 +99,7 @@ export function createSocketTable(rules: OriginRules, authority: Authority, log:
         const address = parseUrl(`http://localhost${request.url}`)
         const openHandler = address && openHandlers.get(address.pathname)
         if (openHandler) {
-          return server.handleUpgrade(request, socket, head, (opened) => open(opened, address, () => openHandler(opened, { url: address })))
+          return strangers.handleUpgrade(request, socket, head, (opened) => open(opened, address, () => openHandler(opened, { url: address })))
         }
         const { handler, url, caller } = await admit(request, arrival)
         server.handleUpgrade(request, socket, head, (opened) => open(opened, url, () => openFor(caller, opened, handler, url)))
@@ -107,7 +111,7 @@ export function createSocketTable(rules: OriginRules, authority: Authority, log:
     },
     async close() {
       clearInterval(timer)
-      await Promise.all([...server.clients].map((socket) => close(socket, 1001)))
+      await Promise.all(listClients().map((socket) => close(socket, 1001)))
     },
   }
 }

@@ -12,6 +12,8 @@ const longestDelay = 30_000
 /** The relay asks for a sign of life twice as often. */
 const longestSilence = 75_000
 const longestOpening = 10_000
+/** An honest relay lets in half as many. */
+const mostChannels = 64
 
 type RelayHostOptions = {
   relayUrl: string
@@ -137,6 +139,7 @@ export class RelayHost {
 
   #serve(name: string): void {
     const { keys, server } = this.options
+    if (this.#channels.size >= mostChannels) return
     const channel: HostChannel = new HostChannel(this.#open(name), keys, server, () => this.#channels.delete(channel))
     this.#channels.add(channel)
   }

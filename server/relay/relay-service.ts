@@ -5,7 +5,6 @@ import { thumbprintOf } from '../access/server-identity'
 import type { OpenSocketHandler } from '../services'
 
 const mostClients = 32
-const longestMessage = 2 * 1024 * 1024
 /** What one side has not taken yet. More of it waits where it comes from. */
 const mostWaitingBytes = 256 * 1024
 const longestJoining = 10_000
@@ -96,7 +95,6 @@ function sendAway(client: WebSocket): void {
 /** Hands on message by message, and no faster than the other side takes them. */
 function forward(from: WebSocket, to: WebSocket): void {
   from.on('message', (data: Buffer, isBinary) => {
-    if (data.length > longestMessage) return from.close(1009)
     if (to.readyState !== to.OPEN) return
     to.send(data, { binary: isBinary }, () => {
       if (from.isPaused && to.bufferedAmount < mostWaitingBytes) from.resume()
