@@ -134,15 +134,17 @@ function describeRuns(item: TestItem, page: { first: number }) {
 
 /** The few words of GitHub's search that this program uses; all others must stand in the title. */
 function searchItems(data: TestHostData, query: string, user: string): unknown[] {
-  const words = query.match(/(?:[^\s"]+|"[^"]*")+/g) ?? []
-  const places = words.flatMap((word) => (word.startsWith('repo:') ? data.find(word.slice(5)) ?? [] : []))
+  // No issue lies in two repositories at once, so several need the word between them.
+  const [named = '', inner = ''] = /^\((.+?)\)/.exec(query) ?? []
+  const places = inner.split(' OR ').flatMap((word) => data.find(word.replace('repo:', '')) ?? [])
+  const words = query.slice(named.length).match(/(?:[^\s"]+|"[^"]*")+/g) ?? []
   const tests: Record<string, (item: TestItem) => boolean> = {
     'is:issue': ({ kind }) => kind === 'issue', 'is:pr': ({ kind }) => kind === 'pull', 'is:open': ({ state }) => state === 'open',
     'is:closed': ({ state }) => state === 'closed', 'is:merged': ({ isMerged }) => isMerged, 'is:unmerged': ({ isMerged }) => !isMerged,
     'reason:completed': ({ stateReason }) => stateReason === 'completed', 'reason:"not planned"': ({ stateReason }) => stateReason === 'not_planned',
     'author:@me': ({ author }) => author === user, 'review-requested:@me': ({ reviewers }) => reviewers.includes(user), 'sort:updated-desc': () => true,
   }
-  const fits = (item: TestItem) => words.every((word) => word.startsWith('repo:') || (tests[word] ?? (() => item.title.toLowerCase().includes(word.toLowerCase())))(item))
+  const fits = (item: TestItem) => words.every((word) => (tests[word] ?? (() => item.title.toLowerCase().includes(word.toLowerCase())))(item))
   const found = places.flatMap((repository) => repository.items.filter(fits).map((item) => ({ repository, item })))
   found.sort((one, other) => other.item.updatedAt.localeCompare(one.item.updatedAt))
   return found.map(({ repository, item }) => describeItem(data, repository, item, user))

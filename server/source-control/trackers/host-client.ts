@@ -63,6 +63,14 @@ export class HostClient {
     return this.#parse(schema, parseJson(answer.body))
   }
 
+  /** For what only some servers and plans have: another answer takes its place. */
+  async readOr<Schema extends z.ZodType>(missing: z.output<Schema>, path: string, schema: Schema): Promise<z.output<Schema>> {
+    const answer = await this.ask(path)
+    if ([403, 404].includes(answer.status)) return missing
+    this.requireSuccess(answer)
+    return this.#parse(schema, parseJson(answer.body))
+  }
+
   /** All pages of a list, but no more than a person would look through. */
   async readAll<Item>(path: string, schema: z.ZodType<Item>, mostPages = 10): Promise<Item[]> {
     const items: Item[] = []

@@ -82,11 +82,11 @@ async function search(client: HostClient, asked: HostRepository, query: Referenc
   const upstream = await readParent(client, asked)
   const places = [asked, ...(upstream ? [upstream] : [])]
   const words = [
-    ...places.map(({ owner, repo }) => `repo:${owner}/${repo}`), query.kind === 'issue' ? 'is:issue' : 'is:pr', searchedStates[query.state],
+    `(${places.map(({ owner, repo }) => `repo:${owner}/${repo}`).join(' OR ')})`, query.kind === 'issue' ? 'is:issue' : 'is:pr', searchedStates[query.state],
     people[query.people], 'sort:updated-desc', query.query.trim(),
   ]
   const { search: found } = await client.query(`query ($words: String!, $after: String) {
-    search(query: $words, type: ISSUE, first: ${pageSize}, after: $after) {
+    search(query: $words, type: ISSUE_ADVANCED, first: ${pageSize}, after: $after) {
       pageInfo { hasNextPage endCursor } nodes { ${issueFields} ${pullFields} }
     }
   }`, { words: words.filter(Boolean).join(' '), after: query.cursor ?? null }, z.object({

@@ -56,10 +56,10 @@ async function readPull(client: HostClient, repository: NumberedItem, path: stri
       detailed_merge_status: z.string().nullish(),
       head_pipeline: z.object({ status: z.string() }).nullish(),
     })),
-    client.read(`${path}/approvals`, z.object({
+    client.readOr({ approved_by: [] }, `${path}/approvals`, z.object({
       approved: z.boolean().nullish(), approvals_required: z.number().nullish(), approved_by: z.array(z.object({ user, approved_at: z.string().nullish() })),
     })),
-    client.readAll(`${path}/reviewers`, z.object({ user, state: z.string(), created_at: z.string().nullish() })),
+    client.readOr([], `${path}/reviewers`, z.array(z.object({ user, state: z.string(), created_at: z.string().nullish() }))),
     client.readAll(`${path}/commits`, z.object({
       id: z.string(), title: z.string(), author_name: z.string().nullish(), committed_date: z.string(), web_url: z.string().catch(''),
     }), 1),
