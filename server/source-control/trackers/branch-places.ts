@@ -1,4 +1,4 @@
-import type { HostRepository, SourceControlContext } from '../../../src/contract/source-control'
+import type { BindingRead, HostRepository, SourceControlContext } from '../../../src/contract/source-control'
 import type { Checkout } from '../../git/checkout'
 import { remember } from '../../git/remember'
 import { askGit, tryAskGit } from '../../git/run/run-git'
@@ -20,9 +20,16 @@ async function readBranches(checkout: Checkout): Promise<Map<string, LocalBranch
   }))
 }
 
-/** Null: its remote lies at no known host, or nobody is signed in there. */
-export async function findBranchPlace(bindings: RepositoryBindings, checkout: Checkout, branch: string): Promise<BranchPlace | null> {
+export type BranchPlaces = { hosted: BindingRead['hosted']; branches: ReadonlyMap<string, LocalBranch> }
+
+/** All worktrees of a repository have the same. */
+export async function readBranchPlaces(bindings: RepositoryBindings, checkout: Checkout): Promise<BranchPlaces> {
   const [{ hosted }, branches] = await Promise.all([bindings.read(checkout), remember(checkout, 'branch places', () => readBranches(checkout))])
+  return { hosted, branches }
+}
+
+/** Null: its remote lies at no known host, or nobody is signed in there. */
+export function findBranchPlace({ hosted, branches }: BranchPlaces, branch: string): BranchPlace | null {
   const local = branches.get(branch) ?? { tip: '', remote: '', name: branch, isFollowed: false }
   const found = local.remote ? hosted.find(({ remote }) => remote === local.remote) : hosted[0]
   if (!found?.accountId) return null

@@ -3,7 +3,7 @@ import type { BranchPulls, BranchPullStatus, ItemState, ItemStates, TrackedItem 
 import { groupBy } from '../../../src/lib/collections'
 import { findCheckout, type Checkout } from '../../git/checkout'
 import type { RepositoryBindings } from '../../services'
-import { findBranchPlace, readBranchStart, repositoryKey, type BranchPlace } from './branch-places'
+import { findBranchPlace, readBranchPlaces, readBranchStart, repositoryKey, type BranchPlace, type BranchPlaces } from './branch-places'
 import { CollectedReads, type Held } from './collected-reads'
 import type { BranchPullFound, Hosting } from './hosting'
 
@@ -43,11 +43,17 @@ export class Statuses {
 
   async readBranches(branches: readonly { directory: string | null; branch: string }[], isFresh: boolean): Promise<BranchPulls> {
     const checkouts = new Map<string, Promise<Checkout | null>>()
+    const repositories = new Map<string, Promise<BranchPlaces>>()
     const places = await Promise.all(branches.map(async ({ directory, branch }) => {
       if (directory === null) return null
       if (!checkouts.has(directory)) checkouts.set(directory, findCheckout(directory).catch(() => null))
       const checkout = await checkouts.get(directory)
-      const place = checkout && (await findBranchPlace(this.bindings, checkout, branch))
+      if (!checkout) return null
+      const { sharedData } = checkout
+      if (!repositories.has(sharedData)) repositories.set(sharedData, readBranchPlaces(this.bindings, checkout))
+      // A repository that git can't read must not spoil the answer for the others.
+      const places = await repositories.get(sharedData)!.catch(() => null)
+      const place = places && findBranchPlace(places, branch)
       return place ? { ...place, checkout, branch } : null
     }))
     const keyOf = ({ context, name }: BranchPlace) => `${accountKey(context)} ${repositoryKey(context)} ${name}`
