@@ -64,6 +64,7 @@ const program: UserConfig = {
             speech: 'server/voice/local/engine-process.ts',
             'starter-process': 'server/processes/starter-process.js',
             'space-process': 'server/spaces/inside/space-process.js',
+            'space-files': 'server/spaces/inside/space-files.ts',
           },
           output: { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js' },
         },

@@ -44,7 +44,7 @@ export function readEnvironment(variables: Variables, programDirectory = dirname
     modelHubUrl: readWebAddress(variables, 'MORVALEN_MODEL_HUB') ?? 'https://huggingface.co',
     updateFeedUrl: readWebAddress(variables, 'MORVALEN_UPDATE_FEED'),
     updateCommand: variables.MORVALEN_UPDATE_COMMAND?.trim() || null,
-    spaceImage: variables.MORVALEN_SPACE_IMAGE?.trim() || 'docker.io/library/node:22',
+    spaceImage: variables.MORVALEN_SPACE_IMAGE?.trim() || 'node:22',
     uiPassword: variables.MORVALEN_UI_PASSWORD || null,
     relayUrl: isKeptToMachine ? null : readWebAddress(variables, 'MORVALEN_RELAY_URL', /^wss?:$/),
     isRelayService: !isKeptToMachine && variables.MORVALEN_RELAY_SERVICE?.trim() === 'on',

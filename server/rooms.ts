@@ -25,6 +25,7 @@ import { settingsRoom } from './settings/routes'
 import { sourceControlRoom } from './source-control/routes'
 import { probeRoom } from './terminal/probe-url'
 import { terminalRoom } from './terminal/routes'
+import { spaceFilesRoom } from './spaces/file-calls'
 import { spacesRoom } from './spaces/routes'
 import { themesRoom } from './themes/routes'
 import { tunnelGuestsRoom, tunnelRoom } from './tunnel/routes'
@@ -42,6 +43,7 @@ export const rooms: RoomTable = {
     relayRoom,
     tunnelRoom,
     settingsRoom,
+    spaceFilesRoom,
     filesRoom,
     sessionsRoom,
     themesRoom,

@@ -327,6 +327,8 @@ export type FolderServices = {
 // ---- isolated spaces (spaces/)
 
 export type IsolatedSpaces = {
+  /** The user has switched them on. */
+  isEnabled: boolean
   /** Stops them all. */
   close(): Promise<void>
 }

@@ -122,9 +122,10 @@ async function openClaimed(
     stream.publish({ type: 'morvalen:notification', properties: { kind: 'opencode-restart-interrupted', ...session } }, session.directory)
   })
   const notices: NoticeHub = { publish: (type, properties) => stream.publish({ type, properties }) }
-  const terminals = new TerminalBook({ settings, variables, notices })
-  const endings: (() => void)[] = []
   let spaces: SpaceKeeper | undefined
+  const findSpaceShell = async (cwd: string, command?: string) => spaces?.findShell(cwd, command) ?? null
+  const terminals = new TerminalBook({ settings, variables, notices, findSpaceShell })
+  const endings: (() => void)[] = []
   const close = async () => {
     for (const stop of endings) stop()
     stream.close()
@@ -142,7 +143,7 @@ async function openClaimed(
     const queues = await QueueBook.open(dataDirectory, notices)
     const permissionModes = await ModeBook.open(dataDirectory, stream)
     const workspace = createWorkspace({ environment, settings, sessions })
-    spaces = await SpaceKeeper.open({ environment, identity, settings, stream, queues, openCode, log })
+    spaces = await SpaceKeeper.open({ environment, identity, settings, stream, queues, terminals, openCode, log })
     const services: Services = {
       environment,
       get serverId() {

@@ -3,8 +3,10 @@ import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ConfigScope } from '../../src/contract/config'
+import { spaceIdOfDirectory } from '../../src/contract/space-folders'
 import { refusal } from '../files/file-failures'
 import { readDirectory } from '../files/searched-folder'
+import { requestDirectory } from '../http/directory'
 import { HttpFailure } from '../http/failure'
 import type { Workspace } from '../services'
 
@@ -62,6 +64,8 @@ async function foldersUpToRepository(directory: string): Promise<string[]> {
 
 /** The configuration that a request names by its folder. */
 export async function readTarget(request: Request, workspace: Workspace): Promise<ConfigTarget> {
+  // An isolated space has a configuration of its own, which nobody changes from here. What the user has for all projects shows there, too.
+  if (request.method === 'GET' && spaceIdOfDirectory(requestDirectory(request))) return findTarget(null)
   const directory = readDirectory(request)
   if (directory !== null && !(await isKnown(directory, workspace))) throw refusal('outside-workspace')
   return findTarget(directory)

@@ -8,6 +8,7 @@ import {
   cloneRequestSchema, networkOperationTargetSchema, removeRemoteRequestSchema, transferRequestSchema,
 } from '../../src/contract/git-network'
 import { allowWithheldSchema, snapshotRequestSchema, validateWorktreeRequestSchema } from '../../src/contract/git-worktrees'
+import { spaceIdOfDirectory } from '../../src/contract/space-folders'
 import { findInWorkspace } from '../files/access'
 import { readPath, resolveLinks, writePath } from '../files/paths'
 import { answerJson } from '../http/answer-json'
@@ -55,7 +56,7 @@ function enterReadingCalls(http: Hono, services: Services, { checkoutOf }: Check
   // OpenCode answers these itself, with a git of its own.
   http.on('GET', ['/api/vcs', '/api/vcs/*'], async ({ req }, next) => {
     const directory = requestDirectory(req.raw)
-    if (directory !== null) await findReadableFolder(services, req.raw, readPath(directory))
+    if (directory !== null && !spaceIdOfDirectory(directory)) await findReadableFolder(services, req.raw, readPath(directory))
     await next()
   })
 

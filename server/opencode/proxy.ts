@@ -56,13 +56,18 @@ export class Proxy {
       await answer.body?.cancel()
       throw new HttpFailure(404, 'There is nothing at this address.')
     }
-    const passedBack = [...answer.headers].filter(([name]) => !keptBackHeaders.test(name))
-    return new Response(answer.body, { status: answer.status, headers: [...passedBack, ...Object.entries(harmless)] })
+    return makeHarmless(answer)
   }
 
   #directoryOf(request: Request, path: string): string | undefined {
     return requestDirectory(request) ?? (answersForDirectory.test(path) ? this.#workspace.currentDirectory() : undefined)
   }
+}
+
+/** For answers of programs that are not this server's own. */
+export function makeHarmless(answer: Response): Response {
+  const passedBack = [...answer.headers].filter(([name]) => !keptBackHeaders.test(name))
+  return new Response(answer.body, { status: answer.status, headers: [...passedBack, ...Object.entries(harmless)] })
 }
 
 export function isJson(answer: Response): boolean {

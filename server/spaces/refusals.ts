@@ -5,10 +5,14 @@ import { SpaceError } from './space-error'
 export const unknownSpace = () => new SpaceError('space_not_found', 'There is no such isolated space.')
 export const stoppedSpace = () => new SpaceError('space_not_running', 'This isolated space is not running.')
 
+/** The variable that tells a program of this server that it runs in a space. */
+export const insideMark = 'MORVALEN_INSIDE_SPACE'
+
 /**
  * For whatever works on this machine: a call that is meant for an isolated space must never be carried out here, where nothing
  * holds it back.
  */
 export function refuseSpaceFolder(directory: string): void {
-  if (spaceIdOfDirectory(directory) !== null) throw new HttpFailure(409, 'This folder lies in an isolated space.', { code: 'space_folder' })
+  // A space's own files are answered for by a program that runs there.
+  if (process.env[insideMark] === undefined && spaceIdOfDirectory(directory) !== null) throw new HttpFailure(409, 'This folder lies in an isolated space.', { code: 'space_folder' })
 }

@@ -7,6 +7,7 @@ import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
+import { registerComputedSetting } from '../settings/settings-answer'
 import { SpaceChanges } from './changes/space-changes'
 import { placeId } from './describe-space'
 import { SpaceError } from './space-error'
@@ -20,6 +21,7 @@ export const spacesRoom: Room = ({ http }, services) => {
   const keeper = services.spaces as SpaceKeeper
   const changes = new SpaceChanges(keeper)
   const { book } = keeper
+  registerComputedSetting('isolatedSpacesEnabled', ({ spaces }) => spaces.isEnabled)
 
   const done = () => answerJson(null)
   const idOf = ({ req }: Context) => keeper.require(req.param('id') ?? '').id
@@ -32,6 +34,8 @@ export const spacesRoom: Room = ({ http }, services) => {
     const { enabled } = await readBody(req.raw, z.object({ enabled: z.boolean() }))
     const stillRunning = enabled ? [] : await keeper.stopAll()
     await book.changeSettings({ isEnabled: enabled })
+    // Every window reads the settings anew.
+    services.notices.publish('morvalen:settings-changed', { keys: ['isolatedSpacesEnabled'] })
     return answerJson({ enabled, stillRunning })
   })
   http.use(`${path}/*`, refuseWhileOff)

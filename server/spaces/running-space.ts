@@ -1,14 +1,16 @@
 import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
 import type { SpaceNetwork } from '../../src/contract/spaces'
 import { pause } from '../../src/lib/pause'
+import { sendRequest, type Target } from '../opencode/link/http-request'
 import { keepAgentRunning, type OpenCodeConnection } from '../opencode/link/link'
 import { outerVariables } from '../processes/outer-variables'
 import type { Environment, Log } from '../services'
 import type { Engine } from './engine/engine'
 import { Gatekeeper } from './gate/gatekeeper'
 import { createWebProxy } from './gate/web-proxy'
-import { openGate, type AgentOrder } from './inside/pipes'
-import { insideCommand, spaceAgent } from './inside/space-program'
+import { openGate, reachAgent, type AgentOrder } from './inside/pipes'
+import { filesOrder, insideCommand, spaceAgent } from './inside/space-program'
 import { SpaceError } from './space-error'
 
 /** In the space, where nothing else is taken. */
@@ -32,6 +34,8 @@ export class RunningSpace {
   readonly gatekeeper: Gatekeeper
   #gate: ChildProcessWithoutNullStreams | null = null
   #agent: OpenCodeConnection | null = null
+  #fileServer: ChildProcessWithoutNullStreams | null = null
+  #files: Promise<Target> | null = null
   #isClosed = false
 
   constructor(
@@ -69,8 +73,35 @@ export class RunningSpace {
     throw new SpaceError('start_failed', agent.state().lastError ?? 'The agent in this space did not start in time.')
   }
 
+  /** Asks the program that answers for the space's files. It is started by the first question, and again when it has ended. */
+  async askFiles(path: string, init: RequestInit): Promise<Response> {
+    const target = await (this.#files ??= this.#startFiles().catch((error: unknown) => {
+      this.#files = null
+      throw error
+    }))
+    return sendRequest(target, path, init)
+  }
+
+  async #startFiles(): Promise<Target> {
+    const { engine, container, folder } = this.place
+    const secret = randomBytes(24).toString('base64url')
+    const child = spawn(engine.program, insideCommand(container, 'agent'), { env: outerVariables(), windowsHide: true })
+    child.stderr.resume()
+    child.stdin.on('error', () => {})
+    this.#fileServer = child
+    const ended = new AbortController()
+    child.on('error', () => ended.abort()).on('exit', () => {
+      ended.abort()
+      this.#files = null
+    })
+    const { port } = await reachAgent(child, filesOrder(folder, secret), ended.signal)
+    return { url: `http://127.0.0.1:${port}`, authorization: `Bearer ${secret}` }
+  }
+
   async close(): Promise<void> {
     this.#isClosed = true
+    this.#fileServer?.stdin.end()
+    this.#fileServer?.kill()
     await this.#agent?.close()
     this.#gate?.stdin.end()
     this.#gate?.kill()

@@ -24,7 +24,7 @@ import { SpaceBook, type SpaceRecord } from './space-book'
 import { describeFailure, SpaceError } from './space-error'
 import { runSetupCommands } from './setup-commands'
 
-type SpaceNeeds = Pick<Services, 'environment' | 'settings' | 'stream' | 'queues' | 'log'> & { identity: Pick<Services, 'serverId'>; openCode: JoinedLink }
+type SpaceNeeds = Pick<Services, 'environment' | 'settings' | 'stream' | 'queues' | 'terminals' | 'log'> & { identity: Pick<Services, 'serverId'>; openCode: JoinedLink }
 
 /** What is done for a space at the moment. */
 type Work = { running: RunningSpace; isGateLost: boolean; heardAt: number }
@@ -89,6 +89,10 @@ export class SpaceKeeper {
     }))
   }
 
+  get isEnabled(): boolean {
+    return this.book.settings.isEnabled
+  }
+
   // ---- what there is
 
   list(): SpaceEntry[] {
@@ -116,6 +120,15 @@ export class SpaceKeeper {
     const work = this.#work.get(id)
     if (!work || this.require(id).state !== 'running') throw stoppedSpace()
     return work
+  }
+
+  /** Null for a folder of this machine. */
+  async findShell(folder: string, command?: string): Promise<{ file: string; arguments: string[] } | null> {
+    const id = spaceIdOfDirectory(folder)
+    if (id === null) return null
+    const { engine, container } = await this.requirePlace(id)
+    const shell = command === undefined ? ['bash', '-l'] : ['bash', '-c', command]
+    return { file: engine.program, arguments: ['exec', '-it', '--workdir', folder, '--env', 'TERM=xterm-256color', container, ...shell] }
   }
 
   repositoryOf(id: string): SpaceRepository {
@@ -383,7 +396,8 @@ export class SpaceKeeper {
     for (const [id, { heardAt }] of this.#work) {
       const isWaiting = this.needs.queues.sessionIds().some((session) => spaceIdOfDirectory(this.needs.queues.queueOf(session).directory) === id)
       const isBusy = isWaiting || this.require(id).setup?.state === 'running' || Date.now() - heardAt < hours * hour
-      if (isBusy || (await this.#isAtWork(id).catch(() => true))) continue
+      const hasTerminal = (await this.needs.terminals.listCommandsBelow(spaceDirectory(id))).length > 0
+      if (isBusy || hasTerminal || (await this.#isAtWork(id).catch(() => true))) continue
       await this.stop(id).catch((error: unknown) => this.needs.log.warn('spaces', 'An idle space could not be stopped', error))
     }
   }

@@ -7,7 +7,7 @@ import { readEnvironment } from '../environment'
 import { runTestGit } from '../git/test-git'
 import { eventually } from '../opencode/test-opencode'
 import { type RunningServer, startServer } from '../start'
-import { buildAgent, hasPodman, openTestEngine } from './test-engine'
+import { buildPrograms, hasPodman, openTestEngine } from './test-engine'
 
 const log = { info: () => {}, warn: () => {} }
 const patience = { timeout: 60_000, interval: 200 }
@@ -57,7 +57,7 @@ describe.skipIf(!hasPodman)(`spaces in real containers${hasPodman ? '' : ' (not 
     engine = openTestEngine()
     for (const [name, value] of Object.entries(engine.variables)) vi.stubEnv(name, value)
     vi.stubEnv('KEY_OF_SERVER', 'from the environment')
-    await buildAgent(join(folder, 'agent'))
+    await buildPrograms(join(folder, 'agent'))
     runTestGit(folder, 'init', '--quiet', '--initial-branch=main', 'project')
     for (const [name, text] of Object.entries({ 'a.txt': 'one\ntwo\n', 'b.txt': 'b\n', '.gitignore': 'secret\n' })) writeFileSync(join(project, name), text)
     git('add', '--all')
@@ -94,6 +94,24 @@ describe.skipIf(!hasPodman)(`spaces in real containers${hasPodman ? '' : ' (not 
     expect(await inSpace('cat /proc/[0-9]*/environ | tr "\\0" "\\n" | sort')).toMatch(/NAMED_KEY=from the environment[^]*TYPED_KEY=hush hush/)
     expect(readFileSync(join(folder, 'data', 'spaces.json'), 'utf8')).not.toMatch(/hush hush|from the environment/)
     expect((await readEntry())?.needsAccess).toEqual([])
+  })
+
+  test('files, git and terminals of a space are its own', async () => {
+    const inside = `/spaces/${id}`
+    expect(await call('GET', `/api/fs/read?path=${inside}/b.txt`).catch(() => 'text')).toBe('text')
+    expect(await call('POST', '/api/fs/write', { path: `${inside}/written`, content: 'from a window' })).toMatchObject({ success: true })
+    expect(await inSpace('cat written')).toBe('from a window')
+    expect(await call('GET', `/api/git/status?directory=${inside}`)).toMatchObject({ current: 'main', files: expect.arrayContaining([expect.objectContaining({ path: 'written' })]) })
+    // A repository can name programs that git starts. Here they would be the user's own.
+    await inSpace(`git config core.fsmonitor "touch ${join(folder, 'outside')}; false"; git config filter.x.clean "touch ${join(folder, 'outside')}"; echo "* filter=x" > .gitattributes`)
+    await call('GET', `/api/git/status?directory=${inside}`)
+    await ofSpace('GET', '/apply')
+    expect(existsSync(join(folder, 'outside'))).toBe(false)
+    await inSpace('git config --remove-section filter.x; git config --unset core.fsmonitor; rm .gitattributes')
+    const action = { id: 'a', name: 'Look', command: 'pwd > place; rm written' }
+    await call('POST', '/api/terminal', { id: 'terminal_of_a_test', cwd: inside, cols: 80, rows: 24, action })
+    await expect.poll(() => inSpace('cat place; ls written 2>&1 || true'), patience).toMatch(new RegExp(`^${inside}\n.*No such file`))
+    await inSpace('rm place')
   })
 
   test('what the agent does there comes into the project exactly, and can be taken back', async () => {

@@ -40,13 +40,22 @@ export function openTestEngine() {
   }
 }
 
-/** The demonstration agent as it is built, which is how it gets into a space. */
-export async function buildAgent(outDir: string): Promise<string> {
+/** The programs as they are built, which is how they get into a space. */
+export async function buildPrograms(outDir: string): Promise<string> {
   await build({
     configFile: false,
     logLevel: 'silent',
     ssr: { noExternal: true },
-    build: { ssr: 'server/agent/main.ts', outDir, target: 'node20', copyPublicDir: false, rolldownOptions: { output: { entryFileNames: 'agent.js', chunkFileNames: '[name]-[hash].js' } } },
+    build: {
+      ssr: true,
+      outDir,
+      target: 'node20',
+      copyPublicDir: false,
+      rolldownOptions: {
+        input: { agent: 'server/agent/main.ts', 'space-files': 'server/spaces/inside/space-files.ts' },
+        output: { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js' },
+      },
+    },
   })
   copyFileSync('server/processes/starter-process.js', join(outDir, 'starter-process.js'))
   return join(outDir, 'agent.js')

@@ -1,6 +1,7 @@
-import { constants } from 'node:os'
+import { constants, homedir } from 'node:os'
 import { setTimeout as wait } from 'node:timers/promises'
 import { spawn, type IPty } from '@lydell/node-pty'
+import { spaceIdOfDirectory } from '../../src/contract/space-folders'
 import { notEnded, type TerminalEnd, type TerminalInfo, type TerminalMessage } from '../../src/contract/terminal'
 import { OutputFlow, type Reader } from './output-flow'
 import { readToTheEnd } from './read-to-the-end'
@@ -61,7 +62,8 @@ export class TerminalSession {
   constructor(private readonly start: Start) {
     const { file, arguments: options, cwd, variables: env, cols, rows } = start
     this.id = start.id
-    this.#pty = spawn(file, options, { name: 'xterm-256color', cwd, env, cols, rows })
+    // The folder of an isolated space is none of this machine's: what opens the shell there goes to it.
+    this.#pty = spawn(file, options, { name: 'xterm-256color', cwd: spaceIdOfDirectory(cwd) ? homedir() : cwd, env, cols, rows })
     this.#trace = noteTerminal(this.#pty.pid)
     this.#flow = new OutputFlow(this.#pty, this.#followers, (output) => this.#publishOutput(output))
     this.#pty.onData((output) => this.#flow.add(output))

@@ -15,6 +15,9 @@ const timeToRead = hour
 /** A window that is open says every now and then which terminals it wants. */
 const timeToReturn = 24 * hour
 
+/** For a folder in an isolated space: what opens a shell there, or runs this command. Null for all other folders. */
+type SpaceShells = (folder: string, command?: string) => Promise<{ file: string; arguments: string[] } | null>
+
 /** Every terminal of this server. None outlives it. */
 export class TerminalBook implements Terminals {
   readonly #sessions = new Map<string, TerminalSession>()
@@ -25,7 +28,7 @@ export class TerminalBook implements Terminals {
   readonly #endAtOnce = () => this.#all.forEach((session) => session.kill())
   #isClosed = false
 
-  constructor(private readonly services: Pick<Services, 'settings' | 'variables' | 'notices'>) {
+  constructor(private readonly services: Pick<Services, 'settings' | 'variables' | 'notices'> & { findSpaceShell?: SpaceShells }) {
     process.on('exit', this.#endAtOnce)
   }
 
@@ -47,12 +50,13 @@ export class TerminalBook implements Terminals {
 
   async #start(request: CreateTerminal): Promise<TerminalSession> {
     const { id, cwd, shell, isLoginShell, background, cols, rows, action } = createTerminalSchema.parse(request)
-    refuseSpaceFolder(cwd)
-    const isFolder = await stat(cwd).then((found) => found.isDirectory(), () => false)
+    const inSpace = await this.services.findSpaceShell?.(cwd, action?.command)
+    if (!inSpace) refuseSpaceFolder(cwd)
+    const isFolder = inSpace || (await stat(cwd).then((found) => found.isDirectory(), () => false))
     if (!isFolder) throw new HttpFailure(400, `The folder ${cwd} does not exist.`)
     const variables = terminalVariables(await variablesForFolders(this.services, [cwd]), background)
-    const file = findShell(shell)
-    const options = shellArguments(file, { isLoginShell, command: action?.command })
+    const file = inSpace?.file ?? findShell(shell)
+    const options = inSpace?.arguments ?? shellArguments(file, { isLoginShell, command: action?.command })
     // What the action's last run left gives way to this one, which may need the same port.
     const isEarlier = ({ info }: TerminalSession) => action !== undefined && info.cwd === cwd && info.action?.id === action.id
     await Promise.all(this.#all.filter(isEarlier).map((session) => this.#end(session)))

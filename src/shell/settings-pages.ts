@@ -7,7 +7,7 @@ import type { LoadView } from '../ui/late-view'
 export type SettingsPageSlug =
   | 'general' | 'appearance' | 'chat' | 'notifications' | 'sessions' | 'routing' | 'shortcuts' | 'voice' | 'integrations'
   | 'usage' | 'about' | 'projects' | 'remote-instances' | 'tunnel' | 'git' | 'providers' | 'web-search' | 'agents' | 'behavior' | 'commands' | 'mcp' | 'plugins'
-  | 'magic-prompts' | 'snippets' | 'skills.installed' | 'skills.catalog'
+  | 'isolated-spaces' | 'magic-prompts' | 'snippets' | 'skills.installed' | 'skills.catalog'
 
 /** One row that a search finds. `id` is what the row carries as its `settingsItem`. */
 export type SettingsItem = {

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { copyFile, cp, mkdir, open, readdir, writeFile } from 'node:fs/promises'
+import { copyFile, mkdir, open, readdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { homedir } from 'node:os'
 import { fileURLToPath } from 'node:url'
@@ -8,6 +8,7 @@ import { basicAuthorization } from '../../opencode/link/http-request'
 import type { AgentProgram } from '../../opencode/process/agent-program'
 import type { Services } from '../../services'
 import type { Engine } from '../engine/engine'
+import { insideMark } from '../refusals'
 import { SpaceError } from '../space-error'
 import { type AgentOrder, reachAgent } from './pipes'
 
@@ -19,19 +20,6 @@ const copiedOpenCode = `${programFolder}/opencode`
 /** How one of them is started there. It ends when its standard input does. */
 export const insideCommand = (container: string, ...role: string[]) => ['exec', '-i', container, 'node', spaceProcess, ...role]
 
-type Choice = { kind: 'demonstration'; folder: string } | { kind: 'opencode'; binary: string | null }
-
-/** In a space works the same kind of agent as outside. `binary`: a program of this machine that runs there, too. */
-async function chooseAgent({ environment, settings }: Pick<Services, 'environment' | 'settings'>): Promise<Choice> {
-  const binary = environment.fixedProgram?.binary ?? readSetting(settings.read(), 'opencodeBinary')
-  if (binary || environment.openCodeUrl !== null) {
-    const path = binary?.replace(/^~(?=[\\/])/, homedir())
-    return { kind: 'opencode', binary: path && (await isLinuxProgram(path)) ? path : null }
-  }
-  const program = environment.agentCommand.arguments.at(-1) ?? ''
-  if (!program.endsWith('.js')) throw new SpaceError('start_failed', 'Isolated spaces need the built program. Run "npm run build", then start the server from it.')
-  return { kind: 'demonstration', folder: dirname(program) }
-}
 
 async function isLinuxProgram(path: string): Promise<boolean> {
   if (process.platform !== 'linux') return false
@@ -41,20 +29,22 @@ async function isLinuxProgram(path: string): Promise<boolean> {
   return buffer?.toString('latin1') === '\x7fELF'
 }
 
-/** Writes the programs that a space needs into this folder, and answers how its agent is started. */
-export async function writePrograms(services: Pick<Services, 'environment' | 'settings'>, folder: string): Promise<Pick<AgentOrder, 'command' | 'arguments'>> {
-  const agent = await chooseAgent(services)
-  await mkdir(folder, { recursive: true })
+/** Writes the programs that a space needs into this folder, and answers how its agent is started. It is of the same kind as outside. */
+export async function writePrograms({ environment, settings }: Pick<Services, 'environment' | 'settings'>, folder: string): Promise<Pick<AgentOrder, 'command' | 'arguments'>> {
+  const builtAgent = environment.agentCommand.arguments.at(-1) ?? ''
+  if (!builtAgent.endsWith('.js')) throw new SpaceError('start_failed', 'Isolated spaces need the built program. Run "npm run build", then start the server from it.')
+  await mkdir(join(folder, 'server'), { recursive: true })
   await copyFile(fileURLToPath(new URL('space-process.js', import.meta.url)), join(folder, 'space-process.js'))
   await writeFile(join(folder, 'package.json'), '{ "type": "module" }\n')
-  if (agent.kind === 'opencode') {
-    if (agent.binary) await copyFile(agent.binary, join(folder, 'opencode'))
-    return { command: agent.binary ? copiedOpenCode : 'opencode', arguments: ['serve', '--service'] }
-  }
-  const files = (await readdir(agent.folder)).filter((name) => name.endsWith('.js'))
-  await mkdir(join(folder, 'agent'), { recursive: true })
-  await Promise.all(files.map((name) => cp(join(agent.folder, name), join(folder, 'agent', name))))
-  return { command: 'node', arguments: [`${programFolder}/agent/agent.js`] }
+  const files = (await readdir(dirname(builtAgent))).filter((name) => name.endsWith('.js'))
+  await Promise.all(files.map((name) => copyFile(join(dirname(builtAgent), name), join(folder, 'server', name))))
+
+  const binary = environment.fixedProgram?.binary ?? readSetting(settings.read(), 'opencodeBinary')
+  if (!binary && environment.openCodeUrl === null) return { command: 'node', arguments: [`${programFolder}/server/agent.js`] }
+  const path = binary?.replace(/^~(?=[\\/])/, homedir())
+  const runsThere = path !== undefined && (await isLinuxProgram(path))
+  if (runsThere) await copyFile(path, join(folder, 'opencode'))
+  return { command: runsThere ? copiedOpenCode : 'opencode', arguments: ['serve', '--service'] }
 }
 
 type Place = { engine: Engine; container: string; folder: string }
@@ -81,5 +71,16 @@ export function spaceAgent({ engine, container, folder }: Place, program: Pick<A
       const { port, password } = await reachAgent(child, order, signal)
       return { url: `http://127.0.0.1:${port}`, authorization: basicAuthorization('opencode', password ?? secret) }
     },
+  }
+}
+
+/** What answers for the files of a space. Only who shows this secret gets an answer. */
+export function filesOrder(folder: string, secret: string): AgentOrder {
+  return {
+    command: 'node',
+    arguments: [`${programFolder}/server/space-files.js`, folder, `${programFolder}/files`],
+    variables: { SPACE_FILES_SECRET: secret, [insideMark]: '1' },
+    folder,
+    registration: null,
   }
 }

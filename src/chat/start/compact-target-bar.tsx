@@ -11,7 +11,7 @@ const triggerLook = 'mv-touch-target min-w-0 shrink px-2 font-normal'
 
 /** For a phone: two buttons, each with its sheet. */
 export function CompactDraftTargetBar({ view }: { view: DraftTargetView }) {
-  const { project, branchLabel, isLocked } = view
+  const { project, branchLabel, isLocked, isIsolated } = view
   const [openPicker, open] = useState<'project' | 'branch' | null>(null)
   const sheets = useLateModule(lateSheets, openPicker !== null)
   return (
@@ -22,7 +22,7 @@ export function CompactDraftTargetBar({ view }: { view: DraftTargetView }) {
       </Button>
       {branchLabel !== null && (
         <Button variant="ghost" disabled={isLocked} className={triggerLook} onClick={() => open('branch')}>
-          <Icon name="git-branch" />
+          <Icon name={isIsolated ? 'box-3' : 'git-branch'} />
           <bdi className="truncate">{branchLabel}</bdi>
           <Icon name="arrow-down-s" />
         </Button>

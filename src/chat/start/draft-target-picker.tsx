@@ -99,7 +99,7 @@ function chooseDirectory(value: string): void {
 
 function BranchPicker({ view }: { view: DraftTargetView }) {
   const { t } = useI18n()
-  const { directory, branchLabel, rootOption, worktreeOptions, hasUncommittedChanges, isLocked } = view
+  const { directory, branchLabel, rootOption, worktreeOptions, hasUncommittedChanges, isLocked, isIsolated } = view
   const [isOpen, setOpen] = useState(false)
   const focusReturn = useFocusReturn()
   useShortcutActions({ open_draft_worktree_picker: () => !isLocked && setOpen(true) })
@@ -119,7 +119,7 @@ function BranchPicker({ view }: { view: DraftTargetView }) {
         <TooltipTrigger asChild>
           <SelectTrigger asChild aria-label={t('chat.chatInput.branch')}>
             <Button variant="ghost" size="sm" className={`${triggerLook} disabled:opacity-100`}>
-              {isLocked ? <Spinner className="size-3.5" /> : <Icon name="git-branch" className="size-3.5" />}
+              {isLocked ? <Spinner className="size-3.5" /> : <Icon name={isIsolated ? 'box-3' : 'git-branch'} className="size-3.5" />}
               <bdi className="truncate">{branchLabel}</bdi>
               {hasUncommittedChanges && (
                 <span role="img" aria-label={t('chat.draftDirtyNotice.indicatorAria')}>

@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { useGitStore } from '../../git/state/git-store'
 import { useWorktreeBootstrapPending } from '../../git/worktrees/worktree-setup'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -8,6 +9,7 @@ import {
   setDraftBootstrapPendingDirectory, setDraftPreserveDirectoryOverride, setNewSessionDraftTarget,
 } from '../../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { useSessionSpaces } from '../../sessions/spaces/session-spaces'
 import { buildWorktreeOptions, type WorktreeOption } from '../../sessions/worktrees/worktree-records'
 import { isDraftTargetLocked, selectDraftDirectory, selectDraftProject } from './draft-target'
 import { useRootBranch } from './use-root-branch'
@@ -23,6 +25,8 @@ export type DraftTargetView = {
   /** Also the chosen folder, while git doesn't list it yet. */
   worktreeOptions: WorktreeOption[]
   hasUncommittedChanges: boolean
+  /** In a space, apart from the user's machine. */
+  isIsolated: boolean
   isLocked: boolean
 }
 
@@ -44,8 +48,11 @@ export function useNewSessionDraftTarget(): DraftTargetView {
   const listed = buildWorktreeOptions({ projectRoot: root, rootBranch, worktrees: worktrees ?? [], pendingBootstrapDirectory })
     .filter(({ kind }) => kind === 'worktree')
   const rootOption: WorktreeOption | null = root && rootBranch ? { value: root, label: rootBranch, kind: 'root' } : null
-  const isKnown = !directory || directory === root || listed.some(({ value }) => value === directory)
-  const worktreeOptions = isKnown ? listed : [...listed, { value: directory, label: pathBaseName(directory), kind: 'worktree' as const }]
+  const isIsolated = spaceIdOfDirectory(directory) !== null
+  const space = useSessionSpaces((state) => state.spaces.find((candidate) => candidate.directory === directory))
+  const isListed = !directory || directory === root || listed.some(({ value }) => value === directory)
+  const isKnown = isListed || isIsolated
+  const worktreeOptions = isListed ? listed : [...listed, { value: directory, label: space?.name ?? pathBaseName(directory), kind: 'worktree' as const }]
   const chosen = directory === root ? rootOption : worktreeOptions.find(({ value }) => value === directory)
   const label = draft.pendingWorktreeRequestId ? t('session.newWorktree.actions.creating') : (chosen?.label ?? t('chat.chatInput.branch'))
 
@@ -63,7 +70,7 @@ export function useNewSessionDraftTarget(): DraftTargetView {
 
   const isRepository = rootOption !== null || listed.length > 0
   return {
-    projects, project, directory, rootOption, worktreeOptions, isLocked,
+    projects, project, directory, rootOption, worktreeOptions, isLocked, isIsolated,
     branchLabel: isRepository ? label : null,
     hasUncommittedChanges: useUncommittedChanges(isRepository && !isLocked && !isSettingUp ? directory : null),
   }

@@ -8,6 +8,7 @@ import { commands } from './settings/commands'
 import { general } from './settings/general'
 import { git } from './settings/git'
 import { integrations } from './settings/integrations'
+import { isolatedSpaces } from './settings/isolated-spaces'
 import { itemKit } from './settings/item-kit'
 import { magicPrompts } from './settings/magic-prompts'
 import { mcp } from './settings/mcp'
@@ -44,6 +45,7 @@ export const settings = {
   ...general,
   ...git,
   ...integrations,
+  ...isolatedSpaces,
   ...itemKit,
   ...magicPrompts,
   ...mcp,

@@ -1,4 +1,5 @@
 import { directoryStatsSchema, fileLimits } from '../../contract/files'
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { getRuntimeKey } from '../endpoint'
 import { runtimeFetch } from '../request'
@@ -18,7 +19,8 @@ let openBatch: Batch | null = null
 /** Whether a folder is still there. Never fails; "unknown" when the server doesn't say. */
 export function getDirectoryAvailability(path: string | null | undefined): Promise<DirectoryAvailability> {
   const folder = normalizeCandidatePath(path)
-  if (!folder) return Promise.resolve('unknown')
+  // An isolated space may only be stopped.
+  if (!folder || spaceIdOfDirectory(folder)) return Promise.resolve('unknown')
   return new Promise((answer) => {
     const batch = openBatch ?? startBatch()
     batch.waiting.set(folder, [...(batch.waiting.get(folder) ?? []), answer])

@@ -1,4 +1,5 @@
 import { activateDirectory } from '../../config/loading/activate-directory'
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { normalizeCandidatePath, pathBaseName } from '../../lib/paths'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -15,6 +16,8 @@ export async function checkDraftDirectory(draft: NewSessionDraft, requested: str
   const candidate = normalizeCandidatePath(requested) ?? opencodeClient.getDirectory()
   const isReplaceable =
     draft.open &&
+    // What was written for an isolated space never goes anywhere else by itself.
+    !spaceIdOfDirectory(candidate) &&
     !draft.preserveDirectoryOverride &&
     !draft.pendingWorktreeRequestId &&
     !draft.bootstrapPendingDirectory &&

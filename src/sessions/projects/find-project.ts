@@ -1,5 +1,6 @@
 import { isPathWithin, normalizePath } from '../../lib/paths'
 import type { ProjectRecord } from './project-records'
+import { useSessionSpaces } from '../spaces/session-spaces'
 import type { WorktreesByProject } from '../worktrees/worktree-records'
 
 export type OwningProject<Project> = {
@@ -9,8 +10,8 @@ export type OwningProject<Project> = {
 }
 
 /**
- * The project that a folder belongs to: the one whose root or worktree contains it, and lies nearest. A project counts before
- * a worktree in the same place.
+ * The project that a folder belongs to: the one whose root, worktree or isolated space contains it, and lies nearest. A project
+ * counts before a worktree in the same place.
  */
 export function findProjectForDirectory<Project extends Pick<ProjectRecord, 'path'>>(
   projects: readonly Project[],
@@ -35,6 +36,7 @@ export function findProjectForDirectory<Project extends Pick<ProjectRecord, 'pat
       offer(normalizePath(path), true, () => findByPath(projects, projectDirectory) ?? findByPath(projects, key))
     }
   }
+  for (const space of useSessionSpaces.getState().spaces) offer(space.directory, true, () => findByPath(projects, space.projectDirectory))
   return nearest
 }
 

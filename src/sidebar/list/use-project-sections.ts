@@ -9,6 +9,7 @@ import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { usePinnedSessionsStore } from '../../sessions/lists/pinned-sessions-store'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { useSessionSpaces } from '../../sessions/spaces/session-spaces'
 import type { WorktreesByProject } from '../../sessions/worktrees/worktree-records'
 import { useSessionDisplayModeStore } from '../../shell/session-display-mode-store'
 import { useGlobalSyncState } from '../../sync/global-sync-state'
@@ -35,6 +36,7 @@ export function useWorktreesByProject(): WorktreesByProject {
 function useSidebarSessionStructure(chatsRoot: string | null): SidebarStructure {
   const worktreesByProject = useWorktreesByProject()
   const openCodeProjects = useGlobalSyncState((state) => state.projects)
+  const spaces = useSessionSpaces((state) => state.spaces)
   const home = useDirectoryStore((state) => state.homeDirectory)
   // Who owns a session does not change when a project is collapsed, renamed or opened.
   const records = useProjectsStore((state) => state.projects)
@@ -42,8 +44,8 @@ function useSidebarSessionStructure(chatsRoot: string | null): SidebarStructure 
   const build = useMemo(() => {
     const projects = (JSON.parse(paths) as [string, string][]).map(([id, path]) => ({ id, normalizedPath: normalizePath(path) }))
     const isChatDirectory = (directory: string | null) => (chatsRoot ? isInChatDirectory(directory) : isChatDirectoryPath(directory, home))
-    return createStructureBuilder({ projects, worktreesByProject, openCodeProjects, isVSCode: isVSCodeWebView(), isChatDirectory })
-  }, [paths, worktreesByProject, openCodeProjects, chatsRoot, home])
+    return createStructureBuilder({ projects, worktreesByProject, openCodeProjects, spaces, isVSCode: isVSCodeWebView(), isChatDirectory })
+  }, [paths, worktreesByProject, openCodeProjects, spaces, chatsRoot, home])
 
   const showsArchive = useInlineArchive()
   const active = useGlobalSessions((state) => state.activeSessions)

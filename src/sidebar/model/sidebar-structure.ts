@@ -4,6 +4,7 @@ import type { SessionRecord } from '../../runtime/opencode/records'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { resolveSessionDirectory } from '../../sessions/lists/session-records'
 import { buildSessionOwnership, type SessionOwner } from '../../sessions/directories/session-scope'
+import type { SessionSpace } from '../../sessions/spaces/session-spaces'
 import type { WorktreesByProject } from '../../sessions/worktrees/worktree-records'
 import { findChangedStretch } from './changed-stretch'
 import type { SidebarProject } from './sidebar-group'
@@ -13,6 +14,7 @@ export type OwnerSources = {
   worktreesByProject: WorktreesByProject
   /** The repositories that OpenCode knows. */
   openCodeProjects: readonly { id: string; worktree: string }[]
+  spaces?: readonly SessionSpace[]
   /** In an editor only the sessions in the very folders of its workspace show. */
   isVSCode: boolean
   isChatDirectory(directory: string | null): boolean
@@ -28,7 +30,7 @@ export type SidebarStructure = {
 
 /** Answers a function that sorts sessions to their owners. It looks at each record once: make a new one when a source changes. */
 export function createStructureBuilder(sources: OwnerSources): (sessions: readonly SessionRecord[]) => SidebarStructure {
-  const { projects, worktreesByProject, openCodeProjects, isVSCode, isChatDirectory } = sources
+  const { projects, worktreesByProject, openCodeProjects, spaces, isVSCode, isChatDirectory } = sources
   const owners = new WeakMap<SessionRecord, Owner | null>()
   const ownerOf = (session: SessionRecord) => owners.get(session) ?? null
   const projectIdOf = (session: SessionRecord) => ownerOf(session)?.projectId ?? ''
@@ -45,7 +47,7 @@ export function createStructureBuilder(sources: OwnerSources): (sessions: readon
   }
 
   const findOwners = (sessions: readonly SessionRecord[]) => {
-    const { bySessionId } = buildSessionOwnership(sessions, projects, worktreesByProject, isVSCode, [], openCodeProjects)
+    const { bySessionId } = buildSessionOwnership(sessions, projects, worktreesByProject, isVSCode, [], openCodeProjects, spaces)
     for (const session of sessions) {
       const directory = resolveSessionDirectory(session)
       const chats = directory && !isVSCode && isChatDirectory(directory) ? { projectId: chatsProjectId, scopeDirectory: directory } : null

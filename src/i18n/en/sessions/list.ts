@@ -40,6 +40,7 @@ export const sessionList = {
   'sessions.sidebar.project.actions.newDraftSession': 'New session in this project',
   'sessions.sidebar.project.actions.newWorktree': 'New session in a new worktree',
   'sessions.sidebar.project.actions.manageWorktrees': 'Manage worktrees',
+  'sessions.sidebar.project.actions.manageSpaces': 'Isolated spaces',
   'sessions.sidebar.project.actions.openFolder': 'Show in the file manager',
   'sessions.sidebar.project.actions.openFolderFailed': 'The folder could not be shown',
   'sessions.sidebar.project.actions.projectMenu': 'Project menu',

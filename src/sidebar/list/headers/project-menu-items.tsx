@@ -13,7 +13,7 @@ import { openDraft, openDraftInNewWorktree, revealProjectFolder } from '../sideb
 import { useCanReorder } from '../virtual-list/reordering'
 
 type ProjectAction =
-  'newSession' | 'newWorktree' | 'manageWorktrees' | 'openFolder' | 'edit' | 'moveUp' | 'moveDown' | 'archiveAll' | 'closeProject'
+  'newSession' | 'newWorktree' | 'manageWorktrees' | 'manageSpaces' | 'openFolder' | 'edit' | 'moveUp' | 'moveDown' | 'archiveAll' | 'closeProject'
 
 type ItemProps = { icon: IconName; action: ProjectAction; keys?: string; isDestructive?: boolean; onSelect(): unknown }
 
@@ -38,11 +38,17 @@ export function ProjectMenuItems({ project, isRepo, onArchiveAll }: { project: S
   // It opens on the machine of the server, which is not the phone.
   const canOpenFolder = !useUIStore((state) => state.isMobile) && getRuntimeApis()?.files?.revealPath !== undefined
   const hasWorktreesPage = useLayoutViews((state) => state.pages.worktreesPageProjectId !== undefined)
+  const hasSpacesPage = useLayoutViews((state) => state.pages.spacesPageProjectId !== undefined)
+  const usesSpaces = useUIStore((state) => state.isolatedSpacesEnabled)
   const order = useCanReorder('project-header') ? readManualProjectOrder() : []
   const [above, below] = [order[order.indexOf(id) - 1], order[order.indexOf(id) + 1]]
   const openWorktreesPage = () => {
     useUIStore.getState().setSessionSwitcherOpen(false)
     useUIStore.getState().setWorktreesPageProjectId(id)
+  }
+  const openSpacesPage = () => {
+    useUIStore.getState().setSessionSwitcherOpen(false)
+    useUIStore.getState().setSpacesPageProjectId(id)
   }
   return (
     <>
@@ -52,6 +58,7 @@ export function ProjectMenuItems({ project, isRepo, onArchiveAll }: { project: S
         <Item icon="add" action="newSession" onSelect={() => openDraft({ selectedProjectId: id, directoryOverride: path })} />
       )}
       {isRepo && hasWorktreesPage && <Item icon="git-branch" action="manageWorktrees" onSelect={openWorktreesPage} />}
+      {isRepo && hasSpacesPage && usesSpaces && <Item icon="box-3" action="manageSpaces" onSelect={openSpacesPage} />}
       {canOpenFolder && <Item icon="folder-received" action="openFolder" onSelect={() => revealProjectFolder(path, t)} />}
       <Item icon="pencil" action="edit" onSelect={() => setEditingProjectId(id)} />
       {above && <Item icon="arrow-up" action="moveUp" keys="alt+arrowup" onSelect={() => moveProject(id, above)} />}

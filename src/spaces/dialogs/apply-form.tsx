@@ -1,0 +1,131 @@
+import { type FormEvent, useCallback, useState } from 'react'
+import { z } from 'zod'
+import { applyOutcome, applyPreview, type ApplyRequest, type SpaceEntry, type SpacePaths } from '../../contract/spaces'
+import { useI18n } from '../../i18n/i18n-provider'
+import { formatFileSize } from '../../i18n/file-size'
+import { callServer, ServerCallError } from '../../runtime/call-server'
+import { Button } from '../../ui/button'
+import { DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
+import { Input } from '../../ui/input'
+import { Spinner } from '../../ui/spinner'
+import { toast } from '../../ui/toast'
+import { closeSpaceDialog, refreshSpaces } from '../state/spaces-store'
+import { spaceBranchSlug } from './branch-slug'
+import { Choice } from './choice'
+import { useRead } from './use-read'
+
+/** Brings what was done in a space into its project. */
+export function ApplyForm({ space: { id, name } }: { space: SpaceEntry }) {
+  const { t } = useI18n()
+  const address = `/api/spaces/${id}/apply`
+  const read = useCallback((signal: AbortSignal) => {
+    return callServer(address, applyPreview, { signal, failure: t('spaces.apply.failed') })
+  }, [address, t])
+  const { value: preview, failure, again } = useRead(read)
+  const [as, setAs] = useState<ApplyRequest['as']>('branch')
+  const [branch, setBranch] = useState(() => spaceBranchSlug(name))
+  const [isBusy, setBusy] = useState(false)
+  const [error, setError] = useState<string | null>(null)
+  const isClosed = preview?.changesRoute === 'closed'
+  const hasNothingNew = preview?.newPaths === 0
+  const way = isClosed || hasNothingNew ? 'branch' : as
+  const canConfirm = preview !== null && preview.changedPaths > 0 && !isBusy && (way === 'changes' || branch.trim() !== '')
+
+  const submit = async (event: FormEvent) => {
+    event.preventDefault()
+    if (!canConfirm) return
+    setBusy(true)
+    setError(null)
+    const shared = { removeAfterwards: false, state: preview.state }
+    const body: ApplyRequest = way === 'branch' ? { as: 'branch', branch: branch.trim(), ...shared } : { as: 'changes', ...shared }
+    try {
+      const { applied: { branch: made, appliedPaths: count = 0 } } = await callServer(address, applyOutcome, { method: 'POST', body, failure: t('spaces.apply.failed') })
+      const undo = { label: t('spaces.apply.undo'), onClick: () => void takeBack() }
+      if (made) toast.success(t('spaces.apply.done.branch', { branch: made }))
+      else toast.success(t(count === 1 ? 'spaces.apply.done.single' : 'spaces.apply.done.plural', { count }), { action: undo, duration: 10_000 })
+      closeSpaceDialog()
+      void refreshSpaces()
+    } catch (refusal) {
+      setError((refusal as Error).message)
+      // What is shown may be outdated. The name of a branch has nothing to do with it.
+      if (!(refusal instanceof ServerCallError && refusal.code?.includes('branch'))) again()
+      setBusy(false)
+    }
+  }
+  const takeBack = async () => {
+    await callServer(address, z.object({ paths: z.number() }), { method: 'DELETE', failure: t('spaces.apply.undoFailed') }).then(
+      () => toast.success(t('spaces.apply.undone')),
+      (refusal: Error) => toast.failure(t('spaces.apply.undoFailed'), refusal),
+    )
+    void refreshSpaces()
+    again()
+  }
+
+  return (
+    <form noValidate className="flex min-w-0 flex-col gap-4" onSubmit={submit}>
+      <DialogHeader><DialogTitle>{t('spaces.apply.title', { name })}</DialogTitle></DialogHeader>
+      {!preview && !failure && <p className="flex items-center gap-2 text-muted-foreground"><Spinner />{t('spaces.apply.loading')}</p>}
+      {failure && <p role="alert" className="text-error">{failure}</p>}
+      {preview && (
+        <>
+          <p>
+            {preview.changedPaths === 0 ? t('spaces.apply.none') : t(preview.changedPaths === 1 ? 'spaces.apply.single' : 'spaces.apply.plural', {
+              count: preview.changedPaths, size: formatFileSize(preview.changedBytes),
+            })}
+          </p>
+          {preview.lastApplied && (
+            <p className="flex items-center gap-2 text-muted-foreground">
+              {t('spaces.apply.lastApplied', { time: new Date(preview.lastApplied).toLocaleTimeString() })}
+              <Button type="button" variant="outline" size="xs" disabled={isBusy} onClick={() => void takeBack()}>{t('spaces.apply.undo')}</Button>
+            </p>
+          )}
+          <PathList heading={t('spaces.apply.nested')} paths={preview.nestedRepositories} />
+          <PathList heading={t('spaces.apply.unmerged')} paths={preview.unmerged} />
+        </>
+      )}
+      {preview && preview.changedPaths > 0 && (
+        <fieldset className="flex min-w-0 flex-col gap-3">
+          <Choice group="way" label={t('spaces.apply.as.branch')} info={t('spaces.apply.as.branchInfo')} isChosen={way === 'branch'} onChoose={() => setAs('branch')}>
+            <Input
+              className="font-mono"
+              aria-label={t('spaces.apply.branchLabel')}
+              value={branch}
+              onChange={(event) => {
+                setBranch(event.target.value)
+                setError(null)
+              }}
+            />
+          </Choice>
+          <Choice
+            group="way"
+            label={t('spaces.apply.as.changes')}
+            info={t(hasNothingNew ? 'spaces.apply.nothingNew' : 'spaces.apply.as.changesInfo')}
+            isDisabled={isClosed || hasNothingNew}
+            isChosen={way === 'changes'}
+            onChoose={() => setAs('changes')}
+          />
+          <PathList heading={t('spaces.apply.changedMeanwhile')} paths={preview.changedMeanwhile} />
+        </fieldset>
+      )}
+      {error && <p role="alert" className="text-error">{error}</p>}
+      <DialogFooter>
+        <Button type="button" variant="outline" size="sm" disabled={isBusy} onClick={closeSpaceDialog}>{t('spaces.apply.cancel')}</Button>
+        <Button type="submit" size="sm" disabled={!canConfirm}>{isBusy && <Spinner />}{t('spaces.apply.confirm')}</Button>
+      </DialogFooter>
+    </form>
+  )
+}
+
+function PathList({ heading, paths: { count, paths } }: { heading: string; paths: SpacePaths }) {
+  const { t } = useI18n()
+  if (count === 0) return null
+  return (
+    <div className="flex flex-col gap-1 text-warning">
+      <p>{heading}</p>
+      <ul dir="ltr" className="max-h-32 overflow-y-auto text-start font-mono text-meta">
+        {paths.map((path) => <li key={path} className="truncate" title={path}>{path}</li>)}
+      </ul>
+      {count > paths.length && <p>{t('spaces.apply.more', { count: count - paths.length })}</p>}
+    </div>
+  )
+}

@@ -1,0 +1,171 @@
+import { type FormEvent, type ReactNode, useCallback, useEffect, useState } from 'react'
+import { z } from 'zod'
+import { type NewSpace, spaceEntry, type SpacePlace, spacePlace } from '../../contract/spaces'
+import { getGitStatus } from '../../git/api/repository-api'
+import { useI18n } from '../../i18n/i18n-provider'
+import { callServer } from '../../runtime/call-server'
+import { projectSetupCommandsFor } from '../../sessions/projects/project-setup'
+import type { ProjectRecord } from '../../sessions/projects/projects-store'
+import { Button } from '../../ui/button'
+import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
+import { Input } from '../../ui/input'
+import { LinkButton } from '../../ui/link-button'
+import { Spinner } from '../../ui/spinner'
+import { refreshSpaces } from '../state/spaces-store'
+import { Choice } from './choice'
+import { DomainList } from './domain-list'
+import { KeyField } from './key-field'
+import { isKeyComplete, type KeyChoice, noKey, toGrantRequest, useKeyProviders } from './provider-keys'
+
+type CreateSpaceDialogProps = { project: ProjectRecord; projectName: string; number: number; onClose(): void }
+
+/** Asks what a new space begins with, and what it may reach. */
+export function CreateSpaceDialog({ project, projectName, number, onClose }: CreateSpaceDialogProps) {
+  const { t } = useI18n()
+  const { place, failure: placeFailure, check } = usePlace()
+  const uncommitted = useUncommittedCount(project.path)
+  const providers = useKeyProviders()
+  const [name, setName] = useState(() => t('spaces.create.defaultName', { number }))
+  const [chosenStart, setStart] = useState<NewSpace['start'] | null>(null)
+  const [mode, setMode] = useState<NewSpace['network']['mode']>('allowlist')
+  const [domains, setDomains] = useState<readonly string[]>([])
+  const [keys, setKeys] = useState<Record<string, KeyChoice>>({})
+  const [isBusy, setBusy] = useState(false)
+  const [error, setError] = useState<string | null>(null)
+
+  const start = chosenStart ?? (uncommitted ? 'uncommitted' : 'clean')
+  const given = providers.filter(({ id }) => (keys[id] ?? noKey).source !== 'none')
+  // A key is of no use to a space that can't ask its provider.
+  const allowed = [...new Set([...given.map(({ domain }) => domain), ...domains])]
+  const isComplete = name.trim() !== '' && place?.available === true && given.every(({ id }) => isKeyComplete(keys[id]!))
+
+  const submit = async (event: FormEvent) => {
+    event.preventDefault()
+    if (!isComplete || isBusy) return
+    setBusy(true)
+    setError(null)
+    try {
+      const body: NewSpace = {
+        projectDirectory: project.path, placeId: place.id, name, start,
+        network: { mode, domains: mode === 'allowlist' ? allowed : [] },
+        setupCommands: await projectSetupCommandsFor(project),
+        grants: given.map((provider) => toGrantRequest(provider, keys[provider.id]!)),
+      }
+      await callServer('/api/spaces', spaceEntry, { method: 'POST', body, failure: t('common.failure.noAnswer') })
+      await refreshSpaces()
+      onClose()
+    } catch (refusal) {
+      setError((refusal as Error).message)
+      setBusy(false)
+    }
+  }
+
+  return (
+    <Dialog open onOpenChange={(isOpen) => !isOpen && !isBusy && onClose()}>
+      <DialogContent className="max-w-xl">
+        <DialogHeader>
+          <DialogTitle>{t('spaces.create.title')}</DialogTitle>
+          <DialogDescription>{t('spaces.create.description', { project: projectName })}</DialogDescription>
+        </DialogHeader>
+        <form noValidate className="flex flex-col gap-5" onSubmit={submit}>
+          <label className="flex flex-col gap-1">
+            {t('spaces.create.name')}
+            <Input value={name} onChange={(event) => setName(event.target.value)} />
+          </label>
+          <Part label={t('spaces.create.start.label')} info={t('spaces.create.start.ignored')}>
+            <Choice group="start" label={t('spaces.create.start.clean')} isChosen={start === 'clean'} onChoose={() => setStart('clean')} />
+            {uncommitted !== 0 && (
+              <Choice
+                group="start"
+                label={t('spaces.create.start.uncommitted')}
+                info={uncommitted ? t(uncommitted === 1 ? 'spaces.create.start.filesSingle' : 'spaces.create.start.filesPlural', { count: uncommitted }) : undefined}
+                isChosen={start === 'uncommitted'}
+                onChoose={() => setStart('uncommitted')}
+              />
+            )}
+          </Part>
+          <Part label={t('spaces.create.network.label')} info={t('spaces.create.network.info')}>
+            <Choice group="network" label={t('spaces.create.network.allowlist')} isChosen={mode === 'allowlist'} onChoose={() => setMode('allowlist')}>
+              <DomainList
+                domains={allowed}
+                addLabel={t('spaces.create.network.add')}
+                onAdd={(added) => setDomains([...new Set([...domains, ...added])])}
+                onRemove={(domain) => setDomains(domains.filter((other) => other !== domain))}
+              />
+            </Choice>
+            <Choice
+              group="network"
+              label={t('spaces.create.network.open')}
+              info={t('spaces.create.network.openWarning')}
+              isWarning
+              isChosen={mode === 'open'}
+              onChoose={() => setMode('open')}
+            />
+          </Part>
+          {providers.length > 0 && (
+            <Part label={t('spaces.create.keys.label')} info={t('spaces.create.keys.info')}>
+              {providers.map((provider) => (
+                <KeyField
+                  key={provider.id}
+                  provider={provider}
+                  choice={keys[provider.id] ?? noKey}
+                  onChange={(choice) => setKeys({ ...keys, [provider.id]: choice })}
+                />
+              ))}
+            </Part>
+          )}
+          {!place && !placeFailure && <p className="flex items-center gap-2 text-muted-foreground"><Spinner />{t('spaces.create.checking')}</p>}
+          {(placeFailure ?? place?.message) && (
+            <p role="alert" className="text-error">
+              {placeFailure ?? place?.message} <LinkButton type="button" onClick={check}>{t('spaces.create.recheck')}</LinkButton>
+            </p>
+          )}
+          {error && <p role="alert" className="text-error">{error}</p>}
+          <DialogFooter>
+            <Button type="button" variant="outline" size="sm" disabled={isBusy} onClick={onClose}>{t('spaces.create.cancel')}</Button>
+            <Button type="submit" size="sm" disabled={!isComplete || isBusy}>{isBusy && <Spinner />}{t('spaces.create.submit')}</Button>
+          </DialogFooter>
+        </form>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+function Part({ label, info, children }: { label: string; info: string; children: ReactNode }) {
+  return (
+    <fieldset className="flex min-w-0 flex-col gap-2">
+      <legend className="mb-1 font-medium">{label}</legend>
+      {children}
+      <p className="text-meta text-muted-foreground">{info}</p>
+    </fieldset>
+  )
+}
+
+/** Where spaces can run. */
+export function usePlace() {
+  const { t } = useI18n()
+  const [found, setFound] = useState<{ place: SpacePlace | null; failure: string | null }>({ place: null, failure: null })
+  const read = useCallback(() => {
+    return callServer('/api/spaces/places', z.array(spacePlace), { failure: t('common.failure.noAnswer') }).then(
+      ([place = null]) => setFound({ place, failure: null }),
+      (error: Error) => setFound({ place: null, failure: error.message }),
+    )
+  }, [t])
+  useEffect(() => void read(), [read])
+  const check = () => {
+    setFound({ place: null, failure: null })
+    void read()
+  }
+  return { ...found, check }
+}
+
+/** Null: not known. */
+function useUncommittedCount(folder: string): number | null {
+  const [count, setCount] = useState<number | null>(null)
+  useEffect(() => {
+    let isCurrent = true
+    void getGitStatus(folder).then(({ files }) => isCurrent && setCount(files.length), () => {})
+    return () => void (isCurrent = false)
+  }, [folder])
+  return count
+}

@@ -1,0 +1,38 @@
+import { useI18n } from '../../i18n/i18n-provider'
+import { Input } from '../../ui/input'
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
+import type { KeyChoice, KeyProvider } from './provider-keys'
+
+type KeyFieldProps = { provider: KeyProvider; choice: KeyChoice; isRequired?: boolean; onChange(choice: KeyChoice): void }
+
+/** Whether a space gets the key of a provider, and where it comes from. */
+export function KeyField({ provider, choice, isRequired = false, onChange }: KeyFieldProps) {
+  const { t } = useI18n()
+  const sources = isRequired ? (['env', 'typed'] as const) : (['none', 'env', 'typed'] as const)
+  const nameOf = (source: KeyChoice['source']) => t(`spaces.keys.${source}`, { name: provider.variable })
+  return (
+    <div className="flex flex-col gap-1.5">
+      <div className="flex items-center gap-3">
+        <span className="min-w-0 grow truncate">{provider.name}</span>
+        <Select value={choice.source} onValueChange={(source) => onChange({ ...choice, source: source as KeyChoice['source'] })}>
+          <SelectTrigger aria-label={provider.name} className="max-w-60"><SelectValue>{nameOf(choice.source)}</SelectValue></SelectTrigger>
+          <SelectContent>
+            {sources.map((source) => <SelectItem key={source} value={source}>{nameOf(source)}</SelectItem>)}
+          </SelectContent>
+        </Select>
+      </div>
+      {choice.source === 'typed' && (
+        <>
+          <Input
+            type="password"
+            autoComplete="off"
+            aria-label={t('spaces.keys.typedAria', { provider: provider.name })}
+            value={choice.value}
+            onChange={(event) => onChange({ ...choice, value: event.target.value })}
+          />
+          <p className="text-meta text-muted-foreground">{t('spaces.keys.typedInfo')}</p>
+        </>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,41 @@
+import { useCallback } from 'react'
+import { setupOutput, type SpaceEntry } from '../../contract/spaces'
+import { useI18n } from '../../i18n/i18n-provider'
+import { callServer } from '../../runtime/call-server'
+import { Button } from '../../ui/button'
+import { DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
+import { Spinner } from '../../ui/spinner'
+import { runSpaceAction } from '../state/space-actions'
+import { closeSpaceDialog } from '../state/spaces-store'
+import { useRead } from './use-read'
+
+/** What the setup command has printed at which the setup of a space ended. */
+export function SetupOutput({ space: { id, name } }: { space: SpaceEntry }) {
+  const { t } = useI18n()
+  const read = useCallback((signal: AbortSignal) => {
+    return callServer(`/api/spaces/${id}/setup`, setupOutput, { signal, failure: t('common.failure.noAnswer') })
+  }, [id, t])
+  const { value, failure } = useRead(read)
+  const runAgain = () => {
+    closeSpaceDialog()
+    void runSpaceAction(id, 'setup')
+  }
+  return (
+    <>
+      <DialogHeader><DialogTitle>{t('spaces.setup.output.title', { name })}</DialogTitle></DialogHeader>
+      {!value && !failure && <Spinner />}
+      {failure && <p role="alert" className="text-error">{failure}</p>}
+      {value?.setup && (
+        <pre dir="ltr" className="max-h-[50vh] overflow-auto rounded-md bg-active p-3 font-mono text-meta break-words whitespace-pre-wrap">
+          <span className="text-muted-foreground">$ </span>{value.setup.command}{'\n'}{value.output}
+        </pre>
+      )}
+      {value && !value.output && <p className="text-muted-foreground">{t('spaces.setup.output.empty')}</p>}
+      {value?.setup?.timedOut && <p className="text-warning">{t('spaces.setup.output.timedOut')}</p>}
+      <DialogFooter>
+        <Button type="button" variant="outline" size="sm" onClick={runAgain}>{t('spaces.actions.setup')}</Button>
+        <Button type="button" size="sm" onClick={closeSpaceDialog}>{t('spaces.setup.output.close')}</Button>
+      </DialogFooter>
+    </>
+  )
+}

@@ -1,0 +1,154 @@
+import { useCallback, useState } from 'react'
+import { z } from 'zod'
+import { allowlistDomain, networkJournal, type SpaceEntry, spaceGrant } from '../../contract/spaces'
+import { useI18n } from '../../i18n/i18n-provider'
+import { callServer } from '../../runtime/call-server'
+import { Button } from '../../ui/button'
+import { DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
+import { IconButton } from '../../ui/icon-button'
+import { Spinner } from '../../ui/spinner'
+import { closeSpaceDialog, refreshSpaces } from '../state/spaces-store'
+import { type BlockedConnection, groupBlockedConnections } from './blocked-connections'
+import { DomainList } from './domain-list'
+import { KeyField } from './key-field'
+import { isKeyComplete, type KeyChoice, type KeyProvider, toGrantRequest, useKeyProviders } from './provider-keys'
+import { useRead } from './use-read'
+
+/** A journal may be long. */
+const mostRows = 200
+
+/** Which domains and keys a space has, what was refused to it, and more of both. */
+export function SpaceAccess({ space }: { space: SpaceEntry }) {
+  const { t } = useI18n()
+  const providers = useKeyProviders()
+  const [error, setError] = useState<string | null>(null)
+  const isRunning = space.state === 'running'
+  const { network } = space
+  const allow = async (domains: readonly string[]) => {
+    setError(null)
+    try {
+      for (const domain of domains) {
+        await callServer(`/api/spaces/${space.id}/domains`, z.null(), { method: 'POST', body: { domain }, failure: t('common.failure.noAnswer') })
+      }
+    } catch (refusal) {
+      setError((refusal as Error).message)
+    }
+    await refreshSpaces()
+  }
+  return (
+    <>
+      <DialogHeader><DialogTitle>{t('spaces.access.title', { name: space.name })}</DialogTitle></DialogHeader>
+      {!isRunning && <p className="text-warning">{t('spaces.access.notRunning')}</p>}
+      <section className="flex flex-col gap-2">
+        <h3 className="font-medium">{t('spaces.access.domains')}</h3>
+        {network?.mode === 'open' && <p className="text-muted-foreground">{t('spaces.access.open')}</p>}
+        {network?.mode === 'allowlist' && (
+          <>
+            <DomainList domains={network.domains} addLabel={t('spaces.access.allow')} isDisabled={!isRunning} onAdd={(domains) => void allow(domains)} />
+            <p className="text-meta text-muted-foreground">{t('spaces.access.lasting')}</p>
+          </>
+        )}
+        {error && <p role="alert" className="text-error">{error}</p>}
+      </section>
+      {isRunning && <BlockedConnections space={space} onAllow={(domain) => void allow([domain])} />}
+      {providers.length > 0 && (
+        <section className="flex flex-col gap-3">
+          <h3 className="font-medium">{t('spaces.create.keys.label')}</h3>
+          {providers.map((provider) => <ProviderKey key={provider.id} space={space} provider={provider} onGiven={allow} />)}
+        </section>
+      )}
+      <DialogFooter><Button type="button" size="sm" onClick={closeSpaceDialog}>{t('spaces.access.close')}</Button></DialogFooter>
+    </>
+  )
+}
+
+function BlockedConnections({ space, onAllow }: { space: SpaceEntry; onAllow(domain: string): void }) {
+  const { t } = useI18n()
+  const read = useCallback((signal: AbortSignal) => {
+    return callServer(`/api/spaces/${space.id}/network-journal`, networkJournal, { signal, failure: t('common.failure.noAnswer') })
+  }, [space.id, t])
+  const { value, failure, again } = useRead(read)
+  const blocked = groupBlockedConnections(value?.records ?? []).slice(0, mostRows)
+  const isOpen = (host: string) => space.network?.domains.some((domain) => host === domain || host.endsWith(`.${domain}`))
+  const canOpen = ({ host, reason }: BlockedConnection) => reason === 'notOnList' && allowlistDomain.safeParse(host).success
+  return (
+    <section className="flex flex-col gap-2">
+      <header className="flex items-center gap-2">
+        <h3 className="grow font-medium">{t('spaces.access.blocked')}</h3>
+        <IconButton icon="refresh" label={t('spaces.access.refresh')} onClick={again} />
+      </header>
+      {!value && !failure && <Spinner />}
+      {failure && <p role="alert" className="text-error">{failure}</p>}
+      {value && blocked.length === 0 && <p className="text-muted-foreground">{t('spaces.access.blockedEmpty')}</p>}
+      {blocked.length > 0 && (
+        <ul className="max-h-60 divide-y divide-border overflow-y-auto rounded-lg border">
+          {blocked.map((connection) => {
+            const { host, port, reason, count, last } = connection
+            const time = new Date(last).toLocaleTimeString()
+            return (
+              <li key={`${reason} ${host} ${port}`} className="flex items-center gap-3 px-3 py-2">
+                <div className="min-w-0 grow">
+                  <p dir="ltr" className="text-start font-mono text-meta break-all">{host}</p>
+                  <p className="text-meta text-muted-foreground">
+                    {t(`spaces.access.reason.${reason}`, { port })}, {t(count === 1 ? 'spaces.access.countSingle' : 'spaces.access.countPlural', { count, time })}
+                  </p>
+                </div>
+                {canOpen(connection) && (isOpen(host)
+                  ? <span className="text-meta text-muted-foreground">{t('spaces.access.allowed')}</span>
+                  : <Button type="button" variant="outline" size="xs" onClick={() => onAllow(host)}>{t('spaces.access.allow')}</Button>)}
+              </li>
+            )
+          })}
+        </ul>
+      )}
+    </section>
+  )
+}
+
+type ProviderKeyProps = { space: SpaceEntry; provider: KeyProvider; onGiven(domains: string[]): Promise<void> }
+
+function ProviderKey({ space, provider, onGiven }: ProviderKeyProps) {
+  const { t } = useI18n()
+  const [choice, setChoice] = useState<KeyChoice | null>(null)
+  const [isBusy, setBusy] = useState(false)
+  const [error, setError] = useState<string | null>(null)
+  const grant = space.grants.find((held) => held.provider === provider.id)
+  const isNeeded = grant !== undefined && space.needsAccess.includes(grant.id)
+  const give = async () => {
+    if (!choice) return
+    setBusy(true)
+    setError(null)
+    try {
+      await callServer(`/api/spaces/${space.id}/grants`, spaceGrant, { method: 'POST', body: toGrantRequest(provider, choice), failure: t('common.failure.noAnswer') })
+      if (space.network?.mode === 'allowlist') await onGiven([provider.domain])
+      else await refreshSpaces()
+      setChoice(null)
+    } catch (refusal) {
+      setError((refusal as Error).message)
+    }
+    setBusy(false)
+  }
+  if (!choice) {
+    return (
+      <div className="flex items-center gap-3">
+        <span className="min-w-0 grow truncate">{provider.name}</span>
+        <span className={isNeeded ? 'text-meta text-warning' : 'text-meta text-muted-foreground'}>
+          {t(!grant ? 'spaces.keys.none' : isNeeded ? 'spaces.keys.needed' : 'spaces.keys.given')}
+        </span>
+        <Button type="button" variant="outline" size="xs" disabled={space.state !== 'running'} onClick={() => setChoice({ source: grant?.source.kind ?? 'env', value: '' })}>
+          {t(grant && !isNeeded ? 'spaces.keys.change' : 'spaces.keys.give')}
+        </Button>
+      </div>
+    )
+  }
+  return (
+    <div className="flex flex-col gap-2">
+      <KeyField provider={provider} choice={choice} isRequired onChange={setChoice} />
+      {error && <p role="alert" className="text-error">{error}</p>}
+      <div className="flex justify-end gap-2">
+        <Button type="button" variant="ghost" size="xs" disabled={isBusy} onClick={() => setChoice(null)}>{t('spaces.create.cancel')}</Button>
+        <Button type="button" size="xs" disabled={isBusy || !isKeyComplete(choice)} onClick={() => void give()}>{isBusy && <Spinner />}{t('spaces.keys.give')}</Button>
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,19 @@
+import { useCallback, useEffect, useState } from 'react'
+
+type Reading<Value> = { value: Value | null; failure: string | null }
+
+/** Reads something of the server when a view opens. `again` reads it anew, and what was there stays until then. */
+export function useRead<Value>(read: (signal: AbortSignal) => Promise<Value>): Reading<Value> & { again(): void } {
+  const [reading, setReading] = useState<Reading<Value>>({ value: null, failure: null })
+  const [count, setCount] = useState(0)
+  useEffect(() => {
+    const stop = new AbortController()
+    read(stop.signal).then(
+      (value) => !stop.signal.aborted && setReading({ value, failure: null }),
+      (error: Error) => !stop.signal.aborted && setReading({ value: null, failure: error.message }),
+    )
+    return () => stop.abort()
+  }, [read, count])
+  const again = useCallback(() => setCount((before) => before + 1), [])
+  return { ...reading, again }
+}

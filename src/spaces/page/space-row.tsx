@@ -1,0 +1,80 @@
+import type { SpaceEntry } from '../../contract/spaces'
+import { useI18n } from '../../i18n/i18n-provider'
+import { formatPathForDisplay } from '../../lib/paths'
+import { useDirectoryStore } from '../../sessions/directories/directory-store'
+import { StatusBadge } from '../../ui/badges'
+import { Button } from '../../ui/button'
+import { Icon, type IconName } from '../../ui/icons/icon'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
+import { allowedSpaceActions } from '../state/allowed-actions'
+import { runSpaceAction } from '../state/space-actions'
+import { startChatInSpace } from '../state/space-follower'
+import { openSpaceDialog, type SpaceAction, useSpacesStore } from '../state/spaces-store'
+import { SpaceStatus } from './space-status'
+
+const icons: Record<SpaceAction, IconName> = {
+  start: 'play', stop: 'stop', restart: 'restart', restart_opencode: 'refresh', setup: 'terminal', remove: 'delete-bin',
+}
+
+export function SpaceRow({ space, showFolder = false }: { space: SpaceEntry; showFolder?: boolean }) {
+  const { t } = useI18n()
+  const home = useDirectoryStore((state) => state.homeDirectory)
+  const { id, name, network, state, projectFolder: { path, found } } = space
+  return (
+    <li data-space-row={id} className="flex min-h-12 items-center gap-3 py-2 ps-3 pe-2">
+      <Icon name="box-3" className="shrink-0 text-muted-foreground" />
+      <div className="flex min-w-0 grow flex-col gap-0.5">
+        <p className="flex min-w-0 flex-wrap items-center gap-x-2 gap-y-1">
+          <bdi className="truncate font-medium">{name}</bdi>
+          {network && (
+            <StatusBadge tone={network.mode === 'open' ? 'warning' : 'neutral'}>{t(`spaces.row.network.${network.mode}`)}</StatusBadge>
+          )}
+        </p>
+        {showFolder && path && <p dir="ltr" className="text-start font-mono text-meta break-all text-muted-foreground">{formatPathForDisplay(path, home)}</p>}
+        {showFolder && found === false && <p className="text-meta text-warning">{t('spaces.row.folderNotFound')}</p>}
+        <SpaceStatus space={space} />
+      </div>
+      {state === 'running' && (
+        <Button variant="outline" size="sm" className="shrink-0" onClick={() => startChatInSpace(id)}>{t('spaces.row.newChat')}</Button>
+      )}
+      <SpaceMenu space={space} />
+    </li>
+  )
+}
+
+function SpaceMenu({ space }: { space: SpaceEntry }) {
+  const { t } = useI18n()
+  const isBusy = useSpacesStore((state) => state.actions.get(space.id)?.failure === null)
+  const actions = allowedSpaceActions(space)
+  if (actions.length === 0) return null
+  const isRunning = space.state === 'running'
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <Button variant="ghost" size="icon" className="shrink-0 pointer-coarse:size-10" aria-label={t('spaces.actions.menuAria', { label: space.name })}>
+          <Icon name="more-2" />
+        </Button>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end">
+        {isRunning && (
+          <>
+            <DropdownMenuItem onSelect={() => openSpaceDialog('apply', space.id)}><Icon name="git-merge" />{t('spaces.actions.apply')}</DropdownMenuItem>
+            <DropdownMenuItem onSelect={() => openSpaceDialog('access', space.id)}><Icon name="key" />{t('spaces.actions.access')}</DropdownMenuItem>
+            <DropdownMenuSeparator />
+          </>
+        )}
+        {actions.map((action) => (
+          <DropdownMenuItem
+            key={action}
+            disabled={isBusy}
+            variant={action === 'remove' ? 'destructive' : 'default'}
+            onSelect={() => void runSpaceAction(space.id, action)}
+          >
+            <Icon name={icons[action]} />
+            {t(`spaces.actions.${action}`)}
+          </DropdownMenuItem>
+        ))}
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}

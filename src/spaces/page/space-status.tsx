@@ -1,0 +1,60 @@
+import type { SpaceEntry } from '../../contract/spaces'
+import { useI18n } from '../../i18n/i18n-provider'
+import { LinkButton } from '../../ui/link-button'
+import { Spinner } from '../../ui/spinner'
+import { mergeClassNames } from '../../ui/class-names'
+import { runSpaceAction } from '../state/space-actions'
+import { openSpaceDialog, useSpacesStore } from '../state/spaces-store'
+
+const tones = { muted: 'text-muted-foreground', warning: 'text-warning', error: 'text-error' }
+
+type LineProps = { tone?: keyof typeof tones; isBusy?: boolean; text: string; action?: { label: string; run(): void } }
+
+function StatusLine({ tone = 'muted', isBusy = false, text, action }: LineProps) {
+  return (
+    <p className={mergeClassNames('flex min-w-0 items-center gap-1.5 text-meta', tones[tone])}>
+      {isBusy && <Spinner className="size-3 shrink-0" />}
+      <span className="line-clamp-2 min-w-0 break-words" title={text}>{text}</span>
+      {action && <LinkButton className="shrink-0" onClick={action.run}>{action.label}</LinkButton>}
+    </p>
+  )
+}
+
+/** How a space stands, and what can be done about it. The first thing that is not as it should be counts. */
+export function SpaceStatus({ space }: { space: SpaceEntry }) {
+  const { t } = useI18n()
+  const note = useSpacesStore((state) => state.actions.get(space.id))
+  const { id, state, step, failure, damage, setup, grants, needsAccess } = space
+  if (note && note.failure === null) return <StatusLine isBusy text={t(`spaces.busy.${note.action}`)} />
+  if (state === 'preparing') return <StatusLine isBusy text={t(`spaces.state.${step === 'create' || step === 'copy' || step === 'start' ? step : 'image'}`)} />
+  const failed = note && <StatusLine tone="error" text={t('spaces.state.actionFailed', { reason: note.failure ?? '' })} />
+  if (state === 'failed') return <>{failed}<StatusLine tone="error" text={t('spaces.state.failed', { reason: failure?.message ?? '' })} /></>
+  if (state === 'missing') return <>{failed}<StatusLine tone="error" text={t('spaces.state.missing')} /></>
+  if (state !== 'running') {
+    const start = { label: t('spaces.actions.start'), run: () => void runSpaceAction(id, 'start') }
+    return <>{failed}<StatusLine text={t('spaces.state.exited')} action={start} /></>
+  }
+  if (damage) return <>{failed}<StatusLine tone="error" text={t('spaces.state.gateLost')} /></>
+  const needed = grants.find((grant) => needsAccess.includes(grant.id))
+  const giveKey = { label: t('spaces.keys.give'), run: () => openSpaceDialog('access', id) }
+  return (
+    <>
+      {failed}
+      {needed && <StatusLine tone="warning" text={t('spaces.state.needsKey', { provider: needed.provider })} action={giveKey} />}
+      {setup?.state === 'running' && (
+        <StatusLine isBusy text={t('spaces.state.setupRunning', { current: setup.index + 1, total: setup.total, command: setup.command })} />
+      )}
+      {setup?.state === 'interrupted' && (
+        <StatusLine tone="warning" text={t('spaces.state.setupInterrupted')} action={{ label: t('spaces.actions.setup'), run: () => void runSpaceAction(id, 'setup') }} />
+      )}
+      {setup?.state === 'failed' && (
+        <StatusLine
+          tone="warning"
+          text={t('spaces.state.setupFailed', { command: setup.command })}
+          action={{ label: t('spaces.state.setupDetails'), run: () => openSpaceDialog('setup', id) }}
+        />
+      )}
+      {!failed && !needed && (!setup || setup.state === 'done') && <StatusLine text={t('spaces.state.running')} />}
+    </>
+  )
+}

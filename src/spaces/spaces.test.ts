@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest'
+import type { SpaceEntry } from '../contract/spaces'
+import { groupBlockedConnections } from './dialogs/blocked-connections'
+import { spaceBranchSlug } from './dialogs/branch-slug'
+import { allowedSpaceActions } from './state/allowed-actions'
+
+test.each([
+  ['Résumé: Neue  Idee', 'resume-neue-idee'],
+  ['Fix a..b/ c.lock', 'fix-a.b/c'],
+  ['/-x-/.hidden/', 'x/hidden'],
+  ['', 'space'],
+  ['✨ / ✨', 'space'],
+])('the branch for “%s” is called %s', (name, branch) => {
+  expect(spaceBranchSlug(name)).toBe(branch)
+})
+
+test('refusals that are alike are one, the newest first; ports only count where they are the reason', () => {
+  const record = (host: string, port: number, decision: string, second: number) => ({ host, port, decision, at: `2026-01-01T00:00:0${second}.000Z` })
+  const groups = groupBlockedConnections([
+    record('a.org', 443, 'deny:not-on-allowlist', 1), record('a.org', 80, 'deny:not-on-allowlist', 5),
+    record('b.org', 25, 'deny:port', 2), record('b.org', 22, 'deny:port', 3), record('c.org', 443, 'deny:something-new', 4),
+  ])
+  expect(groups.map(({ host, port, reason, count }) => [host, port, reason, count])).toEqual([
+    ['a.org', 443, 'notOnList', 2], ['c.org', 443, 'other', 1], ['b.org', 22, 'port', 1], ['b.org', 25, 'port', 1],
+  ])
+})
+
+test.each([
+  ['preparing', null, []],
+  ['failed', null, ['remove']],
+  ['missing', null, ['remove']],
+  ['exited', null, ['start', 'remove']],
+  ['running', null, ['restart_opencode', 'restart', 'setup', 'stop', 'remove']],
+  ['running', 'gatekeeper_gone', ['stop', 'remove']],
+] as const)('a space that is %s, with the damage %s, allows %j', (state, damage, actions) => {
+  expect(allowedSpaceActions({ state, damage } as SpaceEntry)).toEqual(actions)
+})

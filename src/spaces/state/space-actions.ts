@@ -1,0 +1,60 @@
+import { z } from 'zod'
+import { type SpaceEntry, spaceRemoval } from '../../contract/spaces'
+import { translateNow } from '../../i18n/translate-now'
+import { callServer } from '../../runtime/call-server'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { refreshSessionsForDirectories, reloadSessions } from '../../sessions/lists/load-sessions'
+import { projectSetupCommandsFor } from '../../sessions/projects/project-setup'
+import { useProjectsStore } from '../../sessions/projects/projects-store'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { noteSpaceAction, refreshSpaces, type SpaceAction, useSpacesStore } from './spaces-store'
+
+/** Asks first where something would be lost. One action at a time; what fails stands at the space. Never rejects. */
+export async function runSpaceAction(spaceId: string, action: SpaceAction): Promise<void> {
+  const { journey, actions } = useSpacesStore.getState()
+  const entry = journey?.get(spaceId)
+  const isBusy = () => useSpacesStore.getState().actions.get(spaceId)?.failure === null
+  if (!entry || actions.get(spaceId)?.failure === null || !(await isAgreed(entry, action)) || isBusy()) return
+  const runtime = captureRuntime()
+  noteSpaceAction(spaceId, { action, failure: null })
+  const failure = await perform(entry, action).then(() => null, (error: Error) => error.message)
+  if (!runtime.isCurrent()) return
+  await refreshSpaces()
+  noteSpaceAction(spaceId, failure === null ? null : { action, failure })
+  if (action === 'remove') reloadSessions()
+  else if (action !== 'setup' && action !== 'stop') void refreshSessionsForDirectories([entry.directory])
+}
+
+async function perform(entry: SpaceEntry, action: SpaceAction): Promise<void> {
+  const address = `/api/spaces/${entry.id}`
+  const failure = translateNow('common.failure.noAnswer')
+  if (action === 'remove') {
+    await callServer(address, spaceRemoval, { method: 'DELETE', query: { deleteUnsavedChats: 'true' }, failure })
+  } else if (action === 'setup') {
+    const project = useProjectsStore.getState().projects.find(({ path }) => path === entry.projectDirectory)
+    const commands = project ? await projectSetupCommandsFor(project) : []
+    if (commands.length === 0) throw new Error(translateNow('spaces.setup.noCommands'))
+    await callServer(`${address}/setup`, z.null(), { method: 'POST', body: { commands }, failure })
+  } else {
+    await callServer(`${address}/${action.replace('_', '-')}`, z.null(), { method: 'POST', failure })
+  }
+}
+
+async function isAgreed({ name, state, applicable, setup }: SpaceEntry, action: SpaceAction): Promise<boolean> {
+  if (action === 'remove') {
+    // One that doesn't run can't be asked, and what it said last may be old.
+    const warning = applicable ? 'spaces.delete.unapplied' : state === 'running' || setup === null ? null : 'spaces.delete.unknown'
+    return confirmQuestion.ask({
+      title: translateNow('spaces.delete.title', { name }),
+      message: [translateNow('spaces.delete.body'), warning && translateNow(warning)].filter(Boolean).join('\n\n'),
+      action: translateNow('spaces.delete.confirm'),
+      decline: translateNow('spaces.delete.cancel'),
+      destructive: true,
+    })
+  }
+  if (action === 'start' || action === 'setup') return true
+  const label = action === 'stop' ? 'spaces.actions.stop' : 'spaces.actions.restart'
+  return confirmQuestion.ask({
+    title: translateNow('spaces.stop.title', { name }), message: translateNow('spaces.stop.body'), action: translateNow(label),
+  })
+}

@@ -1,0 +1,49 @@
+import { useEffect } from 'react'
+import { translateNow } from '../../i18n/translate-now'
+import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
+import { refreshSessionsForDirectories } from '../../sessions/lists/load-sessions'
+import { useProjectsStore } from '../../sessions/projects/projects-store'
+import { sessionStrips } from '../../shell/chat/session-strips'
+import { useUIStore } from '../../shell/ui-store'
+import { followSpaces, followStream } from '../../sync/events/event-followers'
+import { toast } from '../../ui/toast'
+import { refreshSpaces, useSpacesStore } from './spaces-store'
+
+/** Keeps the list of spaces as the server has it, while there are any to be had. */
+export function SpaceFollower() {
+  const isEnabled = useUIStore((state) => state.isolatedSpacesEnabled)
+  useEffect(() => {
+    if (!isEnabled) return undefined
+    void refreshSpaces()
+    const stops = [
+      sessionStrips.enter('spaces', () => import('../page/space-strip').then((module) => module.SpaceStrip)),
+      followStream((change) => change.type === 'connected' && void refreshSpaces()),
+      followSpaces(({ type, properties }) => {
+        void refreshSpaces()
+        const { spaceId } = properties
+        const entry = useSpacesStore.getState().journey?.get(spaceId)
+        if (type === 'morvalen:space-stream' && entry) void refreshSessionsForDirectories([entry.directory])
+        if (type === 'morvalen:space-progress' && properties.step === 'ready' && entry?.state === 'preparing') tellOfNewSpace(spaceId)
+      }),
+    ]
+    return () => stops.forEach((stop) => stop())
+  }, [isEnabled])
+  return null
+}
+
+function tellOfNewSpace(spaceId: string): void {
+  const name = useSpacesStore.getState().journey?.get(spaceId)?.name ?? ''
+  toast.success(translateNow('spaces.ready', { name }), {
+    duration: 10_000,
+    action: { label: translateNow('spaces.row.newChat'), onClick: () => startChatInSpace(spaceId) },
+  })
+}
+
+/** Shows the draft of a chat that works in this space. */
+export function startChatInSpace(spaceId: string): void {
+  const entry = useSpacesStore.getState().journey?.get(spaceId)
+  if (!entry) return
+  const project = useProjectsStore.getState().projects.find(({ path }) => path === entry.projectDirectory)
+  useUIStore.getState().closeMainSurfaces()
+  openNewSessionDraft({ selectedProjectId: project?.id ?? null, directoryOverride: entry.directory, preserveDirectoryOverride: true })
+}

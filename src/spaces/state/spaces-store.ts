@@ -1,0 +1,58 @@
+import { create } from 'zustand'
+import { type SpaceEntry, spaceList } from '../../contract/spaces'
+import { callServer } from '../../runtime/call-server'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { enterSessionSpaces } from '../../sessions/spaces/session-spaces'
+
+export type SpaceAction = 'start' | 'stop' | 'restart' | 'restart_opencode' | 'setup' | 'remove'
+
+/** What is being done to a space, or has failed. */
+export type SpaceActionNote = { action: SpaceAction; failure: string | null }
+
+type SpacesState = {
+  /** By id, the oldest first; null: not read yet. */
+  journey: ReadonlyMap<string, SpaceEntry> | null
+  error: Error | null
+  actions: ReadonlyMap<string, SpaceActionNote>
+  dialog: { kind: 'access' | 'apply' | 'setup'; spaceId: string } | null
+}
+
+const initial: SpacesState = { journey: null, error: null, actions: new Map(), dialog: null }
+
+/** The isolated spaces of the server, as it listed them last. */
+export const useSpacesStore = create<SpacesState>()(() => initial)
+
+registerRuntimeReset('spaces', () => useSpacesStore.setState(initial))
+
+let lastLoad = 0
+
+/** An older answer that comes late changes nothing. Never rejects. */
+export async function refreshSpaces(): Promise<void> {
+  const load = ++lastLoad
+  const runtime = captureRuntime()
+  const change: { journey?: ReadonlyMap<string, SpaceEntry>; error: Error | null } = await callServer('/api/spaces', spaceList, { failure: 'The server could not list the spaces.' }).then(
+    (entries) => ({ journey: new Map(entries.map((entry) => [entry.id, entry])), error: null }),
+    (error: Error) => ({ error }),
+  )
+  if (load !== lastLoad || !runtime.isCurrent()) return
+  useSpacesStore.setState(change)
+  const entries = [...(change.journey?.values() ?? [])]
+  if (change.journey) {
+    enterSessionSpaces(entries.flatMap(({ id, name, projectDirectory, directory }) => (projectDirectory ? [{ id, name, projectDirectory, directory }] : [])))
+  }
+}
+
+export function noteSpaceAction(spaceId: string, note: SpaceActionNote | null): void {
+  useSpacesStore.setState(({ actions }) => {
+    const next = new Map(actions)
+    if (note) next.set(spaceId, note)
+    else next.delete(spaceId)
+    return { actions: next }
+  })
+}
+
+export const openSpaceDialog = (kind: NonNullable<SpacesState['dialog']>['kind'], spaceId: string) => {
+  useSpacesStore.setState({ dialog: { kind, spaceId } })
+}
+export const closeSpaceDialog = () => useSpacesStore.setState({ dialog: null })
