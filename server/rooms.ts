@@ -17,6 +17,7 @@ import { projectIconsRoom } from './projects/icons/project-icons'
 import { projectVariablesRoom } from './projects/project-variables'
 import { projectListRoom, projectSetupRoom } from './projects/routes'
 import { queueRoom } from './queue/routes'
+import { realtimeProxyRoom } from './realtime-proxy/routes'
 import { relayRoom } from './relay/routes'
 import { routingRoom } from './routing/routes'
 import { searchRoom } from './search/routes'
@@ -41,6 +42,7 @@ export const rooms: RoomTable = {
   guarded: [
     accessRoom,
     relayRoom,
+    realtimeProxyRoom,
     tunnelRoom,
     settingsRoom,
     spaceFilesRoom,

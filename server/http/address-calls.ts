@@ -1,10 +1,11 @@
+import { proxiedStreamPath } from '../../src/contract/realtime-proxy'
 import { terminalSocketPath, terminalTokenScope } from '../../src/contract/terminal'
 
 /**
  * Calls that pictures, frames and event streams load by their address alone. They can carry no header, so a URL token
  * in the query speaks for the caller. Web sockets need no line here: each of them may carry one.
  */
-const addressCalls = new Set(['/api/event', '/api/fs/raw', '/api/source-control/picture'])
+const addressCalls = new Set(['/api/event', '/api/fs/raw', '/api/source-control/picture', proxiedStreamPath])
 
 export function mayCarryUrlToken(path: string): boolean {
   return addressCalls.has(path)

@@ -2,11 +2,10 @@ import { createPublicKey, randomBytes, verify } from 'node:crypto'
 import type { WebSocket } from 'ws'
 import { relayCloseCodes as codes, type RelayNotice, relayProtocolVersion, type RelayRegistration, relayRegistration } from '../../src/contract/relay'
 import { thumbprintOf } from '../access/server-identity'
+import { forwardSocket } from '../http/forward-socket'
 import type { OpenSocketHandler } from '../services'
 
 const mostClients = 32
-/** What one side has not taken yet. More of it waits where it comes from. */
-const mostWaitingBytes = 256 * 1024
 const longestJoining = 10_000
 /** A connection that a server has lost may look alive here for long. */
 const longestSignOfLife = 3_000
@@ -49,8 +48,8 @@ export function createRelayService(): OpenSocketHandler {
     if (!client || client.readyState !== client.OPEN) return socket.close(codes.hostAway)
     clearTimeout(timer)
     host?.waiting.delete(channel)
-    forward(client, socket)
-    forward(socket, client)
+    forwardSocket(client, socket)
+    forwardSocket(socket, client)
     client.resume()
   }
 
@@ -90,23 +89,6 @@ export function createRelayService(): OpenSocketHandler {
 function sendAway(client: WebSocket): void {
   client.resume()
   client.close(codes.hostAway)
-}
-
-/** Hands on message by message, and no faster than the other side takes them. */
-function forward(from: WebSocket, to: WebSocket): void {
-  from.on('message', (data: Buffer, isBinary) => {
-    if (to.readyState !== to.OPEN) return
-    to.send(data, { binary: isBinary }, () => {
-      if (from.isPaused && to.bufferedAmount < mostWaitingBytes) from.resume()
-    })
-    if (to.bufferedAmount >= mostWaitingBytes) from.pause()
-  })
-  from.once('close', (code: number) => to.close(isSendable(code) ? code : 1001))
-}
-
-/** The others only say how a connection broke. */
-function isSendable(code: number): boolean {
-  return code >= 3000 || (code >= 1000 && code <= 1014 && ![1004, 1005, 1006].includes(code))
 }
 
 function say(control: WebSocket, notice: RelayNotice): void {

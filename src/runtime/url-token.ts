@@ -1,3 +1,4 @@
+import { type ProxiedServer, proxiedServersPath } from '../contract/realtime-proxy'
 import { isRecord } from '../lib/is-record'
 import { runtimeState } from './endpoint-state'
 import { platformFetch } from './platform-fetch'
@@ -41,6 +42,7 @@ export async function ensureRealtimeAuthToken(apiBaseUrl = runtimeState().apiBas
   await Promise.all([
     isUsable(current) ? null : ensureRuntimeUrlToken(apiBaseUrl),
     proxyOrigin === null || currentLocalUrlToken(proxyOrigin) ? null : ensureLocalRuntimeUrlToken(proxyOrigin),
+    proxyOrigin === null ? null : announceServer(proxyOrigin),
   ])
 }
 
@@ -140,6 +142,29 @@ let localMinting: { origin: string; token: Promise<string> } | null = null
 
 export function currentLocalUrlToken(origin: string): string {
   return local.origin === origin && isUsable(local) ? local.token : ''
+}
+
+let announced = { text: '', done: Promise.resolve() }
+
+/** Tells the local server which headers the window's server needs. */
+function announceServer(origin: string): Promise<void> {
+  const { apiBaseUrl, headers } = runtimeState()
+  const body = JSON.stringify({ url: apiBaseUrl, headers } satisfies ProxiedServer)
+  const text = origin + body
+  if (announced.text === text) return announced.done
+  const request = { method: 'POST', credentials: 'include', headers: { 'content-type': 'application/json' }, body } as const
+  const done = platformFetch(origin + proxiedServersPath, request).then(
+    ({ ok }) => {
+      if (!ok) forget()
+    },
+    () => forget(),
+  )
+  // The next stream tries again.
+  const forget = () => {
+    if (announced.done === done) announced = { text: '', done: Promise.resolve() }
+  }
+  announced = { text, done }
+  return done
 }
 
 export function ensureLocalRuntimeUrlToken(origin: string): Promise<string> {

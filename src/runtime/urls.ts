@@ -1,3 +1,4 @@
+import { proxiedSocketPath, proxiedStreamPath } from '../contract/realtime-proxy'
 import { runtimeState } from './endpoint-state'
 import { getRealtimeProxyOrigin } from './realtime-proxy'
 import { appendQuery, joinServerPath, pageOrigin, type Query, withoutTrailingSlash } from './server-address'
@@ -67,7 +68,7 @@ function toSocketUrl(address: string): string {
 function buildRealtimeProxyUrl(kind: 'sse' | 'ws', target: string): string | null {
   const proxyOrigin = getRealtimeProxyOrigin()
   if (proxyOrigin === null) return null
-  const address = appendQuery(`${proxyOrigin}/api/morvalen/realtime-proxy/${kind}`, { url: target })
+  const address = appendQuery(proxyOrigin + (kind === 'ws' ? proxiedSocketPath : proxiedStreamPath), { url: target })
   const withAuthority = withToken(address, currentLocalUrlToken(proxyOrigin))
   return kind === 'ws' ? toSocketUrl(withAuthority) : withAuthority
 }

@@ -37,12 +37,3 @@ export function hostDisplayLabel(text: string): string {
   const url = /^https?:\/\//i.test(label) ? parseUrl(label) : null
   return url ? withoutTrailingSlash(url.host + url.pathname) : label
 }
-
-/** Whether an address is that of a server, or lies below it. */
-export function isUrlWithinBase(address: string, base: string): boolean {
-  const [url, root] = [address, base].map((text) => parseUrl(normalizeHostUrl(text) ?? ''))
-  if (!url || !root || url.origin !== root.origin) return false
-  if (root.search && url.search !== root.search) return false
-  const path = withoutTrailingSlash(root.pathname)
-  return url.pathname === path || url.pathname.startsWith(`${path}/`)
-}

@@ -1,11 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { changeRuntimeState } from '../endpoint-state'
 import { toBase64Url } from '../../lib/base64url'
+import { isUrlWithinBase } from '../../lib/url-within-base'
 import { parseConnectLink } from './connect-link'
 import {
   chooseDefaultHost, type DesktopHost, parseDesktopHost, readDesktopHosts, removeDesktopHost, saveDesktopHost, updateDesktopHost,
 } from './desktop-hosts'
-import { hostDisplayLabel, isUrlWithinBase, normalizeHostUrl } from './host-addresses'
+import { hostDisplayLabel, normalizeHostUrl } from './host-addresses'
 import { resolveCurrentInstance, withLocalInstance } from './instances'
 import { classifyRedeemAnswer, describePairedHost } from './redeem-pairing'
 import { installDesktopShell } from './test-desktop-shell'

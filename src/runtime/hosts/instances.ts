@@ -1,8 +1,9 @@
+import { isUrlWithinBase } from '../../lib/url-within-base'
 import { getApiBaseUrl, getRelayTunnel, getRuntimeKey } from '../endpoint'
 import { readHostText } from '../host-globals'
 import { originOf, pageOrigin } from '../server-address'
 import type { DesktopHost } from './desktop-hosts'
-import { hostApiUrl, hostDisplayLabel, hostRuntimeKey, isUrlWithinBase, normalizeHostUrl } from './host-addresses'
+import { hostApiUrl, hostDisplayLabel, hostRuntimeKey, normalizeHostUrl } from './host-addresses'
 
 /** The server a window works with, as people know it. */
 export type Instance = { id: string; label: string; url: string }
