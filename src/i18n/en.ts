@@ -23,6 +23,7 @@ import { helpDialog } from './en/help-dialog'
 import { inlineComment } from './en/inline-comment'
 import { jsonTreeView } from './en/json-tree-view'
 import { layout } from './en/layout'
+import { linear } from './en/linear'
 import { markdownRenderer } from './en/markdown-renderer'
 import { multirun } from './en/multirun'
 import { notifications } from './en/notifications'
@@ -86,6 +87,7 @@ export const english = {
   ...inlineComment,
   ...jsonTreeView,
   ...layout,
+  ...linear,
   ...markdownRenderer,
   ...multirun,
   ...notifications,

@@ -7,6 +7,7 @@ import { registerBackgroundWork, registerWindowDialog } from '../shell/window-pa
 
 registerBackgroundWork('all', () => import('./pulls/follow-branch-pulls').then((module) => module.BranchPullFollower))
 registerBackgroundWork('main', () => import('./pulls/merged-worktree-cleanup').then((module) => module.MergedWorktreeCleanup))
+registerBackgroundWork('all', () => import('./linear/offer-linear').then((module) => module.LinearOffer))
 registerWindowDialog(() => import('./picker/picker-host').then((module) => module.PickerHost))
 registerContextSurface('pr', { load: () => import('./pulls/pull-panel').then((module) => module.PullPanel) })
 if (!isVSCodeWebView()) registerFullPage('isSourceBoardOpen', { load: () => import('./board/board-page').then((module) => module.BoardPage) })

@@ -6,17 +6,23 @@ import { sourceControlContextSchema } from '../contract/source-control'
 
 export const quoteAnchor = z.object({ text: z.string(), prefix: z.string(), suffix: z.string(), start: z.number() })
 
-/** An issue or pull request. The agent gets its text, which is read when the message goes out. */
-export const linkedItem = z.object({
+const link = { title: z.string(), url: z.string() }
+const hostedItem = z.object({
   kind: z.enum(['issue', 'pull']),
   number: z.number(),
-  title: z.string(),
-  url: z.string(),
+  ...link,
   /** Where it is, and who reads it. */
   context: sourceControlContextSchema,
   /** With all that it changes. */
   withDiff: z.boolean().optional(),
 })
+/** Each workspace has its own "ENG-12". */
+const linearItem = z.object({ kind: z.literal('linear'), identifier: z.string(), workspaceId: z.string(), ...link })
+
+/** An issue or pull request. The agent gets its text, which is read when the message goes out. */
+export const linkedItem = z.discriminatedUnion('kind', [hostedItem, linearItem])
+export type HostedItem = z.output<typeof hostedItem>
+export type LinearItem = z.output<typeof linearItem>
 export type LinkedItem = z.output<typeof linkedItem>
 
 const inlineCommentDraft = z.object({

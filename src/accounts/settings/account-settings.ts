@@ -7,5 +7,6 @@ export const accountSettings: SettingsPage = {
       id: 'integrations.github', titleKey: 'settings.page.integrations.title', descriptionKey: 'settings.page.integrations.description',
       keywords: 'account sign in login token device code push pull credentials self-hosted instance remote',
     },
+    { id: 'integrations.linear', titleKey: 'settings.integrations.linear.title', keywords: 'issues tickets tracker workspace key account' },
   ],
 }

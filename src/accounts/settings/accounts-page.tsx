@@ -3,9 +3,10 @@ import { PageProblem } from '../../kit/settings/page-problem'
 import { SettingsPageFrame } from '../../kit/settings/page-frame'
 import { Spinner } from '../../ui/spinner'
 import { useAccountsStore, useHostAccounts } from '../accounts-store'
+import { LinearCard } from './linear-card'
 import { ProviderCard } from './provider-card'
 
-/** Where accounts of GitHub and GitLab are connected and removed. */
+/** Where accounts of GitHub, GitLab and Linear are connected and removed. */
 export function AccountsPage() {
   const { t } = useI18n()
   const { accounts, isLoading, failure, reload } = useHostAccounts()
@@ -20,6 +21,7 @@ export function AccountsPage() {
       {isKnown && (['github', 'gitlab'] as const).map((provider) => (
         <ProviderCard key={provider} provider={provider} accounts={accounts.filter((listed) => listed.provider === provider)} />
       ))}
+      <LinearCard />
     </SettingsPageFrame>
   )
 }

@@ -24,6 +24,7 @@ function convertDraft(draft: SentDraft): ContextPayload {
       return { kind: 'pr-check', label: fileLabel, output: code, text, provider }
     case 'reference': {
       const { reference } = draft
+      if (reference?.kind === 'linear') return { kind: 'linear-issue', identifier: reference.identifier, title: reference.title, url: reference.url, reference }
       const { kind: item = 'issue', number = 0, title = fileLabel, url = '' } = reference ?? {}
       return { kind: item === 'pull' ? 'change-request' : 'repository-issue', provider, number, title, url, reference }
     }
@@ -71,6 +72,10 @@ function convertPayload(payload: ContextPayload): (Pick<Draft, 'source' | 'fileL
     case 'change-request': {
       const { reference, title, provider } = payload
       return reference ? { source: 'reference', fileLabel: title, code: '', provider, reference } : null
+    }
+    case 'linear-issue': {
+      const { reference, title } = payload
+      return reference ? { source: 'reference', fileLabel: title, code: '', reference } : null
     }
     default:
       return null

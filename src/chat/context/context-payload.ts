@@ -38,7 +38,7 @@ const contextPayload = z.lazy(() => z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('chat-quote'), quote: text, text, messageId: text.optional(), anchor: quoteAnchor.optional() }),
   z.object({ kind: z.literal('repository-issue'), provider, number: z.number(), ...link, reference }),
   z.object({ kind: z.literal('change-request'), provider, number: z.number(), ...link, reference }),
-  z.object({ kind: z.literal('linear-issue'), identifier: text, ...link }),
+  z.object({ kind: z.literal('linear-issue'), identifier: text, ...link, reference }),
   z.object({ kind: z.literal('guest-issue'), ...guestItem }),
   z.object({ kind: z.literal('guest-pr'), ...guestItem }),
 ]))

@@ -5,7 +5,7 @@ export const settings: Dictionary = {
   'settings.page.behavior.title': 'السلوك',
   'settings.page.commands.title': 'الأوامر',
   'settings.page.git.title': 'Git',
-  'settings.page.integrations.title': 'GitHub وGitLab',
+  'settings.page.integrations.title': 'GitHub وGitLab وLinear',
   'settings.common.actions.rename': 'إعادة التسمية',
   'settings.common.actions.duplicate': 'تكرار',
   'settings.common.actions.reset': 'إعادة الضبط',

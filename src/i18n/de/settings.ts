@@ -5,7 +5,7 @@ export const settings: Dictionary = {
   'settings.page.behavior.title': 'Verhalten',
   'settings.page.commands.title': 'Befehle',
   'settings.page.git.title': 'Git',
-  'settings.page.integrations.title': 'GitHub und GitLab',
+  'settings.page.integrations.title': 'GitHub, GitLab und Linear',
   'settings.common.actions.rename': 'Umbenennen',
   'settings.common.actions.duplicate': 'Duplizieren',
   'settings.common.actions.reset': 'Zurücksetzen',

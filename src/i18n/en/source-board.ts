@@ -3,6 +3,8 @@ export const sourceBoard = {
   'sourceBoard.leave': 'Back to the chat',
   'sourceBoard.allIssues': 'All issues',
   'sourceBoard.allPulls': 'All pull requests',
+  'sourceBoard.source.label': 'Source',
+  'sourceBoard.source.repository': 'Repository',
   'sourceBoard.project.label': 'Project',
   'sourceBoard.listWidth': 'Width of the list',
   'sourceBoard.empty.noProjects': 'Add a project first',

@@ -8,6 +8,8 @@ import type { ContextSurfaceMode } from './context-surfaces'
 export type RailFacts = {
   /** Pull requests are offered once an account of a source host is connected. Null: nobody has looked yet. */
   hasSourceControl: boolean | null
+  /** Somebody is signed in at Linear. */
+  hasLinear: boolean
   /** Another name or icon for a surface: merge requests where the repository lies on a host that calls them so. */
   looks: { readonly [Mode in ContextSurfaceMode]?: Partial<Pick<ContextRailSurface, 'icon' | 'labelKey' | 'descriptionKey'>> }
   /** How many files differ from the last commit, by `contextPanelDirectoryKey`. */
@@ -18,6 +20,7 @@ export type RailFacts = {
 
 export const useRailFacts = create<RailFacts>()(() => ({
   hasSourceControl: null,
+  hasLinear: false,
   looks: {},
   changedFiles: {},
   notices: {},

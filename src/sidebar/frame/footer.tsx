@@ -1,7 +1,7 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
 import { isDesktopShell, useDeviceInfo } from '../../runtime/platform'
-import { useRailFacts } from '../../shell/context-panel/rail-facts-store'
+import { type RailFacts, useRailFacts } from '../../shell/context-panel/rail-facts-store'
 import { useLayoutViews, type LayoutViews } from '../../shell/layout-views'
 import { useServicesMenu } from '../../shell/services-menu'
 import { useUIStore, type UIState } from '../../shell/ui-store'
@@ -39,7 +39,7 @@ const buttons: readonly FooterButton[] = [
   {
     icon: 'git-pull-request',
     labelKey: 'sourceBoard.title',
-    isOffered: ({ pages }) => pages.isSourceBoardOpen !== undefined && useRailFacts.getState().hasSourceControl === true,
+    isOffered: ({ pages }) => pages.isSourceBoardOpen !== undefined && hasIssues(useRailFacts.getState()),
     isPressed: (state) => state.isSourceBoardOpen,
     press: (state) => state.setSourceBoardOpen(!state.isSourceBoardOpen),
   },
@@ -65,12 +65,14 @@ const buttons: readonly FooterButton[] = [
   },
 ]
 
+const hasIssues = ({ hasSourceControl, hasLinear }: RailFacts) => hasSourceControl === true || hasLinear
+
 export function SidebarFooter() {
   const views = useLayoutViews()
   const isPhone = useUIStore((state) => state.isMobile)
   const { hasTouchOnlyPointer } = useDeviceInfo()
   // One of the buttons asks for it.
-  useRailFacts((facts) => facts.hasSourceControl)
+  useRailFacts(hasIssues)
   const loadServices = useServicesMenu((state) => state.load)
   return (
     <div className="flex h-11 shrink-0 items-center gap-0.5 border-t px-2">

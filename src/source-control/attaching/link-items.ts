@@ -1,6 +1,8 @@
-import type { SourceControlContext } from '../../contract/source-control'
+import type { LinearIssueSummary } from '../../contract/linear'
+import type { Provider, SourceControlContext } from '../../contract/source-control'
 import type { RepositoryReference } from '../../contract/trackers'
 import { type ContextDraftTarget, useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
+import type { LinkedItem } from '../../sync/comment-draft-storage'
 import { placeOfItem } from '../data/host-place'
 import { itemLabel } from '../items/item-looks'
 
@@ -8,13 +10,21 @@ type Link = { item: RepositoryReference; withDiff: boolean }
 
 /** Has the next message of a chat take them along. One that it takes already is only changed. */
 export function linkItems(target: ContextDraftTarget, context: SourceControlContext, links: readonly Link[]): void {
-  const { addDraft, removeDraft, getDrafts } = useContextDraftsStore.getState()
   for (const { item, withDiff } of links) {
     const { kind, number, title, url, provider, sourceRepo } = item
-    for (const { id, reference } of getDrafts(target)) if (reference?.url === url) removeDraft(target, id)
-    addDraft(target, {
-      source: 'reference', fileLabel: `${itemLabel(item)} ${title}`, startLine: 0, endLine: 0, code: '', language: '', text: '', provider,
-      reference: { kind, number, title, url, context: placeOfItem(context, sourceRepo), ...(withDiff && { withDiff }) },
-    })
+    const reference = { kind, number, title, url, context: placeOfItem(context, sourceRepo), ...(withDiff && { withDiff }) }
+    link(target, itemLabel(item), reference, provider)
   }
+}
+
+export function linkLinearIssues(target: ContextDraftTarget, workspaceId: string, issues: readonly LinearIssueSummary[]): void {
+  for (const { identifier, title, url } of issues) link(target, identifier, { kind: 'linear', identifier, workspaceId, title, url })
+}
+
+function link(target: ContextDraftTarget, label: string, reference: LinkedItem, provider?: Provider): void {
+  const { addDraft, removeDraft, getDrafts } = useContextDraftsStore.getState()
+  for (const { id, reference: held } of getDrafts(target)) if (held?.url === reference.url) removeDraft(target, id)
+  addDraft(target, {
+    source: 'reference', fileLabel: `${label} ${reference.title}`, startLine: 0, endLine: 0, code: '', language: '', text: '', provider, reference,
+  })
 }

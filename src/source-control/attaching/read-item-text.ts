@@ -1,7 +1,9 @@
 import { pullDiffSchema, trackerDetailSchema } from '../../contract/trackers'
-import type { LinkedItem } from '../../sync/comment-draft-storage'
+import type { HostedItem, LinkedItem } from '../../sync/comment-draft-storage'
 import { readFromHost } from '../data/references'
+import { readLinearIssue } from '../linear/linear-issues'
 import { writeItem } from './write-item'
+import { writeLinearIssue } from './write-linear-issue'
 
 const mostAtOnce = 4
 
@@ -14,7 +16,11 @@ export async function readItemTexts(items: readonly LinkedItem[]): Promise<strin
   return texts
 }
 
-async function readItemText({ kind, number, context, withDiff }: LinkedItem): Promise<string> {
+async function readItemText(item: LinkedItem): Promise<string> {
+  return item.kind === 'linear' ? writeLinearIssue(await readLinearIssue(item.workspaceId, item.identifier)) : readHostedItem(item)
+}
+
+async function readHostedItem({ kind, number, context, withDiff }: HostedItem): Promise<string> {
   const query = { number: String(number) }
   const [detail, diff] = await Promise.all([
     readFromHost('reference', trackerDetailSchema, context, { kind, ...query }),

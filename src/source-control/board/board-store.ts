@@ -1,10 +1,12 @@
 import { create } from 'zustand'
+import type { RepositoryReference } from '../../contract/trackers'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
-import type { BrowserMemory } from '../browser/use-browser'
+import { createListMemory, type ListMemory } from '../browser/use-list-browser'
 
 type BoardState = {
   /** Null: that of the chat. */
   projectId: string | null
+  source: 'repository' | 'linear'
   /** In pixels. */
   listWidth: number
 }
@@ -12,12 +14,12 @@ type BoardState = {
 export const usualListWidth = 360
 
 /** Where somebody was on the board, for as long as the window lives. */
-export const useBoardStore = create<BoardState>()(() => ({ projectId: null, listWidth: usualListWidth }))
+export const useBoardStore = create<BoardState>()(() => ({ projectId: null, source: 'repository', listWidth: usualListWidth }))
 
-const memories = new Map<string, BrowserMemory>()
+const memories = new Map<string, ListMemory<RepositoryReference>>()
 
-export function memoryOf(directory: string): BrowserMemory {
-  const memory = memories.get(directory) ?? { query: '', chosen: null }
+export function memoryOf(directory: string): ListMemory<RepositoryReference> {
+  const memory = memories.get(directory) ?? createListMemory<RepositoryReference>()
   memories.set(directory, memory)
   return memory
 }

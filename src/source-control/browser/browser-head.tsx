@@ -1,4 +1,3 @@
-import type { KeyboardEvent } from 'react'
 import { issueStates, pullStates, trackerPeople } from '../../contract/trackers'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
@@ -9,13 +8,11 @@ import {
 } from '../../ui/popups/dropdown-menu'
 import { SearchInput } from '../../ui/search-input'
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
-import { idOfRow } from './item-list'
+import { idOfHighlighted } from './item-list'
 import type { Browser, ItemKind } from './use-browser'
 
-type BrowserHeadProps = { browser: Browser; isGitLab: boolean; onKeyDown?: (event: KeyboardEvent) => void }
-
 /** Issues or pull requests, a search and a filter. */
-export function BrowserHead({ browser, isGitLab, onKeyDown }: BrowserHeadProps) {
+export function BrowserHead({ browser, isGitLab }: { browser: Browser; isGitLab: boolean }) {
   const { t } = useI18n()
   const { kind, filter, query } = browser
   const states = kind === 'issue' ? issueStates : pullStates
@@ -33,7 +30,7 @@ export function BrowserHead({ browser, isGitLab, onKeyDown }: BrowserHeadProps) 
         ]}
         onChange={browser.chooseKind}
       />
-      <SearchInput className="min-w-40 flex-1" value={query} label={t('references.picker.search')} autoFocus aria-activedescendant={browser.highlighted ? idOfRow(browser.highlighted) : undefined} onValueChange={browser.search} onKeyDown={onKeyDown} />
+      <SearchInput className="min-w-40 flex-1" value={query} label={t('references.picker.search')} autoFocus aria-activedescendant={idOfHighlighted(browser)} onValueChange={browser.search} />
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
           <Button variant="outline" aria-label={`${t('references.picker.filter.label')}: ${summary}`}>

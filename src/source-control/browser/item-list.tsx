@@ -1,30 +1,40 @@
-import { useEffect, useEffectEvent, useRef } from 'react'
-import type { RepositoryReference } from '../../contract/trackers'
+import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import { Icon } from '../../ui/icons/icon'
+import type { Translate } from '../../i18n/translate'
+import { Icon, type IconName } from '../../ui/icons/icon'
 import { FailureLine, LoadFailure } from '../../ui/load-failure'
 import { Placeholder } from '../../ui/placeholder'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { Spinner } from '../../ui/spinner'
-import { referenceKey } from '../data/references'
-import { itemLabel, lookOfItem } from '../items/item-looks'
-import { ItemTime, LabelChips } from '../items/item-parts'
-import type { Browser } from './use-browser'
+import type { ListBrowser } from './use-list-browser'
 
-type ItemListProps = {
-  browser: Browser
+export type RowContent = {
+  icon: IconName
+  color: string
+  /** What the icon says. */
+  state: string
+  title: string
+  /** Below the title, side by side. */
+  facts: ReactNode
+}
+
+export type ItemListProps<Item extends object> = {
+  browser: ListBrowser<Item>
   label: string
+  describe(item: Item, t: Translate): RowContent
+  /** Where there is nothing at all. */
+  emptyText: string
   /** Where several can be chosen. */
   ticked?: ReadonlySet<string>
-  onToggle?: (item: RepositoryReference) => void
-  onActivate?: (item: RepositoryReference) => void
+  onToggle?: (item: Item) => void
+  onActivate?: (item: Item) => void
   /** A row was pressed. */
   onShow?: () => void
 }
 
-export function ItemList({ browser, label, ticked, onToggle, onActivate, onShow }: ItemListProps) {
+export function ItemList<Item extends object>({ browser, label, describe, emptyText, ticked, onToggle, onActivate, onShow }: ItemListProps<Item>) {
   const { t } = useI18n()
-  const { items, highlighted, list, kind, query } = browser
+  const { items, highlighted, list, keyOf, query } = browser
   const { failure, isLoading, value, reload, loadMore } = list
   const end = useRef<HTMLDivElement>(null)
   const hasMore = value?.cursor != null
@@ -41,18 +51,18 @@ export function ItemList({ browser, label, ticked, onToggle, onActivate, onShow 
 
   if (!value && failure) return <LoadFailure title={t('references.picker.listFailed')} onTryAgain={reload}>{failure}</LoadFailure>
   if (!value) return <Placeholder isBusy title={t('references.picker.loading')} />
-  const empty = query.trim() ? 'search' : kind === 'issue' ? 'issues' : 'pulls'
   return (
     <ScrollableOverlay outerClassName="h-full min-h-0" disableHorizontal preventOverscroll role="listbox" aria-label={label} aria-multiselectable={ticked !== undefined} tabIndex={-1}>
       {failure && <FailureLine className="border-b p-3" onTryAgain={reload}>{t('references.picker.error.refresh', { error: failure })}</FailureLine>}
-      {items.length === 0 && <Placeholder title={t(`references.picker.empty.${empty}`)} className="h-40" />}
+      {items.length === 0 && <Placeholder title={query.trim() ? t('references.picker.empty.search') : emptyText} className="h-40" />}
       {items.map((item) => {
-        const key = referenceKey(item)
+        const key = keyOf(item)
         return (
           <ItemRow
             key={key}
-            item={item}
-            isHighlighted={highlighted !== null && referenceKey(highlighted) === key}
+            id={idOfRow(key)}
+            content={describe(item, t)}
+            isHighlighted={highlighted !== null && keyOf(highlighted) === key}
             isTicked={ticked?.has(key)}
             onToggle={() => onToggle?.(item)}
             onPress={() => {
@@ -69,10 +79,12 @@ export function ItemList({ browser, label, ticked, onToggle, onActivate, onShow 
 }
 
 /** For the search field, which has the focus while the keys go through the list. */
-export const idOfRow = (item: RepositoryReference) => `item-${referenceKey(item).replace(/[^\w-]/g, '-')}`
+const idOfRow = (key: string) => `item-${key.replace(/[^\w-]/g, '-')}`
+export const idOfHighlighted = <Item extends object>({ highlighted, keyOf }: ListBrowser<Item>) => (highlighted ? idOfRow(keyOf(highlighted)) : undefined)
 
 type ItemRowProps = {
-  item: RepositoryReference
+  id: string
+  content: RowContent
   isHighlighted: boolean
   /** Undefined: nothing can be ticked. */
   isTicked: boolean | undefined
@@ -81,19 +93,16 @@ type ItemRowProps = {
   onActivate(): void
 }
 
-function ItemRow({ item, isHighlighted, isTicked, onToggle, onPress, onActivate }: ItemRowProps) {
-  const { t } = useI18n()
+function ItemRow({ id, content, isHighlighted, isTicked, onToggle, onPress, onActivate }: ItemRowProps) {
   const ref = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (isHighlighted) ref.current?.scrollIntoView({ block: 'nearest' })
   }, [isHighlighted])
-  const { icon, color, labelKey } = lookOfItem(item)
-  const { author, updatedAt, commentCount, labels, sourceRepo } = item
-  const label = itemLabel(item)
+  const { icon, color, state, title, facts } = content
   return (
     <div
       ref={ref}
-      id={idOfRow(item)}
+      id={id}
       role="option"
       aria-selected={isTicked ?? isHighlighted}
       className={`flex cursor-default items-start gap-2.5 border-b px-3 py-2 ${isHighlighted ? 'bg-selection' : 'hover:bg-hover'}`}
@@ -112,17 +121,10 @@ function ItemRow({ item, isHighlighted, isTicked, onToggle, onPress, onActivate 
           <Icon name={isTicked ? 'checkbox' : 'checkbox-blank'} className={isTicked ? 'text-primary' : 'text-faint-foreground'} />
         </span>
       )}
-      <Icon name={icon} aria-label={t(labelKey)} className={`mt-0.5 ${color}`} />
+      <Icon name={icon} aria-label={state} className={`mt-0.5 ${color}`} />
       <div className="flex min-w-0 flex-1 flex-col gap-0.5">
-        <bdi className="line-clamp-2 font-medium wrap-anywhere">{item.title}</bdi>
-        <div className="flex flex-wrap items-center gap-x-2 gap-y-1 text-meta text-muted-foreground">
-          <span>{label}</span>
-          {sourceRepo.source === 'upstream' && <span>{sourceRepo.owner}/{sourceRepo.repo}</span>}
-          {author && <bdi>{author.login}</bdi>}
-          <ItemTime time={updatedAt} />
-          {commentCount > 0 && <span className="inline-flex items-center gap-1"><Icon name="chat-1" className="size-3" />{commentCount}</span>}
-          <LabelChips labels={labels} max={2} />
-        </div>
+        <bdi className="line-clamp-2 font-medium wrap-anywhere">{title}</bdi>
+        <div className="flex flex-wrap items-center gap-x-2 gap-y-1 text-meta text-muted-foreground">{facts}</div>
       </div>
     </div>
   )

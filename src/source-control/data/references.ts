@@ -1,11 +1,12 @@
 import type { z } from 'zod'
 import type { SourceControlContext } from '../../contract/source-control'
 import {
-  pullChecksSchema, pullDiffSchema, referencePageSchema, repositoryFactsSchema, trackerDetailSchema, type PullChecks, type ReferencePage,
-  type ReferenceQuery, type RepositoryFacts, type RepositoryReference, type TrackerDetail,
+  pullChecksSchema, pullDiffSchema, referencePageSchema, repositoryFactsSchema, trackerDetailSchema, type PullChecks, type ReferenceQuery,
+  type RepositoryFacts, type RepositoryReference, type TrackerDetail,
 } from '../../contract/trackers'
 import { callServer } from '../../runtime/call-server'
 import { createLoadCache } from './load-cache'
+import { createPagedLists } from './paged-lists'
 
 // Issues and pull requests as their host tells them.
 
@@ -32,35 +33,10 @@ export function referenceKey({ kind, number, sourceRepo: { owner, repo } }: Pick
 export type ReferenceFilter = Pick<ReferenceQuery, 'kind' | 'state' | 'people' | 'query'>
 type ListQuestion = { context: SourceControlContext; filter: ReferenceFilter }
 
-const lists = createLoadCache<ListQuestion, ReferencePage>(async ({ context, filter }, { held, isFresh }) => {
-  return joinPages(await readFromHost('references', referencePageSchema, context, filter, isFresh), held)
-})
-
-const withoutThose = (known: readonly RepositoryReference[], items: readonly RepositoryReference[]) => {
-  const keys = new Set(known.map(referenceKey))
-  return items.filter((item) => !keys.has(referenceKey(item)))
-}
-
-/** Pages that were scrolled to stay when the first one is read again. */
-function joinPages(first: ReferencePage, held: ReferencePage | undefined): ReferencePage {
-  if (!held || held.items.length <= first.items.length || first.cursor === null) return first
-  return { items: [...first.items, ...withoutThose(first.items, held.items)], cursor: held.cursor }
-}
-
-export function useReferences(context: SourceControlContext | null, filter: ReferenceFilter) {
-  const question = context && { context, filter }
-  const loaded = lists.useLoaded(question)
-  const loadMore = async () => {
-    if (!question || !loaded.value?.cursor || loaded.isLoading) return
-    const { cursor } = loaded.value
-    await lists.change(question, async (held) => {
-      if (held?.cursor !== cursor) return held!
-      const next = await readFromHost('references', referencePageSchema, context, { ...filter, cursor })
-      return { items: [...held.items, ...withoutThose(held.items, next.items)], cursor: next.cursor }
-    })
-  }
-  return { ...loaded, loadMore }
-}
+/** The issues or pull requests of a repository. */
+export const useReferences = createPagedLists<ListQuestion, RepositoryReference>(({ context, filter }, { cursor, isFresh }) => {
+  return readFromHost('references', referencePageSchema, context, { ...filter, cursor }, isFresh)
+}, referenceKey)
 
 // ---- single ones
 

@@ -1,8 +1,13 @@
 import { create } from 'zustand'
 import type { AttachTarget } from '../../shell/chat/attachables'
 
-/** The chat that something is being picked for. */
-export const usePickerTarget = create<{ target: AttachTarget | null }>()(() => ({ target: null }))
+type PickerState = {
+  /** The chat that something is being picked for. */
+  target: AttachTarget | null
+  source: 'repository' | 'linear'
+}
 
-export const openPicker = (target: AttachTarget) => usePickerTarget.setState({ target })
+export const usePickerTarget = create<PickerState>()(() => ({ target: null, source: 'repository' }))
+
+export const openPicker = (target: AttachTarget, source: PickerState['source'] = 'repository') => usePickerTarget.setState({ target, source })
 export const closePicker = () => usePickerTarget.setState({ target: null })

@@ -1,10 +1,13 @@
 import { LateDialog } from '../../ui/late-view'
 import { closePicker, usePickerTarget } from './open-picker'
 
-const loadDialog = () => import('./picker-dialog').then((module) => module.PickerDialog)
+const dialogs = {
+  repository: () => import('./picker-dialog').then((module) => module.PickerDialog),
+  linear: () => import('../linear/linear-picker').then((module) => module.LinearPicker),
+}
 
 /** Opens the list of issues and pull requests, whichever composer asks for it. */
 export function PickerHost() {
-  const target = usePickerTarget((state) => state.target)
-  return target && <LateDialog load={loadDialog} props={{ target }} onFailure={closePicker} />
+  const { target, source } = usePickerTarget()
+  return target && <LateDialog key={source} load={dialogs[source]} props={{ target }} onFailure={closePicker} />
 }

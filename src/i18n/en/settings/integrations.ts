@@ -1,6 +1,6 @@
 export const integrations = {
-  'settings.page.integrations.title': 'GitHub and GitLab',
-  'settings.page.integrations.description': 'Repositories push and pull with these accounts where you choose so, and wherever the server’s machine has no sign-in of its own.',
+  'settings.page.integrations.title': 'GitHub, GitLab and Linear',
+  'settings.page.integrations.description': 'Repositories push and pull with accounts of GitHub and GitLab where you choose so, and wherever the server’s machine has no sign-in of its own.',
   'settings.integrations.connected': 'Connected to {host}.',
   'settings.integrations.none': 'No account yet. Git uses the sign-in of the server’s machine.',
   'settings.integrations.unreachable': '{host} can’t be reached.',
@@ -30,6 +30,17 @@ export const integrations = {
   'settings.integrations.add.refused': '{host} doesn’t accept this token. It may have expired, or lack the scope “{scope}”.',
   'settings.integrations.add.connect': 'Connect',
   'settings.integrations.add.withCode': 'Sign in with a code',
+
+  'settings.integrations.linear.title': 'Linear',
+  'settings.integrations.linear.add': 'Add workspace',
+  'settings.integrations.linear.none': 'No workspace yet. With one, its issues can be read here and given to agents.',
+  'settings.integrations.linear.key': 'API key',
+  'settings.integrations.linear.keyHint': 'It stays on the server and is sent to Linear only.',
+  'settings.integrations.linear.withPage': 'Sign in at Linear',
+  'settings.integrations.linear.open': 'Open Linear',
+  'settings.integrations.linear.denied': 'You said no there. Nothing was connected.',
+  'settings.integrations.linear.expired': 'The sign-in has expired. Start again.',
+  'settings.integrations.linear.refused': 'The sign-in was refused. Use a key instead.',
 
   'settings.integrations.code.hint': 'Enter this code at {host}.',
   'settings.integrations.code.open': 'Copy and open {host}',

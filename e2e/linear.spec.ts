@@ -1,0 +1,75 @@
+import { startLinear } from '../server/linear/test-linear'
+import { findBarriers } from './barriers'
+import { chatOf, openChat } from './composer'
+import { expect, startWorkspace, test as base } from './workspace'
+
+const test = base.extend<{ linear: Awaited<ReturnType<typeof startLinear>> }>({
+  // oxlint-disable-next-line no-empty-pattern -- Playwright reads from the pattern which fixtures are needed
+  linear: async ({}, provide) => {
+    const linear = await startLinear()
+    await provide(linear)
+    await linear.close()
+  },
+  workspace: async ({ linear }, provide) => {
+    const workspace = await startWorkspace({ MORVALEN_HOST_SERVICE: linear.address })
+    await provide(workspace)
+    await workspace.stop()
+  },
+})
+
+test('a workspace of Linear is connected, and an agent gets its issues', async ({ page, workspace, linear, expectedErrors }) => {
+  expectedErrors.push(/auth\/token/)
+  const { agent } = workspace
+  linear.add('token-north', { title: 'The lamp is dark', comments: ['Since Monday.<!-- Unseen -->'] })
+  const second = linear.add('token-north', { title: 'The crane squeaks', priority: 1 })
+  linear.add('token-north', { title: 'Oil it', parent: 2 })
+  const session = await agent.createSession({ title: 'Noise' })
+  await page.goto('/?settings=integrations')
+  const settings = page.getByRole('dialog', { name: 'Settings' })
+  const card = settings.locator('[data-settings-item="integrations.linear"]')
+  await card.getByRole('button', { name: 'Add workspace' }).click()
+  await expect(card.getByRole('textbox', { name: 'API key' })).toBeFocused()
+  await page.keyboard.type('wrong')
+  await page.keyboard.press('Enter')
+  await expect(card.getByRole('alert')).toContainText('doesn’t accept this key')
+  expect(await findBarriers(page)).toEqual([])
+  await card.getByRole('textbox', { name: 'API key' }).fill('token-north')
+  await page.keyboard.press('Enter')
+  await expect(card.getByText('Northwind')).toBeVisible()
+
+  const chat = await openChat(page, session)
+  await page.getByRole('button', { name: 'Issues and pull requests' }).click()
+  const board = page.getByRole('region', { name: 'Issues and pull requests' })
+  await board.getByRole('button', { name: 'Linear' }).click()
+  await expect(board.getByRole('option')).toHaveCount(3)
+  await board.getByRole('searchbox').fill('crane')
+  await expect(board.getByRole('option')).toHaveCount(1)
+  await expect(board.getByRole('heading', { name: 'The crane squeaks' })).toBeVisible()
+  await expect(board.getByText('ENG-3 Oil it')).toBeVisible()
+  expect(await findBarriers(page)).toEqual([])
+  await board.getByRole('button', { name: 'State: Todo' }).click()
+  await page.getByRole('menuitemradio', { name: 'In Progress' }).click()
+  await expect(board.getByRole('button', { name: 'State: In Progress' })).toBeVisible()
+  expect(second.state).toBe('started')
+  await board.getByRole('button', { name: 'Work on it' }).click()
+  await page.getByRole('menuitem', { name: 'In the current session' }).click()
+  await expect(chat.card.getByRole('button', { name: /ENG-2 The crane squeaks/ })).toBeVisible()
+
+  await chat.card.getByRole('button', { name: 'Attach', exact: true }).click()
+  await page.getByRole('menuitem', { name: 'Attach an issue of Linear' }).click()
+  const picker = page.getByRole('dialog', { name: 'Attach issues of Linear' })
+  await expect(picker.getByRole('option')).toHaveCount(3)
+  await page.keyboard.type('lamp')
+  await page.keyboard.press('Enter')
+  await expect(picker).toBeHidden()
+  await expect(chat.card.getByRole('button', { name: /ENG-1 The lamp is dark/ })).toBeVisible()
+  await chatOf(page).send('Mend both')
+  await expect(chat.prompts).toHaveCount(1)
+  const readWords = async () => {
+    const { data } = await agent.client.message.list({ sessionID: session, order: 'asc' })
+    return data.flatMap((message) => (message.type === 'synthetic' ? message.text : [])).join('\n')
+  }
+  await expect.poll(readWords).toContain('> Since Monday.')
+  expect(await readWords()).toContain('Attached Linear issue ENG-2: "The crane squeaks"')
+  expect(await readWords()).not.toContain('Unseen')
+})

@@ -1,0 +1,171 @@
+import { type FormEvent, useEffect, useId, useState } from 'react'
+import type { LinearWorkspace } from '../../contract/linear'
+import { useI18n } from '../../i18n/i18n-provider'
+import { SecretField } from '../../kit/settings/secret-field'
+import { SettingsCard } from '../../kit/settings/settings-card'
+import { Button } from '../../ui/button'
+import { useConfirmDialog } from '../../ui/dialogs/confirm-dialog'
+import { openExternalLink } from '../../ui/external-link'
+import { Icon } from '../../ui/icons/icon'
+import { LinkButton } from '../../ui/link-button'
+import { TryAgainButton } from '../../ui/load-failure'
+import { Spinner } from '../../ui/spinner'
+import { toast } from '../../ui/toast'
+import { callAboutLinear, cancelLinearSignIn, loadLinear, startLinearSignIn, useLinearStore, type LinearSignIn } from '../linear-workspaces'
+import { AccountEntry } from './account-entry'
+
+const keyPage = 'https://linear.app/settings/account/security'
+
+/** The workspaces at Linear, each with its own sign-in. */
+export function LinearCard() {
+  const { t } = useI18n()
+  const { status, failure, signIn } = useLinearStore()
+  const { confirm, dialog } = useConfirmDialog()
+  const [isAdding, setAdding] = useState(false)
+  useEffect(() => void loadLinear(), [])
+  const problem = failure ?? status?.problem
+  const workspaces = status?.workspaces ?? []
+  return (
+    <SettingsCard
+      settingsItem="integrations.linear"
+      title={<span className="flex items-center gap-2"><Icon name="linear" className="size-4" />Linear</span>}
+      headerEnd={status && !isAdding && <Button variant="outline" size="sm" onClick={() => setAdding(true)}>{t('settings.integrations.linear.add')}</Button>}
+    >
+      {problem && (
+        <p role="alert" className="px-3.5 py-2.5 text-meta text-warning">
+          {problem} {workspaces.length > 0 && t('settings.integrations.outdated')} <LinkButton onClick={() => void loadLinear()}>{t('common.tryAgain')}</LinkButton>
+        </p>
+      )}
+      {workspaces.map((workspace) => (
+        <WorkspaceRow key={workspace.id} workspace={workspace} isAlone={workspaces.length === 1} confirm={confirm} onSignIn={() => setAdding(true)} />
+      ))}
+      {signIn && <SignInRow signIn={signIn} />}
+      {status && workspaces.length === 0 && !signIn && !isAdding && <p className="px-3.5 py-3 text-ui text-muted-foreground">{t('settings.integrations.linear.none')}</p>}
+      {!status && !failure && <p className="px-3.5 py-3"><Spinner className="size-4 text-muted-foreground" /></p>}
+      {isAdding && <KeyForm offersPage={status?.methods.includes('browser') ?? false} onClose={() => setAdding(false)} />}
+      {dialog}
+    </SettingsCard>
+  )
+}
+
+type WorkspaceRowProps = {
+  workspace: LinearWorkspace
+  isAlone: boolean
+  confirm: ReturnType<typeof useConfirmDialog>['confirm']
+  onSignIn(): void
+}
+
+function WorkspaceRow({ workspace: { id, name, user, current, status }, isAlone, confirm, onSignIn }: WorkspaceRowProps) {
+  const { t } = useI18n()
+  const [isBusy, setBusy] = useState(false)
+  const change = async (method: 'POST' | 'DELETE', path: string) => {
+    setBusy(true)
+    await callAboutLinear(path, { method, body: { workspaceId: id }, failure: t('settings.integrations.failed') })
+      .catch((error: Error) => toast.error(error.message))
+    setBusy(false)
+  }
+  const remove = async () => {
+    const title = t('settings.integrations.account.removeTitle', { account: name })
+    const message = t('settings.integrations.account.removeMessage', { host: 'Linear' })
+    if (await confirm({ title, message, action: t('settings.integrations.account.removeAction'), destructive: true })) await change('DELETE', '')
+  }
+  return (
+    <AccountEntry
+      avatarUrl={user.avatarUrl}
+      name={user.name}
+      label={name}
+      isCurrent={!isAlone && current}
+      problem={status === 'invalid' ? t('settings.integrations.account.invalidHint', { host: 'Linear' }) : null}
+      onUse={current ? null : () => void change('POST', '/activate')}
+      onSignIn={onSignIn}
+      onRemove={() => void remove()}
+      isBusy={isBusy}
+    />
+  )
+}
+
+function SignInRow({ signIn }: { signIn: LinearSignIn }) {
+  const { t } = useI18n()
+  const cancel = <Button variant="ghost" size="sm" onClick={cancelLinearSignIn}>{t('settings.common.actions.cancel')}</Button>
+  return (
+    <div className="flex flex-wrap items-center gap-2 px-3.5 py-2.5">
+      {signIn.kind === 'failed'
+        ? <p role="alert" className="min-w-0 flex-[1_1_14rem] text-ui text-error wrap-anywhere">{signIn.message}</p>
+        : (
+          <span role="status" className="flex min-w-0 flex-[1_1_14rem] items-center gap-2 text-meta text-muted-foreground">
+            <Spinner className="size-3.5" />{t('settings.integrations.code.waiting')}
+          </span>
+        )}
+      {cancel}
+      {signIn.kind === 'waiting' && <Button size="sm" onClick={() => void openExternalLink(signIn.address)}>{t('settings.integrations.linear.open')}</Button>}
+      {signIn.kind === 'failed' && <TryAgainButton onClick={() => void startLinearSignIn()} />}
+    </div>
+  )
+}
+
+/** `offersPage`: Linear knows this server, and can ask the user on a page of its own. */
+function KeyForm({ offersPage, onClose }: { offersPage: boolean; onClose(): void }) {
+  const { t } = useI18n()
+  const id = useId()
+  const [key, setKey] = useState('')
+  const [isBusy, setBusy] = useState(false)
+  const [problem, setProblem] = useState<string | null>(null)
+  const connect = async (event: FormEvent) => {
+    event.preventDefault()
+    if (isBusy || !key.trim()) return
+    setBusy(true)
+    setProblem(null)
+    try {
+      await callAboutLinear('/token', { method: 'POST', body: { token: key.trim() }, failure: t('settings.integrations.failed') })
+      onClose()
+    } catch (error) {
+      setProblem((error as Error).message)
+      setBusy(false)
+    }
+  }
+  return (
+    <form noValidate data-unsaved={key !== ''} className="flex flex-col gap-3 px-3.5 py-3" onSubmit={(event) => void connect(event)}>
+      <div className="flex flex-col gap-1.5">
+        <label htmlFor={id} className="text-ui font-medium">{t('settings.integrations.linear.key')}</label>
+        <SecretField
+          id={id}
+          autoFocus
+          value={key}
+          readOnly={isBusy}
+          aria-invalid={problem !== null}
+          aria-describedby={problem ? `${id}-problem` : undefined}
+          onChange={(event) => {
+            setKey(event.target.value)
+            setProblem(null)
+          }}
+        />
+        <p className="text-meta text-muted-foreground">
+          {t('settings.integrations.linear.keyHint')}{' '}
+          <LinkButton onClick={() => void openExternalLink(keyPage)}>{t('settings.integrations.add.createToken', { host: 'Linear' })}</LinkButton>
+        </p>
+      </div>
+      {problem && <p id={`${id}-problem`} role="alert" className="text-ui text-error wrap-anywhere">{problem}</p>}
+      <div className="flex flex-wrap items-center justify-end gap-2">
+        {offersPage && (
+          <Button
+            variant="outline"
+            size="sm"
+            className="me-auto"
+            disabled={isBusy}
+            onClick={() => {
+              void startLinearSignIn()
+              onClose()
+            }}
+          >
+            {t('settings.integrations.linear.withPage')}
+          </Button>
+        )}
+        <Button variant="ghost" size="sm" disabled={isBusy} onClick={onClose}>{t('settings.common.actions.cancel')}</Button>
+        <Button type="submit" size="sm" disabled={isBusy || !key.trim()}>
+          {isBusy && <Spinner className="size-3.5" />}
+          {t('settings.integrations.add.connect')}
+        </Button>
+      </div>
+    </form>
+  )
+}

@@ -1,0 +1,67 @@
+import { useState } from 'react'
+import { useDebouncedValue } from '../../ui/use-debounced-value'
+import type { PagedList } from '../data/paged-lists'
+
+/** In milliseconds: typing asks no host for every letter. */
+const typingPause = 250
+
+type ListPlace<Item> = { query: string; chosen: Item | null }
+
+/** For a page that one leaves and comes back to: where one was. */
+export type ListMemory<Item> = { get(): ListPlace<Item>; set(change: Partial<ListPlace<Item>>): void }
+
+export function createListMemory<Item>(): ListMemory<Item> {
+  let held: ListPlace<Item> = { query: '', chosen: null }
+  return {
+    get: () => held,
+    set(change) {
+      held = { ...held, ...change }
+    },
+  }
+}
+
+/** What is typed into the search, and what of it is to be looked for. */
+export function useSearchWords(memory?: Pick<ListMemory<unknown>, 'get'>) {
+  const [query, setQuery] = useState(() => memory?.get().query ?? '')
+  const settled = useDebouncedValue(query.trim(), typingPause)
+  return { query, setQuery, settled }
+}
+
+type ListBrowserParts<Item> = {
+  words: ReturnType<typeof useSearchWords>
+  /** That of these words. */
+  list: PagedList<Item>
+  keyOf(item: NoInfer<Item>): string
+  memory?: ListMemory<NoInfer<Item>>
+}
+
+/** A list that can be searched, with one highlighted item. */
+export function useListBrowser<Item extends object>({ words: { query, setQuery, settled }, list, keyOf, memory }: ListBrowserParts<Item>) {
+  /** It stays in sight when the list is another one by now. */
+  const [chosen, setChosen] = useState<Item | null>(() => memory?.get().chosen ?? null)
+  const highlight = (item: Item | null) => {
+    memory?.set({ chosen: item })
+    setChosen(item)
+  }
+  const items = list.value?.items ?? []
+  const highlighted = (chosen && items.find((item) => keyOf(item) === keyOf(chosen))) ?? chosen ?? items[0] ?? null
+  return {
+    query, list, items, highlighted, highlight, keyOf,
+    /** What shows is what was asked for: no longer the list of the letters before. */
+    isSettled: settled === query.trim() && !(list.isLoading && list.loadedAt === 0),
+    search(text: string) {
+      memory?.set({ query: text })
+      setQuery(text)
+      highlight(null)
+    },
+    /** Up or down the list. */
+    step(by: 1 | -1) {
+      const index = highlighted ? items.findIndex((item) => keyOf(item) === keyOf(highlighted)) : -1
+      const next = items[Math.min(items.length - 1, Math.max(0, index + by))]
+      if (next) highlight(next)
+      if (by > 0 && index >= items.length - 3) void list.loadMore()
+    },
+  }
+}
+
+export type ListBrowser<Item extends object> = ReturnType<typeof useListBrowser<Item>>

@@ -1,0 +1,47 @@
+import {
+  linearIssueAnswerSchema, linearMappingSchema, linearPageSchema, linearStatesSchema, type LinearIssue, type LinearIssueSummary,
+  type LinearMapping, type LinearQuery, type LinearState,
+} from '../../contract/linear'
+import { callServer } from '../../runtime/call-server'
+import { createLoadCache } from '../data/load-cache'
+import { createPagedLists } from '../data/paged-lists'
+
+// Issues of Linear. Each question names the workspace that it means.
+
+export type LinearFilter = Required<Pick<LinearQuery, 'status' | 'assignee' | 'priority'>> & { teamId?: string }
+type ListQuestion = { workspaceId: string; filter: LinearFilter; query: string }
+
+const failure = 'Failed to ask Linear'
+
+export const keyOfIssue = ({ identifier }: Pick<LinearIssueSummary, 'identifier'>) => identifier
+
+export const useLinearIssues = createPagedLists<ListQuestion, LinearIssueSummary>(async ({ workspaceId, filter, query }, { cursor }) => {
+  const page = await callServer('/api/linear/issues', linearPageSchema, { query: { workspaceId, ...filter, query, cursor }, failure })
+  return { items: page.issues, cursor: page.cursor }
+}, keyOfIssue)
+
+/** `id` may be an identifier. */
+export async function readLinearIssue(workspaceId: string, id: string): Promise<LinearIssue> {
+  return (await callServer('/api/linear/issue', linearIssueAnswerSchema, { query: { workspaceId, id }, failure })).issue
+}
+
+type IssueQuestion = { workspaceId: string; identifier: string }
+
+const details = createLoadCache<IssueQuestion, LinearIssue>(({ workspaceId, identifier }) => readLinearIssue(workspaceId, identifier))
+export const useLinearIssue = details.useLoaded
+
+/** In the order of the team's workflow. */
+export const useLinearStates = createLoadCache<{ workspaceId: string; teamId: string }, LinearState[]>(async (query) => {
+  return (await callServer('/api/linear/states', linearStatesSchema, { query, failure })).states
+}).useLoaded
+
+/** Rejects with a sentence for the user. */
+export async function setLinearState(question: IssueQuestion, id: string, stateId: string): Promise<void> {
+  const body = { workspaceId: question.workspaceId, id, stateId }
+  const { issue } = await callServer('/api/linear/issue-state', linearIssueAnswerSchema, { method: 'POST', body, failure })
+  await details.change(question, async () => issue)
+}
+
+export const useLinearTeams = createLoadCache<{ workspaceId: string }, LinearMapping['teams']>(async (query) => {
+  return (await callServer('/api/linear/mapping', linearMappingSchema, { query, failure })).teams
+}).useLoaded
