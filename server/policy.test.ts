@@ -8,7 +8,7 @@ test.each([
   ['no file', null, null],
   ['a program', '{ "opencodeBinary": "/opt/opencode" }', { opencodeBinary: '/opt/opencode', unreadable: false }],
   ['this machine alone', '{ "networkAccessBlocked": true }', { networkAccessBlocked: true, opencodeBinary: null, unreadable: false }],
-  ['no JSON', '{ "opencodeBinary": ', { opencodeBinary: null, unreadable: true }],
+  ['no JSON', '{ "opencodeBinary": ', { opencodeBinary: null, unreadable: true, networkAccessBlocked: true }],
   ['a misspelt name', '{ "openCodeBinary": "/opt/opencode" }', { opencodeBinary: null, unreadable: true }],
 ])('a policy: %s', (_name, text, expected) => {
   const folder = mkdtempSync(join(tmpdir(), 'policy-'))

@@ -103,7 +103,7 @@ describe('a password', () => {
 })
 
 it('a new password must not be short, nor missing where other machines reach the server, nor chosen by a guest', async () => {
-  const { environment, authority } = server.services
+  const { environment } = server.services
   const owner = await signIn()
   const save = (visitor: Visitor, desktopUiPassword: string) => visitor.ask('PUT', '/api/config/settings', { desktopUiPassword })
   expect((await save(owner, 'seven 7')).status).toBe(400)
@@ -111,9 +111,29 @@ it('a new password must not be short, nor missing where other machines reach the
   onTestFinished(() => void Object.assign(environment, { host }))
   environment.host = '0.0.0.0'
   expect((await save(owner, '')).status).toBe(409)
+  expect(await askAsGuest('PUT', '/api/config/settings', { desktopUiPassword: 'mine from now on' })).toBe(403)
+})
+
+async function askAsGuest(method: string, path: string, body?: object): Promise<number> {
+  const { authority, environment } = server.services
   const { cookie } = await (authority as AccessControl).signIns.beginAsGuest(60_000)
-  const guest = await visit('tunnel').ask('PUT', '/api/config/settings', { desktopUiPassword: 'mine from now on' }, { cookie: `morvalen_session_${environment.port}=${cookie}` })
-  expect(guest.status).toBe(403)
+  return (await visit('tunnel').ask(method, path, body, { cookie: `morvalen_session_${environment.port}=${cookie}` })).status
+}
+
+it.each([
+  ['POST', '/auth/sign-out-everywhere'],
+  ['DELETE', '/auth/passkey/any'],
+  ['DELETE', '/api/client-auth/clients/any'],
+  ['POST', '/api/client-auth/pairing/sessions'],
+  ['POST', '/api/morvalen/relay/reset-identity'],
+  ['DELETE', '/api/morvalen/tunnel/tokens/any'],
+])('a guest of a tunnel has no say in who gets in: %s %s', async (method, path) => {
+  expect([await askAsGuest('GET', '/api/version'), await askAsGuest(method, path)]).toEqual([200, 403])
+})
+
+it('passkeys are offered where the server knows which page asks, and a password is never denied', async () => {
+  const statuses = await Promise.all((['network', 'relay', 'tunnel'] as const).map((way) => visit(way).ask('GET', '/auth/passkey/status')))
+  expect(statuses.map(({ body }) => [body.enabled, body.rpID])).toEqual([[true, 'localhost'], [true, null], [true, null]])
 })
 
 describe('signing out everywhere', () => {

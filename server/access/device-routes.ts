@@ -10,7 +10,6 @@ import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Caller, Room, Services } from '../services'
 import type { AccessControl } from './authority'
-import { refuseGuests } from './refuse-guests'
 
 const largestBody = 16 * 1024
 const isoTime = (time: number) => new Date(time).toISOString()
@@ -23,7 +22,6 @@ export const devicesRoom: Room = ({ http }, services) => {
 
   http.get(path, ({ req }) => answerJson({ clients: devices.list().map((client) => markCaller(client, callerOf(req.raw))) }))
   http.post(path, async ({ req }) => {
-    refuseGuests(req.raw)
     const { device, token } = await devices.add({ ...(await readBody(req.raw, clientCreation, largestBody)), isByPassword: false })
     return answerJson({ client: device, token })
   })
@@ -40,7 +38,6 @@ export const pairingRoom: Room = ({ http }, services) => {
   const path = '/api/client-auth/pairing/sessions'
 
   http.post(path, async ({ req }) => {
-    refuseGuests(req.raw)
     const { label, allowedClientKinds, ...wish } = await readBody(req.raw, pairingCreation, largestBody)
     const candidates = [...chosenAddress(wish.serverUrl), ...services.reach.list()]
       .filter(({ type }) => (type === 'relay' ? wish.includeRelay : wish.includeDirect))

@@ -7,38 +7,42 @@ import type { Room } from '../services'
 import type { AccessControl } from './authority'
 import { letIn } from './let-in'
 import { type Page, readPage } from './passkeys'
-import { refuseGuests } from './refuse-guests'
 
 const largestBody = 64 * 1024
 
+/** The relay doesn't tell which page asks, and through a tunnel nobody signs in. A passkey made there would never be of use. */
+function pageOf(request: Request): Page | null {
+  const { way } = arrivalOf(request)
+  return way === 'relay' || way === 'tunnel' ? null : readPage(request)
+}
+
 function requirePage(request: Request): Page {
-  const page = readPage(request)
-  if (!page) throw new HttpFailure(400, 'Passkeys need a page with a name, such as localhost. They don’t work at a bare address.')
+  const page = pageOf(request)
+  if (!page) throw new HttpFailure(400, 'Passkeys need a page with a name, such as localhost. They don’t work at a bare address, through a tunnel or the relay.')
   return page
 }
 
 /** The way in by passkey, for whoever is not signed in. */
 export const passkeySignInRoom: Room = ({ http }, { authority, environment }) => {
   const access = authority as AccessControl
-  // Guests of a tunnel come by its link alone.
-  const isOffered = (request: Request) => access.password.hash() !== null && arrivalOf(request).way !== 'tunnel'
+  const hasPassword = () => access.password.hash() !== null
 
   http.get('/auth/passkey/status', ({ req }) => {
-    const page = readPage(req.raw)
+    const page = pageOf(req.raw)
     const { length } = access.passkeys.usableOn(page)
-    const status = { enabled: isOffered(req.raw), hasPasskeys: length > 0, passkeyCount: length, rpID: page?.rpID ?? null }
+    const status = { enabled: hasPassword(), hasPasskeys: length > 0, passkeyCount: length, rpID: page?.rpID ?? null }
     return answerJson(status satisfies PasskeyStatus)
   })
 
   http.post('/auth/passkey/authenticate/start', async ({ req }) => {
     const page = requirePage(req.raw)
-    if (!isOffered(req.raw) || access.passkeys.usableOn(page).length === 0) throw new HttpFailure(404, 'There is no passkey to sign in with here.')
+    if (!hasPassword() || access.passkeys.usableOn(page).length === 0) throw new HttpFailure(404, 'There is no passkey to sign in with here.')
     return answerJson(await access.passkeys.startSignIn(page))
   })
 
   http.post('/auth/passkey/authenticate/finish', async (context) => {
     const { requestId, response, ...wish } = await readBody(context.req.raw, passkeySignIn, largestBody)
-    if (!isOffered(context.req.raw)) throw new HttpFailure(404, 'There is no passkey to sign in with here.')
+    if (!hasPassword() || !pageOf(context.req.raw)) throw new HttpFailure(404, 'There is no passkey to sign in with here.')
     const arrival = arrivalOf(context.req.raw)
     access.limits.begin(arrival)
     await access.passkeys.finishSignIn(requestId, response)
@@ -58,7 +62,6 @@ export const passkeysRoom: Room = ({ http }, { authority }) => {
   })
 
   http.post('/auth/passkey/register/start', async ({ req }) => {
-    refuseGuests(req.raw)
     if (access.password.hash() === null) throw new HttpFailure(409, 'Set a password for the interface first.')
     const { label } = await readBody(req.raw, passkeyLabel, largestBody)
     return answerJson(await access.passkeys.startRegistration(requirePage(req.raw), label))

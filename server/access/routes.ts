@@ -7,10 +7,17 @@ import { damagedFiles } from '../storage/json-file'
 import { devicesRoom, pairingRoom, redeemRoom } from './device-routes'
 import { listNetworkAddresses } from './network-addresses'
 import { passkeySignInRoom, passkeysRoom } from './passkey-routes'
+import { refuseGuests } from './refuse-guests'
 import { signedInRoom, signInRoom } from './sign-in-routes'
 
 /** Abilities that applications ask for before they rely on them. */
 const capabilities = ['message-part-shells', 'message-queue']
+
+/** What decides who gets in, in the rooms that follow too. Guests may stop the tunnel. */
+const entranceCalls = [
+  '/auth/sign-out-everywhere', '/auth/passkey/*', '/api/client-auth/*', '/api/morvalen/relay/*',
+  ...['start', 'link', 'tokens/*'].map((call) => `/api/morvalen/tunnel/${call}`),
+]
 
 const fresh = { 'cache-control': 'no-store' }
 
@@ -28,6 +35,10 @@ export const entranceRoom: Room = (routes, services) => {
 export const accessRoom: Room = (routes, services) => {
   const { http } = routes
   const { environment, openCode, tunnel } = services
+  http.on(['POST', 'PUT', 'PATCH', 'DELETE'], entranceCalls, ({ req }, next) => {
+    refuseGuests(req.raw)
+    return next()
+  })
   for (const enter of [signedInRoom, passkeysRoom, devicesRoom, pairingRoom]) enter(routes, services)
 
   http.get('/api/version', (context) =>

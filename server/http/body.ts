@@ -1,7 +1,8 @@
 import type { z } from 'zod'
 import { HttpFailure } from './failure'
 
-export const defaultBodyLimit = 32 * 1024 * 1024
+const megabyte = 1024 * 1024
+export const defaultBodyLimit = 32 * megabyte
 
 /** Reads a JSON body of at most `limit` bytes. An empty body reads as an empty object. */
 export async function readJsonBody(request: Request, limit = defaultBodyLimit): Promise<unknown> {
@@ -40,7 +41,7 @@ export async function readBody<Schema extends z.ZodType>(
 
 /** The body as it came; more than `limit` bytes are refused. */
 export async function readBytes(request: Request, limit = defaultBodyLimit): Promise<Uint8Array<ArrayBuffer>> {
-  const tooLarge = () => new HttpFailure(413, `The request is larger than ${Math.floor(limit / 1024 / 1024)} MB.`)
+  const tooLarge = () => new HttpFailure(413, `The request is larger than ${limit < megabyte ? `${limit / 1024} KB` : `${Math.floor(limit / megabyte)} MB`}.`)
   if (Number(request.headers.get('content-length') ?? 0) > limit) throw tooLarge()
   const chunks: Uint8Array[] = []
   let size = 0

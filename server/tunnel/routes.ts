@@ -3,7 +3,6 @@ import {
   type TunnelCheck, type TunnelLink, type TunnelProviders, tunnelStart, type TunnelStarted, type TunnelState, type TunnelStatus, tunnelToken,
 } from '../../src/contract/tunnel'
 import type { AccessControl } from '../access/authority'
-import { refuseGuests } from '../access/refuse-guests'
 import { writeSessionCookie } from '../access/session-cookie'
 import { answerJson } from '../http/answer-json'
 import { arrivalOf, callerOf } from '../http/arrival'
@@ -51,7 +50,6 @@ export const tunnelRoom: Room = ({ http }, services) => {
   http.get(`${path}/status`, ({ req }) => answerJson(describeStatus(services, callerOf(req.raw))))
 
   http.post(`${path}/start`, async ({ req }) => {
-    refuseGuests(req.raw)
     const wish = await readBody(req.raw, tunnelStart)
     return withOutcome(async () => {
       const former = await tunnel.start(wish)
@@ -63,7 +61,6 @@ export const tunnelRoom: Room = ({ http }, services) => {
   })
 
   http.post(`${path}/link`, ({ req }) => {
-    refuseGuests(req.raw)
     tunnel.renewLink()
     const { connectUrl = '', bootstrapExpiresAt } = describeState(services, callerOf(req.raw))
     return answerJson({ connectUrl, bootstrapExpiresAt } satisfies TunnelLink)

@@ -2,7 +2,7 @@ export const passkeys = {
   'settings.morvalen.passkeys.title': 'Signing in',
   'settings.morvalen.passkeys.field.currentDevice': 'Passkey for this device',
   'settings.morvalen.passkeys.field.currentDeviceInfo': 'Sign in with your fingerprint, face or device code in place of the password.',
-  'settings.morvalen.passkeys.field.unsupported': 'This browser offers passkeys only over https, and on the computer that runs the server.',
+  'settings.morvalen.passkeys.field.unsupported': 'Passkeys need a page that came from this server itself, over https or on its own computer.',
   'settings.morvalen.passkeys.actions.add': 'Add',
   'settings.morvalen.passkeys.actions.cancelSetup': 'Cancel',
   'settings.morvalen.passkeys.actions.removing': 'Deleting…',

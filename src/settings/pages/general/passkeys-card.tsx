@@ -14,11 +14,12 @@ import { Button } from '../../../ui/button'
 import { confirmQuestion } from '../../../ui/dialogs/confirm-question'
 import { toast } from '../../../ui/toast'
 
-type SignIn = { hasPassword: boolean; passkeys: readonly Passkey[] }
+type SignIn = { hasPassword: boolean; canAdd: boolean; passkeys: readonly Passkey[] }
 
 async function readSignIn(): Promise<SignIn> {
-  const { enabled } = await readPasskeyStatus()
-  return { hasPassword: enabled, passkeys: enabled ? await listPasskeys() : [] }
+  const { enabled, rpID } = await readPasskeyStatus()
+  // The browser uses a passkey only on pages of the name that it was made for, and this page may come from another server.
+  return { hasPassword: enabled, canAdd: arePasskeysSupported() && rpID === location.hostname, passkeys: enabled ? await listPasskeys() : [] }
 }
 
 /** How people sign in to this server besides its password. */
@@ -42,7 +43,7 @@ export function PasskeysCard() {
       {!hasFailed && known?.hasPassword === false && <PlainRow text={t('settings.morvalen.passkeys.state.uiPasswordRequired')} />}
       {!hasFailed && known?.hasPassword && (
         <>
-          <ThisDeviceRow onChange={readAgain} />
+          <ThisDeviceRow canAdd={known.canAdd} onChange={readAgain} />
           {known.passkeys.length === 0 && <PlainRow text={t('settings.morvalen.passkeys.state.noneSaved')} />}
           {known.passkeys.map((passkey) => <PasskeyRow key={passkey.id} passkey={passkey} onRemoved={readAgain} />)}
           <SignOutRow />
@@ -54,10 +55,9 @@ export function PasskeysCard() {
 
 const PlainRow = ({ text }: { text: string }) => <SettingsCardRow label={<span className="font-normal text-muted-foreground">{text}</span>} />
 
-function ThisDeviceRow({ onChange }: { onChange: () => Promise<void> }) {
+function ThisDeviceRow({ canAdd, onChange }: { canAdd: boolean; onChange: () => Promise<void> }) {
   const { t } = useI18n()
   const [isAsking, setAsking] = useState(false)
-  const isSupported = arePasskeysSupported()
   const add = async () => {
     if (isAsking) return cancelPasskeyCeremony()
     setAsking(true)
@@ -74,9 +74,9 @@ function ThisDeviceRow({ onChange }: { onChange: () => Promise<void> }) {
   return (
     <SettingsCardRow
       label={t('settings.morvalen.passkeys.field.currentDevice')}
-      description={t(`settings.morvalen.passkeys.field.${isSupported ? 'currentDeviceInfo' : 'unsupported'}`)}
+      description={t(`settings.morvalen.passkeys.field.${canAdd ? 'currentDeviceInfo' : 'unsupported'}`)}
     >
-      {isSupported && (
+      {canAdd && (
         <Button variant={isAsking ? 'secondary' : 'outline'} size="sm" onClick={() => void add()}>
           {t(`settings.morvalen.passkeys.actions.${isAsking ? 'cancelSetup' : 'add'}`)}
         </Button>
