@@ -17,6 +17,8 @@ test.each([
   ['https://code.example.org/tools/beacon', null],
   ['https://github.com.example.org/harbor/quay', null],
   ['/srv/git/harbor/quay.git', null],
+  ['git@github.com:../quay', null],
+  ['git@gitlab.com:tools/../beacon.git', null],
 ])('behind %s lies %j', (address, expected) => {
   const found = hostedRepositoryAt(address, instances)
   expect(found && [found.instance, found.owner, found.repo].join(' ')).toBe(expected)

@@ -1,5 +1,5 @@
 import type { GitRemote } from '../../src/contract/git-network'
-import { originOf, type HostRepository, type SourceControlInstance } from '../../src/contract/source-control'
+import { hostRepositorySchema, originOf, type HostRepository, type SourceControlInstance } from '../../src/contract/source-control'
 import { decodeAddress } from '../../src/lib/decode-address'
 import { parseUrl } from '../../src/lib/parse-url'
 import { sshDestinationOf } from '../../src/lib/remote-address'
@@ -20,7 +20,8 @@ export function hostedRepositoryAt(address: string, instances: readonly SourceCo
   const names = decodeAddress(path).replace(/(\.git)?\/*$/, '').split('/').filter(Boolean)
   const repo = names.pop()
   if (!instance || !repo || names.length === 0 || (instance.provider === 'github' && names.length > 1)) return null
-  return { ...instance, owner: names.join('/'), repo }
+  const found = hostRepositorySchema.safeParse({ owner: names.join('/'), repo })
+  return found.success ? { ...instance, ...found.data } : null
 }
 
 /** That of "origin" first. */

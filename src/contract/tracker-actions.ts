@@ -9,8 +9,11 @@ const text = z.string().refine((value) => value.trim() !== '', 'A text is missin
 /** The commit that the user has seen. When the branch has moved on, nothing is done: "HEAD_MOVED". */
 const headSha = z.string().min(1)
 
+const threadId = z.string().regex(/^[\w=+-]+$/)
+
 /** Names that were ticked and unticked: what others change meanwhile stays. */
-const listChange = { add: z.array(z.string()), remove: z.array(z.string()) }
+const listed = z.array(z.string().regex(/^(?!\.{1,2}$)./))
+const listChange = { add: listed, remove: listed }
 
 export const trackerActionSchema = z.discriminatedUnion('type', [
   z.object({
@@ -30,8 +33,8 @@ export const trackerActionSchema = z.discriminatedUnion('type', [
   z.object({ type: z.literal('comment'), ...ofItem, body: text }),
   /** Only at GitLab: a comment that can be answered and settled. */
   z.object({ type: z.literal('start-thread'), ...numbered, body: text }),
-  z.object({ type: z.literal('reply'), ...numbered, threadId: z.string().min(1), body: text }),
-  z.object({ type: z.literal('resolve-thread'), ...numbered, threadId: z.string().min(1), resolved: z.boolean() }),
+  z.object({ type: z.literal('reply'), ...numbered, threadId, body: text }),
+  z.object({ type: z.literal('resolve-thread'), ...numbered, threadId, resolved: z.boolean() }),
   z.object({ type: z.literal('set-state'), ...ofItem, state: z.enum(['open', 'closed']) }),
   z.object({ type: z.literal('change-labels'), ...ofItem, ...listChange }),
   /** By the ids of GET /reviewers. */

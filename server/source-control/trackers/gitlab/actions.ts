@@ -65,8 +65,8 @@ export async function act(client: HostClient, repository: HostRepository, action
       await change({ add_labels: action.add.join(','), remove_labels: action.remove.join(',') })
       return { number }
     case 'change-reviewers': {
-      const { reviewers } = await client.read(item, z.object({ reviewers: z.array(user) }))
-      const ids = new Set([...reviewers.map(({ id }) => String(id)).filter((id) => !action.remove.includes(id)), ...action.add])
+      const { reviewers } = await client.read(item, z.object({ reviewers: z.array(user).nullish() }))
+      const ids = new Set([...(reviewers ?? []).map(({ id }) => String(id)).filter((id) => !action.remove.includes(id)), ...action.add])
       // An empty list changes nothing there.
       await change({ reviewer_ids: ids.size > 0 ? [...ids].map(Number) : [0] })
       return { number }
@@ -102,7 +102,7 @@ async function review(client: HostClient, item: string, { number, headSha, verdi
 }
 
 async function hasApproved(client: HostClient, item: string): Promise<boolean> {
-  const { approved_by } = await client.read(`${item}/approvals`, z.object({ approved_by: z.array(z.object({ user })) }))
+  const { approved_by } = await client.read(`${item}/approvals`, z.object({ approved_by: z.array(z.object({ user })).default([]) }))
   return approved_by.some((one) => String(one.user.id) === client.account.accountId)
 }
 

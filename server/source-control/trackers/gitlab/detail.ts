@@ -40,13 +40,14 @@ export async function readDetail(client: HostClient, item: NumberedItem): Promis
 }
 
 const mergeStates: Record<string, PullStatus['mergeableState']> = {
-  mergeable: 'clean', conflict: 'dirty', broken_status: 'dirty', need_rebase: 'behind', ci_must_pass: 'blocked', not_approved: 'blocked',
-  discussions_not_resolved: 'blocked', requested_changes: 'blocked', blocked_status: 'blocked', draft_status: 'blocked', not_open: 'unknown',
+  mergeable: 'clean', conflict: 'dirty', broken_status: 'dirty', need_rebase: 'behind',
+  // GitLab finds out only when it is asked.
+  unchecked: 'unknown', checking: 'unknown', preparing: 'unknown', not_open: 'unknown',
 }
 
-/** GitLab finds out only when it is asked. */
+/** All its other words name a rule that is not met, and each version has more of them. */
 export function describeMerge(status: string | null | undefined): Pick<PullStatus, 'mergeable' | 'mergeableState'> {
-  const mergeableState = mergeStates[status?.toLowerCase() ?? ''] ?? 'unknown'
+  const mergeableState = status ? (mergeStates[status.toLowerCase()] ?? 'blocked') : 'unknown'
   return { mergeableState, mergeable: mergeableState === 'unknown' ? null : mergeableState !== 'dirty' }
 }
 
@@ -57,9 +58,9 @@ async function readPull(client: HostClient, repository: NumberedItem, path: stri
       head_pipeline: z.object({ status: z.string() }).nullish(),
     })),
     client.readOr({ approved_by: [] }, `${path}/approvals`, z.object({
-      approved: z.boolean().nullish(), approvals_required: z.number().nullish(), approved_by: z.array(z.object({ user, approved_at: z.string().nullish() })),
+      approved: z.boolean().nullish(), approvals_required: z.number().nullish(), approved_by: z.array(z.object({ user, approved_at: z.string().nullish() })).default([]),
     })),
-    client.readOr([], `${path}/reviewers`, z.array(z.object({ user, state: z.string(), created_at: z.string().nullish() }))),
+    client.readOr([], `${path}/reviewers?per_page=100`, z.array(z.object({ user, state: z.string(), created_at: z.string().nullish() }))),
     client.readAll(`${path}/commits`, z.object({
       id: z.string(), title: z.string(), author_name: z.string().nullish(), committed_date: z.string(), web_url: z.string().catch(''),
     }), 1),
