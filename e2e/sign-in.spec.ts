@@ -42,7 +42,9 @@ test('nobody gets in without the password, and whoever was in goes on where the 
   await other.context().close()
 
   await page.getByRole('region', { name: /Notices/ }).getByRole('button', { name: 'Sign in' }).click()
-  await expect(screen).toBeVisible()
+  // Who knows what comes doesn't wait for the field.
+  await page.keyboard.type('a')
+  await expect(field(page)).toHaveValue('a')
   await expect(search).toBeHidden()
   // Keys are for the screen alone.
   await page.keyboard.press('Escape')

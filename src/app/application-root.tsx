@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
+import { LockedWindow } from '../access/gate/locked-window'
 import { type SessionLock, useSessionLock } from '../access/gate/session-lock'
 import { useConfigStore } from '../config/config-store'
 import { useI18n } from '../i18n/i18n-provider'
@@ -54,7 +55,7 @@ export function App({ apis }: { apis: RuntimeApis }) {
           <>
             {lock !== 'closed' && <Workspace key={generation} />}
             {lock === 'open' && <ConnectionNotice hasFailed={start.hasFailed} />}
-            {isLocked && <LateView load={loadLockScreen} props={{}} />}
+            {isLocked && <LockedWindow><LateView load={loadLockScreen} props={{}} /></LockedWindow>}
           </>
         )}
         <WindowEffects runtimeGeneration={generation} />

@@ -1,4 +1,4 @@
-import { useEffect, useId, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { isDesktopShell } from '../../runtime/platform'
 import { SessionAuthState } from '../../runtime/session-auth-store'
@@ -7,13 +7,12 @@ import { AnimatedLogo } from '../../ui/icons/animated-logo'
 import { ServerSwitcher } from '../servers/server-switcher'
 import { SignInForm } from '../sign-in/sign-in-form'
 import { type Entrance, readEntrance } from './entrance'
-import { LockedWindow } from './locked-window'
+import { lockTitleId } from './locked-window'
 import { useServerName } from './server-name'
 
 /** The window's server wants to know who is there. */
 export function LockScreen() {
   const { t } = useI18n()
-  const titleId = useId()
   const [entrance, setEntrance] = useState<Entrance>({ kind: 'unknown' })
   const server = useServerName()
   const take = (found: Entrance) => {
@@ -24,10 +23,10 @@ export function LockScreen() {
   useEffect(() => void readEntrance().then(take), [])
 
   return (
-    <LockedWindow labelledBy={titleId}>
+    <>
       <header className="flex flex-col items-center gap-2 text-center">
         <AnimatedLogo width={48} height={48} />
-        <h1 id={titleId} className="mt-2 text-[1.25rem] leading-7 font-semibold text-balance wrap-anywhere">{t(titleOf(entrance), { server })}</h1>
+        <h1 id={lockTitleId} className="mt-2 text-[1.25rem] leading-7 font-semibold text-balance wrap-anywhere">{t(titleOf(entrance), { server })}</h1>
         <p className="text-ui text-pretty text-muted-foreground">{describe(entrance, server, t)}</p>
       </header>
       {entrance.kind === 'limited' ? (
@@ -38,7 +37,7 @@ export function LockScreen() {
       {isDesktopShell() && (
         <div className="border-t pt-4"><ServerSwitcher title={t('sessionAuth.locked.hostSwitcherHint')} /></div>
       )}
-    </LockedWindow>
+    </>
   )
 }
 

@@ -1,15 +1,21 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
+import { useKeysAhead } from '../../ui/keys-ahead'
 import { useShortcutSuspension } from '../../ui/shortcut-suspension'
 import './locked-window.css'
 
+/** Of the heading inside. */
+export const lockTitleId = 'mv-lock-title'
+
 /** A screen over everything else in the window, which rests below it and is as it was when the screen goes. */
-export function LockedWindow({ labelledBy, children }: { labelledBy: string; children: ReactNode }) {
+export function LockedWindow({ children }: { children: ReactNode }) {
   const ref = useRef<HTMLDivElement>(null)
   useShortcutSuspension(true)
+  // What is typed before there is a field for the password is for no other.
+  useKeysAhead(true)
   useLayoutEffect(() => (ref.current ? restBelow(ref.current) : undefined), [])
   return createPortal(
-    <div ref={ref} role="dialog" aria-modal="true" aria-labelledby={labelledBy} className="mv-locked-window bg-background text-foreground">
+    <div ref={ref} role="dialog" aria-modal="true" aria-labelledby={lockTitleId} className="mv-locked-window bg-background text-foreground">
       <div aria-hidden="true" className="mv-locked-window-bar app-region-drag" />
       <div className="m-auto flex w-full max-w-88 flex-col gap-6 p-6">{children}</div>
     </div>,

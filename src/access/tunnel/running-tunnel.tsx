@@ -3,8 +3,6 @@ import type { TunnelStatus } from '../../contract/tunnel'
 import { SettingsCard, SettingsCardRow } from '../../kit/settings/settings-card'
 import { useI18n } from '../../i18n/i18n-provider'
 import { parseUrl } from '../../lib/parse-url'
-import { getApiBaseUrl } from '../../runtime/endpoint'
-import { originOf, pageOrigin } from '../../runtime/server-address'
 import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { IconButton } from '../../ui/icon-button'
@@ -12,7 +10,7 @@ import { toast } from '../../ui/toast'
 import { useCopyText } from '../../ui/use-copied'
 import { useMinuteClock } from '../../ui/use-ticker'
 import { QrCode } from '../devices/qr-code'
-import { renewTunnelLink, stopTunnel } from './tunnel-api'
+import { isOwnWay, renewTunnelLink, stopTunnel } from './tunnel-api'
 
 /** Under which address the server is public, the link that lets people in, and the end of it. */
 export function RunningTunnel({ status, onChange }: { status: TunnelStatus; onChange: () => Promise<void> }) {
@@ -21,8 +19,7 @@ export function RunningTunnel({ status, onChange }: { status: TunnelStatus; onCh
   const { url = '', connectUrl, bootstrapExpiresAt, activeSessions, keepsAddress } = status
   const now = useMinuteClock()
   const isOver = bootstrapExpiresAt !== undefined && bootstrapExpiresAt <= now
-  // This page itself came through it.
-  const isOwnWay = originOf(url) === originOf(getApiBaseUrl() || pageOrigin())
+  const isGuest = isOwnWay(status)
 
   const run = async (action: () => Promise<unknown>, failed: 'stopFailed' | 'linkFailed') => {
     setBusy(true)
@@ -41,7 +38,7 @@ export function RunningTunnel({ status, onChange }: { status: TunnelStatus; onCh
   const stop = async () => {
     const isMeant = await confirmQuestion.ask({
       title: t('settings.morvalen.tunnel.stop.question'),
-      message: t(`settings.morvalen.tunnel.stop.${isOwnWay ? 'messageOwnWay' : 'message'}`, { count: activeSessions.length }),
+      message: t(`settings.morvalen.tunnel.stop.${isGuest ? 'messageOwnWay' : 'message'}`, { count: activeSessions.length }),
       action: t('settings.morvalen.tunnel.actions.stop'),
       destructive: true,
     })
@@ -60,7 +57,7 @@ export function RunningTunnel({ status, onChange }: { status: TunnelStatus; onCh
       </SettingsCardRow>
       <SettingsCardRow
         label={t('settings.morvalen.tunnel.field.connectLink')}
-        description={t(`settings.morvalen.tunnel.field.${isOwnWay ? 'linkElsewhere' : isOver ? 'linkOver' : 'linkInfo'}`)}
+        description={t(`settings.morvalen.tunnel.field.${isGuest ? 'linkElsewhere' : isOver ? 'linkOver' : 'linkInfo'}`)}
         footer={connectUrl && !isOver && (
           <div className="flex flex-wrap items-start gap-4 pb-1">
             <div className="w-40"><QrCode text={connectUrl} label={t('settings.morvalen.tunnel.field.qrCode')} /></div>
@@ -75,7 +72,7 @@ export function RunningTunnel({ status, onChange }: { status: TunnelStatus; onCh
           </div>
         )}
       >
-        {!isOwnWay && <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void renew()}>{t('settings.morvalen.tunnel.actions.renewLink')}</Button>}
+        {!isGuest && <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void renew()}>{t('settings.morvalen.tunnel.actions.renewLink')}</Button>}
       </SettingsCardRow>
     </SettingsCard>
   )

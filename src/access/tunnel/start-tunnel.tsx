@@ -10,7 +10,7 @@ import { Input } from '../../ui/input'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
 import { toast } from '../../ui/toast'
-import { modesOf, nameOfProvider, startTunnel, type TunnelKnowledge } from './tunnel-api'
+import { modesOf, nameOfProvider, readTunnelStatus, startTunnel, type TunnelKnowledge } from './tunnel-api'
 import { TunnelPresets } from './tunnel-presets'
 
 /** Choosing who carries the tunnel, and starting it. */
@@ -34,13 +34,15 @@ export function StartTunnel({ known, onChange }: { known: TunnelKnowledge; onCha
     setStarting(true)
     setProblem(null)
     try {
-      tellStarted(await startTunnel(describeStart(provider, mode, configPath, preset)))
+      // Another window may have started one meanwhile, and a second start would throw out whoever came through it.
+      const latest = await readTunnelStatus()
+      if (!latest.active) tellStarted(await startTunnel(describeStart(provider, mode, configPath, preset)))
     } catch (error) {
       setProblem((error instanceof Error && error.message) || t('settings.morvalen.tunnel.toast.startFailed'))
     }
+    setStarting(false)
     // Whatever became of the answer, the server may be public now.
     await onChange()
-    setStarting(false)
   }
   return (
     <SettingsCard title={t('settings.morvalen.tunnel.state.idle')} description={t('settings.morvalen.tunnel.state.idleInfo')} settingsItem="tunnel.state">

@@ -3,6 +3,8 @@ import {
   type TunnelCheck, type TunnelLink, type TunnelMode, type TunnelProviders, type TunnelStart, type TunnelStarted, type TunnelStatus,
 } from '../../contract/tunnel'
 import { callServer } from '../../runtime/call-server'
+import { getApiBaseUrl } from '../../runtime/endpoint'
+import { originOf, pageOrigin } from '../../runtime/server-address'
 
 const tunnel = '/api/morvalen/tunnel'
 const failure = 'The server does not answer.'
@@ -12,9 +14,13 @@ export type TunnelPreset = TunnelStatus['managedRemoteTunnelPresets'][number]
 
 export type TunnelKnowledge = { status: TunnelStatus; check: TunnelCheck; providers: readonly TunnelProvider[] }
 
+export function readTunnelStatus(): Promise<TunnelStatus> {
+  return callServer(`${tunnel}/status`, tunnelStatus, { failure })
+}
+
 export async function readTunnel(): Promise<TunnelKnowledge> {
   const [status, check, { providers }] = await Promise.all([
-    callServer(`${tunnel}/status`, tunnelStatus, { failure }),
+    readTunnelStatus(),
     callServer(`${tunnel}/check`, tunnelCheck, { failure }),
     callServer(`${tunnel}/providers`, tunnelProviders, { failure }),
   ])
@@ -27,6 +33,11 @@ export function startTunnel(body: TunnelStart): Promise<TunnelStarted> {
 
 export async function stopTunnel(): Promise<void> {
   await callServer(`${tunnel}/stop`, tunnelStopped, { method: 'POST', failure })
+}
+
+/** Whether this page came through the tunnel, and would end with it. */
+export function isOwnWay({ active, url = '' }: TunnelStatus): boolean {
+  return active && originOf(url) === originOf(getApiBaseUrl() || pageOrigin())
 }
 
 /** The link before it lets in nobody any more. */

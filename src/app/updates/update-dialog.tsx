@@ -15,6 +15,7 @@ import { Icon, type IconName } from '../../ui/icons/icon'
 import { Spinner } from '../../ui/spinner'
 import { ReleaseNotes } from './release-notes'
 import { installServerUpdate, waitForUpdateApplied } from './server-update'
+import { TunnelWarning } from './tunnel-warning'
 import { UpdateCommand } from './update-command'
 
 type UpdateDialogProps = Partial<Pick<UpdateState, 'downloading' | 'downloaded' | 'installing' | 'progress' | 'error' | 'runtimeType'>> & {
@@ -89,6 +90,7 @@ export function UpdateDialog(props: UpdateDialogProps) {
             </div>
           </div>
         )}
+        {isWeb && !server.busy && <TunnelWarning />}
         {isWeb && installBlocked === 'desktop-host' && <p>{t('updateDialog.desktopHostInstall', { version: info?.version ?? '' })}</p>}
         {error && (
           <p role="alert" className="rounded-lg border border-error-border bg-error-background px-3 py-2 whitespace-pre-wrap">
