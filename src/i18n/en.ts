@@ -38,7 +38,9 @@ import { pwa } from './en/pwa'
 import { references } from './en/references'
 import { relayConnection } from './en/relay-connection'
 import { review } from './en/review'
+import { rightSidebar } from './en/right-sidebar'
 import { routing } from './en/routing'
+import { saveProjectPlanDialog } from './en/save-project-plan-dialog'
 import { sessionAuth } from './en/session-auth'
 import { sessionRows } from './en/session-rows'
 import { searchInput } from './en/search-input'
@@ -102,7 +104,9 @@ export const english = {
   ...references,
   ...relayConnection,
   ...review,
+  ...rightSidebar,
   ...routing,
+  ...saveProjectPlanDialog,
   ...searchInput,
   ...sessionAuth,
   ...sessionRows,

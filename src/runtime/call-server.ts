@@ -8,13 +8,15 @@ export class ServerCallError extends Error {
     message: string,
     readonly status: number,
     readonly code?: string,
+    /** All that the server has sent. */
+    readonly answer?: unknown,
   ) {
     super(message)
     this.name = 'ServerCallError'
   }
 }
 
-type ServerCall = Pick<RuntimeFetchOptions, 'method' | 'query' | 'directory' | 'signal'> & {
+type ServerCall = Pick<RuntimeFetchOptions, 'method' | 'query' | 'directory' | 'signal' | 'keepalive'> & {
   body?: unknown
   /** The message when the server gives none. */
   failure: string
@@ -31,5 +33,5 @@ export async function callServer<Schema extends z.ZodType>(path: string, schema:
   // What stands before the server may answer in its place, such as with a page to sign in.
   if (parsed && !signal?.aborted) console.warn(`The answer of ${path} cannot be read:`, parsed.error)
   const { error, code } = isRecord(answer) ? answer : {}
-  throw new ServerCallError((typeof error === 'string' && error) || failure, response.status, typeof code === 'string' ? code : undefined)
+  throw new ServerCallError((typeof error === 'string' && error) || failure, response.status, typeof code === 'string' ? code : undefined, answer)
 }

@@ -1,7 +1,5 @@
 import { useEffect } from 'react'
 import { useConfigStore } from '../../config/config-store'
-import { useAgentMemoryRefresh } from '../../sessions/projects/agent-memory'
-import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { syncContextSurfaceZonesFromStorage } from '../../shell/context-panel/context-zone-sync'
 import { applyMobileKeyboardMode } from '../../shell/preferences/mobile-keyboard-mode'
@@ -28,7 +26,6 @@ export function WindowEffects({ runtimeGeneration }: { runtimeGeneration: number
   useAppFontEffects()
   useAppActiveHeartbeat()
   useServerSettings(runtimeGeneration)
-  useAgentMemoryRefresh(useDirectoryStore((state) => state.currentDirectory))
   useRoutingEvents()
   useHostSessionStatusReconcile()
   const isConnected = useConfigStore((state) => state.isInitialized && state.isConnected)

@@ -13,7 +13,7 @@ export type WorkPlace = {
   /** Where the session works. While its worktree is being made: the folder that this comes from. */
   directory: string
 } & Partial<Pick<
-  NewSessionDraft, 'sessionId' | 'selectedProjectId' | 'ownWorktree' | 'title' | 'permissionMode' | 'projectContextPins' | 'targetFolderId' | 'metadata' | 'syntheticParts'
+  NewSessionDraft, 'target' | 'sessionId' | 'selectedProjectId' | 'ownWorktree' | 'title' | 'permissionMode' | 'projectContextPins' | 'targetFolderId' | 'metadata' | 'syntheticParts'
 >>
 
 export type Work = { place: WorkPlace; choice: SendChoice | null; prompt: Partial<ComposerContent> }
@@ -37,8 +37,8 @@ function readPromptCommand({ text = '', inputMode = 'normal', isVerbatim }: Part
 export function startWork({ place: { directory: given, ...fields }, choice, prompt }: Work): StartedWork {
   const directory = normalizePath(given)
   const draft: NewSessionDraft = {
-    ...emptyDraft, ...fields, draftId: createDraftId(), open: true, isUnseen: true,
-    target: 'project', directoryOverride: directory, preserveDirectoryOverride: true,
+    ...emptyDraft, target: 'project', ...fields, draftId: createDraftId(), open: true, isUnseen: true,
+    directoryOverride: directory, preserveDirectoryOverride: true,
   }
   const runtimeKey = getRuntimeKey()
   const target: ComposerTarget = {

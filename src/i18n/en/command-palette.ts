@@ -53,5 +53,7 @@ export const commandPalette = {
   'commandPalette.item.openArchive': 'Show archived sessions',
   'commandPalette.item.openUsage': 'Show usage: tokens, cost, tools',
   'commandPalette.item.restartOpenCode': 'Restart OpenCode',
+  'commandPalette.item.openNotes': 'Notes of this project',
+  'commandPalette.item.openTodos': 'To-dos of this project',
   'commandPalette.item.openProjectActions': 'Project actions…',
 } as const

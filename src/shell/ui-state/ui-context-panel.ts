@@ -76,7 +76,7 @@ export type ContextPanelActions = {
   /** `folder`: whose changes are shown, when that is not the panel's own. */
   openContextDiff(directory: string, path: string, folder?: string): void
   openContextOverview(directory: string): void
-  openProjectKnowledgePlan(directory: string, projectRef: string, planId: string): void
+  openProjectKnowledgePlan(directory: string, projectRef: string, planId: string, options?: { label?: string; reveal?: boolean }): void
   /** Answers the tab's id; null without a folder or an address. */
   openTrackerItem(directory: string, item: TrackerItem): string | null
   openContextPreview(directory: string, url: string): void
@@ -236,8 +236,8 @@ export function createContextPanelSlice(
       openPanelTab(directory, { mode: 'diff', targetPath: path, targetDirectory: folder }, true, { pendingDiff: { directory, path } })
     },
     openContextOverview: (directory) => get().openContextPanelTab(directory, { mode: 'context' }),
-    openProjectKnowledgePlan: (directory, projectRef, planId) =>
-      get().openContextPanelTab(directory, { mode: 'notes', dedupeKey: planTabKey(projectRef, planId) }),
+    openProjectKnowledgePlan: (directory, projectRef, planId, { label, reveal } = {}) =>
+      get().openContextPanelTab(directory, { mode: 'notes', dedupeKey: planTabKey(projectRef, planId), label }, { reveal }),
     openTrackerItem(directory, { url, key, label, targetDirectory }) {
       const targetPath = url.trim()
       if (!keyOf(directory) || !targetPath) return null

@@ -127,6 +127,16 @@ export const generalSections: readonly PreferenceSection[] = [
         keywords: 'mcp tool html pages charts',
       },
       {
+        id: 'sessions.agent-knowledge-tool', control: 'switch', setting: 'agentKnowledgeToolEnabled',
+        label: 'settings.agentTools.knowledge.label', description: 'settings.agentTools.knowledge.description',
+        keywords: 'mcp tool project notes plans todos',
+      },
+      {
+        id: 'sessions.agent-memory-tool', control: 'switch', setting: 'agentMemoryToolEnabled',
+        label: 'settings.agentTools.memory.label', description: 'settings.agentTools.memory.description',
+        keywords: 'mcp tool remember learn',
+      },
+      {
         id: 'sessions.agent-tools-code-mode', control: 'switch', setting: 'agentToolsCodeMode',
         label: 'settings.agentTools.codeMode.label', description: 'settings.agentTools.codeMode.description',
         keywords: 'script execute tokens',

@@ -1,0 +1,138 @@
+import { projectIdForPath } from '../src/contract/projects'
+import { findBarriers } from './barriers'
+import { openChat } from './composer'
+import { panelOf, togglePanel } from './panels-and-settings'
+import { expect, test, type Workspace } from './workspace'
+
+/** Speaks with the server as the agent's tools and other devices do. */
+function contextOf({ address, project }: Workspace) {
+  const base = `${address}/api/projects/${encodeURIComponent(projectIdForPath(project))}/context`
+  return async (method: string, path = '', body?: object) => {
+    const response = await fetch(base + path, { method, headers: { 'content-type': 'application/json', origin: address }, body: body && JSON.stringify(body) })
+    return response.json()
+  }
+}
+
+test('a note is written by two at once, keeps its last words over a reload, and reaches the agent', async ({ page, workspace, expectedErrors }) => {
+  // Whoever was quicker.
+  expectedErrors.push(/409/)
+  const call = contextOf(workspace)
+  const id = await workspace.agent.createSession({ title: 'Tides' })
+  await openChat(page, id)
+  await togglePanel(page, 'Notes')
+  const panel = panelOf(page)
+  await panel.getByRole('textbox', { name: 'Write a note' }).fill('Tides')
+  await page.keyboard.press('Shift+Enter')
+  await page.keyboard.type('High at six')
+  await page.keyboard.press('Shift+Enter')
+  await page.keyboard.type('Low at noon')
+  await page.keyboard.press('Enter')
+  await panel.getByRole('button', { name: 'Tides', exact: true }).click()
+  const editor = panel.getByRole('textbox', { name: 'Text of the note' })
+  await expect(editor).toContainText('Low at noon')
+  expect(await findBarriers(page)).toEqual([])
+
+  const { notes: [note] } = await call('GET')
+  await call('PATCH', `/notes/${note.id}`, { body: 'Tides\nHigh at seven\nLow at noon', version: note.version })
+  await expect(editor).toContainText('High at seven')
+  await editor.press('Control+End')
+  await page.keyboard.type(', mostly')
+  await page.reload()
+  await expect.poll(async () => (await call('GET')).notes[0].body).toBe('Tides\nHigh at seven\nLow at noon, mostly')
+
+  await panel.getByRole('button', { name: 'Tides', exact: true }).hover()
+  await panel.getByRole('button', { name: 'Pin to this chat, so that its agent knows' }).click()
+  await expect(panel.getByText('Pinned')).toBeVisible()
+
+  await panel.getByRole('button', { name: 'More', exact: true }).click()
+  await page.getByRole('menuitem', { name: 'Delete note' }).click()
+  await expect(panel.getByText('No notes yet')).toBeVisible()
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await expect(panel.getByRole('button', { name: 'Tides', exact: true })).toBeVisible()
+  await panel.getByRole('button', { name: 'More', exact: true }).click()
+  await page.getByRole('menuitem', { name: 'Delete note' }).click()
+  await page.reload()
+  await expect.poll(async () => (await call('GET')).notes).toEqual([])
+})
+
+test('to-dos are sorted, done and handed to an agent, and what others add meanwhile stays', async ({ page, workspace }) => {
+  const call = contextOf(workspace)
+  await openChat(page, await workspace.agent.createSession({ title: 'Quay' }))
+  await togglePanel(page, 'Notes')
+  const panel = panelOf(page)
+  await panel.getByRole('button', { name: 'To-dos' }).click()
+  const field = panel.getByRole('textbox', { name: 'What is to be done?' })
+  for (const text of ['Paint the boat', 'Mend the net', 'Buy rope']) {
+    await field.fill(text)
+    await field.press('Enter')
+  }
+  const rows = panel.getByRole('listitem')
+  await expect(rows).toHaveText(['Paint the boat', 'Mend the net', 'Buy rope'])
+  await call('POST', '/todos', { id: 'other', text: 'Feed the cat' })
+  await expect(rows).toHaveCount(4)
+  await panel.getByRole('checkbox', { name: 'Done: Paint the boat' }).click()
+  await expect(rows).toHaveText(['Mend the net', 'Buy rope', 'Feed the cat', 'Paint the boat'])
+  await rows.nth(1).hover()
+  await panel.getByRole('button', { name: 'Move “Buy rope”' }).press('Alt+Shift+ArrowUp')
+  await expect(rows).toHaveText(['Buy rope', 'Mend the net', 'Feed the cat', 'Paint the boat'])
+  await panel.getByRole('button', { name: 'Remove completed' }).click()
+  await expect.poll(async () => (await call('GET')).todos.map(({ text }: { text: string }) => text)).toEqual(['Buy rope', 'Mend the net', 'Feed the cat'])
+  expect(await findBarriers(page)).toEqual([])
+
+  await rows.nth(0).hover()
+  await panel.getByRole('button', { name: 'Hand “Buy rope” to the agent' }).click()
+  await page.getByRole('menuitem', { name: 'In a new worktree…' }).click()
+  const dialog = page.getByRole('dialog', { name: 'Work on it in a new worktree' })
+  await dialog.getByRole('button', { name: 'Start' }).click()
+  await expect(page.getByRole('article', { name: 'You', exact: true })).toContainText('Take care of this to-do: Buy rope')
+  const { data: sessions } = await workspace.agent.client.session.list({ limit: 10 })
+  expect(sessions.filter(({ location }) => location.directory !== workspace.project)).toHaveLength(1)
+})
+
+test('a plan is written, carried out and followed, though its file is changed meanwhile', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/409/)
+  const call = contextOf(workspace)
+  await openChat(page, await workspace.agent.createSession({ title: 'Quay' }))
+  await togglePanel(page, 'Notes')
+  const panel = panelOf(page)
+  await panel.getByRole('button', { name: 'Plans' }).click()
+  await panel.getByRole('textbox', { name: 'Name a new plan' }).fill('Build a lighthouse')
+  await page.keyboard.press('Enter')
+  const editor = panel.getByRole('textbox', { name: 'Plan', exact: true })
+  await expect(editor).toBeFocused()
+  await page.keyboard.insertText('\n- [ ] Walls\n- [ ] Lamp')
+  await panel.getByRole('button', { name: 'Implement' }).click()
+  await page.getByRole('menuitem', { name: 'In a new chat…' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Start' }).click()
+  await expect(page.getByRole('article', { name: 'You', exact: true })).toContainText('Implement the plan "Build a lighthouse".')
+
+  const { plans: [plan] } = await call('GET')
+  expect(plan.session.sessionId).toBeTruthy()
+  const { raw, version } = await call('GET', `/plans/${plan.id}`)
+  expect(raw).toContain('- [ ] Lamp')
+  await editor.press('Control+End')
+  await page.keyboard.type(', bright')
+  await call('PUT', `/plans/${plan.id}`, { raw: raw.replace('[ ] Walls', '[x] Walls'), version })
+  await expect(editor).toContainText('[x] Walls')
+  await expect(panel.getByRole('img', { name: '1 of 2 steps are done' })).toBeVisible()
+  await expect.poll(async () => (await call('GET', `/plans/${plan.id}`)).raw).toContain('- [x] Walls\n- [ ] Lamp, bright')
+  await panel.getByRole('button', { name: 'Read' }).click()
+  await expect(panel.getByRole('heading', { name: 'Build a lighthouse' })).toBeVisible()
+  expect(await findBarriers(page)).toEqual([])
+})
+
+test('an answer becomes a plan of the project', async ({ page, workspace }) => {
+  const call = contextOf(workspace)
+  const id = await workspace.agent.createSession({ title: 'Quay' })
+  await workspace.agent.show(id, 'markdown')
+  await workspace.agent.idle(id)
+  await openChat(page, id)
+  await page.getByRole('button', { name: 'More actions' }).last().click()
+  await page.getByRole('menuitem', { name: 'Save as plan' }).click()
+  const dialog = page.getByRole('dialog', { name: 'Save as plan' })
+  await dialog.getByRole('textbox', { name: 'Title' }).fill('What to do')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Open', exact: true }).click()
+  await expect(panelOf(page).getByRole('heading', { name: 'What to do' })).toBeVisible()
+  expect((await call('GET')).plans).toHaveLength(1)
+})

@@ -1,0 +1,63 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { ServerCallError } from '../../runtime/call-server'
+import { KeptText, type SavedText } from './kept-text'
+
+let held: SavedText
+const save = vi.fn(async (text: string, version: string): Promise<SavedText> => {
+  if (version !== held.version && text !== held.text) throw new ServerCallError('Changed', 409, 'TEXT_CHANGED', held)
+  return write(text)
+})
+
+function write(text: string): SavedText {
+  return (held = { text, version: `of ${text}` })
+}
+
+const lines = (...all: string[]) => all.join('\n')
+const place = { key: 'note', save, measure: ({ length: count }: string) => ({ count, longest: 60 }) }
+
+let kept: KeptText
+beforeEach(() => {
+  save.mockClear()
+  kept = new KeptText(place, write(lines('one', 'two', 'three')))
+})
+
+test('what two write into different lines is joined, whoever comes first', async () => {
+  kept.type(lines('one', 'two', 'three, mine'))
+  write(lines('one, theirs', 'two', 'three'))
+  expect(await kept.flush()).toBe(true)
+  expect(held.text).toBe(lines('one, theirs', 'two', 'three, mine'))
+  kept.type(lines('one, theirs', 'two, mine', 'three, mine'))
+  kept.take(write(lines('one, theirs', 'two', 'three, mine', 'four')))
+  await kept.flush()
+  expect([kept.store.getState().text, held.text]).toEqual(Array(2).fill(lines('one, theirs', 'two, mine', 'three, mine', 'four')))
+})
+
+test.each([
+  ['mine', lines('ONE', 'two', 'three')],
+  ['theirs', lines('uno', 'two', 'three')],
+] as const)('the user decides about lines that both have changed: %s', async (whose, expected) => {
+  kept.type(lines('ONE', 'two', 'three'))
+  write(lines('uno', 'two', 'three'))
+  expect([await kept.flush(), kept.store.getState().status, held.text]).toEqual([false, 'clash', lines('uno', 'two', 'three')])
+  kept.settle(whose)
+  expect(await kept.flush()).toBe(true)
+  expect([kept.store.getState(), held.text]).toEqual([{ text: expected, status: 'saved' }, expected])
+})
+
+test.each([
+  ['empty', '  \n'],
+  ['long', 'x'.repeat(61)],
+])('a text that is %s stays with its writer', async (status, text) => {
+  kept.type(text)
+  expect([await kept.flush(), kept.store.getState(), save.mock.calls.length]).toEqual([false, { text, status }, 0])
+})
+
+test('what a page could not send is joined with what was written since', async () => {
+  save.mockRejectedValueOnce(new TypeError('Failed to fetch'))
+  kept.type(lines('one', 'two', 'three, mine'))
+  kept.leave()
+  await Promise.resolve()
+  const next = new KeptText(place, write(lines('one, theirs', 'two', 'three')))
+  await next.flush()
+  expect(held.text).toBe(lines('one, theirs', 'two', 'three, mine'))
+})

@@ -1,0 +1,253 @@
+import { useEffect, useState } from 'react'
+import { useStore } from 'zustand'
+import { createStore } from 'zustand/vanilla'
+import { mergeTexts } from '../../kit/files/merge-texts'
+import { isRecord } from '../../lib/is-record'
+import { ServerCallError } from '../../runtime/call-server'
+import { getRuntimeKey, onRuntimeEndpointWillChange } from '../../runtime/endpoint'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { getLocalStorage, registerPageHideFlush } from '../../runtime/storage'
+import { followStream } from '../../sync/events/event-followers'
+import { isGone } from './project-context-store'
+
+// Texts that save themselves while somebody writes, though others and the agent write them as well.
+
+export type SavedText = { text: string; version: string }
+
+/**
+ * Where a text lies on the server. `save` rejects with what the server answers: 409 with the text as it is there by now, 404 when it
+ * is gone. `isLeaving`: the page or its server goes away, and only a request that begins at once still arrives.
+ */
+export type TextPlace = {
+  /** Unique on the server. */
+  key: string
+  /** In characters. */
+  measure(text: string): { count: number; longest: number }
+  save(text: string, version: string, isLeaving: boolean): Promise<SavedText>
+  /** Where saved texts may not be empty. */
+  isOptional?: boolean
+}
+
+export type KeptTextState = {
+  text: string
+  /**
+   * "clash": others have written other words into the same lines, and the user decides. "gone": it was deleted elsewhere. "long" and
+   * "empty" texts are not saved as they are.
+   */
+  status: 'saved' | 'unsaved' | 'failed' | 'clash' | 'gone' | 'long' | 'empty'
+}
+
+const calmTime = 700
+/** In bytes. Browsers refuse more for a request that outlives its page. */
+const mostWhenLeaving = 60_000
+
+export class KeptText {
+  readonly store = createStore<KeptTextState>(() => ({ text: '', status: 'saved' }))
+  readonly runtime = captureRuntime()
+  /** What the server has. */
+  #known: SavedText
+  /** What the user's changes are changes to. */
+  #base: string
+  #timer: ReturnType<typeof setTimeout> | undefined
+  #saving: Promise<void> | null = null
+
+  constructor(readonly place: TextPlace, found: SavedText) {
+    const left = takeLeftText(place.key)
+    this.#known = found
+    this.#base = left?.base ?? found.text
+    this.store.setState({ text: left?.text ?? found.text })
+    if (left) this.#merge()
+  }
+
+  get #text(): string {
+    return this.store.getState().text
+  }
+
+  type(text: string): void {
+    if (text === this.#text) return
+    const { status } = this.store.getState()
+    this.store.setState({ text, status: status === 'clash' || status === 'gone' ? status : this.#statusOf(text) })
+    this.#saveSoon()
+  }
+
+  /** Takes over what others have written. */
+  take(found: SavedText): void {
+    // During a save its own text may come back by this way first.
+    if (this.#saving || found.version === this.#known.version) return
+    this.#known = found
+    this.#merge()
+  }
+
+  #merge(): void {
+    const { text, base, clashes } = mergeTexts(this.#base, this.#text, this.#known.text)
+    this.#base = base
+    this.store.setState({ text, status: clashes.length > 0 ? 'clash' : this.#statusOf(text) })
+    if (clashes.length === 0) this.#saveSoon()
+  }
+
+  /** Decides about the lines that both have changed. */
+  settle(whose: 'mine' | 'theirs'): void {
+    if (whose === 'theirs') {
+      const { text, clashes } = mergeTexts(this.#base, this.#text, this.#known.text)
+      const settled = clashes.toReversed().reduce((whole, { from, to, theirs }) => whole.slice(0, from) + theirs + whole.slice(to), text)
+      this.store.setState({ text: settled })
+    }
+    this.#base = this.#known.text
+    this.store.setState({ status: this.#statusOf(this.#text) })
+    void this.flush()
+  }
+
+  /** It was deleted elsewhere. */
+  noteGone(): void {
+    clearTimeout(this.#timer)
+    this.store.setState({ status: 'gone' })
+  }
+
+  /** The words are somewhere else by now. */
+  giveUp(): void {
+    clearTimeout(this.#timer)
+    dropLeftText(this.runtime.runtimeKey, this.place.key)
+    this.store.setState({ text: this.#known.text, status: 'saved' })
+  }
+
+  #statusOf(text: string): KeptTextState['status'] {
+    if (text === this.#known.text) return 'saved'
+    const { count, longest } = this.place.measure(text)
+    if (count > longest) return 'long'
+    return text.trim() === '' && !this.place.isOptional ? 'empty' : 'unsaved'
+  }
+
+  #saveSoon(): void {
+    clearTimeout(this.#timer)
+    this.#timer = setTimeout(() => void this.flush(), calmTime)
+  }
+
+  get isWaiting(): boolean {
+    return ['unsaved', 'failed'].includes(this.store.getState().status)
+  }
+
+  /** Answers whether the server has all that was written. */
+  async flush(): Promise<boolean> {
+    clearTimeout(this.#timer)
+    while (this.isWaiting) {
+      const before = this.#text
+      await (this.#saving ??= this.#save().finally(() => (this.#saving = null)))
+      if (this.store.getState().status === 'failed' && this.#text === before) break
+    }
+    return this.store.getState().status === 'saved'
+  }
+
+  async #save(): Promise<void> {
+    const sent = this.#text
+    try {
+      const saved = await this.place.save(sent, this.#known.version, false)
+      this.#known = saved
+      this.#base = sent
+      dropLeftText(this.runtime.runtimeKey, this.place.key)
+      // The server may have trimmed it, which nobody who writes on wants to see.
+      this.store.setState({ status: this.#text === sent ? 'saved' : this.#statusOf(this.#text) })
+    } catch (error) {
+      const changed = readChangedText(error)
+      if (changed) {
+        this.#known = changed
+        this.#merge()
+      } else this.store.setState({ status: isGone(error) ? 'gone' : 'failed' })
+    }
+  }
+
+  /** The page or its server goes away: what can't be sent in this moment is there when the text is opened again. */
+  leave(): void {
+    const { text, status } = this.store.getState()
+    if (status === 'saved' || status === 'empty') return
+    clearTimeout(this.#timer)
+    keepLeftText(this.runtime.runtimeKey, this.place.key, { text, base: this.#base })
+    if (!this.isWaiting || new Blob([text]).size > mostWhenLeaving) return
+    this.place.save(text, this.#known.version, true).then((saved) => {
+      // The page has stayed after all.
+      this.#known = saved
+      this.#base = text
+      if (this.#text === text) this.store.setState({ status: 'saved' })
+      dropLeftText(this.runtime.runtimeKey, this.place.key)
+    }, () => {})
+  }
+}
+
+function readChangedText(error: unknown): SavedText | null {
+  if (!(error instanceof ServerCallError) || error.code !== 'TEXT_CHANGED' || !isRecord(error.answer)) return null
+  const { text, version } = error.answer
+  return typeof text === 'string' && typeof version === 'string' ? { text, version } : null
+}
+
+// ---- those that are open
+
+const open = new Map<string, KeptText>()
+
+/** One that was closed with unsaved words is still the same. */
+function findKeptText(place: TextPlace, found: SavedText): KeptText {
+  return open.get(place.key) ?? new KeptText(place, found)
+}
+
+async function closeKeptText(text: KeptText): Promise<void> {
+  await text.flush()
+  const isSettled = ['saved', 'empty'].includes(text.store.getState().status)
+  if (isSettled && open.get(text.place.key) === text) open.delete(text.place.key)
+}
+
+/** A text that somebody writes: `found` is what the server has. Give the component another key for another text. */
+export function useKeptText(place: TextPlace, found: SavedText): { kept: KeptText } & KeptTextState {
+  const [kept] = useState(() => findKeptText(place, found))
+  const state = useStore(kept.store)
+  useEffect(() => {
+    open.set(kept.place.key, kept)
+    const stopFollowing = followStream(({ type }) => type === 'connected' && void kept.flush())
+    return () => {
+      stopFollowing()
+      void closeKeptText(kept)
+    }
+  }, [kept])
+  const { text, version } = found
+  useEffect(() => kept.take({ text, version }), [kept, text, version])
+  return { kept, ...state }
+}
+
+function leaveAll(): void {
+  for (const text of open.values()) if (text.runtime.isCurrent()) text.leave()
+}
+
+registerPageHideFlush(leaveAll)
+onRuntimeEndpointWillChange(({ runtimeKey }) => {
+  if (runtimeKey === getRuntimeKey()) return
+  leaveAll()
+  open.clear()
+})
+
+// ---- what an earlier page could not send
+
+type LeftText = { text: string; base: string }
+
+const storageKey = (runtimeKey: string, key: string) => `morvalen.unsaved-text:${runtimeKey}:${key}`
+
+function keepLeftText(runtimeKey: string, key: string, left: LeftText): void {
+  try {
+    getLocalStorage().setItem(storageKey(runtimeKey, key), JSON.stringify(left))
+  } catch (error) {
+    console.warn('An unsaved text could not be kept:', error)
+  }
+}
+
+function dropLeftText(runtimeKey: string, key: string): void {
+  getLocalStorage().removeItem(storageKey(runtimeKey, key))
+}
+
+function takeLeftText(key: string): LeftText | null {
+  const runtimeKey = getRuntimeKey()
+  const stored = getLocalStorage().getItem(storageKey(runtimeKey, key))
+  if (stored === null) return null
+  dropLeftText(runtimeKey, key)
+  try {
+    const left: unknown = JSON.parse(stored)
+    return isRecord(left) && typeof left.text === 'string' && typeof left.base === 'string' ? { text: left.text, base: left.base } : null
+  } catch {
+    return null
+  }
+}

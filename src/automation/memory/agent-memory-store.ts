@@ -1,0 +1,82 @@
+import { useEffect } from 'react'
+import { create } from 'zustand'
+import {
+  type AllMemory, allMemorySchema, changedMemorySchema, memoryDisabledCode, type MemoryEntry, type MemoryScope, removedMemorySchema,
+} from '../../contract/agent-memory'
+import { oneAtATime } from '../../lib/in-turn'
+import { callServer, ServerCallError } from '../../runtime/call-server'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { subscribeAppEvents } from '../../sync/events/app-event-stream'
+import { followStream } from '../../sync/events/event-followers'
+
+/** What the agent keeps in mind: everywhere, and in one project. */
+type AgentMemory = AllMemory & {
+  projectId: string | null
+  isLoaded: boolean
+  /** The user has switched it off. */
+  isDisabled: boolean
+}
+
+const nothing: AgentMemory = { global: [], project: [], projectId: null, isLoaded: false, isDisabled: false }
+
+export const useAgentMemoryStore = create<AgentMemory>()(() => nothing)
+
+const set = useAgentMemoryStore.setState
+const inTurn = oneAtATime()
+const loadFailure = 'Failed to load agent memory'
+
+/** Never rejects. What can't be read stays as it was, and says so. */
+export async function loadAgentMemory(projectId: string | null): Promise<void> {
+  const runtime = captureRuntime()
+  if (projectId !== useAgentMemoryStore.getState().projectId) set({ projectId, project: [], projectFailed: undefined, isLoaded: false })
+  const isCurrent = () => runtime.isCurrent() && useAgentMemoryStore.getState().projectId === projectId
+  await inTurn(async () => {
+    if (!isCurrent()) return
+    try {
+      const found = await callServer('/api/agent-memory/all', allMemorySchema, { query: projectId ? { projectId } : {}, failure: loadFailure })
+      if (!isCurrent()) return
+      const { global, project, globalFailed, projectFailed } = found
+      set({ ...(!globalFailed && { global }), ...(!projectFailed && { project }), globalFailed, projectFailed, isLoaded: true, isDisabled: false })
+    } catch (error) {
+      if (!isCurrent()) return
+      if (error instanceof ServerCallError && error.code === memoryDisabledCode) set({ ...nothing, projectId, isLoaded: true, isDisabled: true })
+      else set({ globalFailed: true, projectFailed: true })
+    }
+  })
+}
+
+/** Keeps the memory of the project up to date while the component is mounted. */
+export function useAgentMemory(projectId: string | null): AgentMemory {
+  useEffect(() => {
+    const load = () => void loadAgentMemory(projectId)
+    const stops = [
+      subscribeAppEvents(({ type }) => type === 'agent-memory-changed' && load()),
+      followStream(({ type }) => type === 'connected' && load()),
+    ]
+    load()
+    return () => stops.forEach((stop) => stop())
+  }, [projectId])
+  return useAgentMemoryStore()
+}
+
+export type MemoryPlace = { scope: MemoryScope; projectId: string | null; id: string }
+
+const addressOf = ({ id, scope, projectId }: MemoryPlace) => {
+  return { path: `/api/agent-memory/${encodeURIComponent(id)}`, query: { scope, ...(scope === 'project' && projectId && { projectId }) } }
+}
+
+export async function saveMemory(place: MemoryPlace, change: Pick<MemoryEntry, 'title' | 'body' | 'version'>, keepalive: boolean): Promise<MemoryEntry> {
+  const { path, query } = addressOf(place)
+  const { entry } = await callServer(path, changedMemorySchema, { method: 'PATCH', query, body: change, keepalive, failure: 'Failed to save memory' })
+  set(({ [place.scope]: entries }) => ({ [place.scope]: entries.map((other) => (other.id === entry.id ? entry : other)) }))
+  return entry
+}
+
+export async function deleteMemory(place: MemoryPlace, keepalive: boolean): Promise<void> {
+  const { path, query } = addressOf(place)
+  await callServer(path, removedMemorySchema, { method: 'DELETE', query, keepalive, failure: 'Failed to delete memory' })
+  set(({ [place.scope]: entries }) => ({ [place.scope]: entries.filter(({ id }) => id !== place.id) }))
+}
+
+registerRuntimeReset('agent-memory', () => set(nothing, true))

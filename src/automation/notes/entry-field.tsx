@@ -1,0 +1,83 @@
+import type { KeyboardEvent, ReactNode } from 'react'
+import { create } from 'zustand'
+import { persist } from 'zustand/middleware'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { persistedStoreStorage } from '../../runtime/storage'
+import { useUIStore } from '../../shell/ui-store'
+import { IconButton } from '../../ui/icon-button'
+import { isImeComposing } from '../../ui/ime-composing'
+import { Textarea } from '../../ui/textarea'
+
+/** What was begun in these fields, by server, project and field. It is there again when the user comes back. */
+const useBegunEntries = create<{ texts: Readonly<Record<string, string>> }>()(
+  persist(() => ({ texts: {} }), { name: 'morvalen.begun-entries', storage: persistedStoreStorage }),
+)
+
+function setBegun(key: string, text: string): void {
+  useBegunEntries.setState(({ texts: { [key]: _former, ...others } }) => ({ texts: text ? { ...others, [key]: text } : others }))
+}
+
+type EntryFieldProps = {
+  /** Of the project and the field. */
+  id: string
+  placeholder: string
+  addLabel: string
+  longest: number
+  isMultiline?: boolean
+  /** Rejects when it could not be added: then the text comes back. */
+  onAdd(text: string): Promise<unknown>
+  children?: ReactNode
+}
+
+/** A field for a new entry, with a button that adds it. */
+export function EntryField({ id, placeholder, addLabel, longest, isMultiline = false, onAdd, children }: EntryFieldProps) {
+  const key = `${getRuntimeKey()}:${id}`
+  const text = useBegunEntries(({ texts }) => texts[key]) ?? ''
+  const isMobile = useUIStore((state) => state.isMobile)
+  const isTooLong = text.length > longest
+  const canAdd = text.trim() !== '' && !isTooLong
+
+  async function add(): Promise<void> {
+    if (!canAdd) return
+    setBegun(key, '')
+    try {
+      await onAdd(text.trim())
+    } catch {
+      // Who has gone on writing keeps that.
+      if (!useBegunEntries.getState().texts[key]?.trim()) setBegun(key, text)
+    }
+  }
+
+  const handleKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || isImeComposing(event)) return
+    const adds = !isMultiline || event.ctrlKey || event.metaKey || (!isMobile && !event.shiftKey)
+    if (!adds) return
+    event.preventDefault()
+    void add()
+  }
+
+  return (
+    <div className="mv-field flex shrink-0 items-end rounded-lg border border-border bg-elevated pe-1 has-[textarea:focus-visible]:border-focus dark:border-border-strong">
+      <div className="min-w-0 grow">
+        <Textarea
+          simple
+          rows={1}
+          aria-label={placeholder}
+          placeholder={placeholder}
+          spellCheck={isMultiline}
+          value={text}
+          className={`min-h-8 px-2.5 py-1.5 ${isMultiline ? 'max-h-60' : 'max-h-32'}`}
+          onChange={({ target }) => setBegun(key, isMultiline ? target.value : target.value.replace(/\r?\n/g, ' '))}
+          onKeyDown={handleKey}
+        />
+      </div>
+      {text.length > longest * 0.9 && (
+        <span className={`shrink-0 px-1 py-2 text-meta tabular-nums ${isTooLong ? 'text-error' : 'text-muted-foreground'}`}>{text.length}/{longest}</span>
+      )}
+      <div className="mv-touch-buttons flex shrink-0 py-0.5">
+        {children}
+        <IconButton icon="add" label={addLabel} disabled={!canAdd} onClick={() => void add()} />
+      </div>
+    </div>
+  )
+}

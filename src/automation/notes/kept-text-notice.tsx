@@ -1,0 +1,38 @@
+import { useI18n } from '../../i18n/i18n-provider'
+import { Button } from '../../ui/button'
+import { PanelNotice } from '../../ui/panel-notice'
+import type { KeptText, KeptTextState } from '../context/kept-text'
+
+/** Says why a text is not saved, and what to do about it. */
+export function KeptTextNotice({ kept, text, status, onSaveAsNew }: KeptTextState & { kept: KeptText; onSaveAsNew?(text: string): void }) {
+  const { t } = useI18n()
+  if (status === 'saved' || status === 'unsaved') return null
+  if (status === 'long') {
+    return <PanelNotice tone="warning" role="status">{t('rightSidebar.contextNotesTodo.text.tooLong', kept.place.measure(text))}</PanelNotice>
+  }
+  if (status === 'empty') return <PanelNotice role="status">{t('rightSidebar.contextNotesTodo.text.empty')}</PanelNotice>
+  const button = (label: string, act: () => void) => <Button variant="outline" size="xs" onClick={act}>{label}</Button>
+  if (status === 'gone') {
+    const actions = onSaveAsNew && button(t('rightSidebar.contextNotesTodo.text.saveAsNew'), () => onSaveAsNew(text))
+    return <PanelNotice tone="warning" role="alert" title={t('rightSidebar.contextNotesTodo.text.gone')} actions={actions} />
+  }
+  if (status === 'failed') {
+    const actions = button(t('rightSidebar.contextNotesTodo.text.retry'), () => void kept.flush())
+    return (
+      <PanelNotice tone="failure" role="alert" title={t('rightSidebar.contextNotesTodo.text.failed')} actions={actions}>
+        {t('rightSidebar.contextNotesTodo.text.failedHint')}
+      </PanelNotice>
+    )
+  }
+  const actions = (
+    <>
+      {button(t('rightSidebar.contextNotesTodo.text.keepMine'), () => kept.settle('mine'))}
+      {button(t('rightSidebar.contextNotesTodo.text.takeTheirs'), () => kept.settle('theirs'))}
+    </>
+  )
+  return (
+    <PanelNotice tone="warning" role="alert" title={t('rightSidebar.contextNotesTodo.text.clash')} actions={actions}>
+      {t('rightSidebar.contextNotesTodo.text.clashHint')}
+    </PanelNotice>
+  )
+}

@@ -1,0 +1,184 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import { longestPlan, type PlanText } from '../../contract/project-context'
+import { useI18n } from '../../i18n/i18n-provider'
+import { MarkdownContent } from '../../markdown/markdown-content'
+import type { ScopeProject } from '../../sessions/directories/session-scope'
+import { useProjectsStore } from '../../sessions/projects/projects-store'
+import { useChatsRoot } from '../../sessions/chat-scope'
+import { chatsProjectId } from '../../sessions/directories/chat-directories'
+import type { SurfacePlace } from '../../shell/context-panel/context-surface-views'
+import { useUIStore } from '../../shell/ui-store'
+import { Button } from '../../ui/button'
+import { Icon } from '../../ui/icons/icon'
+import { IconButton } from '../../ui/icon-button'
+import { lateView } from '../../ui/late-view'
+import { LoadFailure } from '../../ui/load-failure'
+import { PanelToolbar } from '../../ui/panel-toolbar'
+import { Placeholder } from '../../ui/placeholder'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
+import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
+import { toast } from '../../ui/toast'
+import { useKeptText } from '../context/kept-text'
+import { isGone, projectContextOf } from '../context/project-context-store'
+import { watchProjectContext } from '../context/watch-project-context'
+import { KeptTextNotice } from '../notes/kept-text-notice'
+import { useNotesPanelStore } from '../notes/notes-panel-store'
+import { startAgentWork } from '../work/start-agent-work'
+import { StartDialog, type StartRequest } from '../work/start-dialog'
+import { useCanMakeWorktree } from '../work/use-can-make-worktree'
+import { type PlanAction, writePlanPrompt } from './plan-instructions'
+import { PlanProgress } from './plan-progress'
+import { splitPlanText } from './plan-text'
+
+const MarkdownEditor = lateView(() => import('./markdown-editor').then((module) => module.MarkdownEditor))
+
+type PlanViewProps = SurfacePlace & { /** The project's id. */ projectRef: string; planId: string }
+
+/** One plan, to be read, written and handed to an agent. */
+export function PlanView({ projectRef, planId, directory, tab, visible }: PlanViewProps) {
+  const { t } = useI18n()
+  const path = useProjectsStore(({ projects }) => projects.find(({ id }) => id === projectRef)?.path)
+  const chatsRoot = useChatsRoot()
+  const projectPath = projectRef === chatsProjectId ? chatsRoot : path
+  const [found, setFound] = useState<PlanText | null>(null)
+  const [failure, setFailure] = useState<unknown>(null)
+  const [tries, setTries] = useState(0)
+  useEffect(() => {
+    if (!visible) return undefined
+    let isCurrent = true
+    const stop = watchProjectContext(projectRef, async () => {
+      try {
+        const read = await projectContextOf(projectRef).readPlan(planId)
+        if (!isCurrent) return
+        setFound(read)
+        setFailure(null)
+      } catch (error) {
+        if (isCurrent) setFailure(error)
+      }
+    })
+    return () => {
+      isCurrent = false
+      stop()
+    }
+  }, [projectRef, planId, visible, tries])
+
+  const title = found?.plan.title
+  const nameTab = useEffectEvent((label: string) => {
+    if (label !== tab.label) useUIStore.getState().openContextPanelTab(directory, { mode: 'notes', dedupeKey: tab.dedupeKey, label }, { reveal: false })
+  })
+  useEffect(() => {
+    if (title) nameTab(title)
+  }, [title])
+
+  if (found && projectPath) {
+    return <OpenPlan project={{ id: projectRef, path: projectPath }} directory={directory} found={found} isGone={isGone(failure)} />
+  }
+  if (isGone(failure) || !projectPath) return <Placeholder icon="survey" title={t('rightSidebar.plan.gone')}>{t('rightSidebar.plan.goneHint')}</Placeholder>
+  if (failure === null) return <Placeholder isBusy />
+  return (
+    <LoadFailure title={t('rightSidebar.plan.loadFailed')} onTryAgain={() => setTries(tries + 1)}>
+      {failure instanceof Error && failure.message}
+    </LoadFailure>
+  )
+}
+
+type OpenPlanProps = { project: ScopeProject; directory: string; found: PlanText; isGone: boolean }
+
+function OpenPlan({ project, directory, found: { plan, raw, version, path }, isGone: isDeleted }: OpenPlanProps) {
+  const { t } = useI18n()
+  const context = projectContextOf(project.id)
+  const [place] = useState(() => ({
+    key: `plan:${project.id}:${plan.id}`,
+    measure: ({ length: count }: string) => ({ count, longest: longestPlan }),
+    async save(text: string, known: string, isLeaving: boolean) {
+      const saved = await context.savePlan(plan.id, text, known, isLeaving)
+      return { text: saved.raw, version: saved.version }
+    },
+  }))
+  const { kept, ...state } = useKeptText(place, { text: raw, version })
+  useEffect(() => {
+    if (isDeleted) kept.noteGone()
+  }, [kept, isDeleted])
+  const { body } = splitPlanText(raw)
+  // Who has just named a plan wants to write it.
+  const [isEditing, setEditing] = useState(body === '')
+  const [request, setRequest] = useState<StartRequest | null>(null)
+  const canMakeWorktree = useCanMakeWorktree(project)
+
+  const begin = (action: PlanAction, isInWorktree: boolean) => setRequest({
+    isInWorktree,
+    directory: project.path,
+    subject: plan.title,
+    async start(choice) {
+      try {
+        // The agent reads what the server has.
+        if (!(await kept.flush())) return void toast.error(t('rightSidebar.plan.unsaved'))
+        const { text } = kept.store.getState()
+        const { title } = splitPlanText(text)
+        const texts = await writePlanPrompt(action, { title: title || plan.title, text, path }, isInWorktree)
+        const sessionId = await startAgentWork({ project, choice, isInWorktree, ...texts, notice: t('rightSidebar.contextNotesTodo.toast.sentToNewSession') })
+        if (sessionId) await context.linkPlanSession(plan.id, sessionId)
+      } catch (error) {
+        toast.failure(t('rightSidebar.contextNotesTodo.toast.sendTodoFailed'), error)
+      }
+    },
+  })
+  const showAll = () => {
+    useNotesPanelStore.setState({ section: 'plans' })
+    useUIStore.getState().openContextPanelTab(directory, { mode: 'notes' })
+  }
+  const saveAsNew = async (text: string) => {
+    const { title, body: rest } = splitPlanText(text, plan.title)
+    try {
+      const id = await context.createPlan(title, rest)
+      kept.giveUp()
+      useUIStore.getState().openProjectKnowledgePlan(directory, project.id, id)
+    } catch (error) {
+      toast.failure(t('rightSidebar.contextNotesTodo.toast.createPlanFailed'), error)
+    }
+  }
+
+  return (
+    <section aria-label={t('rightSidebar.plan.label')} className="flex h-full min-h-0 flex-col">
+      <PanelToolbar>
+        <IconButton icon="arrow-left-s" label={t('rightSidebar.plan.all')} onClick={showAll} />
+        <PlanProgress progress={plan.progress} />
+        <span className="grow" />
+        <Button variant="ghost" size="sm" className="px-2" onClick={() => setEditing(!isEditing)}>
+          {t(isEditing ? 'rightSidebar.plan.read' : 'rightSidebar.plan.edit')}
+        </Button>
+        <ActionButton label={t('rightSidebar.plan.improve')} variant="ghost" canMakeWorktree={canMakeWorktree} onBegin={(isInWorktree) => begin('improve', isInWorktree)} />
+        <ActionButton label={t('rightSidebar.plan.implement')} variant="default" canMakeWorktree={canMakeWorktree} onBegin={(isInWorktree) => begin('implement', isInWorktree)} />
+      </PanelToolbar>
+      <KeptTextNotice kept={kept} {...state} onSaveAsNew={(text) => void saveAsNew(text)} />
+      {isEditing
+        ? <MarkdownEditor text={state.text} label={t('rightSidebar.plan.label')} takesFocus onType={(text) => kept.type(text)} />
+        : (
+          <ScrollableOverlay outerClassName="min-h-0 grow" preventOverscroll>
+            <div className="mx-auto max-w-[46rem] px-5 py-4">
+              {state.text.trim() ? <MarkdownContent content={state.text} /> : <Placeholder>{t('rightSidebar.plan.empty')}</Placeholder>}
+            </div>
+          </ScrollableOverlay>
+        )}
+      <StartDialog request={request} onClose={() => setRequest(null)} />
+    </section>
+  )
+}
+
+type ActionButtonProps = { label: string; variant: 'ghost' | 'default'; canMakeWorktree: boolean; onBegin(isInWorktree: boolean): void }
+
+function ActionButton({ label, variant, canMakeWorktree, onBegin }: ActionButtonProps) {
+  const { t } = useI18n()
+  if (!canMakeWorktree) return <Button variant={variant} size="sm" className="px-2" onClick={() => onBegin(false)}>{label}</Button>
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <Button variant={variant} size="sm" className="px-2">{label}<Icon name="arrow-down-s" className="size-3.5" /></Button>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end">
+        <DropdownMenuItem onSelect={() => onBegin(false)}>{t('rightSidebar.plan.here')}</DropdownMenuItem>
+        <DropdownMenuItem onSelect={() => onBegin(true)}>{t('rightSidebar.plan.inWorktree')}</DropdownMenuItem>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}

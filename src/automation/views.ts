@@ -1,0 +1,30 @@
+import { getChatDirectory } from '../sessions/directories/chat-directory'
+import { enterPaletteCommands } from '../shell/palette-commands'
+import { useUIStore } from '../shell/ui-store'
+import { type NotesSectionName, useNotesPanelStore } from './notes/notes-panel-store'
+
+// Where the parts of this room come from, and what it offers in the palette. The window's start needs none of it.
+
+export const loadNotesPanel = () => import('./notes/notes-panel').then((module) => module.NotesPanel)
+export const loadPlanOpenRequests = () => import('./plans/plan-open-requests').then((module) => module.PlanOpenRequests)
+export const loadSavePlanDialog = () => import('./plans/save-plan-dialog').then((module) => module.SavePlanDialog)
+export const loadSavePlanAction = () => import('./plans/use-save-plan-action').then((module) => module.useSavePlanAction)
+
+function openNotes(section: NotesSectionName): void {
+  const directory = getChatDirectory()
+  useNotesPanelStore.setState({ section })
+  if (directory) useUIStore.getState().openContextPanelTab(directory, { mode: 'notes' })
+}
+
+const isOffered = () => Boolean(getChatDirectory())
+
+enterPaletteCommands('notes', [
+  {
+    id: 'open-notes', title: (t) => t('commandPalette.item.openNotes'), icon: 'sticky-note', isSecondary: true, isOffered,
+    run: () => openNotes('notes'),
+  },
+  {
+    id: 'open-todos', title: (t) => t('commandPalette.item.openTodos'), icon: 'list-check-2', isSecondary: true, isOffered,
+    run: () => openNotes('todos'),
+  },
+])

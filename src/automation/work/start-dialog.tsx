@@ -1,0 +1,58 @@
+import { type KeyboardEvent, type ReactNode, useState } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { readSessionChoice, type SessionChoice, SessionChoiceRows, useOfferedChoice } from '../../kit/pickers/session-choice-rows'
+import { Button } from '../../ui/button'
+import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
+import { isImeComposing } from '../../ui/ime-composing'
+import { useLastShown } from '../../ui/use-last-shown'
+
+export type StartRequest = {
+  isInWorktree: boolean
+  directory: string
+  /** What is to be worked on. */
+  subject: string
+  start(choice: SessionChoice): void
+}
+
+/** Asks with which model and agent a new session shall begin. It closes at once: the session is made out of sight. */
+export function StartDialog({ request, onClose }: { request: StartRequest | null; onClose(): void }) {
+  const { t } = useI18n()
+  const shown = useLastShown(request)
+  return (
+    <Dialog open={request !== null} onOpenChange={(isOpen) => !isOpen && onClose()}>
+      <DialogContent className="max-w-md">
+        <DialogHeader>
+          <DialogTitle>{t(shown?.isInWorktree ? 'rightSidebar.contextNotesTodo.sendDialog.title.newWorktree' : 'rightSidebar.contextNotesTodo.sendDialog.title.newSession')}</DialogTitle>
+          <DialogDescription className="line-clamp-3">{shown?.subject}</DialogDescription>
+        </DialogHeader>
+        {shown && <StartForm request={shown} onClose={onClose} />}
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+function StartForm({ request: { directory, start }, onClose }: { request: StartRequest; onClose(): void; children?: ReactNode }) {
+  const { t } = useI18n()
+  const [wished, setWished] = useState(readSessionChoice)
+  const { choice, variants } = useOfferedChoice(wished, directory, 'startDialog')
+  const canStart = Boolean(choice.providerID && choice.modelID)
+  const confirm = () => {
+    onClose()
+    start(choice)
+  }
+  const confirmByKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || isImeComposing(event)) return
+    event.preventDefault()
+    event.stopPropagation()
+    if (canStart) confirm()
+  }
+  return (
+    <div className="flex min-w-0 flex-col gap-3" onKeyDownCapture={confirmByKey}>
+      <SessionChoiceRows {...{ choice, variants, directory }} onChange={(fields) => setWished((held) => ({ ...held, ...fields }))} />
+      <DialogFooter>
+        <Button size="sm" variant="outline" onClick={onClose}>{t('rightSidebar.contextNotesTodo.sendDialog.actions.cancel')}</Button>
+        <Button size="sm" disabled={!canStart} onClick={confirm}>{t('rightSidebar.contextNotesTodo.sendDialog.actions.send')}</Button>
+      </DialogFooter>
+    </div>
+  )
+}
