@@ -22,6 +22,7 @@ const warnings: string[] = []
 const log = { info: () => {}, warn: (_room: string, message: string) => void warnings.push(message) }
 const longList = Array.from({ length: 500 }, (_, index) => ({ index, name: `entry ${index}` }))
 let streamWasCancelled = false
+let uploadsBegun = 0
 
 const openRoom: Room = ({ http }) => {
   http.get('/open', (context) => context.json({ open: true }))
@@ -30,7 +31,10 @@ const openRoom: Room = ({ http }) => {
 const room: Room = ({ http, socket }) => {
   http.get('/api/list', (context) => context.json(longList))
   http.post('/api/change', async (context) => context.json({ received: await readJsonBody(context.req.raw, 64) }))
-  http.post('/api/any', async (context) => context.json(await readJsonBody(context.req.raw)))
+  http.post('/api/any', async (context) => {
+    uploadsBegun += 1
+    return context.json(await readJsonBody(context.req.raw))
+  })
   http.post('/api/set-password', (context) => {
     password = 'a hash'
     tellOfPassword(new Set(['desktopUiPassword']))
@@ -270,9 +274,10 @@ describe('a right that ends', () => {
     await once(socket, 'open')
     const stream = (await fetch(at('/api/event'))).body!.getReader()
     await stream.read()
+    const before = uploadsBegun
     const upload = sendRaw(at('/api/any'), { method: 'POST' })
     upload.write('{ "half":')
-    await once(upload, 'socket')
+    await expect.poll(() => uploadsBegun).toBe(before + 1)
 
     const ends = [once(socket, 'close').then(([code]) => code as number), stream.read().catch(() => 'cut'), once(upload, 'error').then(() => 'cut')]
     const answer = await send('POST', '/api/set-password', {})
