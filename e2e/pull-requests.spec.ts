@@ -37,23 +37,26 @@ async function connect({ address, home, project }: Workspace): Promise<void> {
   expect(answer.status).toBe(200)
 }
 
+const picture = { contentType: 'image/svg+xml', body: '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="40"><rect width="40" height="40"/></svg>' }
 /** No test reaches for pictures elsewhere. */
-test.beforeEach(({ page }) => page.route('https://avatars.example/**', (route) => route.fulfill({ contentType: 'image/svg+xml', body: '<svg xmlns="http://www.w3.org/2000/svg"/>' })))
+test.beforeEach(({ page }) => page.route('https://avatars.example/**', (route) => route.fulfill(picture)))
 
 test('the pull request of a branch is read, answered and merged beside the chat', async ({ page, workspace, host }) => {
   const { agent } = workspace
   const pull = host.data.addItem('harbor/quay', {
-    kind: 'pull', number: 12, title: 'Keep the lights on', body: 'With a battery.<!-- unseen -->', author: 'ben', head: 'lights', labels: ['bug'],
+    kind: 'pull', number: 12, title: 'Keep the lights on', body: 'With a battery.<!-- unseen -->\n\n<img width="40" alt="A lamp" src="https://github.com/user-attachments/assets/lamp" />', author: 'ben', head: 'lights', labels: ['bug'],
     runs: [{ name: 'test', status: 'completed', conclusion: 'failure', summary: 'The lamp is dark', steps: [{ name: 'Run tests', conclusion: 'failure' }] }],
   })
   host.data.addItem('harbor/quay', { kind: 'issue', number: 3, title: 'It is dark' })
   pull.comments.push(host.data.comment('ben', 'Ready when you are, see https://github.com/harbor/quay/issues/3'))
+  await page.route('**/api/source-control/picture?*url=https%3A%2F%2Fgithub.com%2Fuser-attachments%2Fassets%2Flamp*', (route) => route.fulfill(picture))
   const chat = await openChat(page, await agent.createSession({ title: 'Lights' }))
   await expect(page.getByRole('img', { name: '#12 Checks failed' }).first()).toBeVisible()
   await togglePanel(page, 'Pull requests')
   const panel = panelOf(page)
   await expect(panel.getByRole('heading', { name: 'Keep the lights on' })).toBeVisible()
   await expect(panel.getByText('Ready when you are')).toBeVisible()
+  await expect(panel.getByRole('img', { name: 'lamp' })).toBeVisible()
   // What belongs to the repository opens beside it.
   await panel.getByRole('link', { name: /issues\/3/ }).click()
   await expect(panel.getByRole('heading', { name: 'It is dark' })).toBeVisible()

@@ -33,7 +33,7 @@ function surface(
 export const contextRailSurfaces = [
   surface('context', 'context', 'donut-chart-fill', 'contextPanel.mode.context'),
   surface('git', 'git', 'git-branch', 'layout.rightSidebar.git'),
-  surface('pr', 'pr', 'github', 'contextPanel.mode.pr'),
+  surface('pr', 'pr', 'git-pull-request', 'contextPanel.mode.pr'),
   surface('diff', 'diff', 'arrow-left-right', 'contextPanel.mode.diff'),
   surface('walkthrough', 'walkthrough', 'route', 'contextPanel.mode.walkthrough'),
   surface('editor', 'file', 'file-edit', 'contextPanel.mode.files'),

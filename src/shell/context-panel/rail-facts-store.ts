@@ -1,5 +1,4 @@
 import { create } from 'zustand'
-import type { ContextRailSurface } from './context-rail'
 import type { ContextSurfaceMode } from './context-surfaces'
 
 // What the context rail tells about its surfaces beyond their names. The features that know write it here; until they do,
@@ -10,8 +9,6 @@ export type RailFacts = {
   hasSourceControl: boolean | null
   /** Somebody is signed in at Linear. */
   hasLinear: boolean
-  /** Another name or icon for a surface: merge requests where the repository lies on a host that calls them so. */
-  looks: { readonly [Mode in ContextSurfaceMode]?: Partial<Pick<ContextRailSurface, 'icon' | 'labelKey' | 'descriptionKey'>> }
   /** How many files differ from the last commit, by `contextPanelDirectoryKey`. */
   changedFiles: Readonly<Record<string, number>>
   /** How much the terminals or an extension's surface have to tell. Looking at them takes that away. */
@@ -21,7 +18,6 @@ export type RailFacts = {
 export const useRailFacts = create<RailFacts>()(() => ({
   hasSourceControl: null,
   hasLinear: false,
-  looks: {},
   changedFiles: {},
   notices: {},
 }))

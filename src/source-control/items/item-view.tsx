@@ -21,7 +21,8 @@ import { attachComments, attachFailedChecks } from '../attaching/attach-to-chat'
 import { useReferenceDetail } from '../data/references'
 import { refreshBranchPulls } from '../pulls/follow-branch-pulls'
 import { Activity } from './activity'
-import { HostText } from './comment-body'
+import { TextPlace } from './host-pictures'
+import { HostText } from './host-text'
 import { itemLabel, lookOfItem } from './item-looks'
 import { ChecksSummary, ItemField, ItemTime, LabelChips, Person } from './item-parts'
 
@@ -60,11 +61,13 @@ export function ItemView({ item, context, directory, isReadOnly = false }: ItemV
   const reference = detail?.reference ?? ('title' in item ? (item as RepositoryReference) : null)
   if (!reference) return <div role="status" aria-label={t('references.picker.loading')} className="mv-after-a-while flex justify-center p-8"><Spinner /></div>
   return (
-    <article className="flex flex-col gap-5 p-4">
-      <Header {...{ reference, detail, isLoading, refresh }} actions={isReadOnly ? null : actions} />
-      {failure && <FailureLine onTryAgain={reload}>{t('references.picker.error.refresh', { error: failure })}</FailureLine>}
-      {detail ? <Body {...{ detail, context, directory, actions, isReadOnly }} /> : <HostText text={reference.body} />}
-    </article>
+    <TextPlace value={context}>
+      <article className="flex flex-col gap-5 p-4">
+        <Header {...{ reference, detail, isLoading, refresh }} actions={isReadOnly ? null : actions} />
+        {failure && <FailureLine onTryAgain={reload}>{t('references.picker.error.refresh', { error: failure })}</FailureLine>}
+        {detail ? <Body {...{ detail, context, directory, actions, isReadOnly }} /> : <HostText text={reference.body} />}
+      </article>
+    </TextPlace>
   )
 }
 

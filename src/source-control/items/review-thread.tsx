@@ -9,7 +9,7 @@ import { Spinner } from '../../ui/spinner'
 import { Textarea } from '../../ui/textarea'
 import { endReply, setReplyText, useReplyText } from '../actions/reply-texts'
 import type { ItemActions } from '../actions/use-host-actions'
-import { HostText } from './comment-body'
+import { HostText } from './host-text'
 import { ItemTime, Person } from './item-parts'
 
 type ReviewThreadProps = {

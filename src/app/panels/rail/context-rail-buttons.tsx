@@ -27,7 +27,7 @@ export function RailButtons({ directory }: { directory: string }) {
   const { t, direction } = useI18n()
   const surfaces = useVisibleRailSurfaces(directory)
   const views = useZoneViews(directory)
-  const { changedFiles, notices, looks } = useRailFacts()
+  const { changedFiles, notices } = useRailFacts()
   const hasHints = useOrderHints()
   const isPageOpen = useUIStore((state) => getOpenMainSurface(state) !== null)
   useClosedPullRequests(directory)
@@ -52,8 +52,7 @@ export function RailButtons({ directory }: { directory: string }) {
     <nav aria-label={t('contextRail.aria.rail')} className="mv-rail-buttons">
       <ChatButton directory={directory} isInSight={!isPageOpen && coveringZone === null} hasPanelBelow={views.bottom.isOpen} />
       <SortingArea surfaces={surfaces} directory={directory}>
-        {surfaces.map((known, index) => {
-          const surface = { ...known, ...looks[known.mode] }
+        {surfaces.map((surface, index) => {
           const label = railSurfaceLabel(surface, t)
           const isActive = modesInSight.includes(surface.mode)
           return (
