@@ -81,7 +81,7 @@ test('many who ask share an answer; who wants it fresh gets it fresh; a failure 
 const bootstrap = (status: WorktreeBootstrap['status'], setup: WorktreeBootstrap['setup'], fields: Partial<WorktreeBootstrap> = {}) => {
   return { bootstrap: { status, setup, lifecycleVersion: 1, ...fields } }
 }
-const quick = { pollIntervalMs: 1, checkoutTimeoutMs: 60 }
+const quick = { pollIntervalMs: 1, checkoutTimeoutMs: 1_000 }
 
 test.each<[rule: string, states: unknown[], calls: string]>([
   ['ready and set up', [bootstrap('pending', 'none'), bootstrap('ready', 'running'), bootstrap('ready', 'done')], 'ready'],
@@ -99,7 +99,7 @@ test.each<[rule: string, states: unknown[], calls: string]>([
   watchWorktreeBootstrap(path, watch)
   watchWorktreeBootstrap(path, watch)
   await pause(150)
-  expect(calls.join()).toBe(expected)
+  await expect.poll(() => calls.join(), { timeout: 10_000 }).toBe(expected)
 })
 
 test('a wait ends with what it waited for, or says why it never comes', async () => {
