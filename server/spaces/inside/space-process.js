@@ -46,9 +46,10 @@ function join(one, other) {
 }
 
 function endWith(session) {
-  let heardAt = Date.now()
-  session.on('ping', () => (heardAt = Date.now())).on('error', () => {}).on('close', end)
-  setInterval(() => Date.now() - heardAt > longestSilence && end(), longestSilence / 3)
+  // A clock that stands still while the machine sleeps.
+  let heardAt = performance.now()
+  session.on('ping', () => (heardAt = performance.now())).on('error', () => {}).on('close', end)
+  setInterval(() => performance.now() - heardAt > longestSilence && end(), longestSilence / 3)
 }
 
 // ---- the way out

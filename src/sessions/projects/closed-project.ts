@@ -1,3 +1,4 @@
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { normalizeCandidatePath } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { GlobalSyncState } from '../../sync/global-sync-state'
@@ -15,7 +16,8 @@ export async function findClosedProject(session: SessionRecord): Promise<string 
   const directory = resolveSessionDirectory(session)
   const { availableWorktreesByProject } = useSessionUiStore.getState()
   const isShown = findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, directory) !== null
-  if (!directory || isShown || areProjectsOfEditor || isInChatDirectory(directory)) return null
+  // The folder of an isolated space is no project, and must never become one.
+  if (!directory || spaceIdOfDirectory(directory) || isShown || areProjectsOfEditor || isInChatDirectory(directory)) return null
   const known = GlobalSyncState.getState().projects.find(({ id }) => id === session.projectID)?.worktree
   const root = normalizeCandidatePath(known)
   return root && root !== '/' ? root : resolveProjectDirectory(directory).catch(() => directory)

@@ -1,14 +1,29 @@
+import { z } from 'zod'
 import { create } from 'zustand'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { readJson, writeText } from '../browser-storage'
+import { runtimeMemoryKey } from '../worktrees/persisted-worktrees'
 
 /** An isolated space, as far as it tells which project the chats in it belong to. */
-export type SessionSpace = { id: string; name: string; projectDirectory: string; directory: string }
+const sessionSpace = z.object({ id: z.string(), name: z.string(), projectDirectory: z.string(), directory: z.string() })
+export type SessionSpace = z.output<typeof sessionSpace>
 
-export const useSessionSpaces = create<{ spaces: readonly SessionSpace[] }>(() => ({ spaces: [] }))
+const storageKey = 'mv.sessions.spaces'
+const storedSpaces = z.object({ runtimeKey: z.string(), spaces: z.array(sessionSpace) })
 
-registerRuntimeReset('space-caches', () => useSessionSpaces.setState({ spaces: [] }))
+/** A window that begins in a space must know that before the server has answered, or it would go on in the project itself. */
+function readSpaces(): readonly SessionSpace[] {
+  const { success, data } = storedSpaces.safeParse(readJson(storageKey))
+  return success && data.runtimeKey === runtimeMemoryKey() ? data.spaces : []
+}
+
+export const useSessionSpaces = create<{ spaces: readonly SessionSpace[] }>(() => ({ spaces: readSpaces() }))
+
+registerRuntimeReset('space-caches', () => useSessionSpaces.setState({ spaces: readSpaces() }))
 
 /** Whoever reads the list of spaces enters them. Nothing is drawn anew while they stay the same. */
 export function enterSessionSpaces(spaces: readonly SessionSpace[]): void {
-  if (JSON.stringify(spaces) !== JSON.stringify(useSessionSpaces.getState().spaces)) useSessionSpaces.setState({ spaces })
+  if (JSON.stringify(spaces) === JSON.stringify(useSessionSpaces.getState().spaces)) return
+  useSessionSpaces.setState({ spaces })
+  writeText(storageKey, JSON.stringify({ runtimeKey: runtimeMemoryKey(), spaces }))
 }

@@ -1,4 +1,5 @@
 import { useCallback } from 'react'
+import { flattenTerminalOutput } from '../../chat/tools/terminal-output'
 import { setupOutput, type SpaceEntry } from '../../contract/spaces'
 import { useI18n } from '../../i18n/i18n-provider'
 import { callServer } from '../../runtime/call-server'
@@ -27,7 +28,7 @@ export function SetupOutput({ space: { id, name } }: { space: SpaceEntry }) {
       {failure && <p role="alert" className="text-error">{failure}</p>}
       {value?.setup && (
         <pre dir="ltr" className="max-h-[50vh] overflow-auto rounded-md bg-active p-3 font-mono text-meta break-words whitespace-pre-wrap">
-          <span className="text-muted-foreground">$ </span>{value.setup.command}{'\n'}{value.output}
+          <span className="text-muted-foreground">$ </span>{value.setup.command}{'\n'}{flattenTerminalOutput(value.output ?? '')}
         </pre>
       )}
       {value && !value.output && <p className="text-muted-foreground">{t('spaces.setup.output.empty')}</p>}

@@ -1,0 +1,100 @@
+import type { ApplyPreview, SpaceEntry } from '../src/contract/spaces'
+import { findBarriers } from './barriers'
+import { expect, openWindow, test, type Workspace } from './workspace'
+
+// Containers take an engine, which not every machine has: here the calls about single spaces are answered in the server's place.
+test.use({ serviceWorkers: 'block' })
+
+const switchOn = ({ address }: Workspace) => fetch(`${address}/api/spaces/status`, {
+  method: 'PUT', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ enabled: true }),
+})
+
+const noPaths = { count: 0, paths: [] }
+
+test('a space is made, stopped and deleted, and what was done there comes into the project', async ({ page, workspace }) => {
+  const { project } = workspace
+  await switchOn(workspace)
+  const spaces: SpaceEntry[] = []
+  const requests: [string, unknown][] = []
+  const preview: ApplyPreview = {
+    changesRoute: 'closed', changedPaths: 2, changedBytes: 1536, lastApplied: null, newPaths: null, newPathsUndecided: false,
+    nestedRepositories: noPaths, unmerged: noPaths, changedMeanwhile: { count: 1, paths: ['README.md'] }, state: 'seen',
+  }
+  await page.route(/\/api\/spaces(\/(places|s-1\/?.*))?(\?.*)?$/, async (route) => {
+    const request = route.request()
+    const path = new URL(request.url()).pathname.replace('/api/spaces', '')
+    if (request.method() !== 'GET') requests.push([`${request.method()} ${path}`, request.postDataJSON()])
+    if (path === '/places') return route.fulfill({ json: [{ id: 'docker', available: true, machine: null, version: '1', hostIsolation: true, setup: null }] })
+    if (path === '/s-1/stop') spaces[0]!.state = 'exited'
+    if (path === '/s-1/apply') return route.fulfill({ json: request.method() === 'GET' ? preview : { applied: { status: 'applied', branch: 'lighthouse' } } })
+    if (request.method() === 'DELETE') spaces.length = 0
+    if (request.method() === 'DELETE') return route.fulfill({ json: { chats: { archived: 0 }, failures: [] } })
+    if (path !== '') return route.fulfill({ json: null })
+    if (request.method() === 'POST') {
+      const { name, network } = request.postDataJSON()
+      spaces.push({
+        id: 's-1', name, state: 'running', step: 'ready', damage: null, failure: null, projectDirectory: project, projectFolder: { path: project, found: true },
+        directory: '/spaces/s-1', placeId: 'docker', machine: null, network, grants: [], needsAccess: [], accessFailures: [], access: 'known', setup: null, applicable: true,
+      })
+    }
+    await route.fulfill({ json: request.method() === 'POST' ? spaces[0] : spaces })
+  })
+
+  await openWindow(page)
+  await page.getByRole('button', { name: /harbor/ }).first().click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Isolated spaces' }).click()
+  const view = page.getByRole('region', { name: 'Isolated spaces of harbor' })
+  await expect(view.getByText('No spaces yet')).toBeVisible()
+  await view.getByRole('button', { name: 'New space' }).click()
+
+  const form = page.getByRole('dialog', { name: 'New isolated space' })
+  await form.getByLabel('Name', { exact: true }).fill('Lighthouse')
+  await form.getByLabel('Allowed domains').fill('Example.org, com')
+  await page.keyboard.press('Enter')
+  await expect(form.getByRole('listitem')).toHaveText('example.org')
+  await expect(form.getByRole('alert')).toHaveText('This is no domain: com')
+  expect(await findBarriers(page, (axe) => axe.include('[role=dialog]').disableRules('color-contrast'))).toEqual([])
+  await form.getByRole('button', { name: 'Create' }).click()
+  const row = view.getByRole('listitem')
+  await expect(row).toContainText(/Lighthouse.*Limited network.*Running/)
+  expect(requests.pop()).toEqual(['POST ', expect.objectContaining({ start: 'clean', network: { mode: 'allowlist', domains: ['example.org'] }, projectDirectory: project })])
+
+  const choose = async (action: string) => {
+    await row.getByRole('button', { name: 'Actions for Lighthouse' }).click()
+    await page.getByRole('menuitem', { name: action, exact: true }).click()
+  }
+  await choose('Bring changes over…')
+  const apply = page.getByRole('dialog', { name: 'Bring changes over' })
+  await expect(apply).toContainText('2 files have changed (1.5 KB)')
+  await expect(apply.getByRole('radio', { name: 'Into your files' })).toBeDisabled()
+  await expect(apply).toContainText('README.md')
+  await apply.getByRole('button', { name: 'Bring over' }).click()
+  await expect(page.getByText('The branch lighthouse holds the changes.')).toBeVisible()
+  expect(requests.pop()).toEqual(['POST /s-1/apply', { as: 'branch', branch: 'lighthouse', removeAfterwards: false, state: 'seen' }])
+
+  await choose('Stop')
+  await page.getByRole('dialog', { name: 'Stop “Lighthouse”?' }).getByRole('button', { name: 'Stop', exact: true }).click()
+  await expect(row).toContainText('Stopped')
+  await choose('Delete')
+  const question = page.getByRole('dialog', { name: 'Delete “Lighthouse”?' })
+  await expect(question).toContainText('It has changes that this project doesn’t have.')
+  await question.getByRole('button', { name: 'Delete' }).click()
+  await expect(view.getByText('No spaces yet')).toBeVisible()
+})
+
+test('spaces are offered once they are switched on', async ({ page }) => {
+  await openWindow(page)
+  const openMenu = () => page.getByRole('button', { name: /harbor/ }).first().click({ button: 'right' })
+  await openMenu()
+  await expect(page.getByRole('menuitem', { name: 'Manage worktrees' })).toBeVisible()
+  await expect(page.getByRole('menuitem', { name: 'Isolated spaces' })).toHaveCount(0)
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Control+,')
+  const settings = page.getByRole('dialog', { name: 'Settings' })
+  await settings.getByRole('button', { name: 'Isolated spaces' }).click()
+  await settings.getByRole('switch', { name: 'Use isolated spaces' }).click()
+  await expect(settings.getByRole('heading', { name: 'Container engine' })).toBeVisible()
+  await page.keyboard.press('Escape')
+  await openMenu()
+  await expect(page.getByRole('menuitem', { name: 'Isolated spaces' })).toBeVisible()
+})
