@@ -1,8 +1,9 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { pairingCreated, pairingRedeemed } from '../src/contract/devices'
+import { type ConnectionCandidate, connectionCandidates, pairingCreated, pairingRedeemed } from '../src/contract/devices'
 import { chatOf } from './composer'
 import { useHost } from './hosts'
+import { startServer } from './server'
 import { expect, openWindow, startWorkspace, test, type Workspace } from './workspace'
 
 // The notebook on the train: its window works with the computer at home, which it reaches through a relay only.
@@ -13,8 +14,14 @@ async function pair({ address }: Workspace) {
   const { pairing } = pairingCreated.parse(await post('sessions', {}))
   const names = { clientLabel: 'Notebook', clientKind: 'desktop', deviceName: 'Notebook', devicePlatform: 'linux' }
   const { clientToken } = pairingRedeemed.parse(await post('redeem', { pairingId: pairing.id, secret: pairing.secret, ...names }))
-  const [relay] = pairing.candidates.filter((route) => route.type === 'relay')
-  return { id: 'home', label: 'Home', url: `relay:${relay!.serverId}`, clientToken, relay }
+  return { id: 'home', label: 'Home', url: 'relay:home', clientToken, relay: wayThroughRelay(pairing.candidates) }
+}
+
+/** As the desktop shell keeps it. */
+function wayThroughRelay(candidates: ConnectionCandidate[]) {
+  const [route] = candidates.filter((candidate) => candidate.type === 'relay')
+  const { relayUrl, serverId, hostEncPubJwk } = route!
+  return { relayUrl, serverId, hostEncPubJwk }
 }
 
 const typed = 'every letter of a long line that somebody writes while the notebook comes home'
@@ -57,6 +64,30 @@ test('a window works with its server through the relay, and on its own network d
     await expect(page.getByText('Flour and water make dough, and', { exact: true })).toBeVisible()
   } finally {
     // It would go on looking for its server.
+    await page.close()
+    await home.stop()
+  }
+})
+
+test('a device that has no right any more signs in again, also through the relay', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/401/)
+  const password = 'green hills at noon'
+  const home = await startServer({ MORVALEN_RELAY_SERVICE: 'on', MORVALEN_UI_PASSWORD: password, MORVALEN_ALLOWED_ORIGINS: workspace.address })
+  try {
+    const post = { method: 'POST', body: JSON.stringify({ password, issueClientToken: true }) }
+    const { clientToken } = (await (await fetch(`${home.address}/auth/session`, post)).json()) as { clientToken: string }
+    const answer = await fetch(`${home.address}/api/client-auth/connection/candidates`, { headers: { authorization: `Bearer ${clientToken}` } })
+    const relay = wayThroughRelay(connectionCandidates.parse(await answer.json()).candidates)
+    const host = { id: 'home', label: 'Home', url: 'relay:home', clientToken: 'of a device that was removed', relay }
+    await useHost(page, 'desktop', { hosts: { hosts: [host], defaultHostId: 'home', initialHostChoiceCompleted: true } })
+    await page.goto('/')
+    await page.getByLabel('Password', { exact: true }).fill(password)
+    await page.keyboard.press('Enter')
+    await chatOf(page).ready()
+    await page.reload()
+    await chatOf(page).ready()
+    await expect(page).toHaveTitle(/Home/)
+  } finally {
     await page.close()
     await home.stop()
   }

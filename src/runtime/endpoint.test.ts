@@ -10,6 +10,7 @@ import {
   isSshForwarded,
   onRuntimeEndpointChanged,
   onRuntimeEndpointWillChange,
+  renewClientToken,
   type RuntimeSwitchNotice,
   setRuntimeEndpoint,
 } from './endpoint'
@@ -149,6 +150,10 @@ test('another way to the same server: what runs ends on the old one, what hangs 
   expect([getRuntimeKey(), runtime.isCurrent(), getRelayTunnel()]).toEqual(['host:one', true, null])
   expect(tunnel.closeWhenIdle).toHaveBeenCalledOnce()
   expect(tunnel.close).not.toHaveBeenCalled()
+  expect(switched).not.toHaveBeenCalled()
+
+  renewClientToken('renewed')
+  expect([getApiBaseUrl(), await getRuntimeCredentials()]).toEqual(['http://192.168.1.7:4780', { type: 'bearer', token: 'renewed' }])
   expect(switched).not.toHaveBeenCalled()
 
   for (const stop of stops) stop()

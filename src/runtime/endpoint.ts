@@ -128,6 +128,17 @@ export function changeRuntimeRoute(route: RuntimeRoute): void {
   resendWaitingReads()
 }
 
+/** The window has signed in anew: it shows another token, by the same way to the same server. */
+export function renewClientToken(clientToken: string): void {
+  const { apiBaseUrl, runtimeKey, generation } = runtimeState()
+  clearRuntimeUrlToken()
+  setClientToken(clientToken)
+  changeRuntimeState({ generation: generation + 1 })
+  writeHostGlobal('__MORVALEN_CLIENT_TOKEN__', clientToken)
+  ensureRealtimeAuthToken(apiBaseUrl).catch(() => {})
+  announce('morvalen:runtime-route-changed', noticeOf(apiBaseUrl, runtimeKey))
+}
+
 function takeRoute(route: RuntimeRoute, relayTunnel: RelayTunnel | null): void {
   const apiBaseUrl = route.apiBaseUrl.trim()
   const clientToken = tokenOf(route)

@@ -2,10 +2,9 @@ import type { ClientRequest } from '../../contract/access'
 import { isRecord } from '../../lib/is-record'
 import { readInstallId } from '../../runtime/app-descriptor'
 import { invokeDesktopCommand, isDesktopLocalRuntime } from '../../runtime/desktop-bridge'
-import { changeRuntimeRoute, getApiBaseUrl, getRelayTunnel } from '../../runtime/endpoint'
+import { getApiBaseUrl, getRelayTunnel, renewClientToken } from '../../runtime/endpoint'
 import { runtimeState } from '../../runtime/endpoint-state'
 import { readDesktopHosts, updateDesktopHost } from '../../runtime/hosts/desktop-hosts'
-import { connectThroughRelay } from '../../runtime/hosts/host-routes'
 import { resolveCurrentInstance, withLocalInstance, initialLocalOrigin } from '../../runtime/hosts/instances'
 import { desktopDevice } from '../../runtime/hosts/redeem-pairing'
 import { isDesktopShell, operatingSystem } from '../../runtime/platform'
@@ -48,8 +47,5 @@ export async function keepClientToken(clientToken: string | null): Promise<void>
   const current = resolveCurrentInstance(withLocalInstance(hosts, initialLocalOrigin()))
   const host = hosts.find(({ id }) => id === current.id)
   if (host) await updateDesktopHost(host.id, { clientToken }).catch(() => {})
-  if (!runtime.isCurrent()) return
-  if (host && getRelayTunnel()) return connectThroughRelay({ ...host, clientToken })
-  const { headers, sshForwarded } = runtimeState()
-  changeRuntimeRoute({ apiBaseUrl: getApiBaseUrl(), clientToken, requestHeaders: headers, sshForwarded })
+  if (runtime.isCurrent()) renewClientToken(clientToken)
 }
