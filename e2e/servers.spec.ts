@@ -1,4 +1,6 @@
 import type { Page } from '@playwright/test'
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { openSettings, password, passwordField, signIn } from './access'
 import { chatOf } from './composer'
 import { useHost } from './hosts'
@@ -32,7 +34,7 @@ async function addServer(page: Page, address: string, name?: string): Promise<vo
 test.describe('with a password', () => {
   test.use({ variables: { MORVALEN_UI_PASSWORD: password } })
 
-  test('a window moves to a server at home, signs in there, and the next one begins there', async ({ page, home }) => {
+  test('a window moves to a server at home, signs in there, and the next one begins there', async ({ page, server, home }) => {
     await useHost(page, 'desktop')
     await page.goto('/')
     await addServer(page, new URL(home.address).host, 'Home')
@@ -41,6 +43,10 @@ test.describe('with a password', () => {
     await expect(page.getByRole('dialog', { name: 'Sign in to Home' })).toBeVisible()
     await signIn(page)
     await chatOf(page).ready()
+    // What the window remembers of this computer is nothing to tell the server at home.
+    const settings = () => readFile(join(home.home, 'data', 'settings.json'), 'utf8')
+    await expect.poll(settings).toContain(home.home)
+    expect(await settings()).not.toContain(server.home)
 
     await serverButton(page, 'Home').click()
     await page.getByRole('listitem').filter({ hasText: 'Home' }).getByRole('button', { name: 'Begin new windows here' }).click()
@@ -99,6 +105,22 @@ test('a window whose usual server is away begins with the one of this computer',
   await expect(page.getByRole('heading', { name: 'Your server does not answer' })).toBeVisible()
   await page.getByRole('button', { name: 'This computer' }).click()
   await expect(serverButton(page, 'This computer')).toBeVisible()
+  await chatOf(page).ready()
+})
+
+test('the first start asks where agents shall work', async ({ page, home }) => {
+  await useHost(page, 'desktop')
+  await page.goto('/?boot=null-not-configured')
+  await expect(page.getByRole('heading', { name: 'Where shall your agents work?' })).toBeVisible()
+  await expect(page.getByText('OpenCode is not installed here yet.')).toBeVisible()
+  await page.getByRole('button', { name: 'On another machine' }).click()
+  await page.getByLabel('Address or link of the server').fill('http://localhost:1')
+  await page.keyboard.press('Enter')
+  await expect(page.getByText('Does not answer')).toBeVisible()
+  await page.getByLabel('Address or link of the server').fill(home.address)
+  await page.getByLabel('Name (optional)').fill('Study')
+  await page.keyboard.press('Enter')
+  await expect(serverButton(page, 'Study')).toBeVisible()
   await chatOf(page).ready()
 })
 

@@ -5,7 +5,9 @@ import { opencodeClient } from '../../runtime/opencode/client'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { updateDesktopSettings } from '../../runtime/settings/settings-record'
+import { isServerOnThisDevice } from '../../runtime/server-place'
 import { getLocalStorage } from '../../runtime/storage'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
 
 const storageKey = 'homeDirectory'
 
@@ -15,10 +17,17 @@ export function getRememberedHomeDirectory(): string | null {
   return rememberedHome
 }
 
-/** For as long as the window lives. */
+/** For as long as the window works with this server. */
 export function rememberHomeDirectory(home: string): void {
   rememberedHome = home
 }
+
+// The next server may not answer yet, and would be told this one's home as its own.
+registerRuntimeReset('first-caches', ({ runtimeKey, previousRuntimeKey }) => {
+  if (runtimeKey === previousRuntimeKey) return
+  rememberedHome = null
+  getLocalStorage().removeItem(storageKey)
+})
 
 /** The user's home folder on the server, as well as it can be told. Never rejects; "/" when nothing is known. */
 export async function resolveHomeDirectory(): Promise<string> {
@@ -26,7 +35,7 @@ export async function resolveHomeDirectory(): Promise<string> {
   const sources: [failure: string, ask: () => Promise<string | null>][] = [
     ['Failed to obtain filesystem home directory:', () => opencodeClient.getFilesystemHome()],
     ['Failed to get home directory from system info:', async () => (await opencodeClient.getSystemInfo()).homeDirectory],
-    ['Failed to obtain desktop-integrated home directory:', async () => getDesktopHomeDirectory()],
+    ['Failed to obtain desktop-integrated home directory:', async () => (isServerOnThisDevice() ? getDesktopHomeDirectory() : null)],
   ]
   for (const [failure, ask] of sources) {
     try {
@@ -59,7 +68,7 @@ function keepHome(home: string): void {
 export function fallbackHomeDirectory(): string {
   if (typeof window !== 'undefined') {
     if (rememberedHome) return rememberedHome
-    const injected = readHostText('__MORVALEN_HOME__')
+    const injected = isServerOnThisDevice() ? readHostText('__MORVALEN_HOME__') : ''
     if (injected) getLocalStorage().setItem(storageKey, injected)
     // The editor's page shares its storage with pages of other folders.
     const known = injected || (isVSCodeWebView() ? '' : normalizePath(getLocalStorage().getItem(storageKey)))
