@@ -10,6 +10,7 @@ import { useStatusLine } from '../transcript/status/status-line'
 import { type SessionWorkingRecord, useStatusRowState } from '../transcript/status/status-row-state'
 import { formatCost } from './figures'
 import { RunningTime, WorkStatusNote, WorkStatusRow, WorkStatusSection, WorkStatusText } from '../../kit/panels/panel-parts'
+import { LinkedItemRows } from './linked-items'
 import { runLooks } from './run-looks'
 import type { SectionProps } from './section-props'
 import { sumCost, useIsFamilyComplete, useSessionFamily } from './session-family'
@@ -23,6 +24,7 @@ export function SessionSection(props: SectionProps) {
     <WorkStatusSection title={t('chat.workStatus.section.session')}>
       <ActivityRow {...props} />
       <PlanRow {...props} />
+      <LinkedItemRows {...props} />
       {entered.map(({ id, part: Row }) => <Row key={id} {...props} />)}
       <CostRow {...props} />
     </WorkStatusSection>

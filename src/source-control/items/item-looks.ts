@@ -1,4 +1,4 @@
-import type { CiSummary, PullDetail, RepositoryReference } from '../../contract/trackers'
+import type { CiSummary, ItemState, PullDetail, RepositoryReference } from '../../contract/trackers'
 import type { TranslationKey } from '../../i18n/translate'
 import { lookOfPull, pullLabel } from '../../shell/branch-pulls'
 import type { IconName } from '../../ui/icons/icon'
@@ -16,6 +16,11 @@ type MergeFacts = Pick<PullDetail, 'mergeableState' | 'checks'>
 /** `facts`: what lists don't tell. Without them an open pull request is just open. */
 export function lookOfItem(item: RepositoryReference, facts: MergeFacts = { mergeableState: 'unknown', checks: null }): ItemLook {
   return item.kind === 'issue' ? issueLooks[item.state] : lookOfPull({ ...item, ...facts })
+}
+
+/** For what is only known by how it stands. */
+export function lookOfState(state: ItemState): ItemLook {
+  return state.kind === 'issue' ? issueLooks[state.state] : lookOfPull(state)
 }
 
 /** "#12"; a merge request at GitLab is "!12". */

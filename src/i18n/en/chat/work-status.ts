@@ -44,6 +44,7 @@ export const workStatus = {
   'chat.workStatus.attention.cherry-pick': 'A cherry-pick is not finished',
   'chat.workStatus.attention.revert': 'A revert is not finished',
   'chat.workStatus.attention.bisect': 'A bisect is not finished',
+  'chat.workStatus.action.openItem': 'Open {name}',
   'chat.workStatus.action.openContext': 'Show what is in the context',
   'chat.workStatus.action.openGit': 'Open the git panel',
   'chat.workStatus.action.openChanges': 'Show the changes',
