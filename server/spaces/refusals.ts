@@ -14,5 +14,6 @@ export const insideMark = 'MORVALEN_INSIDE_SPACE'
  */
 export function refuseSpaceFolder(directory: string): void {
   // A space's own files are answered for by a program that runs there.
-  if (process.env[insideMark] === undefined && spaceIdOfDirectory(directory) !== null) throw new HttpFailure(409, 'This folder lies in an isolated space.', { code: 'space_folder' })
+  if (process.env[insideMark] !== undefined || spaceIdOfDirectory(directory) === null) return
+  throw new HttpFailure(409, 'This folder lies in an isolated space.', { code: 'space_folder' })
 }

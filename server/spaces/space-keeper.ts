@@ -8,7 +8,6 @@ import { oneAtATimeByKey } from '../../src/lib/in-turn'
 import type { z } from 'zod'
 import { nameFromFolder, requireCheckout } from '../git/checkout'
 import type { JoinedLink } from '../opencode/link/joined-link'
-import { outerVariables } from '../processes/outer-variables'
 import { readProjects } from '../projects/known-projects'
 import type { Services } from '../services'
 import { commitSpaceFiles } from './changes/read-space-state'
@@ -23,6 +22,7 @@ import { RunningSpace } from './running-space'
 import { SpaceBook, type SpaceRecord } from './space-book'
 import { describeFailure, SpaceError } from './space-error'
 import { runSetupCommands } from './setup-commands'
+import { SpaceKeys } from './space-keys'
 
 type SpaceNeeds = Pick<Services, 'environment' | 'settings' | 'stream' | 'queues' | 'terminals' | 'log'> & { identity: Pick<Services, 'serverId'>; openCode: JoinedLink }
 
@@ -35,8 +35,7 @@ const idleCheck = hour / 12
 /** Makes, starts, stops and removes the isolated spaces of this server. */
 export class SpaceKeeper {
   readonly #work = new Map<string, Work>()
-  /** Typed keys by space and grant. They are in no file, and go with the run of the space. */
-  readonly #typedKeys = new Map<string, Map<string, string>>()
+  readonly #keys = new SpaceKeys()
   readonly #inTurn = oneAtATimeByKey()
   readonly #idleTimer = setInterval(() => void this.#stopIdle(), idleCheck).unref()
   #engine: Promise<Engine> | null = null
@@ -100,8 +99,8 @@ export class SpaceKeeper {
   }
 
   #describe(space: SpaceRecord): SpaceEntry {
-    const missingKeys = space.grants.filter((grant) => this.#keyOf(space.id, grant) === undefined).map(({ id }) => id)
-    return describeSpace(space, this.needs.settings, { isGateLost: this.#work.get(space.id)?.isGateLost ?? false, missingKeys })
+    const isGateLost = this.#work.get(space.id)?.isGateLost ?? false
+    return describeSpace(space, this.needs.settings, { isGateLost, missingKeys: this.#keys.listMissing(space) })
   }
 
   require(id: string): SpaceRecord {
@@ -162,12 +161,10 @@ export class SpaceKeeper {
     const setup = setupCommands.length > 0 ? {
       state: 'queued' as const, index: 0, total: setupCommands.length, command: setupCommands[0]!, timedOut: false, exitCode: null, startedAt: null, finishedAt: null,
     } : null
-    const keys = grants.map((grant) => this.#readGrant(grant))
-    this.#typedKeys.set(id, new Map(keys.flatMap(({ grant, typed }) => (typed === undefined ? [] : [[grant.id, typed]]))))
     await this.book.add({
       id, name, projectDirectory, root, network, setupCommands, setup, setupOutput: null, start: '', base: null, undo: null,
       directory: [spaceDirectory(id), ...pathInRoot.split(sep).filter(Boolean)].join('/'),
-      state: 'preparing', step: 'image', failure: null, grants: keys.map(({ grant }) => grant), isApplicable: false, sessions: [],
+      state: 'preparing', step: 'image', failure: null, grants: grants.map((grant) => this.#keys.give(id, grant)), isApplicable: false, sessions: [],
     })
     this.needs.openCode.addSpace(id)
     void this.#inTurn(id, () => this.#prepare(id, start)).catch((error: unknown) => this.needs.log.warn('spaces', 'A space could not be prepared', error))
@@ -219,7 +216,7 @@ export class SpaceKeeper {
     })
     this.#work.set(id, { running, isGateLost: false, heardAt: Date.now() })
     await running.openGate()
-    openCode.connectSpace(id, await running.startAgent(this.#readKeys(id)))
+    openCode.connectSpace(id, await running.startAgent(this.#keys.read(this.require(id))))
   }
 
   /** Most often the whole container has ended, without a word to this server. */
@@ -270,7 +267,13 @@ export class SpaceKeeper {
     })
   }
 
-  stop(id: string): Promise<void> {
+  async stop(id: string): Promise<void> {
+    await this.#halt(id)
+    this.#keys.forget(id)
+  }
+
+  /** Keeps the keys for another start. */
+  #halt(id: string): Promise<void> {
     return this.#inTurn(id, async () => {
       const { state, setup } = this.require(id)
       if (state !== 'running') return
@@ -278,16 +281,13 @@ export class SpaceKeeper {
       // The end of the container would look like a failure of the command.
       if (setup?.state === 'running') await this.book.change(id, { setup: { ...setup, state: 'interrupted' } })
       await this.#stopContainer(engine, id)
-      this.#typedKeys.delete(id)
       await this.#change(id, { state: 'exited' })
     })
   }
 
   async restart(id: string): Promise<void> {
     this.requireWork(id)
-    const keys = this.#typedKeys.get(id)
-    await this.stop(id)
-    if (keys) this.#typedKeys.set(id, keys)
+    await this.#halt(id)
     await this.start(id)
   }
 
@@ -295,7 +295,7 @@ export class SpaceKeeper {
     return this.#inTurn(id, async () => {
       const { running } = this.requireWork(id)
       this.needs.openCode.disconnectSpace(id)
-      this.needs.openCode.connectSpace(id, await running.startAgent(this.#readKeys(id)))
+      this.needs.openCode.connectSpace(id, await running.startAgent(this.#keys.read(this.require(id))))
     })
   }
 
@@ -316,37 +316,18 @@ export class SpaceKeeper {
       if (engine) await removeContainer(engine, id)
       await rm(this.#folderOf(id), { recursive: true, force: true, maxRetries: 5 })
       this.needs.openCode.removeSpace(id)
-      this.#typedKeys.delete(id)
+      this.#keys.forget(id)
       await this.book.remove(id)
     })
   }
 
   // ---- what it may
 
-  #readGrant({ provider, kind, variable, source }: GrantRequest) {
-    const name = source.kind === 'env' ? source.name : undefined
-    if (name !== undefined && !outerVariables()[name]) throw new SpaceError('env_missing', `The server has no variable ${name} in its environment.`)
-    const grant = { id: `${kind}:${provider}`, kind, provider, variable, source: { kind: source.kind, ...(name && { name }) } }
-    return { grant, typed: source.kind === 'typed' ? source.value : undefined }
-  }
-
-  #keyOf(id: string, { id: grantId, source }: SpaceRecord['grants'][number]): string | undefined {
-    return source.kind === 'env' ? outerVariables()[source.name ?? ''] : this.#typedKeys.get(id)?.get(grantId)
-  }
-
-  #readKeys(id: string): Record<string, string> {
-    return Object.fromEntries(this.require(id).grants.flatMap((grant) => {
-      const key = this.#keyOf(id, grant)
-      return key === undefined ? [] : [[grant.variable, key]]
-    }))
-  }
-
   /** The agent gets its keys as it starts, so it starts anew, unless it is at work. */
   async giveKey(id: string, request: GrantRequest): Promise<SpaceRecord['grants'][number]> {
     this.requireWork(id)
-    const { grant, typed } = this.#readGrant(request)
     if (await this.#isAtWork(id)) throw new SpaceError('space_busy', 'An agent is at work in this space. Give it the key when that is done.')
-    if (typed !== undefined) this.#typedKeys.set(id, new Map(this.#typedKeys.get(id)).set(grant.id, typed))
+    const grant = this.#keys.give(id, request)
     await this.#change(id, { grants: [...this.require(id).grants.filter((known) => known.id !== grant.id), grant] })
     await this.restartAgent(id)
     return grant
