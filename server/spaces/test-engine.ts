@@ -5,7 +5,8 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { build } from 'vite'
 
-export const hasPodman = process.platform === 'linux' && process.getuid?.() === 0 && spawnSync('podman', ['--version']).status === 0
+const isInstalled = (program: string) => spawnSync(program, ['--version']).status === 0
+export const hasPodman = process.platform === 'linux' && process.getuid?.() === 0 && isInstalled('podman') && isInstalled('runc')
 
 /** What a space needs of this machine's own programs, with the libraries that they name. */
 const makeImage = `
