@@ -1,4 +1,7 @@
+import { mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
 import { startLinear } from '../server/linear/test-linear'
+import { projectIdForPath } from '../src/contract/projects'
 import { findBarriers } from './barriers'
 import { chatOf, openChat } from './composer'
 import { expect, startWorkspace, test as base } from './workspace'
@@ -19,7 +22,10 @@ const test = base.extend<{ linear: Awaited<ReturnType<typeof startLinear>> }>({
 
 test('a workspace of Linear is connected, and an agent gets its issues', async ({ page, workspace, linear, expectedErrors }) => {
   expectedErrors.push(/auth\/token/)
-  const { agent } = workspace
+  const { agent, project, home } = workspace
+  const lighthouse = join(home, 'lighthouse')
+  await mkdir(lighthouse)
+  await workspace.saveSettings({ projects: [project, lighthouse].map((path) => ({ id: projectIdForPath(path), path })) })
   linear.add('token-north', { title: 'The lamp is dark', comments: ['Since Monday.<!-- Unseen -->'] })
   const second = linear.add('token-north', { title: 'The crane squeaks', priority: 1 })
   linear.add('token-north', { title: 'Oil it', parent: 2 })
@@ -51,6 +57,11 @@ test('a workspace of Linear is connected, and an agent gets its issues', async (
   await page.getByRole('menuitemradio', { name: 'In Progress' }).click()
   await expect(board.getByRole('button', { name: 'State: In Progress' })).toBeVisible()
   expect(second.state).toBe('started')
+  // A team's issues belong to one of the projects.
+  const teamProject = board.getByRole('combobox', { name: 'Project of the team Engineering' })
+  await teamProject.click()
+  await page.getByRole('option', { name: 'lighthouse' }).click()
+  await expect(teamProject).toHaveText('lighthouse')
   await board.getByRole('button', { name: 'Work on it' }).click()
   await page.getByRole('menuitem', { name: 'In the current session' }).click()
   await expect(chat.card.getByRole('button', { name: /ENG-2 The crane squeaks/ })).toBeVisible()

@@ -6,6 +6,7 @@ export const linear = {
   'linear.workspace': 'Workspace',
   'linear.team': 'Team',
   'linear.allTeams': 'All teams',
+  'linear.teamProject': 'Project of the team {team}',
   'linear.partOf': 'Part of',
   'linear.parts': 'Parts',
   'linear.stateFailed': 'The state of {reference} was not changed',

@@ -1,12 +1,12 @@
 import { useLinearWorkspaces } from '../../accounts/linear-workspaces'
 import { useProjectRepository } from '../../git/state/repository-place'
 import { useI18n } from '../../i18n/i18n-provider'
-import { projectName, type ProjectRecord } from '../../sessions/projects/project-records'
+import { useDeviceInfo } from '../../runtime/platform'
+import type { ProjectRecord } from '../../sessions/projects/project-records'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useUIStore } from '../../shell/ui-store'
 import { FullPage } from '../../ui/full-page'
 import { Placeholder } from '../../ui/placeholder'
-import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
 import { WorkMenu } from '../actions/work-menu'
 import { wishForItem } from '../actions/worktree-wish'
@@ -21,6 +21,7 @@ import { ItemView } from '../items/item-view'
 import { LinearBoard } from '../linear/linear-board'
 import { memoryOf, useBoardStore } from './board-store'
 import { ListAndItem } from './list-and-item'
+import { ProjectSelect } from './project-select'
 
 const leave = () => useUIStore.getState().setSourceBoardOpen(false)
 
@@ -30,6 +31,7 @@ export function BoardPage() {
   const projects = useProjectsStore((state) => state.projects)
   const activeId = useProjectsStore((state) => state.activeProjectId)
   const { projectId, source } = useBoardStore()
+  const { isMobile } = useDeviceInfo()
   const hasLinear = useLinearWorkspaces().length > 0
   const project = projects.find(({ id }) => id === projectId) ?? projects.find(({ id }) => id === activeId) ?? projects[0]
   const shown = hasLinear ? source : 'repository'
@@ -38,24 +40,23 @@ export function BoardPage() {
       {hasLinear && (
         <SettingsSegmentedControl
           aria-label={t('sourceBoard.source.label')}
+          className="shrink-0 flex-nowrap"
           value={shown}
           options={[{ value: 'repository', label: t('sourceBoard.source.repository') }, { value: 'linear', label: 'Linear' }]}
           onChange={(next) => useBoardStore.setState({ source: next })}
         />
       )}
-      {project && projects.length > 1 && (
-        <Select value={project.id} onValueChange={(id) => useBoardStore.setState({ projectId: id })}>
-          <SelectTrigger aria-label={t('sourceBoard.project.label')} className="max-w-56"><SelectValue>{projectName(project)}</SelectValue></SelectTrigger>
-          <SelectContent>{projects.map((each) => <SelectItem key={each.id} value={each.id}>{projectName(each)}</SelectItem>)}</SelectContent>
-        </Select>
+      {project && shown === 'repository' && (
+        <ProjectSelect label={t('sourceBoard.project.label')} project={project} onChoose={({ id }) => useBoardStore.setState({ projectId: id })} />
       )}
     </>
   )
   return (
-    <FullPage title={t('sourceBoard.title')} backLabel={t('sourceBoard.leave')} actions={choices} isWide onLeave={leave}>
+    <FullPage title={t('sourceBoard.title')} backLabel={t('sourceBoard.leave')} actions={!isMobile && choices} isWide onLeave={leave}>
+      {isMobile && (hasLinear || projects.length > 1) && <div className="flex flex-wrap gap-2 px-3 pb-2">{choices}</div>}
       {!project && <Placeholder icon="folder" title={t('sourceBoard.empty.noProjects')} />}
       {project && shown === 'repository' && <ProjectBoard key={project.id} project={project} />}
-      {project && shown === 'linear' && <LinearBoard project={project} />}
+      {project && shown === 'linear' && <LinearBoard usualProject={project} />}
     </FullPage>
   )
 }

@@ -1,6 +1,7 @@
 import { issueStates, pullStates, trackerPeople } from '../../contract/trackers'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
+import { useDeviceInfo } from '../../runtime/platform'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import {
@@ -14,6 +15,7 @@ import type { Browser, ItemKind } from './use-browser'
 /** Issues or pull requests, a search and a filter. */
 export function BrowserHead({ browser, isGitLab }: { browser: Browser; isGitLab: boolean }) {
   const { t } = useI18n()
+  const { hasTouchOnlyPointer } = useDeviceInfo()
   const { kind, filter, query } = browser
   const states = kind === 'issue' ? issueStates : pullStates
   const people = trackerPeople.filter((one) => kind === 'pull' || one !== 'review-requested')
@@ -30,7 +32,7 @@ export function BrowserHead({ browser, isGitLab }: { browser: Browser; isGitLab:
         ]}
         onChange={browser.chooseKind}
       />
-      <SearchInput className="min-w-40 flex-1" value={query} label={t('references.picker.search')} autoFocus aria-activedescendant={idOfHighlighted(browser)} onValueChange={browser.search} />
+      <SearchInput className="min-w-40 flex-1" value={query} label={t('references.picker.search')} autoFocus={!hasTouchOnlyPointer} aria-activedescendant={idOfHighlighted(browser)} onValueChange={browser.search} />
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
           <Button variant="outline" aria-label={`${t('references.picker.filter.label')}: ${summary}`}>

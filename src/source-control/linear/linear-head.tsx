@@ -1,4 +1,5 @@
 import { useI18n } from '../../i18n/i18n-provider'
+import { useDeviceInfo } from '../../runtime/platform'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import {
@@ -6,7 +7,7 @@ import {
 } from '../../ui/popups/dropdown-menu'
 import { SearchInput } from '../../ui/search-input'
 import { idOfHighlighted } from '../browser/item-list'
-import { useLinearTeams } from './linear-issues'
+import { useLinearMapping } from './linear-issues'
 import type { LinearBrowser } from './use-linear-browser'
 
 const groups = {
@@ -21,7 +22,8 @@ const allTeams = ''
 export function LinearHead({ browser }: { browser: LinearBrowser }) {
   const { t } = useI18n()
   const { workspace, workspaces, filter, query } = browser
-  const { value: teams = [] } = useLinearTeams(workspace && { workspaceId: workspace.id })
+  const teams = useLinearMapping(workspace && { workspaceId: workspace.id }).value?.teams ?? []
+  const { hasTouchOnlyPointer } = useDeviceInfo()
   const team = teams.find(({ id }) => id === filter.teamId)
   const place = [workspaces.length > 1 && workspace?.name, team?.name ?? t('linear.allTeams')].filter(Boolean).join(' · ')
   const summary = [
@@ -56,10 +58,10 @@ export function LinearHead({ browser }: { browser: LinearBrowser }) {
         </DropdownMenuContent>
       </DropdownMenu>
       <SearchInput
-        className="min-w-40 flex-1"
+        className="min-w-40 flex-1 max-sm:order-first max-sm:basis-full"
         value={query}
         label={t('linear.search')}
-        autoFocus
+        autoFocus={!hasTouchOnlyPointer}
         aria-activedescendant={idOfHighlighted(browser)}
         onValueChange={browser.search}
       />

@@ -42,6 +42,12 @@ export async function setLinearState(question: IssueQuestion, id: string, stateI
   await details.change(question, async () => issue)
 }
 
-export const useLinearTeams = createLoadCache<{ workspaceId: string }, LinearMapping['teams']>(async (query) => {
-  return (await callServer('/api/linear/mapping', linearMappingSchema, { query, failure })).teams
-}).useLoaded
+const mappings = createLoadCache<{ workspaceId: string }, LinearMapping>((query) => callServer('/api/linear/mapping', linearMappingSchema, { query, failure }))
+/** The teams of a workspace, and in which project agents work on their issues. */
+export const useLinearMapping = mappings.useLoaded
+
+/** Rejects with a sentence for the user. */
+export async function setTeamProject(workspaceId: string, teamId: string, projectPath: string): Promise<void> {
+  const mapping = await callServer('/api/linear/mapping', linearMappingSchema, { method: 'PUT', body: { workspaceId, teamId, projectPath }, failure })
+  await mappings.change({ workspaceId }, async () => mapping)
+}
