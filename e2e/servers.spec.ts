@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { openSettings, password, passwordField, signIn } from './access'
+import { openElsewhere, openSettings, password, passwordField, signIn } from './access'
 import { chatOf } from './composer'
 import { useHost } from './hosts'
 import { type RunningServer, startServer } from './server'
@@ -34,7 +34,14 @@ async function addServer(page: Page, address: string, name?: string): Promise<vo
 test.describe('with a password', () => {
   test.use({ variables: { MORVALEN_UI_PASSWORD: password } })
 
-  test('a window moves to a server at home, signs in there, and the next one begins there', async ({ page, server, home }) => {
+  test('a window moves to a server at home, signs in there, and the next one begins there', async ({ page, browser, server, home }) => {
+    const atHome = await openElsewhere(browser, home.address)
+    await atHome.goto('/')
+    await signIn(atHome)
+    await chatOf(atHome).send('Water the plants')
+    await expect(atHome.getByRole('article', { name: 'You', exact: true })).toBeVisible()
+    await atHome.context().close()
+
     await useHost(page, 'desktop')
     await page.goto('/')
     await addServer(page, new URL(home.address).host, 'Home')
@@ -43,6 +50,8 @@ test.describe('with a password', () => {
     await expect(page.getByRole('dialog', { name: 'Sign in to Home' })).toBeVisible()
     await signIn(page)
     await chatOf(page).ready()
+    // Nothing of the start holds the list up until its time is over.
+    await expect(page.getByText('Water the plants').first()).toBeVisible({ timeout: 6_000 })
     // What the window remembers of this computer is nothing to tell the server at home.
     const settings = () => readFile(join(home.home, 'data', 'settings.json'), 'utf8')
     await expect.poll(settings).toContain(home.home)

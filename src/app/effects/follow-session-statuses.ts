@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { getRuntimeKey, onRuntimeEndpointChanged } from '../../runtime/endpoint'
+import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { endStartStep } from '../../runtime/start-order'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
@@ -72,17 +72,7 @@ export function followSessionStatuses(): () => void {
   }
 }
 
-/** Begins anew with every server. */
-export function useHostSessionStatusReconcile(): void {
-  useEffect(() => {
-    let stop = followSessionStatuses()
-    const stopListening = onRuntimeEndpointChanged(() => {
-      stop()
-      stop = followSessionStatuses()
-    })
-    return () => {
-      stopListening()
-      stop()
-    }
-  }, [])
+/** Begins anew with every server, and when somebody has signed in there for the first time. */
+export function useHostSessionStatusReconcile(runtimeGeneration: number): void {
+  useEffect(followSessionStatuses, [runtimeGeneration])
 }

@@ -27,7 +27,7 @@ export function WindowEffects({ runtimeGeneration }: { runtimeGeneration: number
   useAppActiveHeartbeat()
   useServerSettings(runtimeGeneration)
   useRoutingEvents()
-  useHostSessionStatusReconcile()
+  useHostSessionStatusReconcile(runtimeGeneration)
   const isConnected = useConfigStore((state) => state.isInitialized && state.isConnected)
   useIdlePrefetch(useIsStartOver() && isConnected, runtimeGeneration)
   usePwaInstallPrompt()

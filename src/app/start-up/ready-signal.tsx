@@ -14,12 +14,14 @@ export function ReadySignal() {
   const isSwitching = useDirectoryStore((state) => state.isSwitchingDirectory)
   const isReady = useIsPainted() && isInitialized && !isSwitching
   useEffect(() => {
-    if (isSent || !isReady) return
+    if (!isReady) return
+    // With every server: its lists wait until it is known that no messages come before them.
+    if (useSessionUiStore.getState().currentSessionId === null) endStartStep('session')
+    if (isSent) return
     isSent = true
     Object.assign(window, { __morvalenAppReady: true })
     window.dispatchEvent(new CustomEvent('morvalen:app-ready'))
     recordStartupTrace('App:ready')
-    if (useSessionUiStore.getState().currentSessionId === null) endStartStep('session')
   }, [isReady])
   useLateCode(isReady)
   return null

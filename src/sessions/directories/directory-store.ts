@@ -123,11 +123,13 @@ export const useDirectoryStore = create<DirectoryState & DirectoryActions>()((se
         hasPersistedDirectory,
         isHomeReady: isRealHome && !isWaitingForChats,
       })
-      void updateDesktopSettings({ homeDirectory: home })
+      if (isRealHome) void updateDesktopSettings({ homeDirectory: home })
     },
 
     resetForRuntimeSwitch() {
       opencodeClient.setDirectory(null)
+      // The home folder would be guessed from it while the new server doesn't answer.
+      getLocalStorage().removeItem(storageKey)
       set({ ...startAt('/'), homeDirectory: '/', hasPersistedDirectory: false, isHomeReady: false, isSwitchingDirectory: false })
     },
   }
