@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { byCount } from '../../i18n/plural-forms'
 import { isDesktopShell } from '../../runtime/platform'
 import { SessionAuthState } from '../../runtime/session-auth-store'
 import { Button } from '../../ui/button'
@@ -52,5 +53,5 @@ function describe(entrance: Entrance, server: string, t: ReturnType<typeof useI1
   if (isTunnel(entrance)) return t('sessionAuth.locked.tunnelDescription', { server })
   if (entrance.kind !== 'limited') return t('sessionAuth.locked.passwordDescription')
   const minutes = Math.max(1, Math.ceil(entrance.retryAfter / 60))
-  return t(`sessionAuth.error.rateLimitDescription${minutes === 1 ? 'Single' : 'Plural'}`, { minutes })
+  return t(byCount(minutes, 'sessionAuth.error.rateLimitDescriptionSingle', 'sessionAuth.error.rateLimitDescriptionPlural'), { minutes })
 }

@@ -3,6 +3,7 @@ import type { TunnelMode, TunnelStart, TunnelStarted } from '../../contract/tunn
 import { SettingsCard, SettingsCardRow } from '../../kit/settings/settings-card'
 import { useStoredSetting } from '../../kit/preferences/use-stored-setting'
 import { useI18n } from '../../i18n/i18n-provider'
+import { byCount } from '../../i18n/plural-forms'
 import { translateNow } from '../../i18n/translate-now'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
@@ -106,9 +107,11 @@ function describeStart(provider: string, mode: TunnelMode, configPath: string | 
 
 function tellStarted({ replacedTunnel, revokedBootstrapCount = 0, invalidatedSessionCount = 0 }: TunnelStarted): void {
   if (!replacedTunnel) return void toast.success(translateNow('settings.morvalen.tunnel.toast.linkReady'))
-  const key = revokedBootstrapCount === 1
-    ? invalidatedSessionCount === 1 ? 'SingleSingle' : 'SingleManySessions'
-    : invalidatedSessionCount === 1 ? 'ManyLinksSingleSession' : 'ManyMany'
+  const key = byCount(
+    revokedBootstrapCount,
+    byCount(invalidatedSessionCount, 'SingleSingle', 'SingleManySessions'),
+    byCount(invalidatedSessionCount, 'ManyLinksSingleSession', 'ManyMany'),
+  )
   toast.warning(translateNow(`settings.morvalen.tunnel.toast.replacedTunnel${key}`, { revokedBootstrapCount, invalidatedSessionCount }))
 }
 

@@ -2,6 +2,7 @@ import { type FormEvent, useCallback, useState } from 'react'
 import { z } from 'zod'
 import { applyOutcome, applyPreview, type ApplyRequest, type SpaceEntry, type SpacePaths } from '../../contract/spaces'
 import { useI18n } from '../../i18n/i18n-provider'
+import { byCount } from '../../i18n/plural-forms'
 import { formatFileSize } from '../../i18n/file-size'
 import { callServer, ServerCallError } from '../../runtime/call-server'
 import { Button } from '../../ui/button'
@@ -42,7 +43,7 @@ export function ApplyForm({ space: { id, name } }: { space: SpaceEntry }) {
       const { applied: { branch: made, appliedPaths: count = 0 } } = await callServer(address, applyOutcome, { method: 'POST', body, failure: t('spaces.apply.failed') })
       const undo = { label: t('spaces.apply.undo'), onClick: () => void takeBack() }
       if (made) toast.success(t('spaces.apply.done.branch', { branch: made }))
-      else toast.success(t(count === 1 ? 'spaces.apply.done.single' : 'spaces.apply.done.plural', { count }), { action: undo, duration: 10_000 })
+      else toast.success(t(byCount(count, 'spaces.apply.done.single', 'spaces.apply.done.plural'), { count }), { action: undo, duration: 10_000 })
       closeSpaceDialog()
       void refreshSpaces()
     } catch (refusal) {
@@ -69,7 +70,7 @@ export function ApplyForm({ space: { id, name } }: { space: SpaceEntry }) {
       {preview && (
         <>
           <p>
-            {preview.changedPaths === 0 ? t('spaces.apply.none') : t(preview.changedPaths === 1 ? 'spaces.apply.single' : 'spaces.apply.plural', {
+            {preview.changedPaths === 0 ? t('spaces.apply.none') : t(byCount(preview.changedPaths, 'spaces.apply.single', 'spaces.apply.plural'), {
               count: preview.changedPaths, size: formatFileSize(preview.changedBytes),
             })}
           </p>

@@ -3,6 +3,7 @@ import { z } from 'zod'
 import { type NewSpace, spaceEntry, type SpacePlace, spacePlace } from '../../contract/spaces'
 import { getGitStatus } from '../../git/api/repository-api'
 import { useI18n } from '../../i18n/i18n-provider'
+import { byCount } from '../../i18n/plural-forms'
 import { callServer } from '../../runtime/call-server'
 import { projectSetupCommandsFor } from '../../sessions/projects/project-setup'
 import type { ProjectRecord } from '../../sessions/projects/projects-store'
@@ -78,7 +79,7 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
               <Choice
                 group="start"
                 label={t('spaces.create.start.uncommitted')}
-                info={uncommitted ? t(uncommitted === 1 ? 'spaces.create.start.filesSingle' : 'spaces.create.start.filesPlural', { count: uncommitted }) : undefined}
+                info={uncommitted ? t(byCount(uncommitted, 'spaces.create.start.filesSingle', 'spaces.create.start.filesPlural'), { count: uncommitted }) : undefined}
                 isChosen={start === 'uncommitted'}
                 onChoose={() => setStart('uncommitted')}
               />

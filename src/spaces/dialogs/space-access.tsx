@@ -2,6 +2,7 @@ import { useCallback, useState } from 'react'
 import { z } from 'zod'
 import { allowlistDomain, networkJournal, type SpaceEntry, spaceGrant } from '../../contract/spaces'
 import { useI18n } from '../../i18n/i18n-provider'
+import { byCount } from '../../i18n/plural-forms'
 import { callServer } from '../../runtime/call-server'
 import { Button } from '../../ui/button'
 import { DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
@@ -90,7 +91,7 @@ function BlockedConnections({ space, onAllow }: { space: SpaceEntry; onAllow(dom
                 <div className="min-w-0 grow">
                   <p dir="ltr" className="text-start font-mono text-meta break-all">{host}</p>
                   <p className="text-meta text-muted-foreground">
-                    {t(`spaces.access.reason.${reason}`, { port })}, {t(count === 1 ? 'spaces.access.countSingle' : 'spaces.access.countPlural', { count, time })}
+                    {t(`spaces.access.reason.${reason}`, { port })}, {t(byCount(count, 'spaces.access.countSingle', 'spaces.access.countPlural'), { count, time })}
                   </p>
                 </div>
                 {canOpen(connection) && (isOpen(host)

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { type IdleStop, idleStop, spacesStatus, spacesSwitch } from '../../contract/spaces'
 import { useI18n } from '../../i18n/i18n-provider'
+import { byCount } from '../../i18n/plural-forms'
 import { SettingsPageFrame } from '../../kit/settings/page-frame'
 import { SettingsCard, SettingsCardRow } from '../../kit/settings/settings-card'
 import { callServer } from '../../runtime/call-server'
@@ -43,7 +44,7 @@ function EnabledRow({ isEnabled }: { isEnabled: boolean }) {
       const count = spaces?.filter(({ state }) => state === 'running' || state === 'preparing').length ?? 0
       const isAgreed = enabled || count === 0 || (await confirmQuestion.ask({
         title: t('settings.morvalen.spaces.turnOff.title'),
-        message: t(count === 1 ? 'settings.morvalen.spaces.turnOff.stopsSingle' : 'settings.morvalen.spaces.turnOff.stopsPlural', { count }),
+        message: t(byCount(count, 'settings.morvalen.spaces.turnOff.stopsSingle', 'settings.morvalen.spaces.turnOff.stopsPlural'), { count }),
         action: t('settings.morvalen.spaces.turnOff.confirm'),
         decline: t('settings.morvalen.spaces.turnOff.cancel'),
       }))
