@@ -76,7 +76,6 @@ export const abortRecord = z.object({ reason: z.string() })
 export const socketOpenRecord = z.object({ path: z.string(), query: z.string(), protocols: z.array(z.string()).optional() })
 export const closeRecord = z.object({ code: z.number(), reason: z.string() })
 export type RequestHead = z.output<typeof requestHead>
-export type ResponseHead = z.output<typeof responseHead>
 
 /** Headers that stay within the tunnel: whether packed answers are understood, and that this one is packed. */
 export const acceptGzipHeader = 'x-morvalen-accept-gzip'

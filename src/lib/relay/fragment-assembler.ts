@@ -3,7 +3,7 @@ import type { TunnelFrame } from './tunnel-frames'
 
 const longestMessage = 16 * 1024 * 1024
 
-export type FragmentAssembler = {
+type FragmentAssembler = {
   /** The whole message once its last piece is there. */
   push(frame: TunnelFrame): Bytes | null
   dropStream(streamId: number): void

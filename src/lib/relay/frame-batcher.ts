@@ -7,9 +7,9 @@ import { typeOfFrame } from './tunnel-frames'
 /** All others are waited for, or say something about those before them. */
 const batchableTypes = new Set<number>([types.HttpBody, types.HttpResponse, types.StreamEnd, types.WsText, types.WsBinary])
 
-export const usualWindow = 5
+const usualWindow = 5
 
-export type FrameBatcherOptions = {
+type FrameBatcherOptions = {
   sendBatch(batch: Bytes): void
   windowMs?: number
   maxBatchBytes?: number
@@ -19,7 +19,7 @@ export type FrameBatcherOptions = {
   clearTimer?(timer: unknown): void
 }
 
-export type FrameBatcher = { enqueue(frame: Bytes): void; flush(): void; dispose(): void }
+type FrameBatcher = { enqueue(frame: Bytes): void; flush(): void; dispose(): void }
 
 /** The first frame after a pause goes at once. Those that follow within the window go together. */
 export function createFrameBatcher(options: FrameBatcherOptions): FrameBatcher {

@@ -3,11 +3,11 @@ import { fromBase64Url, toBase64Url } from '../base64url'
 import { deriveRelayChannelKeys, importPublicKey, makeKeyPair, nonceLength, requireCryptography } from './channel-keys'
 import { createFrameDecryptor, createFrameEncryptor, type FrameDecryptor, type FrameEncryptor } from './encrypted-frames'
 
-export type SecureChannel = { encryptor: FrameEncryptor; decryptor: FrameDecryptor }
-export type ChannelOptions = { batch: boolean; flowControl: boolean }
+type SecureChannel = { encryptor: FrameEncryptor; decryptor: FrameDecryptor }
+type ChannelOptions = { batch: boolean; flowControl: boolean }
 export type EstablishedChannel = ChannelOptions & { channel: SecureChannel }
 
-export type HandshakeResult = { type: 'ignore' } | ({ type: 'established' } & EstablishedChannel) | { type: 'fail'; reason: string }
+type HandshakeResult = { type: 'ignore' } | ({ type: 'established' } & EstablishedChannel) | { type: 'fail'; reason: string }
 
 /** Null for everything else. */
 export function parseHandshakeMessage(text: string): RelayHandshakeMessage | null {

@@ -6,7 +6,7 @@ import { normalizeHostUrl } from './host-addresses'
 
 // The link by which a server lets one more device in. People paste it, or read it as a QR code.
 
-export const longestLink = 8192
+const longestLink = 8192
 
 export type ConnectLinkPayload = {
   v: 2
@@ -22,7 +22,7 @@ export type ConnectLinkPayload = {
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 
-export function parseConnectionCandidate(value: unknown): ConnectionCandidate | null {
+function parseConnectionCandidate(value: unknown): ConnectionCandidate | null {
   if (!isRecord(value)) return null
   const priority = typeof value.priority === 'number' && Number.isFinite(value.priority) ? { priority: value.priority } : {}
   if (value.type === 'relay') {
@@ -34,7 +34,7 @@ export function parseConnectionCandidate(value: unknown): ConnectionCandidate | 
   return url ? { type: value.type as 'lan' | 'tunnel', url, ...priority } : null
 }
 
-export function parseConnectLinkPayload(value: unknown): ConnectLinkPayload | null {
+function parseConnectLinkPayload(value: unknown): ConnectLinkPayload | null {
   if (!isRecord(value) || value.v !== 2 || !Array.isArray(value.candidates)) return null
   const [pairingId, secret, label, fingerprint] = [value.pairingId, value.secret, value.label, value.fingerprint].map(textOf)
   const candidates = value.candidates.flatMap((candidate) => parseConnectionCandidate(candidate) ?? [])

@@ -40,7 +40,7 @@ export async function probeDesktopHost(
   return { status: shellStatuses.find((status) => status === answer.status) ?? 'unreachable', latencyMs: (latency as number | undefined) ?? 0 }
 }
 
-export type RelayProbeResult = HostProbeResult & {
+type RelayProbeResult = HostProbeResult & {
   /** With `keepTunnel`, when all is well: the caller closes it, or makes it the window's. */
   tunnel?: RelayTunnelClient
 }

@@ -6,7 +6,7 @@ import { operatingSystem } from '../platform'
 import { platformFetch } from '../platform-fetch'
 import { createRelayTunnelClient } from '../relay/relay-tunnel-client'
 import { joinServerPath } from '../server-address'
-import { type ConnectLinkPayload, parseConnectLink, relayOf } from './connect-link'
+import { type ConnectLinkPayload, relayOf } from './connect-link'
 import type { DesktopHost } from './desktop-hosts'
 import { hostApiUrl, hostDisplayLabel, normalizeHostUrl, relayDisplayAddress } from './host-addresses'
 
@@ -14,8 +14,9 @@ import { hostApiUrl, hostDisplayLabel, normalizeHostUrl, relayDisplayAddress } f
 
 const redeemPath = '/api/client-auth/pairing/redeem'
 const longestAttempt = 15_000
+const longestSearch = 4_000
 
-export type RedeemAnswer =
+type RedeemAnswer =
   | { kind: 'success'; token: string }
   /** The server doesn't take this link. */
   | { kind: 'rejected' }
@@ -51,11 +52,11 @@ export async function redeemInvitation(link: ConnectLinkPayload, device: Device)
     // Whoever gets the answer twice, since the first one was lost, is still the same device.
     ...(dedupeKey && { dedupeKey }),
   }
-  const isRelay = ({ type }: ConnectionCandidate) => type === 'relay'
-  const serverId = link.fingerprint ?? relayOf(link.candidates.find(isRelay))?.serverId
+  const relays = link.candidates.filter(({ type }) => type === 'relay')
+  const serverId = link.fingerprint ?? relayOf(relays[0])?.serverId
   let failure: Redemption = { kind: 'unreachable' }
-  for (const candidate of [...link.candidates.filter((one) => !isRelay(one)), ...link.candidates.filter(isRelay)]) {
-    const answer = await redeemBy(candidate, request, serverId).catch(() => null)
+  for (const candidate of [...(await findAddresses(link, serverId)), ...relays]) {
+    const answer = await redeemBy(candidate, request).catch(() => null)
     if (answer?.kind === 'success') return { ...answer, candidate }
     if (answer && (answer.kind === 'rejected' || failure.kind === 'unreachable')) failure = answer
   }
@@ -70,15 +71,32 @@ function readDeviceKey(kind: Device['clientKind']): string | null {
   }
 }
 
-/** Null: somebody else answers there. Rejects when nobody does. */
-async function redeemBy(candidate: ConnectionCandidate, request: PairingRedemption, serverId: string | undefined): Promise<RedeemAnswer | null> {
+/**
+ * Where the server itself answers. In another network anybody may have its address, and the secret isn't for them; and whoever is
+ * far from home doesn't wait for one address after the other.
+ */
+async function findAddresses({ candidates }: ConnectLinkPayload, serverId: string | undefined): Promise<ConnectionCandidate[]> {
+  const found = candidates.map(async (candidate) => {
+    if (candidate.type === 'relay') return []
+    return serverId === undefined || (await readServerId(candidate.url).catch(() => null)) === serverId ? [candidate] : []
+  })
+  return (await Promise.all(found)).flat()
+}
+
+async function readServerId(url: string): Promise<unknown> {
+  const answer = await platformFetch(joinServerPath(url, '/health'), { credentials: 'omit', signal: AbortSignal.timeout(longestSearch) })
+  const health: unknown = await answer.json()
+  return isRecord(health) ? health.serverId : undefined
+}
+
+/** Rejects when nobody answers. */
+async function redeemBy(candidate: ConnectionCandidate, request: PairingRedemption): Promise<RedeemAnswer> {
   const signal = AbortSignal.timeout(longestAttempt)
   const init: RequestInit = {
     method: 'POST', headers: { 'Content-Type': 'application/json', Accept: 'application/json' }, body: JSON.stringify(request), signal,
   }
   if (candidate.type !== 'relay') {
-    const isServer = serverId === undefined || (await readServerId(candidate.url, signal)) === serverId
-    return isServer ? classifyRedeemAnswer(await platformFetch(joinServerPath(candidate.url, redeemPath), { ...init, credentials: 'omit' })) : null
+    return classifyRedeemAnswer(await platformFetch(joinServerPath(candidate.url, redeemPath), { ...init, credentials: 'omit' }))
   }
   const tunnel = createRelayTunnelClient(candidate)
   try {
@@ -86,12 +104,6 @@ async function redeemBy(candidate: ConnectionCandidate, request: PairingRedempti
   } finally {
     tunnel.close()
   }
-}
-
-/** In another network anybody may have the address: the secret isn't for them. */
-async function readServerId(url: string, signal: AbortSignal): Promise<unknown> {
-  const health: unknown = await (await platformFetch(joinServerPath(url, '/health'), { credentials: 'omit', signal })).json()
-  return isRecord(health) ? health.serverId : undefined
 }
 
 // ---- the desktop application
@@ -120,23 +132,4 @@ export function describePairedHost(
     clientToken: token,
     ...(relay && { relay }),
   }
-}
-
-type PairedHost = {
-  hostId: string
-  host: DesktopHost
-  /** The list with the server in its place. Save the server alone (`saveDesktopHost`): meanwhile others may have come. */
-  hosts: DesktopHost[]
-}
-
-/** Fails with the message "invalid-connect-link", "pairing-redeem-failed" or "pairing-missing-transport". */
-export async function redeemPairingLink(text: string, hosts: readonly DesktopHost[]): Promise<PairedHost> {
-  const link = parseConnectLink(text)
-  if (!link) throw new Error('invalid-connect-link')
-  const redemption = await redeemInvitation(link, desktopDevice)
-  if (redemption.kind !== 'success') throw new Error('pairing-redeem-failed')
-  const host = describePairedHost(link, redemption, hosts)
-  if (!host) throw new Error('pairing-missing-transport')
-  const isKnown = hosts.some(({ id }) => id === host.id)
-  return { hostId: host.id, host, hosts: isKnown ? hosts.map((one) => (one.id === host.id ? host : one)) : [host, ...hosts] }
 }

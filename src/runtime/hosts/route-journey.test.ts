@@ -9,11 +9,12 @@ import { pairingCreated } from '../../contract/devices'
 import { getApiBaseUrl, getRelayTunnel, getRuntimeKey, onRuntimeEndpointChanged, setRuntimeEndpoint } from '../endpoint'
 import { runtimeFetch } from '../request'
 import { reportRouteTrouble } from '../route-trouble'
-import { saveDesktopHost } from './desktop-hosts'
+import { parseConnectLink } from './connect-link'
+import { type DesktopHost, saveDesktopHost } from './desktop-hosts'
 import { keepRoute } from './keep-route'
 import { probeHostRoute } from './probes'
 import { reconnectRelayHost } from './reconnect-relay-host'
-import { redeemPairingLink } from './redeem-pairing'
+import { describePairedHost, desktopDevice, redeemInvitation } from './redeem-pairing'
 import { installDesktopShell } from './test-desktop-shell'
 
 // A notebook is paired at home, taken along, and comes back.
@@ -45,6 +46,13 @@ async function invite(body: object = {}): Promise<string> {
   return pairingCreated.parse(await answer.json()).connectUrl
 }
 
+async function pair(link: string): Promise<DesktopHost> {
+  const payload = parseConnectLink(link)!
+  const redemption = await redeemInvitation(payload, desktopDevice)
+  if (redemption.kind !== 'success') throw new Error(redemption.kind)
+  return describePairedHost(payload, redemption, [])!
+}
+
 test('a link lets a device in by whatever way leads to the server, and no other server learns its secret', async () => {
   const link = new URL(await invite())
   const asked: string[] = []
@@ -57,16 +65,15 @@ test('a link lets a device in by whatever way leads to the server, and no other 
   // Another machine has the address in this network.
   payload.candidates.find(({ type }: { type: string }) => type === 'lan').url = stranger.address
   const moved = `morvalen://connect?v=2&p=${Buffer.from(JSON.stringify(payload)).toString('base64url')}`
-  const { host } = await redeemPairingLink(moved, [])
+  const host = await pair(moved)
   expect(asked).toEqual([`${stranger.address}/health`])
   expect(host).toMatchObject({ clientToken: expect.any(String), relay: { serverId: home.services.serverId } })
-  await expect(redeemPairingLink('https://home.test', [])).rejects.toThrow('invalid-connect-link')
   vi.stubGlobal('fetch', realFetch)
 })
 
 test('the window stays with its server and its work, at home and away', async () => {
   const shell = installDesktopShell()
-  const { host } = await redeemPairingLink(await invite(), [])
+  const host = await pair(await invite())
   expect(host.apiUrl).toBe(home.address)
   await saveDesktopHost(host)
   expect(await probeHostRoute(host)).toMatchObject({ status: 'ok' })

@@ -13,7 +13,7 @@ export function adoptRelayTunnel(tunnel: RelayTunnelClient): void {
 }
 
 /** The window's tunnel, when it leads to this server. */
-export function findSharedRelayTunnel(relay: RelayDescriptor): RelayTunnelClient | null {
+function findSharedRelayTunnel(relay: RelayDescriptor): RelayTunnelClient | null {
   const tunnel = getRelayTunnel()
   return tunnel instanceof RelayTunnelClient && leadsTo(tunnel, relay) ? tunnel : null
 }

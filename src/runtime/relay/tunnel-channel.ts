@@ -3,7 +3,7 @@ import type { FrameLink } from '../../lib/relay/frame-link'
 import type { FrameType } from '../../lib/relay/tunnel-frames'
 import { markNetworkFailure } from '../opencode/errors'
 
-export type StreamHandler = {
+type StreamHandler = {
   handleFrame(frameType: FrameType, payload: Bytes): void
   /** The channel has ended. */
   fail(error: Error): void
