@@ -1,13 +1,15 @@
 import type { Hono } from 'hono'
 import { z } from 'zod'
 import {
-  createWorktreeRequestSchema, projectRepositoriesRequestSchema, removeWorktreeRequestSchema,
+  projectRepositoriesRequestSchema, removeWorktreeRequestSchema,
   type GitLocation, type ProjectRepository, type WorktreeEntry,
 } from '../../src/contract/git'
 import {
   cloneRequestSchema, networkOperationTargetSchema, removeRemoteRequestSchema, transferRequestSchema,
 } from '../../src/contract/git-network'
-import { allowWithheldSchema, snapshotRequestSchema, validateWorktreeRequestSchema } from '../../src/contract/git-worktrees'
+import {
+  allowWithheldSchema, createWorktreeRequestSchema, snapshotRequestSchema, validateWorktreeRequestSchema,
+} from '../../src/contract/git-worktrees'
 import { spaceIdOfDirectory } from '../../src/contract/space-folders'
 import { findInWorkspace } from '../files/access'
 import { readPath, resolveLinks, writePath } from '../files/paths'

@@ -1,6 +1,10 @@
+import { registerFooterButton } from '../chat/composer/footer/footer-entries'
 import { messageActions } from '../shell/chat/message-actions'
+import { sessionStrips } from '../shell/chat/session-strips'
+import { sessionStatusRows } from '../shell/chat/work-status-parts'
 import { registerContextSurface } from '../shell/context-panel/context-surface-views'
 import { registerBackgroundWork, registerWindowDialog } from '../shell/window-parts'
+import { GoalPlace } from './goals/goal-place'
 
 // What notes, plans, goals and schedules add to the main window.
 
@@ -10,3 +14,7 @@ registerContextSurface('notes', { load: async () => (await views()).loadNotesPan
 registerBackgroundWork('main', async () => (await views()).loadPlanOpenRequests())
 registerWindowDialog(async () => (await views()).loadSavePlanDialog())
 messageActions.enter('save-plan', async () => (await views()).loadSavePlanAction())
+registerFooterButton(GoalPlace)
+registerWindowDialog(async () => (await views()).loadGoalDialog())
+sessionStrips.enter('goal', async () => (await views()).loadGoalStrip())
+sessionStatusRows.enter('goal', async () => (await views()).loadGoalStatusRow())

@@ -9,6 +9,9 @@ export const loadNotesPanel = () => import('./notes/notes-panel').then((module) 
 export const loadPlanOpenRequests = () => import('./plans/plan-open-requests').then((module) => module.PlanOpenRequests)
 export const loadSavePlanDialog = () => import('./plans/save-plan-dialog').then((module) => module.SavePlanDialog)
 export const loadSavePlanAction = () => import('./plans/use-save-plan-action').then((module) => module.useSavePlanAction)
+export const loadGoalDialog = () => import('./goals/goal-dialog').then((module) => module.GoalDialog)
+export const loadGoalStrip = () => import('./goals/goal-strip').then((module) => module.GoalStrip)
+export const loadGoalStatusRow = () => import('./goals/goal-status-row').then((module) => module.GoalStatusRow)
 
 function openNotes(section: NotesSectionName): void {
   const directory = getChatDirectory()

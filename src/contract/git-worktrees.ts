@@ -13,6 +13,28 @@ export const pullCheckoutSchema = z.strictObject({
 })
 export type PullCheckout = z.output<typeof pullCheckoutSchema>
 
+/** POST /worktrees. */
+export const createWorktreeRequestSchema = z.object({
+  /** "new": `branchName` begins at `startRef`. "existing": `existingBranch` is checked out. */
+  mode: z.enum(['new', 'existing']),
+  worktreeName: z.string().optional(),
+  branchName: z.string().optional(),
+  existingBranch: z.string().optional(),
+  /** In place of a branch, with the mode "existing". */
+  pull: pullCheckoutSchema.optional(),
+  startRef: z.string().optional(),
+  /** Runs in the new folder, in a shell. */
+  startCommand: z.string().optional(),
+  setUpstream: z.literal(true).optional(),
+  upstreamRemote: z.string().optional(),
+  upstreamBranch: z.string().optional(),
+  /** The checkout goes on after the answer. */
+  returnAfterDirectoryCreated: z.literal(true).optional(),
+  /** The same request sent again is answered with the worktree that the first one made. */
+  requestId: z.string().max(100).optional(),
+})
+export type CreateWorktreeRequest = z.output<typeof createWorktreeRequestSchema>
+
 /**
  * GET /worktrees/withheld: what the work of a stranger would start on this machine: plugins and servers of the agent, hooks of git, the
  * project's setup. Neither is there until the user has seen the list and POST sends its digest back. Null: nothing is withheld.

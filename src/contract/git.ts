@@ -1,6 +1,5 @@
 import { z } from 'zod'
 import { askedStateSchema } from './asked-state'
-import { pullCheckoutSchema } from './git-worktrees'
 
 // The calls below /api/git.
 
@@ -191,28 +190,7 @@ export type WorktreeBootstrap = z.output<typeof worktreeBootstrapSchema>
 /** GET /worktrees/bootstrap. Null once the worktree is removed. */
 export const worktreeBootstrapAnswerSchema = z.object({ bootstrap: worktreeBootstrapSchema.nullable() })
 
-/** POST /worktrees. */
-export const createWorktreeRequestSchema = z.object({
-  /** "new": `branchName` begins at `startRef`. "existing": `existingBranch` is checked out. */
-  mode: z.enum(['new', 'existing']),
-  worktreeName: z.string().optional(),
-  branchName: z.string().optional(),
-  existingBranch: z.string().optional(),
-  /** In place of a branch, with the mode "existing". */
-  pull: pullCheckoutSchema.optional(),
-  startRef: z.string().optional(),
-  /** Runs in the new folder, in a shell. */
-  startCommand: z.string().optional(),
-  setUpstream: z.literal(true).optional(),
-  upstreamRemote: z.string().optional(),
-  upstreamBranch: z.string().optional(),
-  /** The checkout goes on after the answer. */
-  returnAfterDirectoryCreated: z.literal(true).optional(),
-  /** The same request sent again is answered with the worktree that the first one made. */
-  requestId: z.string().max(100).optional(),
-})
-export type CreateWorktreeRequest = z.output<typeof createWorktreeRequestSchema>
-
+/** The answer to POST /worktrees. */
 export const createdWorktreeSchema = z.object({
   name: z.string(),
   /** Another one than the one asked for when that name was taken. */

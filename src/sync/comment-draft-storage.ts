@@ -1,5 +1,6 @@
 import { z } from 'zod'
-import { sourceControlContextSchema } from '../contract/source-control'
+import type { SourceControlContext } from '../contract/source-control'
+import { isRecord } from '../lib/is-record'
 
 // Comments that wait to be sent with the next prompt, in the form in which they outlive the page: as many as the browser's
 // storage bears, the newest first.
@@ -12,7 +13,8 @@ const hostedItem = z.object({
   number: z.number(),
   ...link,
   /** Where it is, and who reads it. */
-  context: sourceControlContextSchema,
+  // The window's start needs no more of those schemas, which are long.
+  context: z.custom<SourceControlContext>(isRecord),
   /** With all that it changes. */
   withDiff: z.boolean().optional(),
 })

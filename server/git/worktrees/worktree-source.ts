@@ -1,4 +1,5 @@
-import type { CreatedWorktree, CreateWorktreeRequest } from '../../../src/contract/git'
+import type { CreatedWorktree } from '../../../src/contract/git'
+import type { CreateWorktreeRequest } from '../../../src/contract/git-worktrees'
 import { HttpFailure } from '../../http/failure'
 import { freeBranchName, readBranches, requireBranchName } from '../branches/branches'
 import type { Checkout } from '../checkout'

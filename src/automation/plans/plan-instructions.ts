@@ -19,3 +19,8 @@ const fileNote = 'The plan file may be missing or older where you work. Its curr
 const bookNote = 'The plan is not stored as a file in the repository and has no file path. Its full current contents follow below this note and are '
   + 'the source of truth for the plan. Where the instructions above refer to the plan file, treat the plan as stored in Morvalen project knowledge '
   + '(it is edited through the Morvalen UI): propose plan revisions as plan text in the chat rather than editing a file.'
+
+/** Whoever checks the goal reads the plan itself, which can be much longer than a goal. */
+export function describePlanGoal({ title, path }: PlanFacts): string {
+  return `Implement the plan "${title}" end-to-end${path ? ` (plan file: ${path})` : ''}.`
+}

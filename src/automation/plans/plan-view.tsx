@@ -21,12 +21,13 @@ import { toast } from '../../ui/toast'
 import { useKeptText } from '../context/kept-text'
 import { isGone, projectContextOf } from '../context/project-context-store'
 import { watchProjectContext } from '../context/watch-project-context'
+import { usualBudget } from '../goals/usual-budget'
 import { KeptTextNotice } from '../notes/kept-text-notice'
 import { useNotesPanelStore } from '../notes/notes-panel-store'
 import { startAgentWork } from '../work/start-agent-work'
 import { StartDialog, type StartRequest } from '../work/start-dialog'
 import { useCanMakeWorktree } from '../work/use-can-make-worktree'
-import { type PlanAction, writePlanPrompt } from './plan-instructions'
+import { describePlanGoal, type PlanAction, writePlanPrompt } from './plan-instructions'
 import { PlanProgress } from './plan-progress'
 import { splitPlanText } from './plan-text'
 
@@ -109,14 +110,17 @@ function OpenPlan({ project, directory, found: { plan, raw, version, path }, isG
     isInWorktree,
     directory: project.path,
     subject: plan.title,
-    async start(choice) {
+    offersGoal: action === 'implement',
+    async start(choice, isGoal) {
       try {
         // The agent reads what the server has.
         if (!(await kept.flush())) return void toast.error(t('rightSidebar.plan.unsaved'))
         const { text } = kept.store.getState()
         const { title } = splitPlanText(text)
-        const texts = await writePlanPrompt(action, { title: title || plan.title, text, path }, isInWorktree)
-        const sessionId = await startAgentWork({ project, choice, isInWorktree, ...texts, notice: t('rightSidebar.contextNotesTodo.toast.sentToNewSession') })
+        const facts = { title: title || plan.title, text, path }
+        const texts = await writePlanPrompt(action, facts, isInWorktree)
+        const goal = isGoal ? { objective: describePlanGoal(facts), tokenBudget: usualBudget(), plan: { projectId: project.id, planId: plan.id } } : undefined
+        const sessionId = await startAgentWork({ project, choice, isInWorktree, ...texts, goal, notice: t('rightSidebar.contextNotesTodo.toast.sentToNewSession') })
         if (sessionId) await context.linkPlanSession(plan.id, sessionId)
       } catch (error) {
         toast.failure(t('rightSidebar.contextNotesTodo.toast.sendTodoFailed'), error)

@@ -1,4 +1,5 @@
 import { startWork } from '../../chat/outbox/start-work'
+import type { GoalWish } from '../../chat/sending/send-types'
 import { generateWorktreeName } from '../../git/worktrees/worktree-names'
 import { noteAttention, openSessionFor } from '../../sessions/attention'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
@@ -18,6 +19,8 @@ export type AgentWork = {
   prompt: string
   /** What the agent is told beside it. */
   instructions: string
+  /** The session works until it is reached. */
+  goal?: GoalWish
   /** What the user is told once the agent has begun. */
   notice: string
 }
@@ -26,7 +29,7 @@ export type AgentWork = {
  * Has an agent begin in a session of its own, and shows it to whoever has not gone on meanwhile. Answers the session; null when there
  * is none: the prompt waits in a composer then, and the user knows.
  */
-export async function startAgentWork({ project, choice, isInWorktree, title, prompt, instructions, notice }: AgentWork): Promise<string | null> {
+export async function startAgentWork({ project, choice, isInWorktree, title, prompt, instructions, goal, notice }: AgentWork): Promise<string | null> {
   const attention = noteAttention()
   const { providerID, modelID, variant, agent } = choice
   const { sessionId, placed } = startWork({
@@ -36,7 +39,7 @@ export async function startAgentWork({ project, choice, isInWorktree, title, pro
       ...(isInWorktree && { ownWorktree: wishForWorktree(project) }),
     },
     choice: { providerID, modelID, agent: agent || undefined, variant: variant || undefined },
-    prompt: { text: prompt, isVerbatim: true, syntheticParts: [{ text: wrapSystemNote(instructions), synthetic: true }] },
+    prompt: { text: prompt, isVerbatim: true, goal, syntheticParts: [{ text: wrapSystemNote(instructions), synthetic: true }] },
   })
   const directory = await placed
   if (directory === null) return null

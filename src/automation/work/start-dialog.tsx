@@ -1,9 +1,12 @@
-import { type KeyboardEvent, type ReactNode, useState } from 'react'
+import { type KeyboardEvent, useState } from 'react'
+import { useSmallModelAvailability } from '../../config/models/small-model-availability'
 import { useI18n } from '../../i18n/i18n-provider'
 import { readSessionChoice, type SessionChoice, SessionChoiceRows, useOfferedChoice } from '../../kit/pickers/session-choice-rows'
+import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { isImeComposing } from '../../ui/ime-composing'
+import { ToggleSwitch } from '../../ui/toggle-switch'
 import { useLastShown } from '../../ui/use-last-shown'
 
 export type StartRequest = {
@@ -11,7 +14,9 @@ export type StartRequest = {
   directory: string
   /** What is to be worked on. */
   subject: string
-  start(choice: SessionChoice): void
+  /** The user can make it the goal of the session. */
+  offersGoal?: boolean
+  start(choice: SessionChoice, isGoal: boolean): void
 }
 
 /** Asks with which model and agent a new session shall begin. It closes at once: the session is made out of sight. */
@@ -31,14 +36,17 @@ export function StartDialog({ request, onClose }: { request: StartRequest | null
   )
 }
 
-function StartForm({ request: { directory, start }, onClose }: { request: StartRequest; onClose(): void; children?: ReactNode }) {
+function StartForm({ request: { directory, offersGoal, start }, onClose }: { request: StartRequest; onClose(): void }) {
   const { t } = useI18n()
   const [wished, setWished] = useState(readSessionChoice)
   const { choice, variants } = useOfferedChoice(wished, directory, 'startDialog')
+  const canHaveGoal = useUIStore((state) => state.sessionGoalEnabled) && offersGoal === true
+  const hasJudge = useSmallModelAvailability(directory, canHaveGoal) !== 'unavailable'
+  const [isGoal, setGoal] = useState(false)
   const canStart = Boolean(choice.providerID && choice.modelID)
   const confirm = () => {
     onClose()
-    start(choice)
+    start(choice, canHaveGoal && hasJudge && isGoal)
   }
   const confirmByKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || isImeComposing(event)) return
@@ -49,6 +57,15 @@ function StartForm({ request: { directory, start }, onClose }: { request: StartR
   return (
     <div className="flex min-w-0 flex-col gap-3" onKeyDownCapture={confirmByKey}>
       <SessionChoiceRows {...{ choice, variants, directory }} onChange={(fields) => setWished((held) => ({ ...held, ...fields }))} />
+      {canHaveGoal && (
+        <label className="flex items-start justify-between gap-4">
+          <span>
+            {t('rightSidebar.contextNotesTodo.sendDialog.goal')}
+            <span className="block text-meta text-muted-foreground">{t(hasJudge ? 'rightSidebar.contextNotesTodo.sendDialog.goalHint' : 'chat.goal.button.noSmallModel')}</span>
+          </span>
+          <ToggleSwitch checked={hasJudge && isGoal} disabled={!hasJudge} onCheckedChange={setGoal} />
+        </label>
+      )}
       <DialogFooter>
         <Button size="sm" variant="outline" onClick={onClose}>{t('rightSidebar.contextNotesTodo.sendDialog.actions.cancel')}</Button>
         <Button size="sm" disabled={!canStart} onClick={confirm}>{t('rightSidebar.contextNotesTodo.sendDialog.actions.send')}</Button>

@@ -1,4 +1,5 @@
-import type { CreatedWorktree, CreateWorktreeRequest, GitBranches, GitStatus } from '../../contract/git'
+import type { CreatedWorktree, GitBranches, GitStatus } from '../../contract/git'
+import type { CreateWorktreeRequest } from '../../contract/git-worktrees'
 import { translateNow } from '../../i18n/translate-now'
 import { normalizePath } from '../../lib/paths'
 import { pause } from '../../lib/pause'

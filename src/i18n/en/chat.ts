@@ -1,6 +1,7 @@
 import { composer } from './chat/composer'
 import { editor } from './chat/editor'
 import { finding } from './chat/finding'
+import { goals } from './chat/goals'
 import { messages } from './chat/messages'
 import { notices } from './chat/notices'
 import { parallel } from './chat/parallel'
@@ -16,6 +17,7 @@ export const chat = {
   ...composer,
   ...editor,
   ...finding,
+  ...goals,
   ...messages,
   ...notices,
   ...parallel,

@@ -10,7 +10,7 @@ export type SessionGoal = Pick<
   GoalMetadata,
   | 'id' | 'objective' | 'objectiveFile' | 'status' | 'statusReason' | 'tokenBudget' | 'tokensUsed' | 'turnsUsed'
   | 'lastAccountedMessageID' | 'createdAt' | 'updatedAt'
-> & { evaluationProviderID: string; evaluationModelID: string }
+> & { evaluationProviderID: string; evaluationModelID: string; /** The objective is a plan of the project. */ isPlan: boolean }
 
 /** The goal that the session works towards; null when there is none that can be read. */
 export function readSessionGoal(session: Pick<SessionRecord, 'metadata'> | null | undefined): SessionGoal | null {
@@ -32,6 +32,7 @@ export function readSessionGoal(session: Pick<SessionRecord, 'metadata'> | null 
     statusReason: readText(goal.statusReason),
     evaluationProviderID: readText(goal.evaluationProviderID),
     evaluationModelID: readText(goal.evaluationModelID),
+    isPlan: isRecord(goal.plan),
     lastAccountedMessageID: readText(goal.lastAccountedMessageID),
     createdAt: readTime(goal.createdAt),
     updatedAt: readTime(goal.updatedAt),

@@ -1,0 +1,116 @@
+import { useState } from 'react'
+import { create } from 'zustand'
+import { longestObjective } from '../../contract/session-goals'
+import { useI18n } from '../../i18n/i18n-provider'
+import type { SessionGoal } from '../../sessions/metadata/session-goal'
+import { Button } from '../../ui/button'
+import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
+import { NumberInput } from '../../ui/number-input'
+import { Textarea } from '../../ui/textarea'
+import { toast } from '../../ui/toast'
+import { ToggleSwitch } from '../../ui/toggle-switch'
+import { useLastShown } from '../../ui/use-last-shown'
+import { changeGoal, type GoalPlace, removeGoal } from './goal-actions'
+import { describeReason, describeUsage, goalLooks, useObjective, useSessionGoal } from './use-session-goal'
+
+const useOpenGoal = create<{ place: GoalPlace | null }>()(() => ({ place: null }))
+
+export const openGoalDialog = (place: GoalPlace) => useOpenGoal.setState({ place })
+const close = () => useOpenGoal.setState({ place: null })
+
+/** Shows how the goal of a session stands, and changes it. */
+export function GoalDialog() {
+  const { t } = useI18n()
+  const place = useOpenGoal((state) => state.place)
+  const shown = useLastShown(place)
+  const goal = useLastShown(useSessionGoal(shown?.sessionId ?? null))
+  const objective = useObjective(shown ?? { sessionId: '', directory: null }, goal)
+  return (
+    <Dialog open={place !== null} onOpenChange={(isOpen) => !isOpen && close()}>
+      <DialogContent>
+        <DialogHeader><DialogTitle>{t('chat.goal.dialog.titleManage')}</DialogTitle></DialogHeader>
+        {shown && goal && objective !== null && <GoalForm key={`${shown.sessionId}:${goal.id}`} place={shown} goal={goal} objective={objective} />}
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+const usualBudget = 200_000
+
+function GoalForm({ place, goal, objective }: { place: GoalPlace; goal: SessionGoal; objective: string }) {
+  const { t } = useI18n()
+  const [text, setText] = useState(objective)
+  const [hasBudget, setHasBudget] = useState(goal.tokenBudget !== null)
+  const [budget, setBudget] = useState(goal.tokenBudget ?? usualBudget)
+  const [isBusy, setBusy] = useState(false)
+  const isReached = goal.status === 'complete'
+  const tokenBudget = hasBudget ? budget : null
+  const isUsedUp = tokenBudget !== null && goal.tokensUsed >= tokenBudget
+  const isChanged = text.trim() !== objective || tokenBudget !== goal.tokenBudget
+  const canSave = !isBusy && text.trim() !== '' && text.length <= longestObjective && !isUsedUp && (isChanged || goal.status !== 'active')
+  const run = async (action: () => Promise<void>) => {
+    setBusy(true)
+    try {
+      await action()
+      close()
+    } catch (error) {
+      toast.failure(t('chat.goal.toast.actionFailed'), error)
+    } finally {
+      setBusy(false)
+    }
+  }
+  const { evaluationProviderID, evaluationModelID } = goal
+  const checker = [evaluationProviderID, evaluationModelID].filter(Boolean).join('/')
+  const reason = describeReason(goal, t)
+  return (
+    <>
+      <div className="flex flex-col gap-1 rounded-lg border p-3">
+        <p className="flex flex-wrap gap-x-1.5">
+          <span className={`font-medium ${goalLooks[goal.status].color}`}>{t(goalLooks[goal.status].label)}</span>
+          <span className="text-muted-foreground tabular-nums">
+            {[describeUsage(goal, t), t('chat.goal.usage.turns', { turns: goal.turnsUsed })].filter(Boolean).map((part) => `· ${part}`).join(' ')}
+          </span>
+        </p>
+        {reason && <p className="wrap-anywhere">{reason}</p>}
+        {checker && <p className="text-meta text-muted-foreground">{t('chat.goal.dialog.evaluationModelLabel')} {checker}</p>}
+      </div>
+      {isReached || goal.isPlan ? (
+        <>
+          {goal.isPlan && <p className="text-muted-foreground">{t('chat.goal.dialog.planNote')}</p>}
+          <div tabIndex={0} role="region" aria-label={t('chat.goal.dialog.objectiveLabel')} className="max-h-60 overflow-y-auto wrap-anywhere whitespace-pre-wrap -outline-offset-2">{objective}</div>
+        </>
+      ) : (
+        <label className="flex flex-col gap-1.5">
+          <span className="flex justify-between text-muted-foreground">
+            {t('chat.goal.dialog.objectiveLabel')}
+            {text.length > longestObjective * 0.9 && <span className={`tabular-nums ${text.length > longestObjective ? 'text-error' : ''}`}>{text.length}/{longestObjective}</span>}
+          </span>
+          <Textarea rows={4} value={text} placeholder={t('chat.goal.dialog.objectivePlaceholder')} onChange={({ target }) => setText(target.value)} />
+        </label>
+      )}
+      {!isReached && (
+        <div className="flex flex-col gap-1">
+          <div className="flex min-h-8 flex-wrap items-center justify-between gap-3">
+            <label className="flex items-center gap-2"><ToggleSwitch checked={hasBudget} onCheckedChange={setHasBudget} />{t('chat.goal.dialog.budgetLabel')}</label>
+            {hasBudget && (
+              <NumberInput
+                aria-label={t('chat.goal.dialog.budgetLabel')} value={budget} min={1_000} max={100_000_000} step={50_000} className="w-28"
+                deferExternalValueWhileFocused onValueChange={(value) => setBudget(Math.max(1_000, Math.floor(value)))}
+              />
+            )}
+          </div>
+          {hasBudget && <p className={`text-meta ${isUsedUp ? 'text-warning' : 'text-muted-foreground'}`}>{t(isUsedUp ? 'chat.goal.dialog.budgetUsed' : 'chat.goal.dialog.budgetHint')}</p>}
+        </div>
+      )}
+      <DialogFooter>
+        <Button size="sm" variant="destructive" className="sm:me-auto" disabled={isBusy} onClick={() => void run(() => removeGoal(place))}>{t('chat.goal.action.clear')}</Button>
+        <Button size="sm" variant="outline" onClick={close}>{t('chat.goal.action.cancel')}</Button>
+        {!isReached && (
+          <Button size="sm" disabled={!canSave} onClick={() => void run(() => changeGoal(place, { objective: text.trim(), tokenBudget }))}>
+            {t(goal.status === 'active' ? 'chat.goal.action.save' : 'chat.goal.action.saveAndResume')}
+          </Button>
+        )}
+      </DialogFooter>
+    </>
+  )
+}

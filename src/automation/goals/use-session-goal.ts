@@ -1,0 +1,67 @@
+import { useEffect, useRef, useState } from 'react'
+import type { TranslationKey, Translate } from '../../i18n/translate'
+import { formatTokenCount } from '../../i18n/token-count'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { readSessionGoal, type SessionGoal } from '../../sessions/metadata/session-goal'
+import { useUIStore } from '../../shell/ui-store'
+import { keepIfSame } from '../../sync/same-content'
+import { type GoalPlace, readObjective } from './goal-actions'
+
+/** Null without one, and while goals are switched off. */
+export function useSessionGoal(sessionId: string | null): SessionGoal | null {
+  const isOn = useUIStore((state) => state.sessionGoalEnabled)
+  const metadata = useGlobalSessions(({ entityById }) => (sessionId ? entityById.get(sessionId)?.metadata : undefined))
+  const known = useRef<SessionGoal | null>(null)
+  // oxlint-disable-next-line react/refs -- so that the same goal is the same object
+  return isOn ? (known.current = keepIfSame(known.current, readSessionGoal({ metadata }))) : null
+}
+
+const kept = new Map<string, string>()
+const mostKept = 50
+
+/** Null until it is there. */
+export function useObjective(place: GoalPlace, goal: SessionGoal | null): string | null {
+  const key = goal?.objectiveFile ? `${place.sessionId}:${goal.id}:${goal.updatedAt}` : null
+  const [, setRead] = useState('')
+  const { sessionId, directory } = place
+  useEffect(() => {
+    if (key === null || kept.has(key)) return undefined
+    let isCurrent = true
+    readObjective({ sessionId, directory }, { objective: '', objectiveFile: true }).then((text) => {
+      if (kept.size >= mostKept) kept.delete(kept.keys().next().value!)
+      kept.set(key, text)
+      if (isCurrent) setRead(key)
+    }, () => {})
+    return () => {
+      isCurrent = false
+    }
+  }, [key, sessionId, directory])
+  return key === null ? (goal?.objective ?? null) : (kept.get(key) ?? null)
+}
+
+// ---- how it stands
+
+export const goalLooks = {
+  active: { tone: 'info', color: 'text-info', label: 'chat.goal.status.active' },
+  paused: { tone: 'muted', color: 'text-muted-foreground', label: 'chat.goal.status.paused' },
+  blocked: { tone: 'error', color: 'text-error', label: 'chat.goal.status.blocked' },
+  budgetLimited: { tone: 'warning', color: 'text-warning', label: 'chat.goal.status.budgetLimited' },
+  complete: { tone: 'success', color: 'text-success', label: 'chat.goal.status.complete' },
+} as const satisfies Record<SessionGoal['status'], { tone: string; color: string; label: TranslationKey }>
+
+const knownReasons: Record<string, TranslationKey> = {
+  aborted: 'chat.goal.reason.aborted', reverted: 'chat.goal.reason.reverted', archived: 'chat.goal.reason.archived',
+}
+
+/** Why it doesn't go on; empty when that needs no words. */
+export function describeReason({ status, statusReason }: SessionGoal, t: Translate): string {
+  if (status === 'active' || status === 'complete') return ''
+  const known = knownReasons[statusReason]
+  return known ? t(known) : statusReason
+}
+
+export function describeUsage({ tokenBudget, tokensUsed }: SessionGoal, t: Translate): string {
+  const used = formatTokenCount(tokensUsed)
+  if (tokenBudget) return t('chat.goal.usage.tokensWithBudget', { used, budget: formatTokenCount(tokenBudget) })
+  return tokensUsed > 0 ? t('chat.goal.usage.tokens', { used }) : ''
+}
