@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { getRuntimeKey, setRuntimeEndpoint } from '../../runtime/endpoint'
 import { writeHostGlobal } from '../../runtime/host-globals'
 import { cancelSwitch, switchToServer } from './switch-server'
@@ -13,6 +13,11 @@ beforeEach(() => {
       new Promise((resolve) => answers.set(url, () => resolve({ status: 'ok', latencyMs: 1 }))),
   })
   setRuntimeEndpoint({ apiBaseUrl: 'http://here.test', runtimeKey: 'local' })
+})
+
+afterEach(() => {
+  writeHostGlobal('__MORVALEN_DESKTOP__', undefined)
+  vi.unstubAllGlobals()
 })
 
 const choose = (id: string) => {
