@@ -159,6 +159,13 @@ describe('signing out everywhere', () => {
     expect(await look()).toEqual([401, 403])
     expect(await visitor.isIn()).toBe(false)
   })
+
+  it('reaches applications that came by the password, and spares paired devices', async () => {
+    const desktop = visit('network', (await visit().ask<SignedIn>('POST', '/auth/session', { password, issueClientToken: true })).body.clientToken)
+    const phone = visit('network', (await (await pair(await signIn())).redeem()).body.clientToken)
+    expect((await desktop.ask('POST', '/auth/sign-out-everywhere')).status).toBe(204)
+    expect([await desktop.isIn(), await phone.isIn()]).toEqual([false, true])
+  })
 })
 
 describe('a device', () => {

@@ -57,7 +57,7 @@ export const signedInRoom: Room = ({ http }, { authority, environment }) => {
   const access = authority as AccessControl
 
   http.post('/auth/sign-out-everywhere', async (context) => {
-    await access.signIns.end(() => true)
+    await access.endByPassword()
     clearSessionCookie(context, environment.port)
     return context.body(null, 204)
   })

@@ -57,11 +57,14 @@ test('the process that starts them can be ended, and comes back for the next pro
   await vi.waitFor(() => expect(isRunning(starter)).toBe(false))
 })
 
-test('nothing goes on when the server is gone', async () => {
+test.each([
+  ['nothing', 'echo $$; sleep 60'],
+  ['not even what heeds no request', 'trap "" TERM; echo $$; sleep 60 & sleep 61'],
+])('%s goes on when the server is gone', async (_name, command) => {
   const starter = fork(fileURLToPath(new URL('starter-process.js', import.meta.url)), { execArgv: [], serialization: 'advanced' })
-  starter.send({ id: 1, start: { file: 'sh', args: ['-c', 'echo $$; sleep 60'], options: ownGroup(tmpdir()), input: '' } })
+  starter.send({ id: 1, start: { file: 'sh', args: ['-c', command], options: ownGroup(tmpdir()), input: '' } })
   const [{ value }] = (await once(starter, 'message')) as [{ value: Buffer }]
   starter.disconnect()
   await once(starter, 'exit')
   await vi.waitFor(() => expect(isRunning(Number(value))).toBe(false))
-})
+}, 20_000)

@@ -3,6 +3,8 @@ import { spawn } from 'node:child_process'
 // What start-apart.ts runs. Plain JavaScript: Node.js takes it as it is, in development too.
 
 const running = new Map()
+/** In milliseconds. What has not cleared up and ended by then is not asked again. */
+const longestFarewell = 10_000
 
 process.on('message', ({ id, start }) => {
   if (start) run(id, start)
@@ -12,8 +14,13 @@ process.on('message', ({ id, start }) => {
 // However the server has ended.
 process.on('disconnect', () => {
   running.forEach(end)
-  process.exit()
+  exitWhenIdle()
+  setTimeout(() => process.exit(), longestFarewell + 500)
 })
+
+function exitWhenIdle() {
+  if (!process.connected && running.size === 0) process.exit()
+}
 
 function run(id, { file, args, options, input }) {
   // When the server is gone, nobody has to hear that.
@@ -30,6 +37,7 @@ function run(id, { file, args, options, input }) {
     child.on('close', (code) => {
       running.delete(id)
       tell('close', code)
+      exitWhenIdle()
     })
   } catch (error) {
     // Such as too many arguments.
@@ -40,9 +48,15 @@ function run(id, { file, args, options, input }) {
 
 /** With all that it has started. */
 function end(child) {
+  signal(child, 'SIGTERM')
+  // Windows has ended it at once, and by then the number may be another program's.
+  if (process.platform !== 'win32') setTimeout(() => signal(child, 'SIGKILL'), longestFarewell).unref()
+}
+
+function signal(child, name) {
   try {
-    if (process.platform === 'win32' || !child?.pid) child?.kill()
-    else process.kill(-child.pid)
+    if (process.platform === 'win32' || !child?.pid) child?.kill(name)
+    else process.kill(-child.pid, name)
   } catch {
     // It has ended by itself.
   }

@@ -60,10 +60,13 @@ export function createRelayService(): OpenSocketHandler {
     control.once('message', async (data) => {
       clearTimeout(timer)
       if (!provesIdentity(String(data), serverId, nonce)) return control.close(1008)
-      const former = hosts.get(serverId)
-      if (former && (await isAlive(former.control))) return control.close(codes.identityInUse)
+      // Looked up again after each wait: another one may have come first.
+      for (let former = hosts.get(serverId); former; former = hosts.get(serverId)) {
+        if (await isAlive(former.control)) return control.close(codes.identityInUse)
+        if (hosts.get(serverId) === former) hosts.delete(serverId)
+        former.control.terminate()
+      }
       if (control.readyState !== control.OPEN) return
-      former?.control.terminate()
       const host: Host = { control, clients: new Set(), waiting: new Map() }
       hosts.set(serverId, host)
       control.once('close', () => {

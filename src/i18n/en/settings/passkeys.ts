@@ -10,7 +10,7 @@ export const passkeys = {
   'settings.morvalen.passkeys.actions.signOutEverywhere': 'Sign out everywhere',
   'settings.morvalen.passkeys.actions.signingOut': 'Signing out…',
   'settings.morvalen.passkeys.signOut.title': 'Signed-in browsers',
-  'settings.morvalen.passkeys.signOut.description': 'For when a device was lost, or somebody else knows the password.',
+  'settings.morvalen.passkeys.signOut.description': 'For when a device was lost. Whoever knows the password can come back: change it, too, if that is somebody else.',
   'settings.morvalen.passkeys.signOut.question': 'Sign out everywhere?',
   'settings.morvalen.passkeys.signOut.message':
     'Every browser has to sign in again, this one too. Paired devices stay connected: remove those under Devices. Agents go on working.',
