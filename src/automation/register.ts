@@ -3,6 +3,7 @@ import { messageActions } from '../shell/chat/message-actions'
 import { sessionStrips } from '../shell/chat/session-strips'
 import { sessionStatusRows } from '../shell/chat/work-status-parts'
 import { registerContextSurface } from '../shell/context-panel/context-surface-views'
+import { registerFullPage } from '../shell/layout-views'
 import { registerBackgroundWork, registerWindowDialog } from '../shell/window-parts'
 import { GoalPlace } from './goals/goal-place'
 
@@ -10,6 +11,7 @@ import { GoalPlace } from './goals/goal-place'
 
 const views = () => import('./views')
 
+registerFullPage('isScheduledTasksDialogOpen', { load: async () => (await views()).loadSchedulesPage() })
 registerContextSurface('notes', { load: async () => (await views()).loadNotesPanel() })
 registerBackgroundWork('main', async () => (await views()).loadPlanOpenRequests())
 registerWindowDialog(async () => (await views()).loadSavePlanDialog())

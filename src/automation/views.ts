@@ -9,6 +9,7 @@ export const loadNotesPanel = () => import('./notes/notes-panel').then((module) 
 export const loadPlanOpenRequests = () => import('./plans/plan-open-requests').then((module) => module.PlanOpenRequests)
 export const loadSavePlanDialog = () => import('./plans/save-plan-dialog').then((module) => module.SavePlanDialog)
 export const loadSavePlanAction = () => import('./plans/use-save-plan-action').then((module) => module.useSavePlanAction)
+export const loadSchedulesPage = () => import('./schedules/schedules-page').then((module) => module.SchedulesPage)
 export const loadGoalDialog = () => import('./goals/goal-dialog').then((module) => module.GoalDialog)
 export const loadGoalStrip = () => import('./goals/goal-strip').then((module) => module.GoalStrip)
 export const loadGoalStatusRow = () => import('./goals/goal-status-row').then((module) => module.GoalStatusRow)
@@ -22,6 +23,10 @@ function openNotes(section: NotesSectionName): void {
 const isOffered = () => Boolean(getChatDirectory())
 
 enterPaletteCommands('notes', [
+  {
+    id: 'open-schedules', title: (t) => t('sessions.scheduledTasks.dialog.title'), icon: 'calendar-schedule', isSecondary: true,
+    run: () => useUIStore.getState().setScheduledTasksDialogOpen(true),
+  },
   {
     id: 'open-notes', title: (t) => t('commandPalette.item.openNotes'), icon: 'sticky-note', isSecondary: true, isOffered,
     run: () => openNotes('notes'),

@@ -29,12 +29,10 @@ export type StarterCatalogue = {
   t: Translate
 }
 
-/** These presets write the text for a goal or a scheduled task, and the window has no place for either. */
-const withoutUse = ['craft-goal', 'schedule-task']
 /** The folder of a chat is empty: there is nothing to explain or to review. */
 const aboutProject = ['explore', 'catch-up', 'review']
 
-const isOffered = (name: string, { isChat }: StarterCatalogue) => !withoutUse.includes(name) && !(isChat && aboutProject.includes(name))
+const isOffered = (name: string, { isChat }: StarterCatalogue) => !(isChat && aboutProject.includes(name))
 
 /** A command or skill that isn't there at the moment gives no chip, and stays in its list. */
 export function toStarterItems(

@@ -1,9 +1,11 @@
 import { archive } from './sessions/archive'
 import { sessionList } from './sessions/list'
+import { scheduledTasks } from './sessions/scheduled-tasks'
 
 export const sessions = {
   ...archive,
   ...sessionList,
+  ...scheduledTasks,
   'sessions.sidebar.header.actions.newSession': 'New session',
 
   'sessions.sidebar.session.copyId.success': 'The session id is on the clipboard',

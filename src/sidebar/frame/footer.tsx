@@ -44,6 +44,13 @@ const buttons: readonly FooterButton[] = [
     press: (state) => state.setSourceBoardOpen(!state.isSourceBoardOpen),
   },
   {
+    icon: 'calendar-schedule',
+    labelKey: 'sessions.scheduledTasks.dialog.title',
+    isOffered: ({ pages }) => pages.isScheduledTasksDialogOpen !== undefined,
+    isPressed: (state) => state.isScheduledTasksDialogOpen,
+    press: (state) => state.setScheduledTasksDialogOpen(!state.isScheduledTasksDialogOpen),
+  },
+  {
     icon: 'bar-chart-2',
     labelKey: 'usageStats.openAction',
     isOffered: ({ pages }) => pages.isUsageStatsPageOpen !== undefined,

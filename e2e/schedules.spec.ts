@@ -1,0 +1,31 @@
+import { findBarriers } from './barriers'
+import { openChat } from './composer'
+import { expect, test } from './workspace'
+
+test('a task is written, run, paused and deleted', async ({ page }) => {
+  await openChat(page)
+  await page.getByRole('button', { name: 'Scheduled tasks' }).click()
+  await page.getByRole('button', { name: 'New task' }).click()
+  const editor = page.getByRole('dialog', { name: 'New task' })
+  await editor.getByRole('textbox', { name: 'Name' }).fill('Night watch')
+  await editor.getByRole('textbox', { name: 'Prompt' }).fill('Look after the boats')
+  await editor.getByRole('button', { name: 'Weekly' }).click()
+  await editor.getByRole('button', { name: 'Wed' }).click()
+  await editor.getByLabel('Time', { exact: true }).fill('23:30')
+  await expect(editor.getByText(/^Next: /)).toContainText('11:30')
+  expect(await findBarriers(page)).toEqual([])
+  await editor.getByRole('button', { name: 'Save' }).click()
+  const card = page.getByRole('listitem').filter({ hasText: 'Night watch' })
+  await expect(card).toContainText('Mon, Wed at 23:30')
+  const toggle = card.getByRole('switch', { name: 'Run “Night watch” on schedule' })
+  await toggle.click()
+  await expect(card).not.toContainText('Next:')
+  expect(await findBarriers(page)).toEqual([])
+  await card.getByRole('button', { name: 'Run now' }).click()
+  await expect(page.getByRole('article', { name: 'You', exact: true })).toContainText('Look after the boats')
+  await page.getByRole('button', { name: 'Scheduled tasks' }).click()
+  await expect(card).toContainText('Done', { timeout: 30_000 })
+  await card.getByRole('button', { name: 'Delete “Night watch”' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click()
+  await expect(page.getByText('No tasks yet')).toBeVisible()
+})

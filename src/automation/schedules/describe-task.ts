@@ -1,0 +1,37 @@
+import type { ScheduledTask, TaskSchedule } from '../../contract/scheduled-tasks'
+import { formatDate } from '../../i18n/format-date'
+import type { Translate, TranslationKey } from '../../i18n/translate'
+
+/** 0 is Sunday, and 1970 began with a Thursday. */
+export const weekdayName = (day: number) => formatDate(new Date(Date.UTC(1970, 0, 4 + day)), { weekday: 'short', timeZone: 'UTC' })
+
+export function describeSchedule(schedule: TaskSchedule, t: Translate): string {
+  const zone = schedule.timezone === Intl.DateTimeFormat().resolvedOptions().timeZone ? '' : ` (${schedule.timezone})`
+  if (schedule.kind === 'cron') return t('sessions.scheduledTasks.dialog.schedule.cron', { cron: schedule.cron }) + zone
+  if (schedule.kind === 'once') {
+    const date = formatDate(new Date(`${schedule.date}T00:00:00Z`), { dateStyle: 'medium', timeZone: 'UTC' })
+    return t('sessions.scheduledTasks.dialog.schedule.once', { date, time: schedule.time }) + zone
+  }
+  const time = schedule.times.join(', ')
+  if (schedule.kind === 'daily') return t('sessions.scheduledTasks.dialog.schedule.daily', { time }) + zone
+  return t('sessions.scheduledTasks.dialog.schedule.weekly', { days: schedule.weekdays.map(weekdayName).join(', '), time }) + zone
+}
+
+export const formatRun = (time: number) => formatDate(time, { weekday: 'short', month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' })
+
+type Look = { tone: 'success' | 'error' | 'warning' | 'neutral'; label: TranslationKey }
+
+const looks: Partial<Record<ScheduledTask['state']['lastStatus'], Look>> = {
+  queued: { tone: 'warning', label: 'sessions.scheduledTasks.dialog.status.queued' },
+  running: { tone: 'warning', label: 'sessions.scheduledTasks.dialog.status.running' },
+  success: { tone: 'success', label: 'sessions.scheduledTasks.dialog.status.success' },
+  skipped: { tone: 'neutral', label: 'sessions.scheduledTasks.dialog.status.skipped' },
+  failed: { tone: 'error', label: 'sessions.scheduledTasks.dialog.status.error' },
+  error: { tone: 'error', label: 'sessions.scheduledTasks.dialog.status.error' },
+  cancelled: { tone: 'neutral', label: 'sessions.scheduledTasks.dialog.status.cancelled' },
+}
+
+/** How the last run stands; nothing before the first. */
+export function lookOfTask({ state }: ScheduledTask): Look | undefined {
+  return state.waitsForUser ? { tone: 'warning', label: 'sessions.scheduledTasks.dialog.status.waits' } : looks[state.lastStatus]
+}

@@ -1,0 +1,216 @@
+import { useCallback, useEffect, useState } from 'react'
+import type { ScheduledTask } from '../../contract/scheduled-tasks'
+import { useI18n } from '../../i18n/i18n-provider'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { noteAttention, openSessionFor } from '../../sessions/attention'
+import { useChatsRoot } from '../../sessions/chat-scope'
+import { chatsProjectId } from '../../sessions/directories/chat-directories'
+import type { ScopeProject } from '../../sessions/directories/session-scope'
+import { openSessionTarget } from '../../sessions/open-session-target'
+import { projectName } from '../../sessions/projects/project-records'
+import { useProjectsStore } from '../../sessions/projects/projects-store'
+import { showChat } from '../../shell/show-chat'
+import { useUIStore } from '../../shell/ui-store'
+import { subscribeAppEvents } from '../../sync/events/app-event-stream'
+import { followStream } from '../../sync/events/event-followers'
+import { StatusBadge } from '../../ui/badges'
+import { Button } from '../../ui/button'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { FullPage } from '../../ui/full-page'
+import { Icon } from '../../ui/icons/icon'
+import { IconButton } from '../../ui/icon-button'
+import { LoadFailure } from '../../ui/load-failure'
+import { Placeholder } from '../../ui/placeholder'
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
+import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
+import { toast } from '../../ui/toast'
+import { ToggleSwitch } from '../../ui/toggle-switch'
+import { describeSchedule, formatRun, lookOfTask } from './describe-task'
+import { TaskEditor } from './task-editor'
+import { deleteScheduledTask, listScheduledTasks, readBusy, readLoopText, runScheduledTask, switchTask } from './tasks-api'
+
+const leave = () => useUIStore.getState().setScheduledTasksDialogOpen(false)
+
+/** The prompts that the server sends by itself, in the place of the chat. */
+export function SchedulesPage() {
+  const { t } = useI18n()
+  const projects = useProjectsStore((state) => state.projects)
+  const activeId = useProjectsStore((state) => state.activeProjectId)
+  const chatsRoot = useChatsRoot()
+  const [chosenId, setChosenId] = useState<string | null>(null)
+  const places = [
+    ...projects.map((project) => ({ id: project.id, path: project.path, name: projectName(project) })),
+    ...(chatsRoot ? [{ id: chatsProjectId, path: chatsRoot, name: t('sessions.scheduledTasks.dialog.project.chats') }] : []),
+  ]
+  // Once shown, a project stays until another one is chosen, whatever happens to the list.
+  const shown = places.find(({ id }) => id === chosenId) ?? places.find(({ id }) => id === activeId) ?? places[0]
+  if (shown && chosenId !== shown.id) setChosenId(shown.id)
+  const picker = shown && places.length > 1 && (
+    <Select value={shown.id} onValueChange={setChosenId}>
+      <SelectTrigger aria-label={t('sessions.scheduledTasks.dialog.project.label')} className="max-w-56"><SelectValue>{shown.name}</SelectValue></SelectTrigger>
+      <SelectContent>{places.map(({ id, name }) => <SelectItem key={id} value={id}>{name}</SelectItem>)}</SelectContent>
+    </Select>
+  )
+  return (
+    <FullPage title={t('sessions.scheduledTasks.dialog.title')} backLabel={t('sessions.scheduledTasks.dialog.leave')} actions={picker} isBackFocused onLeave={leave}>
+      {shown && <TaskList key={`${getRuntimeKey()}:${shown.id}`} project={shown} />}
+    </FullPage>
+  )
+}
+
+function sortTasks(tasks: readonly ScheduledTask[]): ScheduledTask[] {
+  return tasks.toSorted((one, other) => Number(other.enabled) - Number(one.enabled) || one.name.localeCompare(other.name)
+    || (one.state.nextRunAt ?? Infinity) - (other.state.nextRunAt ?? Infinity))
+}
+
+function useTasks(projectId: string) {
+  const [tasks, setTasks] = useState<readonly ScheduledTask[] | null>(null)
+  const [failure, setFailure] = useState<unknown>(null)
+  const load = useCallback(() => {
+    const runtime = captureRuntime()
+    return listScheduledTasks(projectId).then((found) => {
+      if (runtime.isCurrent()) setTasks(found)
+      setFailure(null)
+    }, setFailure)
+  }, [projectId])
+  useEffect(() => {
+    void load()
+    const stops = [
+      subscribeAppEvents((event) => event.type === 'scheduled-task-ran' && event.projectId === projectId && void load()),
+      followStream(({ type }) => type === 'connected' && void load()),
+    ]
+    return () => stops.forEach((stop) => stop())
+  }, [projectId, load])
+  return { tasks, failure, setTasks, load }
+}
+
+function TaskList({ project }: { project: ScopeProject }) {
+  const { t } = useI18n()
+  const { tasks, failure, setTasks, load } = useTasks(project.id)
+  /** "new": the editor is open for a new one. */
+  const [edited, setEdited] = useState<ScheduledTask | 'new' | null>(null)
+  if (!tasks) {
+    if (failure === null) return <Placeholder isBusy />
+    return <LoadFailure title={t('sessions.scheduledTasks.dialog.toast.loadFailed')} onTryAgain={load}>{failure instanceof Error && failure.message}</LoadFailure>
+  }
+  const newTask = <Button size="sm" onClick={() => setEdited('new')}><Icon name="add" />{t('sessions.scheduledTasks.dialog.actions.newTask')}</Button>
+  return (
+    <>
+      {tasks.length === 0 && (
+        <Placeholder icon="calendar-schedule" title={t('sessions.scheduledTasks.dialog.empty.noTasks')} action={newTask}>{t('sessions.scheduledTasks.dialog.empty.hint')}</Placeholder>
+      )}
+      {tasks.length > 0 && (
+        <ScrollableOverlay outerClassName="min-h-0 grow" disableHorizontal preventOverscroll>
+          <div className="flex flex-col gap-3 px-2 pb-6">
+            <div className="flex flex-wrap items-center justify-between gap-2">
+              <p className="text-muted-foreground">{t('sessions.scheduledTasks.dialog.description')}</p>
+              {newTask}
+            </div>
+            <ul className="flex flex-col gap-2">
+              {sortTasks(tasks).map((task) => <TaskCard key={task.id} {...{ task, project }} onChange={setTasks} onReload={load} onEdit={() => setEdited(task)} />)}
+            </ul>
+          </div>
+        </ScrollableOverlay>
+      )}
+      {edited && <TaskEditor project={project} task={edited === 'new' ? null : edited} onSaved={setTasks} onClose={() => setEdited(null)} />}
+    </>
+  )
+}
+
+type TaskCardProps = { task: ScheduledTask; project: ScopeProject; onChange(tasks: ScheduledTask[]): void; onReload(): Promise<void>; onEdit(): void }
+
+function TaskCard({ task, project, onChange, onReload, onEdit }: TaskCardProps) {
+  const { t } = useI18n()
+  const [isBusy, setBusy] = useState(false)
+  const { name, enabled, schedule, state, loopFile, loopApproval, execution } = task
+  const look = lookOfTask(task)
+
+  const run = async (action: () => Promise<unknown>, failure: string) => {
+    setBusy(true)
+    await action().catch((error: unknown) => {
+      toast.failure(failure, error)
+      return onReload()
+    })
+    setBusy(false)
+  }
+  /** A repository's prompt starts no work before the user has read it. Answers what stands for the text. */
+  const askForLoop = async (): Promise<string | null> => {
+    const { prompt, parts, hash } = await readLoopText(project.id, task)
+    const texts = [t('sessions.scheduledTasks.dialog.loopFile.questionText'), prompt, ...parts.map((part) => `${part.name}:\n${part.text}`)]
+    const isAllowed = await confirmQuestion.ask({
+      title: t('sessions.scheduledTasks.dialog.loopFile.question', { taskName: name }), message: texts.join('\n\n'), action: t('sessions.scheduledTasks.dialog.loopFile.allow'),
+    })
+    return isAllowed ? hash : null
+  }
+  const turn = (isOn: boolean) => run(async () => {
+    const hash = isOn && loopApproval ? await askForLoop() : undefined
+    if (hash !== null) onChange(await switchTask(project.id, task, isOn, hash))
+  }, t('sessions.scheduledTasks.dialog.toast.updateFailed'))
+  const start = () => run(async () => {
+    const attention = noteAttention()
+    try {
+      const { sessionId, directory } = await runScheduledTask(project.id, task)
+      const isWaiting = !attention.hasMoved()
+      openSessionFor(attention, { id: sessionId, directory }, t('sessions.scheduledTasks.dialog.toast.started'))
+      if (isWaiting) leave()
+    } catch (error) {
+      const busy = readBusy(error)
+      if (!busy) throw error
+      toast.info(t(busy === 'queued' ? 'sessions.scheduledTasks.dialog.toast.alreadyQueued' : 'sessions.scheduledTasks.dialog.toast.alreadyRunning'))
+    }
+    await onReload()
+  }, t('sessions.scheduledTasks.dialog.toast.runFailed'))
+  const remove = async () => {
+    const isConfirmed = await confirmQuestion.ask({
+      title: t('sessions.scheduledTasks.dialog.confirm.deleteTask', { taskName: name }),
+      message: loopFile && t('sessions.scheduledTasks.dialog.confirm.deleteLoopFile', { file: loopFile }),
+      action: t('sessions.scheduledTasks.dialog.confirm.delete'),
+      destructive: true,
+    })
+    if (isConfirmed) await run(async () => onChange(await deleteScheduledTask(project.id, task)), t('sessions.scheduledTasks.dialog.toast.deleteFailed'))
+  }
+  const edit = () => {
+    if (!loopFile) return onEdit()
+    showChat()
+    useUIStore.getState().openContextFile(project.path, loopFile)
+  }
+
+  return (
+    <li className="flex flex-col gap-1.5 rounded-lg border bg-elevated p-3">
+      <div className="flex items-center gap-3">
+        <span className={`min-w-0 grow truncate font-medium ${enabled ? '' : 'text-muted-foreground'}`}>{name}</span>
+        {look && <StatusBadge tone={look.tone}>{t(look.label)}</StatusBadge>}
+        <ToggleSwitch
+          checked={enabled && !loopApproval} disabled={isBusy} aria-label={t('sessions.scheduledTasks.dialog.taskToggle.aria', { taskName: name })}
+          onCheckedChange={(isOn) => void turn(isOn)}
+        />
+      </div>
+      <p>{describeSchedule(schedule, t)}</p>
+      <p className="line-clamp-2 wrap-anywhere text-muted-foreground">{execution.prompt}</p>
+      {loopFile && <p className="truncate text-meta text-muted-foreground">{t('sessions.scheduledTasks.dialog.loopFile.note', { file: loopFile })}</p>}
+      {loopApproval && <p className="text-warning">{t(loopApproval === 'outdated' ? 'sessions.scheduledTasks.dialog.loopFile.changedSinceEnabled' : 'sessions.scheduledTasks.dialog.loopFile.enableOnThisComputer')}</p>}
+      {state.lastError && <p role="status" className="rounded-md bg-error-background px-2.5 py-1.5 wrap-anywhere text-error">{state.lastError}</p>}
+      <div className="mv-touch-buttons flex flex-wrap items-center gap-1">
+        <span className="me-auto flex flex-wrap gap-x-3 text-meta text-muted-foreground">
+          {state.nextRunAt && <span>{t('sessions.scheduledTasks.dialog.nextRun', { time: formatRun(state.nextRunAt) })}</span>}
+          {state.lastRunAt && <span>{t('sessions.scheduledTasks.dialog.lastRun', { time: formatRun(state.lastRunAt) })}</span>}
+        </span>
+        {state.lastSessionId && (
+          <Button
+            variant="ghost" size="xs"
+            onClick={() => {
+              leave()
+              void openSessionTarget(state.lastSessionId!)
+            }}
+          >
+            {t('sessions.scheduledTasks.dialog.actions.openSession')}
+          </Button>
+        )}
+        {!loopApproval && <Button variant="ghost" size="xs" disabled={isBusy} onClick={() => void start()}>{t('sessions.scheduledTasks.dialog.actions.runNow')}</Button>}
+        <Button variant="ghost" size="xs" disabled={isBusy} onClick={edit}>{t('sessions.scheduledTasks.dialog.actions.edit')}</Button>
+        <IconButton icon="delete-bin" className="size-6" iconClassName="size-3.5" disabled={isBusy} label={t('sessions.scheduledTasks.dialog.actions.deleteAria', { taskName: name })} onClick={() => void remove()} />
+      </div>
+    </li>
+  )
+}

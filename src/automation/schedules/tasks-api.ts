@@ -1,0 +1,52 @@
+import type { z } from 'zod'
+import {
+  busyTaskSchema, eligibleTargetsSchema, type LoopText, loopTextSchema, mostTargetCandidates, type ScheduledTask, type TaskDraft, taskListSchema,
+  type TaskRun, taskRunSchema,
+} from '../../contract/scheduled-tasks'
+import { callServer, ServerCallError } from '../../runtime/call-server'
+
+type Call = { method?: string; body?: unknown; failure: string }
+
+function call<Schema extends z.ZodType>(projectId: string, path: string, schema: Schema, options: Call): Promise<z.output<Schema>> {
+  return callServer(`/api/projects/${encodeURIComponent(projectId)}/scheduled-tasks${path}`, schema, options)
+}
+
+const pathOf = ({ id, loopFile }: ScheduledTask) => `/${encodeURIComponent(id)}${loopFile ? '/loop-file' : ''}`
+
+/** Each change answers all tasks of the project. */
+const listAfter = async (projectId: string, path: string, options: Call) => (await call(projectId, path, taskListSchema, options)).tasks
+
+export const listScheduledTasks = (projectId: string) => listAfter(projectId, '', { failure: 'Failed to load scheduled tasks' })
+
+export function saveScheduledTask(projectId: string, task: TaskDraft): Promise<ScheduledTask[]> {
+  return listAfter(projectId, '', { method: 'PUT', body: { task }, failure: 'Failed to save scheduled task' })
+}
+
+/** `hash`: of the loop file's text, which the user has read. */
+export function switchTask(projectId: string, task: ScheduledTask, enabled: boolean, hash?: string): Promise<ScheduledTask[]> {
+  return listAfter(projectId, pathOf(task), { method: 'PATCH', body: { enabled, hash }, failure: 'Failed to save scheduled task' })
+}
+
+export function deleteScheduledTask(projectId: string, task: ScheduledTask): Promise<ScheduledTask[]> {
+  return listAfter(projectId, pathOf(task), { method: 'DELETE', failure: 'Failed to delete scheduled task' })
+}
+
+export function readLoopText(projectId: string, task: ScheduledTask): Promise<LoopText> {
+  return call(projectId, pathOf(task), loopTextSchema, { failure: 'Failed to load loop file' })
+}
+
+export function runScheduledTask(projectId: string, { id }: ScheduledTask): Promise<TaskRun> {
+  return call(projectId, `/${encodeURIComponent(id)}/run`, taskRunSchema, { method: 'POST', failure: 'Failed to run scheduled task' })
+}
+
+/** "running" or "queued" when the task could not be started because of that. */
+export function readBusy(error: unknown): 'running' | 'queued' | undefined {
+  return error instanceof ServerCallError && error.status === 409 ? busyTaskSchema.safeParse(error.answer).data?.busy : undefined
+}
+
+/** Which of these sessions a task of the project can write to. */
+export async function resolveEligibleTargets(projectId: string, candidates: { sessionId: string; directory: string }[]): Promise<ReadonlySet<string>> {
+  const body = { candidates: candidates.slice(0, mostTargetCandidates) }
+  const { eligible } = await call(projectId, '/targets/eligible', eligibleTargetsSchema, { method: 'POST', body, failure: 'Failed to resolve eligible targets' })
+  return new Set(eligible.map(({ sessionId }) => sessionId))
+}
