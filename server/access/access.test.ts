@@ -9,6 +9,7 @@ import { messageStreamPath } from '../../src/contract/opencode'
 import { readEnvironment } from '../environment'
 import type { Arrival } from '../services'
 import { type RunningServer, startServer } from '../start'
+import { JsonFile } from '../storage/json-file'
 import type { AccessControl } from './authority'
 import { createVisitor, type Visitor } from './test-visitor'
 
@@ -77,6 +78,16 @@ describe('a password', () => {
     expect((await visitor.ask('POST', '/auth/session', { password })).status).toBe(429)
     expect(await visitor.isIn()).toBe(true)
     await signIn()
+  })
+
+  it('also opens a server whose disk is full, since somebody has to make room', async () => {
+    const save = vi.spyOn(JsonFile.prototype, 'save').mockRejectedValue(Object.assign(new Error('No room'), { code: 'ENOSPC' }))
+    onTestFinished(() => save.mockRestore())
+    const visitor = await signIn()
+    expect(await visitor.isIn()).toBe(true)
+    save.mockRestore()
+    await visitor.ask('POST', '/auth/sign-out-everywhere')
+    expect(await visitor.isIn()).toBe(false)
   })
 
   it('that is changed while somebody gives it lets them in no more', async () => {

@@ -23,11 +23,17 @@ export type SignInFile = { password: string | null; signIns: SignIn[] }
 export class SignIns {
   /** Messengers open a link to preview it, and never come back with the cookie. */
   readonly #seenGuests = new Set<string>()
+  /** The disk had no room for them, and whoever comes to make some must get in. */
+  #unwritten: SignIn[] = []
 
   constructor(
     private readonly file: JsonFile<SignInFile>,
     private readonly onEnd: (id: string) => void,
   ) {}
+
+  get #all(): readonly SignIn[] {
+    return [...this.file.value.signIns, ...this.#unwritten]
+  }
 
   /** Answers the cookie's value and for how long it holds; without a time the browser forgets it when it is closed. */
   async begin(isTrusted: boolean, now = Date.now()): Promise<{ cookie: string; maxAge?: number }> {
@@ -44,34 +50,37 @@ export class SignIns {
   async #add(isGuest: boolean, expiresAt: number, now: number): Promise<{ cookie: string }> {
     const cookie = makeSecret()
     const signIn = { id: randomUUID(), hash: hashSecret(cookie), isGuest, createdAt: now, expiresAt }
-    await this.#change((all) => [...all, signIn])
+    await this.#change((all) => [...all, signIn]).catch(() => void this.#unwritten.push(signIn))
     return { cookie }
   }
 
   find(cookie: string, way: Way, now = Date.now()): SignIn | null {
     const hash = hashSecret(cookie)
-    const found = this.file.value.signIns.find((one) => one.hash === hash)
+    const found = this.#all.find((one) => one.hash === hash)
     if (!found || found.expiresAt <= now || found.isGuest !== (way === 'tunnel')) return null
     if (found.isGuest) this.#seenGuests.add(found.id)
     return found
   }
 
   isValid(id: string, now = Date.now()): boolean {
-    return this.file.value.signIns.some((one) => one.id === id && one.expiresAt > now)
+    return this.#all.some((one) => one.id === id && one.expiresAt > now)
   }
 
   guests(now = Date.now()): SignIn[] {
-    return this.file.value.signIns.filter(({ id, expiresAt }) => this.#seenGuests.has(id) && expiresAt > now)
+    return this.#all.filter(({ id, expiresAt }) => this.#seenGuests.has(id) && expiresAt > now)
   }
 
   /** Ends those that it names, and all whose time is up. */
   async end(isMeant: (signIn: SignIn) => boolean, now = Date.now()): Promise<void> {
-    await this.#change((all) => {
-      const ended = all.filter((one) => one.expiresAt <= now || isMeant(one))
+    const isOver = (one: SignIn) => one.expiresAt <= now || isMeant(one)
+    const drop = (all: SignIn[]) => {
+      const ended = all.filter(isOver)
       // Before anything is written: the call that ends its own sign-in is then still answered.
       for (const { id } of ended) this.onEnd(id)
       return ended.length === 0 ? all : all.filter((one) => !ended.includes(one))
-    })
+    }
+    this.#unwritten = drop(this.#unwritten)
+    await this.#change(drop)
   }
 
   #change(update: (signIns: SignIn[]) => SignIn[]): Promise<void> {

@@ -101,6 +101,14 @@ test('a new link lets the former one expire, and a program that ends takes the t
   await expect.poll(async () => (await readStatus()).active).toBe(false)
 })
 
+test('a tunnel that does not come about can be stopped', async () => {
+  await say('nothing of use')
+  const starting = open()
+  await expect.poll(async () => isRunning((await runs()).at(-1).pid)).toBe(true)
+  await owner.ask('POST', '/api/morvalen/tunnel/stop')
+  expect((await starting).body).toMatchObject({ ok: false, error: expect.stringContaining('stopped') })
+})
+
 test('a configuration of the user’s that leads past the port for tunnels is not used', async () => {
   const config = join(folder, 'config.yml')
   await writeFile(config, 'ingress:\n  - hostname: desk.example\n    service: http://localhost\n  - service: http_status:404\n')

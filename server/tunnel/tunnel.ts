@@ -48,6 +48,8 @@ type Options = Pick<Services, 'openPort' | 'reach'> & { environment: Environment
 /** One way from the whole internet to this server. Whoever comes by it needs its link, or the token of a paired device. */
 export class Tunnel implements PublicTunnel {
   #running: Running | null = null
+  /** Ends the tunnel that does not stand yet. */
+  #starting: AbortController | null = null
   readonly #inTurn = oneAtATime()
   readonly #closing = new AbortController()
 
@@ -109,6 +111,7 @@ export class Tunnel implements PublicTunnel {
   }
 
   stop(): Promise<unknown> {
+    this.#starting?.abort()
     return this.#inTurn(() => this.#end())
   }
 
@@ -177,7 +180,7 @@ export class Tunnel implements PublicTunnel {
     const { provider, mode } = wish
     // A port of its own tells strangers from the people of this machine, whatever the provider does to their requests.
     const door = await this.options.openPort(this.localPort, 'tunnel').catch(() => this.options.openPort(0, 'tunnel'))
-    const stopping = new AbortController()
+    const stopping = (this.#starting = new AbortController())
     const signal = AbortSignal.any([stopping.signal, this.#closing.signal])
     let ended = Promise.resolve()
     const end = async () => {
@@ -202,9 +205,12 @@ export class Tunnel implements PublicTunnel {
         void this.stop()
       })
     } catch (error) {
+      const isCalledOff = stopping.signal.aborted
       await end()
       await this.#forget()
-      throw error
+      throw isCalledOff ? new HttpFailure(409, 'The tunnel was stopped before it stood.') : error
+    } finally {
+      this.#starting = null
     }
   }
 
@@ -216,6 +222,7 @@ export class Tunnel implements PublicTunnel {
     const limit = new Promise<never>((_, reject) => {
       const giveUp = () => reject(new HttpFailure(504, 'The tunnel does not stand yet. Look whether this machine reaches the internet.'))
       const timer = setTimeout(giveUp, longestStart).unref()
+      signal.addEventListener('abort', giveUp)
       void run.ended.then(() => clearTimeout(timer))
     })
     return { ended: run.ended, address: Promise.race([run.address, limit]) }

@@ -11,7 +11,7 @@ import { Input } from '../../ui/input'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
 import { toast } from '../../ui/toast'
-import { modesOf, nameOfProvider, readTunnelStatus, startTunnel, type TunnelKnowledge } from './tunnel-api'
+import { modesOf, nameOfProvider, readTunnelStatus, startTunnel, stopTunnel, type TunnelKnowledge } from './tunnel-api'
 import { TunnelPresets } from './tunnel-presets'
 
 /** Choosing who carries the tunnel, and starting it. */
@@ -87,6 +87,7 @@ export function StartTunnel({ known, onChange }: { known: TunnelKnowledge; onCha
       {mode === 'managed-remote' && <TunnelPresets status={status} chosenId={preset?.id} onChoose={setPresetId} onChange={onChange} />}
       <div className="flex flex-wrap items-center justify-end gap-3 px-3.5 py-2.5">
         {problem && <p role="alert" className="min-w-0 grow text-ui text-error wrap-anywhere">{problem}</p>}
+        {isStarting && <Button variant="ghost" onClick={() => void stopTunnel().catch(() => {})}>{t('settings.common.actions.cancel')}</Button>}
         <Button disabled={isStarting || !isAvailable} onClick={() => void start()}>
           {t(`settings.morvalen.tunnel.actions.${isStarting ? 'starting' : 'start'}`)}
         </Button>
