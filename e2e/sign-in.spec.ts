@@ -3,6 +3,8 @@ import { chatOf } from './composer'
 import { expect, openWindow } from './workspace'
 
 test('nobody gets in without the password, and whoever was in goes on where the session ended', async ({ page, browser, home }) => {
+  // Three windows start in it.
+  test.slow()
   await page.goto('/')
   const screen = page.getByRole('dialog', { name: `Sign in to ${new URL(home.address).host}` })
   await expect(screen).toBeVisible()
@@ -53,6 +55,20 @@ test('nobody gets in without the password, and whoever was in goes on where the 
   await expect(search).toHaveValue('theme')
   for (const _ of ['the text', 'the settings']) await page.keyboard.press('Escape')
   await expect(chatOf(page).field).toHaveText('Half a sentence')
+})
+
+test('a link leads where it says once somebody has signed in, and who comes back to a window finds it locked', async ({ page, context }) => {
+  await page.goto('/')
+  await signIn(page)
+  const { data } = await (await page.request.post('/api/session', { data: {} })).json() as { data: { id: string } }
+  await context.clearCookies()
+  await page.goto(`/?session=${data.id}`)
+  await signIn(page)
+  await expect(page.locator('[data-chat-column]')).toHaveAttribute('data-chat-session-id', data.id)
+
+  await context.clearCookies()
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  await expect(field(page)).toBeVisible()
 })
 
 test('a passkey opens the window in place of the password, until it is deleted', async ({ page, context }) => {

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { NoteRow } from '../../kit/settings/note-row'
 import { RetryRow } from '../../kit/settings/retry-row'
 import { SettingsCard, SettingsCardRow } from '../../kit/settings/settings-card'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -34,8 +35,8 @@ export function DevicesCard() {
       headerEnd={<Button size="sm" onClick={() => setAdding(true)}>{t('settings.remoteInstances.addDevice.title')}</Button>}
     >
       {!value && hasFailed && <RetryRow problem={t('settings.remoteInstances.clientAuth.loadFailed')} onRetry={reload} />}
-      {!value && !hasFailed && <PlainRow text={t('common.loading')} />}
-      {value && clients.length + pending.length === 0 && <PlainRow text={t('settings.remoteInstances.clientAuth.empty')} />}
+      {!value && !hasFailed && <NoteRow text={t('common.loading')} />}
+      {value && clients.length + pending.length === 0 && <NoteRow text={t('settings.remoteInstances.clientAuth.empty')} />}
       {pending.map((pairing) => <PendingRow key={pairing.id} pairing={pairing} onChange={reload} />)}
       {[...clients].sort((one, other) => Number(one.revokedAt !== undefined) - Number(other.revokedAt !== undefined))
         .map((client) => <DeviceRow key={client.id} client={client} onChange={reload} />)}
@@ -48,8 +49,6 @@ export function DevicesCard() {
     </SettingsCard>
   )
 }
-
-const PlainRow = ({ text }: { text: string }) => <SettingsCardRow label={<span className="font-normal text-muted-foreground">{text}</span>} />
 
 /** A link that nobody has used yet. */
 function PendingRow({ pairing, onChange }: { pairing: PendingPairing; onChange: () => Promise<void> }) {

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { NoteRow } from '../../kit/settings/note-row'
 import { RetryRow } from '../../kit/settings/retry-row'
 import { SettingsCard, SettingsCardRow } from '../../kit/settings/settings-card'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -37,7 +38,7 @@ export function ServersCard({ servers }: { servers: Servers }) {
       {servers.failure && <RetryRow problem={servers.failure} onRetry={servers.reload} />}
       {saved.map((host) => <ServerRow key={host.id} host={host} servers={servers} />)}
       {saved.length === 0 && !isAdding && !servers.failure && (
-        <SettingsCardRow label={<span className="font-normal text-muted-foreground">{t('settings.remoteInstances.direct.state.empty')}</span>} />
+        <NoteRow text={t('settings.remoteInstances.direct.state.empty')} />
       )}
     </SettingsCard>
   )

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { NoteRow } from '../../kit/settings/note-row'
 import { SettingsCard, SettingsCardRow } from '../../kit/settings/settings-card'
 import { useI18n } from '../../i18n/i18n-provider'
 import { randomId } from '../../lib/random-id'
@@ -30,7 +31,7 @@ export function SshCard({ servers }: { servers: Servers }) {
       {added && <div className="px-3.5 py-3"><SshEditor instance={added} onClose={close} onSaved={servers.reload} /></div>}
       {servers.ssh.map((instance) => <SshRow key={instance.id} instance={instance} servers={servers} />)}
       {servers.ssh.length === 0 && !added && (
-        <SettingsCardRow label={<span className="font-normal text-muted-foreground">{t('settings.remoteInstances.ssh.empty')}</span>} />
+        <NoteRow text={t('settings.remoteInstances.ssh.empty')} />
       )}
     </SettingsCard>
   )

@@ -37,8 +37,8 @@ function TimeRow({ label, item, times, value, onChange }: TimeRowProps) {
   const write = (time: number | null) => {
     if (time === null) return t('settings.morvalen.tunnel.lifetimes.asLongAsTunnel')
     if (time < hour) return t('settings.morvalen.tunnel.lifetimes.minutes', { count: Math.round(time / 60_000) })
-    if (time < 24 * hour) return t(`settings.morvalen.tunnel.lifetimes.${time === hour ? 'hour' : 'hours'}`, { count: Math.round(time / hour) })
-    return t(`settings.morvalen.tunnel.lifetimes.${time === 24 * hour ? 'day' : 'days'}`, { count: Math.round(time / 24 / hour) })
+    if (time < 24 * hour) return t('settings.morvalen.tunnel.lifetimes.hours', { count: Math.round(time / hour) })
+    return t('settings.morvalen.tunnel.lifetimes.days', { count: Math.round(time / 24 / hour) })
   }
   // Another value than these, as from an earlier version, stays chosen.
   const offered = times.includes(value) ? times : [value, ...times]

@@ -16,8 +16,6 @@ export const desktopHostSwitcher = {
   'desktopHostSwitcher.state.instanceUnreachable': 'It can not be reached now',
   'desktopHostSwitcher.actions.refresh': 'Look again',
   'desktopHostSwitcher.actions.addInstance': 'Add a server',
-  'desktopHostSwitcher.actions.edit': 'Edit',
-  'desktopHostSwitcher.actions.switchInstance': 'Work with another server',
   'desktopHostSwitcher.actions.switchToAria': 'Work with {instance}',
   'desktopHostSwitcher.actions.setAsDefault': 'Begin new windows here',
   'desktopHostSwitcher.actions.setAsDefaultAria': 'Begin new windows here',

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { Passkey } from '../../../contract/access'
+import { NoteRow } from '../../../kit/settings/note-row'
 import { RetryRow } from '../../../kit/settings/retry-row'
 import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-card'
 import { useI18n } from '../../../i18n/i18n-provider'
@@ -39,12 +40,12 @@ export function PasskeysCard() {
   return (
     <SettingsCard title={t('settings.morvalen.passkeys.title')} settingsItem="general.passkeys">
       {hasFailed && <RetryRow problem={t('settings.morvalen.passkeys.toast.loadFailed')} onRetry={readAgain} />}
-      {!hasFailed && !known && <PlainRow text={t('settings.morvalen.passkeys.state.loading')} />}
-      {!hasFailed && known?.hasPassword === false && <PlainRow text={t('settings.morvalen.passkeys.state.uiPasswordRequired')} />}
+      {!hasFailed && !known && <NoteRow text={t('settings.morvalen.passkeys.state.loading')} />}
+      {!hasFailed && known?.hasPassword === false && <NoteRow text={t('settings.morvalen.passkeys.state.uiPasswordRequired')} />}
       {!hasFailed && known?.hasPassword && (
         <>
           <ThisDeviceRow canAdd={known.canAdd} onChange={readAgain} />
-          {known.passkeys.length === 0 && <PlainRow text={t('settings.morvalen.passkeys.state.noneSaved')} />}
+          {known.passkeys.length === 0 && <NoteRow text={t('settings.morvalen.passkeys.state.noneSaved')} />}
           {known.passkeys.map((passkey) => <PasskeyRow key={passkey.id} passkey={passkey} onRemoved={readAgain} />)}
           <SignOutRow />
         </>
@@ -52,8 +53,6 @@ export function PasskeysCard() {
     </SettingsCard>
   )
 }
-
-const PlainRow = ({ text }: { text: string }) => <SettingsCardRow label={<span className="font-normal text-muted-foreground">{text}</span>} />
 
 function ThisDeviceRow({ canAdd, onChange }: { canAdd: boolean; onChange: () => Promise<void> }) {
   const { t } = useI18n()
