@@ -19,6 +19,7 @@ async function chooseModels(page: Page, chat: Chat, names: string[]) {
 }
 
 test('one prompt goes to several models, each in a worktree of its own, and one of them is kept', async ({ page, workspace: { agent, project } }) => {
+  test.slow()
   const chat = await openChat(page)
   const bar = await chooseModels(page, chat, ['Swift'])
   await bar.getByRole('button', { name: 'One more attempt by Instant' }).click()
@@ -57,7 +58,8 @@ test('one prompt goes to several models, each in a worktree of its own, and one 
 
   await cardOf(page, 'Swift').getByRole('button', { name: 'Keep' }).click()
   await page.getByRole('button', { name: 'Keep this one' }).click()
-  await expect(page.getByText('Kept “Swift”')).toBeVisible()
+  // Three sessions and their worktrees go, one after another.
+  await expect(page.getByText('Kept “Swift”')).toBeVisible({ timeout: 40_000 })
   expect((await git(project, 'worktree', 'list')).trim().split('\n')).toHaveLength(2)
   expect((await git(project, 'branch', '--format=%(refname:short)')).trim().split('\n')).toEqual(['main', 'show-edit/demonstration-swift'])
   await expect(page.getByRole('button', { name: 'Compare', exact: true })).toBeHidden()

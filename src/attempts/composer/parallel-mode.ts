@@ -49,15 +49,20 @@ function launch({ target, readChoice, onSent }: Composer): void {
   const held = getParallelDraft(identity)
   if (!held) return
   const draft = keepText(held, getComposerText(identity).text)
-  const { selectedProjectId, directoryOverride, target: kind, permissionMode, projectContextPins, syntheticParts, targetFolderId } =
+  const { selectedProjectId, directoryOverride, target: kind, permissionMode, projectContextPins, syntheticParts, targetFolderId, pendingWorktreeRequestId } =
     useSessionUiStore.getState().newSessionDraft
   if (kind === 'chat' || !selectedProjectId || !directoryOverride) return void toast.error(translateNow('chat.parallel.toast.noProject'))
   if (!isLaunchable(draft)) return void toast.error(translateNow('chat.parallel.toast.incomplete'))
   const isNoRepository = useGitStore.getState().directories.get(normalizePath(directoryOverride))?.isGitRepo === false
+  const isolate = draft.isolate && !isNoRepository
   const runKey = launchRun({
-    draft: isNoRepository ? { ...draft, isolate: false } : draft,
+    draft: { ...draft, isolate },
     content: takeContent(target),
-    place: { directory: directoryOverride, selectedProjectId, permissionMode, projectContextPins, syntheticParts, targetFolderId },
+    place: {
+      directory: directoryOverride, selectedProjectId, permissionMode, projectContextPins, syntheticParts, targetFolderId,
+      // They share the worktree that was asked for just before.
+      pendingWorktreeRequestId: isolate ? null : pendingWorktreeRequestId,
+    },
     agent: readChoice()?.agent ?? useConfigStore.getState().currentAgentName,
     fallbackTitle: translateNow('chat.parallel.defaultTitle'),
   })

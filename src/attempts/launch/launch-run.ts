@@ -14,7 +14,10 @@ export type Launch = {
   /** What goes to all of them beside the texts. */
   content: ComposerContent
   /** The place of the draft that it was written in. */
-  place: Pick<NewSessionDraft, 'selectedProjectId' | 'permissionMode' | 'projectContextPins' | 'syntheticParts' | 'targetFolderId'> & { directory: string }
+  place: { directory: string } & Pick<
+    NewSessionDraft,
+    'selectedProjectId' | 'permissionMode' | 'projectContextPins' | 'syntheticParts' | 'targetFolderId' | 'pendingWorktreeRequestId'
+  >
   agent: string | undefined
   fallbackTitle: string
 }

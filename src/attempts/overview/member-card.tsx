@@ -11,7 +11,7 @@ import { Icon } from '../../ui/icons/icon'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
 import { Spinner } from '../../ui/spinner'
 import { useSecondTick } from '../../ui/use-ticker'
-import { labelOfMember } from './member-label'
+import { useMemberLabel } from './member-label'
 import { type RunMemberStatus, statusLooks } from './member-status'
 import { isFinished, type ShownMember, type StartingLane } from './use-run'
 
@@ -31,7 +31,7 @@ type MemberCardProps = {
 export function MemberCard({ member, choice, isBusy, onOpenChat, onOpenChanges, onKeep, onDetach, onArchive }: MemberCardProps) {
   const { t } = useI18n()
   const { membership: { providerID, modelID }, status, summary } = member
-  const name = labelOfMember(member)
+  const name = useMemberLabel(member)
   const canChoose = isFinished(member)
   const hasChanges = typeof summary?.diff === 'object' && summary.diff !== null && summary.diff.files > 0
   return (
@@ -135,11 +135,12 @@ function CardFacts({ member: { session, family, status, summary } }: { member: S
 export function StartingCard({ lane }: { lane: StartingLane }) {
   const { t } = useI18n()
   const { providerID, modelID } = lane.membership
+  const name = useMemberLabel(lane)
   return (
-    <article aria-label={labelOfMember(lane)} className="flex min-w-0 flex-col gap-2 rounded-lg border border-dashed p-3">
+    <article aria-label={name} className="flex min-w-0 flex-col gap-2 rounded-lg border border-dashed p-3">
       <header className="flex min-w-0 items-center gap-2">
         <ModelIcon providerId={providerID} modelId={modelID} />
-        <h3 className="min-w-0 flex-1 truncate font-medium"><bdi>{labelOfMember(lane)}</bdi></h3>
+        <h3 className="min-w-0 flex-1 truncate font-medium"><bdi>{name}</bdi></h3>
         <span className="flex items-center gap-1 text-meta text-muted-foreground">
           <Spinner className="size-3.5" />
           {t('multirun.overview.starting')}

@@ -10,3 +10,8 @@ export function labelOfMember({ membership: { providerID, modelID, index = 1, ru
   const model = findProviderModel(useConfigStore.getState().providers, providerID, modelID)?.name ?? modelID
   return [model + (index > 1 ? ` #${index}` : ''), ...(hasVariants && runGroup ? [runGroupLetter(runGroup)] : [])].join(' · ')
 }
+
+/** Stays right when the models' names arrive late. */
+export function useMemberLabel(member: Labelled): string {
+  return useConfigStore(() => labelOfMember(member))
+}

@@ -21,17 +21,25 @@ export const useMemberSummaries = create<Readonly<Record<string, MemberSummary>>
 
 registerRuntimeReset('multi-runs', () => useMemberSummaries.setState({}, true))
 
+const seedOf = ({ time, directory, revert }: SessionRecord) => [time.idle ?? 0, directory, revert?.messageID].join(' ')
+
+/** Its last turn has ended without a word. */
+export function isKnownSilent(session: SessionRecord, summary: MemberSummary | undefined): boolean {
+  return summary?.seed === seedOf(session) && typeof summary.reply === 'object' && summary.reply.text === ''
+}
+
 /** Reads it again once there is something new to read. */
 export function refreshMemberSummary(session: SessionRecord): void {
-  const { id, directory, time, revert } = session
-  const seed = [time.idle ?? 0, directory, revert?.messageID].join(' ')
+  const { id, directory } = session
+  const seed = seedOf(session)
   const held = useMemberSummaries.getState()[id]
   if (held?.seed === seed) return
   const change = (fields: Partial<MemberSummary>) => {
     const current = useMemberSummaries.getState()[id]
     if (current?.seed === seed) useMemberSummaries.setState({ [id]: { ...current, ...fields } })
   }
-  useMemberSummaries.setState({ [id]: { reply: held?.reply ?? 'loading', diff: held?.diff ?? 'loading', seed } })
+  const reply = typeof held?.reply === 'object' && held.reply.text ? held.reply : 'loading'
+  useMemberSummaries.setState({ [id]: { reply, diff: held?.diff ?? 'loading', seed } })
   readFinalReply(session).then(
     ({ text, error }) => change({ reply: { text: summarizeMarkdown(text), error } }),
     () => change({ reply: 'unavailable' }),

@@ -30,7 +30,9 @@ export function RunMembers({ run }: { run: ShownRun }) {
   const { group, lanes, fusions, starting } = run
   const [isBusy, setBusy] = useState(false)
   const [fusing, setFusing] = useState<Fusing | null>(null)
-  const variants = [...new Set([...lanes, ...starting].map(({ membership }) => membership.runGroup))]
+  const startingFusions = starting.filter(({ membership }) => membership.role === 'fusion')
+  const startingLanes = starting.filter(({ membership }) => membership.role === 'run')
+  const variants = [...new Set([...lanes, ...startingLanes].map(({ membership }) => membership.runGroup))]
   const finished = lanes.filter(isFinished)
   const sources = fusing ? finished.filter(({ sessionId }) => !fusing.left.has(sessionId)) : []
 
@@ -79,20 +81,22 @@ export function RunMembers({ run }: { run: ShownRun }) {
       <ScrollableOverlay outerClassName="min-h-0 grow">
         <div className="flex flex-col gap-6 px-2 pb-6">
           <RunFacts run={run} />
-          {fusions.length > 0 && (
+          {fusions.length + startingFusions.length > 0 && (
             <Section title={<><FusionIcon /> {t('multirun.overview.fusedResult')}</>}>
-              <div className="grid gap-3">{fusions.map((member) => card(member, false))}</div>
+              <div className="grid gap-3">
+                {fusions.map((member) => card(member, false))}
+                {startingFusions.map((lane) => <StartingCard key={lane.id} lane={lane} />)}
+              </div>
             </Section>
           )}
           {variants.map((runGroup) => {
             const ofVariant = lanes.filter(({ membership }) => membership.runGroup === runGroup)
-            const isThis = ({ membership }: ShownRun['starting'][number]) => membership.runGroup === runGroup && membership.role === 'run'
             return (
               <Section key={runGroup ?? ''} title={variants.length > 1 && t('chat.parallel.variant.name', { variant: runGroupLetter(runGroup) })}>
                 {ofVariant[0] && <LanePrompt lane={ofVariant[0]} />}
                 <div className="grid grid-cols-[repeat(auto-fill,minmax(min(100%,17.5rem),1fr))] gap-3">
                   {ofVariant.map((member) => card(member, true))}
-                  {starting.filter(isThis).map((lane) => <StartingCard key={lane.id} lane={lane} />)}
+                  {startingLanes.filter(({ membership }) => membership.runGroup === runGroup).map((lane) => <StartingCard key={lane.id} lane={lane} />)}
                 </div>
                 {group && !fusing && ofVariant[0] && (
                   <div className="flex">
@@ -185,7 +189,7 @@ function RunFacts({ run: { group, lanes, starting } }: { run: ShownRun }) {
 function BarText({ run: { lanes, starting } }: { run: ShownRun }) {
   const { t } = useI18n()
   const waiting = lanes.filter(({ status }) => status === 'permission' || status === 'question').length
-  const total = lanes.length + starting.length
+  const total = lanes.length + starting.filter(({ membership }) => membership.role === 'run').length
   const done = lanes.filter(({ status }) => !['permission', 'question', 'working', 'notStarted'].includes(status)).length
   if (waiting > 0) return <span>{t('multirun.overview.bar.waiting', { count: waiting })}</span>
   return <span className="text-muted-foreground">{done < total ? t('multirun.overview.bar.progress', { done, total }) : t('multirun.overview.bar.hint')}</span>

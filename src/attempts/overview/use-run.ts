@@ -1,4 +1,4 @@
-import { useEffect, useMemo } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import type { MultirunMetadata } from '../../contract/sessions'
 import { type OutgoingMessage, useOutbox } from '../../chat/outbox/outbox'
@@ -8,7 +8,7 @@ import type { SessionRecord } from '../../runtime/opencode/records'
 import { type MultiRunGroup, type MultiRunMember, useMultiRunIndex } from '../../sessions/attempts/run-index'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { findMemberStatus, type RunMemberStatus } from './member-status'
-import { type MemberSummary, refreshMemberSummary, useMemberSummaries } from './member-summaries'
+import { isKnownSilent, type MemberSummary, refreshMemberSummary, useMemberSummaries } from './member-summaries'
 
 /** An attempt whose session is still to be made. */
 export type StartingLane = { id: string; membership: MultirunMetadata }
@@ -27,12 +27,32 @@ const readStarting = ({ id, draft }: OutgoingMessage): StartingLane | [] => {
   return draft?.metadata?.multirun ? { id, membership: draft.metadata.multirun } : []
 }
 
+const startTime = 3000
+
+const listTargets = ({ messages }: { messages: readonly OutgoingMessage[] }) =>
+  messages.flatMap(({ draft, target }) => draft?.sessionId ?? target.identity.sessionId ?? [])
+
+/** The sessions that a message is on its way to. One that has arrived counts until the agent has had time to begin. */
+function useBeginningIds(): readonly string[] {
+  const sending = useOutbox(useShallow(listTargets))
+  const [recent, setRecent] = useState<readonly string[]>([])
+  useEffect(() => useOutbox.subscribe((state, before) => {
+    const now = listTargets(state)
+    const left = listTargets(before).filter((id) => !now.includes(id))
+    if (left.length === 0) return
+    setRecent((held) => [...held, ...left])
+    setTimeout(() => setRecent((held) => held.filter((id) => !left.includes(id))), startTime)
+  }), [])
+  return useMemo(() => [...sending, ...recent], [sending, recent])
+}
+
 export function useRun(runKey: string): ShownRun {
   const group = useMultiRunIndex().groups.get(runKey)
   const messages = useOutbox(useShallow((state) => state.messages.filter(({ draft }) => {
     const { group: ofDraft } = draft?.metadata?.multirun ?? {}
     return ofDraft?.kind === 'id' && ofDraft.id === runKey
   })))
+  const beginningIds = useBeginningIds()
   const sessions = useGlobalSessions((state) => state.entityById)
   const activity = useActivity()
   const summaries = useMemberSummaries()
@@ -41,11 +61,13 @@ export function useRun(runKey: string): ShownRun {
     const show = (member: MultiRunMember): ShownMember => {
       const summary = summaries[member.sessionId]
       const family = listFamily(sessions, member.sessionId)
-      const hasReply = typeof summary?.reply !== 'object' || summary.reply.text !== ''
-      return { ...member, family, summary, status: findMemberStatus(family, activity, hasReply) }
+      const status = findMemberStatus(family, activity, !isKnownSilent(member.session, summary))
+      const isBeginning = status === 'notStarted' && beginningIds.includes(member.sessionId)
+      return { ...member, family, summary, status: isBeginning ? 'working' : status }
     }
-    return { group, lanes: group?.lanes.map(show) ?? [], fusions: group?.fusions.map(show) ?? [], starting: messages.flatMap(readStarting) }
-  }, [group, messages, sessions, activity, summaries])
+    const starting = messages.flatMap(readStarting).filter(({ membership }) => !group?.memberIds.some((id) => id === membership.sessionID))
+    return { group, lanes: group?.lanes.map(show) ?? [], fusions: group?.fusions.map(show) ?? [], starting }
+  }, [group, messages, beginningIds, sessions, activity, summaries])
 
   useEffect(() => {
     for (const { session, status } of [...run.lanes, ...run.fusions]) if (status !== 'working') refreshMemberSummary(session)

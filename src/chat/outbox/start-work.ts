@@ -13,7 +13,9 @@ export type WorkPlace = {
   /** Where the session works. While its worktree is being made: the folder that this comes from. */
   directory: string
 } & Partial<Pick<
-  NewSessionDraft, 'target' | 'sessionId' | 'selectedProjectId' | 'ownWorktree' | 'title' | 'permissionMode' | 'projectContextPins' | 'targetFolderId' | 'metadata' | 'syntheticParts'
+  NewSessionDraft,
+  | 'target' | 'sessionId' | 'selectedProjectId' | 'ownWorktree' | 'pendingWorktreeRequestId' | 'title' | 'permissionMode'
+  | 'projectContextPins' | 'targetFolderId' | 'metadata' | 'syntheticParts'
 >>
 
 export type Work = { place: WorkPlace; choice: SendChoice | null; prompt: Partial<ComposerContent> }

@@ -16,7 +16,8 @@ const storedTabs = z
 type SessionTabs = z.output<typeof storedTabs>
 
 type SessionTabsActions = {
-  syncTabsWithCurrentSession(sessionId: string): void
+  /** `siblingIds`: those that work at the same thing, beside which it finds its place. */
+  syncTabsWithCurrentSession(sessionId: string, siblingIds?: readonly string[]): void
   /** The tab stays when another session is opened. A session without a tab gets one. */
   pinTab(sessionId: string): void
   closeTab(sessionId: string): void
@@ -40,10 +41,13 @@ export const useSessionTabsStore = create<SessionTabs & SessionTabsActions>()((s
   return {
     ...readTabs(getRuntimeKey()),
 
-    syncTabsWithCurrentSession(sessionId) {
+    syncTabsWithCurrentSession(sessionId, siblingIds = []) {
       const { tabIds, previewTabId } = get()
       if (tabIds.includes(sessionId)) return
-      change(previewTabId ? tabIds.map((id) => (id === previewTabId ? sessionId : id)) : append(tabIds, sessionId), sessionId)
+      const kept = tabIds.filter((id) => id !== previewTabId)
+      const lastSibling = kept.findLastIndex((id) => siblingIds.includes(id))
+      if (lastSibling >= 0) change(kept.toSpliced(lastSibling + 1, 0, sessionId).slice(-mostTabs), sessionId)
+      else change(previewTabId ? tabIds.map((id) => (id === previewTabId ? sessionId : id)) : append(tabIds, sessionId), sessionId)
     },
 
     pinTab(sessionId) {

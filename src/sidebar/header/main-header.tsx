@@ -3,6 +3,7 @@ import { useDirectoryBranch } from '../../git/state/use-branches'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { isVSCodeWebView } from '../../runtime/platform'
+import { getMultiRunIndex } from '../../sessions/attempts/run-index'
 import { isInChatDirectory } from '../../sessions/directories/chat-directories'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { isArchived } from '../../sessions/lists/session-lists'
@@ -68,7 +69,8 @@ export function MainHeader() {
     if (!currentId) return
     noteShownSession(currentId)
     dropHiddenTabs()
-    useSessionTabsStore.getState().syncTabsWithCurrentSession(currentId)
+    const { groups, runKeyBySessionId } = getMultiRunIndex()
+    useSessionTabsStore.getState().syncTabsWithCurrentSession(currentId, groups.get(runKeyBySessionId.get(currentId) ?? '')?.memberIds)
   }, [currentId])
 
   const findOwnFocus = () => findActiveTab() ?? headerRef.current?.querySelector('button') ?? null

@@ -82,3 +82,9 @@ test.each([
   const roots = selectRecentRootSessions(sessions, (one, other) => one.id.localeCompare(other.id), currentId, 2)
   expect(roots.map(({ id }) => id).join(' ')).toBe(listed)
 })
+
+test('a session finds its place beside those that work at the same thing', () => {
+  useSessionTabsStore.setState({ tabIds: ['a', 'b', 'c'], previewTabId: 'c' })
+  tabs().syncTabsWithCurrentSession('d', ['d', 'a'])
+  expect(tabs()).toMatchObject({ tabIds: ['a', 'd', 'b'], previewTabId: 'd' })
+})
