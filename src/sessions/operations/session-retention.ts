@@ -11,6 +11,7 @@ import { keepRecentCount, type RetentionAction, type RetentionFacts, isRetained,
 import { archiveSession, deleteSession } from './session-lifecycle'
 import { resolveSessionDirectory } from '../lists/session-records'
 import { useSessionUiStore } from '../session-ui-store'
+import { readTaskTargets } from './task-targets'
 
 // Old sessions are archived or deleted after as many days as the user chose.
 
@@ -97,7 +98,10 @@ export async function runSessionRetention({ force = false }: { force?: boolean }
     if (!isAlive()) return skip('runtime-changed')
     const { status, entityById } = useGlobalSessions.getState()
     if (status !== 'ready') throw new Error('Session retention requires a complete session list')
-    const candidates = selectRetentionCandidates({ ...readFacts(now), action, sessions: [...entityById.values()] })
+    const expired = selectRetentionCandidates({ ...readFacts(now), action, sessions: [...entityById.values()] })
+    const targets = expired.length > 0 ? await readTaskTargets() : new Set()
+    if (!isAlive()) return skip('runtime-changed')
+    const candidates = expired.filter((id) => !targets.has(id))
     if (candidates.length === 0) return skip('no-candidates')
     await clean(candidates, { result, runtimeKey, isAlive, now })
     return result
