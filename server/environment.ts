@@ -18,12 +18,13 @@ const shellOrigins = ['morvalen-ui://app']
 
 /** Reads the settings of the environment. A value that makes no sense ends the start with a sentence that names it. */
 export function readEnvironment(variables: Variables, programDirectory = dirname(fileURLToPath(import.meta.url))): Environment {
-  const policy = readPolicy(policyPath(process.platform, variables))
+  const pathOfPolicy = policyPath(process.platform, variables)
+  const policy = readPolicy(pathOfPolicy)
   const fixedProgram = readFixedProgram(policy?.opencodeBinary, variables.OPENCODE_BINARY)
   const openCode = fixedProgram?.source === 'policy' ? null : readOpenCodeAddress(variables.OPENCODE_URL)
   const isKeptToMachine = policy?.networkAccessBlocked ?? false
   return {
-    host: readHost(variables.HOST, isKeptToMachine),
+    host: readHost(variables.HOST, isKeptToMachine, policy?.unreadable ? pathOfPolicy : null),
     port: readPort(variables.PORT),
     dataDirectory: resolve(variables.MORVALEN_DATA_DIR || defaultDataDirectory(process.platform, variables)),
     workingDirectory: process.cwd(),
@@ -53,10 +54,11 @@ export function readEnvironment(variables: Variables, programDirectory = dirname
   }
 }
 
-function readHost(text: string | undefined, isKeptToMachine: boolean): string {
+function readHost(text: string | undefined, isKeptToMachine: boolean, unreadablePolicy: string | null): string {
   const host = text?.trim() || '127.0.0.1'
   if (!isKeptToMachine || isOfThisMachine(host)) return host
-  throw new StartFailure('The administrator of this machine lets no others reach its servers. Unset HOST.')
+  const reason = unreadablePolicy ? `${unreadablePolicy} has a mistake, and it may forbid that.` : 'The administrator of this machine forbids it.'
+  throw new StartFailure(`HOST would let other machines in. ${reason} Unset HOST.`)
 }
 
 function readPort(text: string | undefined): number {
