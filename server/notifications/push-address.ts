@@ -1,5 +1,6 @@
 import { lookup as resolveName } from 'node:dns'
 import { BlockList, isIP, type LookupFunction } from 'node:net'
+import { networkInterfaces } from 'node:os'
 import { parseUrl } from '../../src/lib/parse-url'
 
 // A subscription names the address that its notices are sent to. It comes from a page, so it must not lead into the
@@ -17,8 +18,19 @@ const translatedIPv6 = new BlockList()
 for (const [network, prefix] of [['2001::', 32], ['2002::', 16]] as const) translatedIPv6.addSubnet(network, prefix, 'ipv6')
 
 export function isPublicAddress(address: string): boolean {
+  if (isInOwnNetwork(address)) return false
   if (isIP(address) === 4) return !internal.check(address, 'ipv4')
   return isIP(address) === 6 && publicIPv6.check(address, 'ipv6') && !translatedIPv6.check(address, 'ipv6')
+}
+
+/** This machine and its neighbours may have addresses of the internet, with IPv6 nearly everywhere. No firewall stands before them here. */
+function isInOwnNetwork(address: string): boolean {
+  const own = new BlockList()
+  for (const { cidr, family } of Object.values(networkInterfaces()).flatMap((entries = []) => entries)) {
+    const [network, prefix] = cidr?.split('/') ?? []
+    if (network) own.addSubnet(network, Number(prefix), family === 'IPv6' ? 'ipv6' : 'ipv4')
+  }
+  return isIP(address) !== 0 && own.check(address, isIP(address) === 6 ? 'ipv6' : 'ipv4')
 }
 
 /** Push services are named and speak https. `ownService` is the one that whoever runs this server allows besides. */

@@ -10,7 +10,11 @@ const passedOnHeaders = [
 ]
 
 /** What these say is for this server to say, or was said to it. */
-const keptBackHeaders = /^(access-control-.*|date|server|set-cookie|vary|www-authenticate|content-security-policy|x-content-type-options)$/
+const keptBackHeaders = new RegExp(`^(${[
+  'access-control-.*', 'date', 'server', 'set-cookie', 'vary', 'www-authenticate', 'content-security-policy', 'x-content-type-options',
+  // With these an agent would send a window's calls elsewhere in this server, or empty the window's storage.
+  'location', 'refresh', 'clear-site-data', 'alt-svc', 'strict-transport-security', 'service-worker-allowed',
+].join('|')})$`)
 
 /** The answer may be a page out of somebody's repository. Opened by its address it must not act as one of ours. */
 const harmless = { 'content-security-policy': 'sandbox', 'x-content-type-options': 'nosniff' }

@@ -23,7 +23,8 @@ const waitForever = 'trap "exit 0" TERM INT; while :; do sleep 86400 & wait $!; 
 
 const gate = `http://127.0.0.1:${gatePort}`
 const variables = {
-  ...Object.fromEntries(['HTTP_PROXY', 'HTTPS_PROXY', 'http_proxy', 'https_proxy'].map((name) => [name, gate])),
+  // An engine hands on the user's own for those that are not named here, with their passwords.
+  ...Object.fromEntries(['HTTP', 'HTTPS', 'FTP', 'ALL'].flatMap((kind) => [`${kind}_PROXY`, `${kind.toLowerCase()}_proxy`]).map((name) => [name, gate])),
   ...Object.fromEntries(['NO_PROXY', 'no_proxy'].map((name) => [name, 'localhost,127.0.0.1'])),
   NODE_USE_ENV_PROXY: '1',
   // Its files came from outside, where they belong to somebody else.

@@ -77,7 +77,7 @@ export class RunningSpace {
   async askFiles(path: string, init: RequestInit): Promise<Response> {
     const target = await (this.#files ??= this.#startFiles().catch((error: unknown) => {
       this.#files = null
-      throw error
+      throw new SpaceError('start_failed', `The files of this space cannot be shown. ${error instanceof Error ? error.message : ''}`)
     }))
     return sendRequest(target, path, init)
   }

@@ -10,7 +10,7 @@ const idleConnectionTime = 4_000
 const longestConnecting = 10_000
 
 /** These are about one connection and mean nothing to whoever gets the answer. */
-const connectionHeaders = /^(connection|keep-alive|proxy-.*|te|trailer|transfer-encoding|upgrade)$/i
+export const connectionHeaders = /^(connection|keep-alive|proxy-.*|te|trailer|transfer-encoding|upgrade)$/i
 
 const pool = {
   'http:': new HttpAgent({ keepAlive: true, timeout: idleConnectionTime }),

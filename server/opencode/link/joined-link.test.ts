@@ -25,7 +25,7 @@ beforeEach(async () => {
   inSpace = await new TestOpenCode().start()
   own.answer('GET /api/session', { data: [session('a', places.own)], cursor: {} })
   own.answer('GET /api/session/active', { data: { a: { type: 'running' } } })
-  inSpace.answer('GET /api/session', { data: [session('b', places.space), session('forged', '/etc')], cursor: {} })
+  inSpace.answer('GET /api/session', { data: [session('b', places.space), session('forged', '/etc'), session('odd', places.space, { title: 5 })], cursor: {} })
   inSpace.answer('GET /api/session/active', { data: { b: { type: 'running' }, a: { type: 'running' } } })
   joined = new JoinedLink(connect(own), log)
   await joined.waitUntilReady(5_000)
@@ -90,6 +90,15 @@ test('lists hold the sessions of all, also of a space that has stopped', async (
   expect(await (await joined.request('/api/session/b')).json()).toMatchObject({ data: { id: 'b' } })
   joined.removeSpace('s-1')
   expect((await list()).data).toHaveLength(1)
+})
+
+test('a space gets no session that OpenCode on this machine has told of', async () => {
+  inSpace.answer('GET /api/session', { data: [session('a', places.space)], cursor: {} })
+  await joined.request('/api/session')
+  await runSpace()
+  own.answer('POST /api/session/a/prompt', {})
+  expect((await post('/api/session/a/prompt', {})).ok).toBe(true)
+  expect(await joined.listSpaceSessions('s-1')).toEqual([])
 })
 
 test('a space tells of its own sessions and folders, and of no others', async () => {

@@ -32,8 +32,8 @@ const noSessions = new Set(['active', 'import', 'stats'])
 /** The server's own OpenCode and those of the isolated spaces, as one. Each call goes to the one that its session or folder belongs to. */
 export class JoinedLink implements OpenCodeLink {
   readonly #spaces = new Map<string, Space>()
-  /** By session. Those of the server's own OpenCode are not among them. */
-  readonly #owners = new Map<string, string>()
+  /** By session. Null: the server's own OpenCode has it. Those of which it has not spoken yet are missing. */
+  readonly #owners = new Map<string, string | null>()
   readonly #eventListeners: Listeners<[event: OpenCodeEvent, json?: string]>
   readonly #gapListeners: Listeners<[space: string | null]>
 
@@ -43,7 +43,10 @@ export class JoinedLink implements OpenCodeLink {
   ) {
     this.#eventListeners = new Listeners(log, "An event of OpenCode's")
     this.#gapListeners = new Listeners(log, 'A gap in the events')
-    own.onEvent((event, json) => this.#eventListeners.tell(event, json))
+    own.onEvent((event, json) => {
+      if (typeof event.data.sessionID === 'string') this.#owners.set(event.data.sessionID, null)
+      this.#eventListeners.tell(event, json)
+    })
     own.onGap(() => this.#gapListeners.tell(null))
   }
 
@@ -113,7 +116,7 @@ export class JoinedLink implements OpenCodeLink {
   /** What runs in a space may say what it likes: it gets no session that belongs to another one, and none outside its folder. */
   #keepSessions(id: string, sessions: readonly SessionInfo[]): void {
     const space = this.#requireSpace(id)
-    const own = sessions.filter((session) => spaceIdOfDirectory(session.location.directory) === id && this.#claim(id, session.id))
+    const own = sessions.filter((session) => sessionRecord.safeParse(session).success && spaceIdOfDirectory(session.location.directory) === id && this.#claim(id, session.id))
     Object.assign(space, { sessions: new Map(own.map((session) => [session.id, session])), isListed: true })
   }
 
@@ -178,6 +181,7 @@ export class JoinedLink implements OpenCodeLink {
 
   async #addSessions(answer: Response, query: URLSearchParams): Promise<Response> {
     const page = (await answer.json()) as SessionsResponse
+    for (const { id } of page.data) this.#owners.set(id, null)
     const lists = await Promise.all([...this.#spaces.keys()].map((id) => this.listSpaceSessions(id)))
     const wanted = lists.flat().filter((session) => isWanted(session, query))
     const spaces = [...this.#spaces].map(([id, { isListed }]) => ({ id, directory: spaceDirectory(id), state: isListed ? 'complete' : 'stale' }))
@@ -188,7 +192,7 @@ export class JoinedLink implements OpenCodeLink {
     const own = (await answer.json()) as { data: Record<string, SessionActive> }
     const added = await Promise.all([...this.#spaces].map(async ([id, { link }]) => {
       const signal = AbortSignal.timeout(longestListing)
-      const active = await link?.request('/api/session/active', { signal }).then((response) => response.json(), () => null) as typeof own | null
+      const active = await link?.request('/api/session/active', { signal }).then((response) => response.json()).catch(() => null) as typeof own | null
       return Object.entries(active?.data ?? {}).filter(([sessionId]) => this.spaceOf(sessionId) === id)
     }))
     return Response.json({ data: { ...own.data, ...Object.fromEntries(added.flat()) } })
@@ -235,6 +239,15 @@ async function directoryInBody(pathname: string, body: RequestInit['body']): Pro
   const { success, data } = placedBody.safeParse(await new Response(text).json().catch(() => null))
   return success ? (data.directory ?? data.location?.directory ?? data.info?.location?.directory ?? null) : null
 }
+
+/** What lists of sessions are sorted, searched and drawn by: one wrong record would take all of them from the user. */
+const sessionRecord = z.object({
+  id: z.string(),
+  title: z.string().nullish(),
+  parentID: z.string().nullish(),
+  location: z.object({ directory: z.string() }),
+  time: z.object({ created: z.number(), updated: z.number() }).optional(),
+})
 
 const place = z.object({ directory: z.string() }).nullish()
 const placedBody = z.object({ directory: z.string().optional(), location: place, info: z.object({ location: place }).optional() })

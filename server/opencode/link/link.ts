@@ -269,7 +269,8 @@ class Link implements OpenCodeConnection {
       return
     }
     if (event.type.startsWith('session.execution.')) {
-      const sessionId = String(event.data.sessionID)
+      const sessionId = event.data.sessionID
+      if (typeof sessionId !== 'string') return
       if (event.type === 'session.execution.started') this.#atWork.set(sessionId, { sessionId, directory: event.location?.directory })
       else if (event.data.reason !== 'shutdown') this.#atWork.delete(sessionId)
     }

@@ -6,6 +6,9 @@ import type { SpaceNetwork } from '../../../src/contract/spaces'
 import { Gatekeeper } from './gatekeeper'
 import { createWebProxy } from './web-proxy'
 
+const ownAddress = vi.hoisted(() => ({ address: '203.0.113.7', cidr: '203.0.113.7/24', family: 'IPv4' }))
+vi.mock('node:os', async (original) => ({ ...(await original<object>()), networkInterfaces: () => ({ eth0: [ownAddress] }) }))
+
 // Every name but one leads to this machine, as if that were the internet.
 vi.mock('../../notifications/push-address', async (original) => ({
   ...(await original<object>()),
@@ -28,6 +31,8 @@ test.each([
   ['open', 'anything.net', Number.NaN, 'port'],
   ['open', '192.168.1.1', 443, 'blocked-address'],
   ['open', '::1', 443, 'blocked-address'],
+  ['open', '203.0.113.7', 443, 'blocked-address'],
+  ['open', '203.0.113.99', 443, 'blocked-address'],
 ] as const)('%s: %s at port %d gives %s', (mode, host, port, reason) => {
   const gatekeeper = new Gatekeeper(() => ({ mode, domains: ['example.org'] }))
   expect(gatekeeper.enter(host, port)).toBe(reason)
@@ -93,4 +98,17 @@ test('requests and tunnels reach what is allowed, and nothing else', async () =>
   expect(await tunnel('elsewhere.net:443', '')).toMatch(/^HTTP\/1.1 403 [^]*not-on-allowlist/)
   expect(await post('/', '')).toMatchObject({ status: 400 })
   expect(gatekeeper.journal.records.map(({ host }) => host)).toEqual(['internal.example.org', 'internal.example.org', 'elsewhere.net', 'elsewhere.net'])
+})
+
+test('what an agent or a site sends to do harm ends its own connection at most', async () => {
+  const hostile = createListener((connection) => {
+    connection.on('error', () => {}).once('data', (asked) => connection.end(String(asked).includes('/status') ? 'HTTP/1.1 099 No\r\n\r\n' : 'HTTP/1.1 200 OK\r\ntrailer: x\r\ncontent-length: 2\r\n\r\nok'))
+  }).listen(0, '127.0.0.1')
+  await once(hostile, 'listening')
+  const place = `site.example.org:${(hostile.address() as AddressInfo).port}`
+  expect(await post(`http://%ff@${place}/`, '')).toMatchObject({ status: 200, text: 'ok' })
+  expect(await post(`http://${place}/`, 'body', { trailer: 'x', 'transfer-encoding': 'chunked' })).toMatchObject({ status: 200 })
+  expect(await post(`http://${place}/status`, '')).toMatchObject({ status: 502 })
+  expect(await tunnel(':80', '')).toMatch(/^HTTP\/1.1 403/)
+  hostile.close()
 })

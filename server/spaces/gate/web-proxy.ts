@@ -1,8 +1,9 @@
-import { createServer, request as sendRequest, type IncomingMessage } from 'node:http'
+import { createServer, request as sendRequest, type IncomingHttpHeaders, type IncomingMessage } from 'node:http'
 import { connect } from 'node:net'
 import type { Duplex } from 'node:stream'
 import { parseUrl } from '../../../src/lib/parse-url'
 import { lookupPublic } from '../../notifications/push-address'
+import { connectionHeaders } from '../../opencode/link/http-request'
 import type { Gatekeeper } from './gatekeeper'
 
 const longestConnecting = 30_000
@@ -40,11 +41,14 @@ export function createWebProxy(gatekeeper: Gatekeeper): (connection: Duplex) => 
     if (target?.protocol !== 'http:') return void response.writeHead(400).end('This is a proxy.\n')
     const reason = gatekeeper.enter(host, port)
     if (reason) return void refuse(reason)
-    const { 'proxy-connection': _connection, 'proxy-authorization': _authorization, ...headers } = request.headers
     // A server may have pages of several names, and only this one was asked about.
-    const onward = sendRequest(target, { method: request.method, headers: { ...headers, host: target.host }, lookup: lookupPublic, agent: false, timeout: longestConnecting })
+    // Node.js throws where it can't read them. Programs send them as a header.
+    target.username = target.password = ''
+    const headers = { ...withoutConnection(request.headers), host: target.host }
+    const onward = sendRequest(target, { method: request.method, headers, lookup: lookupPublic, agent: false, timeout: longestConnecting })
     onward.on('response', (answer) => {
-      response.writeHead(answer.statusCode ?? 502, answer.headers)
+      const { statusCode = 0 } = answer
+      response.writeHead(statusCode < 200 ? 502 : statusCode, withoutConnection(answer.headers))
       answer.pipe(response).on('error', () => answer.destroy())
     })
     onward.on('error', (error) => (response.headersSent ? response.destroy() : refuse(noteFailure(gatekeeper, host, port, error))))
@@ -57,6 +61,11 @@ export function createWebProxy(gatekeeper: Gatekeeper): (connection: Duplex) => 
   return (connection) => void server.emit('connection', connection)
 }
 
+/** Node.js throws when it is to pass on some that fit only the connection they came by. How a request's end is told has to stay. */
+function withoutConnection(headers: IncomingHttpHeaders): IncomingHttpHeaders {
+  return Object.fromEntries(Object.entries(headers).filter(([name]) => name === 'transfer-encoding' || !connectionHeaders.test(name)))
+}
+
 const hostOf = (target: URL | null) => target?.hostname.replace(/^\[|\]$/g, '') ?? ''
 
 /** Only what the gatekeeper has forbidden stands in its journal; a machine that is off is no news. */
@@ -67,5 +76,6 @@ function noteFailure(gatekeeper: Gatekeeper, host: string, port: number, { code 
 }
 
 function explain(host: string, reason: string): string {
-  return reason === 'no-answer' ? `${host} does not answer.\n` : `This isolated space may not reach ${host} (${reason}). Its user can allow that.\n`
+  if (reason === 'no-answer') return `${host} does not answer.\n`
+  return `This isolated space may not reach ${host} (${reason}).${reason === 'not-on-allowlist' ? ' Its user can allow that.' : ''}\n`
 }

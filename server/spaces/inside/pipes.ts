@@ -5,8 +5,10 @@ import { connect as connectTo, createServer as createListener, type AddressInfo,
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Duplex } from 'node:stream'
+import { z } from 'zod'
 
-// The server's end of the pipes to the container of a space. What runs at the other end is space-process.js.
+// The server's end of the pipes to the container of a space. What runs at the other end is space-process.js, or whatever an agent has
+// put into its place: nothing that comes from there may end this server.
 
 type Child = ChildProcessWithoutNullStreams
 
@@ -26,7 +28,7 @@ function leadToPipes(socket: Socket, child: Child): void {
 
 /** What goes wrong on a connection ends it, and each of its users sees that. */
 function keepAlive<Session extends Http2Session>(session: Session): Session {
-  const timer = setInterval(() => session.ping(() => {}), signOfLife).unref()
+  const timer = setInterval(() => session.destroyed || session.ping(() => {}), signOfLife).unref()
   return session.on('error', () => {}).on('close', () => clearInterval(timer))
 }
 
@@ -64,12 +66,23 @@ export async function reachAgent(child: Child, order: AgentOrder, signal: AbortS
   return { port: (listener.address() as AddressInfo).port, password }
 }
 
-function ask(session: ClientHttp2Session, order: AgentOrder): Promise<{ port?: number; password?: string; error?: string }> {
+const startAnswer = z.object({ port: z.number().int().min(1).max(65_535).optional(), password: z.string().optional(), error: z.string().optional() })
+/** In characters. */
+const longestAnswer = 10_000
+
+function ask(session: ClientHttp2Session, order: AgentOrder): Promise<z.output<typeof startAnswer>> {
   return new Promise((resolve, reject) => {
     const request = session.request({ ':method': 'POST', ':path': '/start' })
     let text = ''
-    request.setEncoding('utf8').on('data', (piece: string) => (text += piece))
-    request.on('error', reject).on('close', () => (text ? resolve(JSON.parse(text)) : reject(new Error('The agent ended before it answered.'))))
+    request.setEncoding('utf8').on('data', (piece: string) => {
+      text += piece
+      if (text.length > longestAnswer) session.destroy()
+    })
+    request.on('error', reject).on('close', () => {
+      if (!text) return reject(new Error('The agent ended before it answered.'))
+      const unclear = () => reject(new Error('What runs in this space gave no answer that can be understood.'))
+      void new Response(text).json().then(startAnswer.parse).then(resolve, unclear)
+    })
     request.end(JSON.stringify(order))
   })
 }
@@ -82,6 +95,8 @@ export function openGate(child: Child, onConnection: (connection: Duplex) => voi
     child.on('error', reject).on('exit', () => reject(new Error('The gate of the space ended.')))
     server.on('stream', (stream: ServerHttp2Stream, headers) => {
       stream.on('error', () => {})
+      // It may have been taken back in the same breath.
+      if (stream.destroyed || stream.closed) return
       stream.respond({ ':status': 200 })
       if (headers[':method'] === 'CONNECT') return onConnection(stream)
       stream.end()
