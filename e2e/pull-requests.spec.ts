@@ -95,6 +95,40 @@ test('the pull request of a branch is read, answered and merged beside the chat'
   await expect(page.getByRole('img', { name: '#12 Merged' }).first()).toBeVisible()
 })
 
+test('what reviewers say goes to the agent with the answers to it, and checks that end show by themselves', async ({ page, workspace, host }) => {
+  const { agent } = workspace
+  const run = { name: 'test', status: 'in_progress' as 'in_progress' | 'completed', conclusion: null as string | null }
+  const thread = (id: string, isResolved: boolean, ...words: string[]) => {
+    return { id, path: 'lamp.ts', line: 1, isResolved, comments: words.map((body) => host.data.comment('ben', body)) }
+  }
+  host.data.addItem('harbor/quay', {
+    kind: 'pull', number: 12, title: 'Keep the lights on', head: 'lights', runs: [run],
+    threads: [thread('A', false, 'Why a battery?', 'Take the sun instead'), thread('B', true, 'A letter is missing')],
+    comments: [host.data.comment('ben', 'Write a test, too')],
+  })
+  const session = await agent.createSession({ title: 'Lights' })
+  const chat = await openChat(page, session)
+  await togglePanel(page, 'Pull requests')
+  const panel = panelOf(page)
+  await expect(panel.getByRole('button', { name: '1 of 1 checks are running' })).toBeVisible()
+  Object.assign(run, { status: 'completed', conclusion: 'success' })
+
+  const addAll = panel.getByRole('button', { name: 'Add open comments to your message' })
+  await addAll.click()
+  // A second click adds nothing.
+  await addAll.click()
+  await expect(chat.card.getByRole('button', { name: 'Pull request comments 2' })).toBeVisible()
+  await chat.send('Do what they ask for')
+  await expect(chat.prompts).toHaveCount(1)
+  const readWords = async () => {
+    const { data } = await agent.client.message.list({ sessionID: session, order: 'asc' })
+    return data.flatMap((message) => (message.type === 'synthetic' ? message.text : [])).join('\n')
+  }
+  await expect.poll(readWords).toContain('Take the sun instead')
+  expect(await readWords()).not.toContain('A letter is missing')
+  await expect(panel.getByRole('button', { name: 'All checks passed' })).toBeVisible()
+})
+
 test('a new pull request takes its branch along to the host, once, though the answer is lost', async ({ page, workspace, host, expectedErrors }) => {
   expectedErrors.push(/source-control\/act/)
   const { agent, project, home } = workspace

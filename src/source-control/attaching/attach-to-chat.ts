@@ -21,21 +21,31 @@ export function findChat(): ContextDraftTarget | null {
 
 type Draft = Pick<InlineCommentDraft, 'source' | 'fileLabel' | 'code' | 'language'>
 
+/** What the next message takes along already isn't added once more. */
 function attach(item: RepositoryReference, drafts: readonly Draft[], done: string): void {
   const chat = findChat()
   if (!chat) return
-  const { addDraft } = useContextDraftsStore.getState()
-  for (const draft of drafts) addDraft(chat, { ...draft, startLine: 0, endLine: 0, text: '', provider: item.provider })
+  const { addDraft, getDrafts } = useContextDraftsStore.getState()
+  for (const draft of drafts) {
+    const isHeld = getDrafts(chat).some(({ source, fileLabel, code }) => source === draft.source && fileLabel === draft.fileLabel && code === draft.code)
+    if (!isHeld) addDraft(chat, { ...draft, startLine: 0, endLine: 0, text: '', provider: item.provider })
+  }
   toast.success(done)
 }
 
 const labelOf = (item: RepositoryReference) => (item.kind === 'pull' && item.provider === 'github' ? `PR ${itemLabel(item)}` : itemLabel(item))
 
+/** With the answers to it: often the last one says what is to be done. */
+function writeConversation({ body, thread }: TrackerComment): string {
+  return [body, ...(thread?.replies ?? []).map((reply) => `@${reply.author?.login ?? 'unknown'}:\n${reply.body}`)].join('\n\n')
+}
+
 export function attachComments(item: RepositoryReference, comments: readonly TrackerComment[]): void {
-  const drafts = comments.map(({ author, path, line, body }): Draft => {
+  const drafts = comments.map((comment): Draft => {
+    const { author, path, line } = comment
     const place = path && (line ? `${path}:${line}` : path)
     const fileLabel = `${labelOf(item)}${author ? ` @${author.login}` : ''}${place ? ` · ${place}` : ''}`
-    return { source: 'pr-comment', fileLabel, code: body, language: 'markdown' }
+    return { source: 'pr-comment', fileLabel, code: writeConversation(comment), language: 'markdown' }
   })
   attach(item, drafts, translateNow('gitView.pr.toast.attached'))
 }

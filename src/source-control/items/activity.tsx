@@ -1,5 +1,6 @@
 import type { TrackerComment, TrackerDetail } from '../../contract/trackers'
 import { useI18n } from '../../i18n/i18n-provider'
+import { Button } from '../../ui/button'
 import { openExternalLink } from '../../ui/external-link'
 import { IconButton } from '../../ui/icon-button'
 import { Icon } from '../../ui/icons/icon'
@@ -12,8 +13,8 @@ import { mergeTimeline, type TimelineEntry } from './timeline'
 type ActivityProps = {
   detail: TrackerDetail
   actions: ItemActions | null
-  /** Gives a comment to the agent. */
-  onAttach?: (comment: TrackerComment) => void
+  /** Gives comments to the agent. */
+  onAttach?: (comments: readonly TrackerComment[]) => void
 }
 
 /** What was said about an item, and in a pull request what was done meanwhile. */
@@ -22,14 +23,21 @@ export function Activity({ detail, actions, onAttach }: ActivityProps) {
   const { comments, commentTotal, pull, reference } = detail
   const entries = mergeTimeline(comments, pull?.commits ?? [])
   const title = t(`references.picker.preview.${pull ? 'activity' : 'comments'}`)
+  // What is settled needs no more work.
+  const open = comments.filter(({ body, thread }) => body.trim() && !thread?.resolved)
   return (
     <section aria-label={title} className="flex flex-col gap-3">
-      <h3 className="flex items-baseline gap-2 font-medium">
-        {title}
-        {commentTotal > comments.length && (
-          <span className="text-meta font-normal text-muted-foreground">{t('references.picker.preview.commentsLatest', { shown: comments.length, total: commentTotal })}</span>
+      <div className="flex flex-wrap items-center gap-2">
+        <h3 className="flex items-baseline gap-2 font-medium">
+          {title}
+          {commentTotal > comments.length && (
+            <span className="text-meta font-normal text-muted-foreground">{t('references.picker.preview.commentsLatest', { shown: comments.length, total: commentTotal })}</span>
+          )}
+        </h3>
+        {onAttach && open.length > 1 && (
+          <Button variant="outline" size="xs" className="ms-auto" onClick={() => onAttach(open)}>{t('gitView.pr.comments.addAll')}</Button>
         )}
-      </h3>
+      </div>
       {entries.length === 0 && <p className="text-muted-foreground">{t('references.picker.preview.commentsEmpty')}</p>}
       <ol className="flex flex-col gap-4">
         {entries.map((entry) => (
@@ -77,7 +85,7 @@ function Comment({ comment, number, actions, onAttach }: CommentProps) {
           {verdict && <span className={review === 'approved' ? 'text-success' : 'text-warning'}>{verdict}</span>}
           <span className="text-meta"><ItemTime time={createdAt} /></span>
           {onAttach && body && (
-            <IconButton icon="attachment-2" label={t('gitView.pr.actions.sendToAgent')} className="ms-auto size-6" iconClassName="size-3.5" onClick={() => onAttach(comment)} />
+            <IconButton icon="attachment-2" label={t('gitView.pr.actions.sendToAgent')} className="ms-auto size-6" iconClassName="size-3.5" onClick={() => onAttach([comment])} />
           )}
         </header>
         {place && <p dir="ltr" title={place} className="truncate text-start font-mono text-meta text-muted-foreground">{place}</p>}

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { useHostAccounts } from '../../accounts/accounts-store'
 import type { SourceControlContext } from '../../contract/source-control'
 import type { RepositoryReference, TrackerDetail } from '../../contract/trackers'
@@ -25,6 +25,7 @@ import { TextPlace } from './host-pictures'
 import { HostText } from './host-text'
 import { itemLabel, lookOfItem } from './item-looks'
 import { ChecksSummary, ItemField, ItemTime, LabelChips, Person } from './item-parts'
+import { useLookingAgain } from './use-looking-again'
 
 const ChecksDialog = lateView(() => import('../checks/checks-dialog').then((module) => module.ChecksDialog))
 
@@ -44,7 +45,10 @@ type ItemViewProps = {
 /** One issue or pull request with all that was said about it, and what can be done with it. Give it the item as its key. */
 export function ItemView({ item, context, directory, isReadOnly = false }: ItemViewProps) {
   const { t } = useI18n()
-  const { value: detail, failure, isLoading, reload } = useReferenceDetail({ context, kind: item.kind, number: item.number })
+  const loaded = useReferenceDetail({ context, kind: item.kind, number: item.number })
+  const { value: detail, failure, isLoading, reload } = loaded
+  const view = useRef<HTMLElement>(null)
+  useLookingAgain(view, loaded)
   const refresh = async () => {
     refreshBranchPulls()
     await reload()
@@ -62,7 +66,7 @@ export function ItemView({ item, context, directory, isReadOnly = false }: ItemV
   if (!reference) return <div role="status" aria-label={t('references.picker.loading')} className="mv-after-a-while flex justify-center p-8"><Spinner /></div>
   return (
     <TextPlace value={context}>
-      <article className="flex flex-col gap-5 p-4">
+      <article ref={view} className="flex flex-col gap-5 p-4">
         <Header {...{ reference, detail, isLoading, refresh }} actions={isReadOnly ? null : actions} />
         {failure && <FailureLine onTryAgain={reload}>{t('references.picker.error.refresh', { error: failure })}</FailureLine>}
         {detail ? <Body {...{ detail, context, directory, actions, isReadOnly }} /> : <HostText text={reference.body} />}
@@ -86,7 +90,7 @@ function Header({ reference, detail, isLoading, refresh, actions }: HeaderProps)
   return (
     <header className="flex flex-col gap-2">
       <div className="flex items-center gap-2">
-        <span className={`inline-flex h-6 items-center gap-1.5 rounded-full border px-2 text-meta font-medium ${color}`}>
+        <span className={`inline-flex h-6 shrink-0 items-center gap-1.5 rounded-full border px-2 text-meta font-medium ${color}`}>
           <Icon name={icon} className="size-3.5" />
           {t(labelKey)}
         </span>
@@ -186,7 +190,7 @@ function Body({ detail, context, directory, actions, isReadOnly }: BodyProps) {
       )}
       {reference.body.trim() ? <HostText text={reference.body} /> : <p className="text-muted-foreground">{t('references.picker.preview.noDescription')}</p>}
       {reference.bodyTruncated && <p className="text-meta text-muted-foreground">{t('references.picker.preview.truncated')}</p>}
-      <Activity detail={detail} actions={isReadOnly ? null : actions} onAttach={isReadOnly ? undefined : (comment) => attachComments(reference, [comment])} />
+      <Activity detail={detail} actions={isReadOnly ? null : actions} onAttach={isReadOnly ? undefined : (given) => attachComments(reference, given)} />
       {!isReadOnly && <ReplyBox item={reference} headSha={seenSha} {...{ context, actions, account }} />}
       {areChangesOpen && reference.kind === 'pull' && <ChangesDialog onClose={() => setChangesOpen(false)} pull={reference} context={context} />}
       {areChecksOpen && reference.kind === 'pull' && (

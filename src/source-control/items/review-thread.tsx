@@ -39,7 +39,7 @@ export function ReviewThread({ comment, thread, number, actions }: ReviewThreadP
     return (
       <Button variant="ghost" size="xs" className="-ms-2 self-start" onClick={() => setOpen(true)}>
         <Icon name="check" className="size-3.5 text-success" />
-        {t('references.picker.thread.resolved', { count: replies.length })}
+        {replies.length > 0 ? t('references.picker.thread.resolvedReplies', { count: replies.length }) : t('references.picker.thread.resolved')}
       </Button>
     )
   }
@@ -90,6 +90,7 @@ export function ReviewThread({ comment, thread, number, actions }: ReviewThreadP
         {actions && canReply && (isReplying || text
           ? <Button size="xs" disabled={!text.trim() || isBusy} onClick={() => void send()}>{t('references.picker.thread.reply')}</Button>
           : <Button variant="outline" size="xs" onClick={() => setReplying(true)}>{t('references.picker.thread.reply')}</Button>)}
+        {isReplying && !text && <Button variant="ghost" size="xs" onClick={() => setReplying(false)}>{t('references.picker.thread.cancel')}</Button>}
         {actions && canResolve && (
           <Button variant="ghost" size="xs" disabled={isBusy} onClick={() => void resolve()}>
             {isResolving && <Spinner className="size-3" />}
