@@ -35,6 +35,19 @@ test('a link lets in one device, which loses its way when it is removed', async 
   expect(await call()).toBe(401)
 })
 
+test('a link that somebody cancels elsewhere has let in nobody', async ({ page, home }) => {
+  await page.goto('/')
+  await signIn(page)
+  await openSettings(page, 'Devices and servers')
+  await page.getByRole('button', { name: 'Add a device' }).click()
+  await expect(page.getByRole('timer')).toBeVisible()
+  const path = `${home.address}/api/client-auth/pairing/sessions`
+  const { pending } = (await (await page.request.get(path)).json()) as { pending: { id: string }[] }
+  await page.request.delete(`${path}/${pending[0]!.id}`)
+  await page.getByRole('button', { name: 'Make a new link' }).click()
+  await expect(page.getByRole('timer')).toBeVisible()
+})
+
 /** Speaks like the program of a provider. */
 const provider = `#!/usr/bin/env node
 console.error('INF |  https://calm-river.trycloudflare.com  |')

@@ -92,3 +92,25 @@ test('a device that has no right any more signs in again, also through the relay
     await home.stop()
   }
 })
+
+test('a device that was removed from a server without a password comes back by a new link', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/401/)
+  const home = await startWorkspace({ MORVALEN_RELAY_SERVICE: 'on', MORVALEN_ALLOWED_ORIGINS: workspace.address })
+  try {
+    const host = { ...(await pair(home)), clientToken: 'of a device that was removed' }
+    await useHost(page, 'desktop', { hosts: { hosts: [host], defaultHostId: 'home', initialHostChoiceCompleted: true } })
+    await page.goto('/')
+    await expect(page.getByRole('dialog', { name: 'Add this device again' })).toBeVisible()
+    await expect(page.getByLabel('Password', { exact: true })).toHaveCount(0)
+    const made = await fetch(`${home.address}/api/client-auth/pairing/sessions`, { method: 'POST', body: JSON.stringify({ includeDirect: false }) })
+    await page.getByLabel('Link from there').fill(pairingCreated.parse(await made.json()).connectUrl)
+    await page.keyboard.press('Enter')
+    await chatOf(page).ready()
+    await page.reload()
+    await chatOf(page).ready()
+    await expect(page).toHaveTitle(/Home/)
+  } finally {
+    await page.close()
+    await home.stop()
+  }
+})

@@ -54,7 +54,7 @@ export const pairingRoom: Room = ({ http }, services) => {
   http.get(path, () => {
     const pending = pairings.listPending().map(({ id, label, createdAt, expiresAt }) =>
       ({ id, ...(label && { label }), createdAt: isoTime(createdAt), expiresAt: isoTime(expiresAt) }))
-    return answerJson({ pending })
+    return answerJson({ pending, used: pairings.listUsed() })
   })
   http.delete(`${path}/:id`, ({ req }) => answerJson({ cancelled: pairings.cancel(req.param('id')) }))
 

@@ -41,6 +41,11 @@ export class Pairings {
     return [...this.#pairings.values()].filter((one) => !one.redeemedBy && one.expiresAt > now && !one.ended.aborted)
   }
 
+  /** A link that is gone without being among these has expired, or somebody has cancelled it. */
+  listUsed(): string[] {
+    return [...this.#pairings.values()].flatMap(({ id, redeemedBy }) => (redeemedBy?.id ? [id] : []))
+  }
+
   cancel(id: string): boolean {
     const isPending = this.listPending().some((one) => one.id === id)
     return isPending && this.#pairings.delete(id)

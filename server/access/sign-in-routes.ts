@@ -23,7 +23,8 @@ export const signInRoom: Room = ({ http }, { authority, environment, log }) => {
       return context.json<SessionAuth>({ authenticated: true, ...kind }, 200, fresh)
     }
     const isTunnel = arrivalOf(context.req.raw).way === 'tunnel'
-    return context.json<SessionAuth>({ authenticated: false, error: 'Sign in first.', ...(isTunnel && { tunnelLocked: true }) }, 401, fresh)
+    const reason = { ...(isTunnel && { tunnelLocked: true as const }), ...(access.password.hash() === null && { noPassword: true as const }) }
+    return context.json<SessionAuth>({ authenticated: false, error: 'Sign in first.', ...reason }, 401, fresh)
   })
 
   http.post('/auth/session', async (context) => {

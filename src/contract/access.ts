@@ -67,10 +67,10 @@ export type SystemInfo = z.output<typeof systemInfo>
 export const openCodeInfo = z.object({ version: z.string() })
 export type OpenCodeInfo = z.output<typeof openCodeInfo>
 
-/** GET /auth/session. Status 401 comes with `authenticated` false. */
+/** GET /auth/session. Status 401 comes with `authenticated` false. `noPassword`: only paired devices are let in. */
 export const sessionAuth = z.discriminatedUnion('authenticated', [
   z.object({ authenticated: z.literal(true), disabled: z.literal(true).optional(), scope: z.literal('client').optional() }),
-  z.object({ authenticated: z.literal(false), error: z.string(), tunnelLocked: z.literal(true).optional() }),
+  z.object({ authenticated: z.literal(false), error: z.string(), tunnelLocked: z.literal(true).optional(), noPassword: z.literal(true).optional() }),
 ])
 export type SessionAuth = z.output<typeof sessionAuth>
 

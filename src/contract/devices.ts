@@ -95,9 +95,10 @@ export const pairingCreated = z.object({
 })
 export type PairingCreated = z.output<typeof pairingCreated>
 
-/** GET /api/client-auth/pairing/sessions: those nobody has used yet. */
+/** GET /api/client-auth/pairing/sessions: those nobody has used yet, and the ids of those by which a device came lately. */
 export const pendingPairings = z.object({
   pending: z.array(z.object({ id: z.string(), label: z.string().optional(), createdAt: isoTime, expiresAt: isoTime })),
+  used: z.array(z.string()).default([]),
 })
 
 /** DELETE /api/client-auth/pairing/sessions/{id} */

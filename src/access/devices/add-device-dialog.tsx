@@ -9,7 +9,7 @@ import { LinkButton } from '../../ui/link-button'
 import { Placeholder } from '../../ui/placeholder'
 import { useCopyText } from '../../ui/use-copied'
 import { useSecondTick } from '../../ui/use-ticker'
-import { createPairingSession, getPairingTransports, listPendingPairings } from './client-auth-api'
+import { createPairingSession, getPairingTransports, listPairings } from './client-auth-api'
 import { QrCode } from './qr-code'
 
 type AddDeviceDialogProps = { isOpen: boolean; onClose: () => void; onChange: () => void }
@@ -31,12 +31,14 @@ function Pairing({ onClose, onChange }: Omit<AddDeviceDialogProps, 'isOpen'>) {
   const [created, setCreated] = useState<PairingCreated | null>(null)
   const [failure, setFailure] = useState<string | null>(null)
   const [isUsed, setUsed] = useState(false)
+  const [isVoid, setVoid] = useState(false)
   const [showsAddress, setShowsAddress] = useState(false)
   const address = useBrowserAddress()
   const isAsked = useRef(false)
   const create = useCallback(async () => {
     setFailure(null)
     setCreated(null)
+    setVoid(false)
     try {
       setCreated(await createPairingSession({ serverUrl: knownAddress() }))
       onChange()
@@ -53,15 +55,17 @@ function Pairing({ onClose, onChange }: Omit<AddDeviceDialogProps, 'isOpen'>) {
 
   const now = useSecondTick(created !== null && !isUsed)
   const left = created ? Math.max(0, Date.parse(created.pairing.expiresAt) - now) : 0
-  const isOver = created !== null && left === 0
+  const isOver = created !== null && (isVoid || left === 0)
   const id = isUsed || isOver ? undefined : created?.pairing.id
   useEffect(() => {
     if (!id) return
     let isCurrent = true
     const look = async () => {
-      const pending = await listPendingPairings().catch(() => null)
-      if (!isCurrent || !pending || pending.some((pairing) => pairing.id === id)) return
-      setUsed(true)
+      const known = await listPairings().catch(() => null)
+      if (!isCurrent || !known || known.pending.some((pairing) => pairing.id === id)) return
+      // Another window may have cancelled the link.
+      if (known.used.includes(id)) setUsed(true)
+      else setVoid(true)
       onChange()
     }
     const timer = setInterval(look, 1500)

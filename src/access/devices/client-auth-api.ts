@@ -32,8 +32,8 @@ export function createPairingSession(body: PairingCreation): Promise<PairingCrea
   return callServer(`${pairings}/sessions`, pairingCreated, { method: 'POST', body, failure: 'Failed to create pairing session' })
 }
 
-export async function listPendingPairings(): Promise<PendingPairing[]> {
-  return (await callServer(`${pairings}/sessions`, pendingPairings, { failure: 'Failed to load pending pairings' })).pending
+export function listPairings(): Promise<z.output<typeof pendingPairings>> {
+  return callServer(`${pairings}/sessions`, pendingPairings, { failure: 'Failed to load pending pairings' })
 }
 
 export async function cancelPairing(id: string): Promise<boolean> {

@@ -9,11 +9,11 @@ import { toast } from '../../ui/toast'
 import { useMinuteClock } from '../../ui/use-ticker'
 import { useFollowed } from '../use-followed'
 import { AddDeviceDialog } from './add-device-dialog'
-import { cancelPairing, listClients, listPendingPairings, type PendingPairing, purgeRevokedClients } from './client-auth-api'
+import { cancelPairing, listClients, listPairings, type PendingPairing, purgeRevokedClients } from './client-auth-api'
 import { DeviceRow } from './device-row'
 
 const readDevices = async () => {
-  const [clients, pending] = await Promise.all([listClients(), listPendingPairings()])
+  const [clients, { pending }] = await Promise.all([listClients(), listPairings()])
   return { clients, pending }
 }
 

@@ -7,14 +7,18 @@ import { SessionAuthState } from '../../runtime/session-auth-store'
 
 export type Entrance =
   | { kind: 'open' }
-  /** `isTunnel`: reached through a tunnel, which takes no password. */
-  | { kind: 'closed'; isTunnel: boolean }
+  | { kind: 'closed' }
+  /** Reached through a tunnel, which takes no password. */
+  | { kind: 'tunnel' }
+  /** There is no password, and the server doesn't know this device any more. */
+  | { kind: 'removed' }
   | { kind: 'limited'; retryAfter: number }
   | { kind: 'unknown' }
 
 /** The last server that had no password. Its window is drawn at once. */
 const openServerKey = 'mv.access.open'
 const longestWait = 1000
+const closed = new Set<Entrance['kind']>(['closed', 'tunnel', 'removed'])
 
 /** Whether the window may work with its server. Never fails. */
 export async function readEntrance(): Promise<Entrance> {
@@ -28,7 +32,8 @@ export async function readEntrance(): Promise<Entrance> {
     rememberOpenServer(runtimeKey, response.ok && 'disabled' in answer && answer.disabled === true)
     if (response.ok) return { kind: 'open' }
     if (response.status !== 401) return { kind: 'unknown' }
-    return { kind: 'closed', isTunnel: 'tunnelLocked' in answer && answer.tunnelLocked === true }
+    if ('tunnelLocked' in answer && answer.tunnelLocked) return { kind: 'tunnel' }
+    return { kind: 'noPassword' in answer && answer.noPassword ? 'removed' : 'closed' }
   } catch {
     return { kind: 'unknown' }
   }
@@ -44,7 +49,7 @@ export async function awaitEntrance(): Promise<void> {
   if (localStorage.getItem(openServerKey) === getRuntimeKey()) return
   const runtime = captureRuntime()
   const check = readEntrance().then(({ kind }) => {
-    if (kind === 'closed' && runtime.isCurrent()) SessionAuthState.getState().markExpired()
+    if (closed.has(kind) && runtime.isCurrent()) SessionAuthState.getState().markExpired()
   })
   await Promise.race([check, pause(longestWait)])
 }

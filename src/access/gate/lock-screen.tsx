@@ -9,6 +9,7 @@ import { ServerSwitcher } from '../servers/server-switcher'
 import { SignInForm } from '../sign-in/sign-in-form'
 import { type Entrance, readEntrance } from './entrance'
 import { lockTitleId } from './locked-window'
+import { PairAgain } from './pair-again'
 import { useServerName } from './server-name'
 
 /** The window's server wants to know who is there. */
@@ -30,10 +31,12 @@ export function LockScreen() {
         <h1 id={lockTitleId} className="mt-2 text-[1.25rem] leading-7 font-semibold text-balance wrap-anywhere">{t(titleOf(entrance), { server })}</h1>
         <p className="text-ui text-pretty text-muted-foreground">{describe(entrance, server, t)}</p>
       </header>
-      {entrance.kind === 'limited' ? (
+      {entrance.kind === 'limited' && (
         <Button className="w-full" onClick={() => void readEntrance().then(take)}>{t('sessionAuth.error.retry')}</Button>
-      ) : (
-        !isTunnel(entrance) && <SignInForm server={server} onLimited={(retryAfter) => setEntrance({ kind: 'limited', retryAfter })} />
+      )}
+      {entrance.kind === 'removed' && isDesktopShell() && <PairAgain />}
+      {(entrance.kind === 'closed' || entrance.kind === 'unknown') && (
+        <SignInForm server={server} onLimited={(retryAfter) => setEntrance({ kind: 'limited', retryAfter })} />
       )}
       {isDesktopShell() && (
         <div className="border-t pt-4"><ServerSwitcher title={t('sessionAuth.locked.hostSwitcherHint')} /></div>
@@ -42,15 +45,15 @@ export function LockScreen() {
   )
 }
 
-const isTunnel = (entrance: Entrance) => entrance.kind === 'closed' && entrance.isTunnel
-
-function titleOf(entrance: Entrance) {
-  if (entrance.kind === 'limited') return 'sessionAuth.error.rateLimitTitle'
-  return isTunnel(entrance) ? 'sessionAuth.locked.tunnelTitle' : 'sessionAuth.locked.unlockTitle'
+function titleOf({ kind }: Entrance) {
+  if (kind === 'limited') return 'sessionAuth.error.rateLimitTitle'
+  if (kind === 'removed') return 'sessionAuth.removed.title'
+  return kind === 'tunnel' ? 'sessionAuth.locked.tunnelTitle' : 'sessionAuth.locked.unlockTitle'
 }
 
 function describe(entrance: Entrance, server: string, t: ReturnType<typeof useI18n>['t']): string {
-  if (isTunnel(entrance)) return t('sessionAuth.locked.tunnelDescription', { server })
+  if (entrance.kind === 'tunnel') return t('sessionAuth.locked.tunnelDescription', { server })
+  if (entrance.kind === 'removed') return t('sessionAuth.removed.description', { server })
   if (entrance.kind !== 'limited') return t('sessionAuth.locked.passwordDescription')
   const minutes = Math.max(1, Math.ceil(entrance.retryAfter / 60))
   return t(byCount(minutes, 'sessionAuth.error.rateLimitDescriptionSingle', 'sessionAuth.error.rateLimitDescriptionPlural'), { minutes })

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { getRuntimeKey, setRuntimeEndpoint } from '../../runtime/endpoint'
 import { writeHostGlobal } from '../../runtime/host-globals'
 import { cancelSwitch, switchToServer } from './switch-server'
@@ -38,4 +38,29 @@ test('a choice that was taken back does not happen later', async () => {
   cancelSwitch()
   choice.answer()
   expect([await choice.outcome, getRuntimeKey()]).toEqual(['cancelled', 'local'])
+})
+
+test('a machine that is called off and chosen again at once is reached over SSH', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const attic = { id: 'attic', label: 'Attic', url: 'http://attic.test' }
+  let connectedAt: number | null = null
+  writeHostGlobal('__MORVALEN_DESKTOP__', {
+    invoke: async (name: string) => {
+      if (name === 'desktop_ssh_connect') connectedAt ??= Date.now()
+      if (name === 'desktop_ssh_disconnect') connectedAt = null
+      if (name === 'desktop_ssh_status') {
+        const phase = connectedAt === null ? 'idle' : Date.now() - connectedAt > 3000 ? 'ready' : 'master_connecting'
+        return { statuses: [{ id: 'attic', phase }] }
+      }
+      return name === 'desktop_hosts_get' ? { hosts: [attic] } : { status: 'ok', latencyMs: 1 }
+    },
+  })
+  const choose = () => switchToServer(attic, { isSsh: true, onSshStatus() {} }).then(({ kind }) => kind)
+  const first = choose()
+  await vi.advanceTimersByTimeAsync(500)
+  cancelSwitch()
+  const second = choose()
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect([await first, await second, getRuntimeKey()]).toEqual(['cancelled', 'switched', 'host:attic'])
 })

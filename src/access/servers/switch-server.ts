@@ -7,7 +7,7 @@ import { connectDirectly, connectThroughRelay } from '../../runtime/hosts/host-r
 import { initialLocalOrigin } from '../../runtime/hosts/instances'
 import { scheduleRelayLanUpgrade } from '../../runtime/hosts/keep-route'
 import { type HostProbeResult, isUsableStatus, probeDesktopHost, probeRelayHost } from '../../runtime/hosts/probes'
-import { connectSshInstance, disconnectSshInstance, sshWaitCancelled, waitForSshReady } from '../ssh/ssh-connections'
+import { connectSshInstance, disconnectSshInstance, readSshStatuses, sshWaitCancelled, waitForSshReady } from '../ssh/ssh-connections'
 import type { SshConnectionStatus } from '../ssh/ssh-instance'
 import { readFreshProbe, readLocalClientToken, recordProbe } from './probe-cache'
 
@@ -22,9 +22,11 @@ const longestSshStep = 120_000
 
 /** Only the newest choice counts, however long an older one takes. */
 let newest = 0
+let newestHostId: string | null = null
 
 export function cancelSwitch(): void {
   newest += 1
+  newestHostId = null
 }
 
 /** Moves the window to another server, once that has answered. `onSshStatus`: for one that is reached over SSH. */
@@ -32,12 +34,16 @@ export async function switchToServer(
   host: DesktopHost, { isSsh, onSshStatus }: { isSsh: boolean; onSshStatus: (status: SshConnectionStatus) => void },
 ): Promise<SwitchAnswer> {
   const own = (newest += 1)
+  newestHostId = host.id
   const isCurrent = () => own === newest
   if (getRuntimeKey() === hostRuntimeKey(host.id)) return { kind: 'switched' }
   if (host.id === 'local') return returnToLocal(isCurrent)
   if (!isSsh) return connect(host, isCurrent)
 
+  let wasConnected = false
   try {
+    wasConnected = (await readSshStatuses(host.id).catch(() => [])).some(({ id, phase }) => id === host.id && phase === 'ready')
+    if (!isCurrent()) return { kind: 'cancelled' }
     await connectSshInstance(host.id)
     const { localUrl } = await waitForSshReady(host.id, { longestStep: longestSshStep, onStatus: onSshStatus, isCancelled: () => !isCurrent() })
     const { hosts } = await readDesktopHosts()
@@ -46,7 +52,8 @@ export async function switchToServer(
   } catch (error) {
     const reason = error instanceof Error ? error.message : String(error)
     if (isCurrent() && reason !== sshWaitCancelled) return { kind: 'ssh-failed', reason }
-    void disconnectSshInstance(host.id).catch(() => {})
+    // Other windows may work with it, and whoever calls it off and chooses it again wants the same connection.
+    if (!wasConnected && newestHostId !== host.id) void disconnectSshInstance(host.id).catch(() => {})
     return { kind: 'cancelled' }
   }
 }

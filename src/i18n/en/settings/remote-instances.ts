@@ -47,7 +47,7 @@ export const remoteInstances = {
   'settings.remoteInstances.addDevice.showAddress': 'Show its QR code',
   'settings.remoteInstances.addDevice.showLink': 'Back to the link',
   'settings.remoteInstances.addDevice.qrCodeOfAddress': 'QR code of the address',
-  'settings.remoteInstances.addDevice.expired': 'This link is too old now',
+  'settings.remoteInstances.addDevice.expired': 'This link is not valid any more',
   'settings.remoteInstances.addDevice.failed': 'No link could be made',
   'settings.remoteInstances.addDevice.again': 'Make a new link',
   'settings.remoteInstances.addDevice.done': 'The device is connected',
