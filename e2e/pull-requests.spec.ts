@@ -113,7 +113,7 @@ test('what reviewers say goes to the agent with the answers to it, and checks th
   await expect(panel.getByRole('button', { name: '1 of 1 checks are running' })).toBeVisible()
   Object.assign(run, { status: 'completed', conclusion: 'success' })
 
-  const addAll = panel.getByRole('button', { name: 'Add open comments to your message' })
+  const addAll = panel.getByRole('button', { name: 'Add comments to your message' })
   await addAll.click()
   // A second click adds nothing.
   await addAll.click()

@@ -5,7 +5,7 @@ import { terminalSocketPath, terminalTokenScope } from '../../src/contract/termi
  * Calls that pictures, frames and event streams load by their address alone. They can carry no header, so a URL token
  * in the query speaks for the caller. Web sockets need no line here: each of them may carry one.
  */
-const addressCalls = new Set(['/api/event', '/api/fs/raw', '/api/source-control/picture', proxiedStreamPath])
+const addressCalls = new Set(['/api/event', '/api/fs/raw', '/api/source-control/picture', '/api/linear/picture', proxiedStreamPath])
 
 export function mayCarryUrlToken(path: string): boolean {
   return addressCalls.has(path)

@@ -1,7 +1,9 @@
 import { z } from 'zod'
+import { linearPictures } from '../../src/contract/linear'
 import { HttpFailure } from '../http/failure'
 import type { Environment } from '../services'
 import { askHost, HostAway, HostBusy, readPause } from '../source-control/ask-host'
+import { fetchPicture } from '../source-control/fetch-picture'
 import { parseJson } from '../source-control/host-api'
 
 const name = 'Linear'
@@ -37,6 +39,11 @@ export async function askLinear<Schema extends z.ZodType>(
   const result = schema.safeParse(answer.data?.data)
   if (result.success) return result.data
   throw new HostAway(`Linear gave an answer that this program doesn’t understand (${result.error.issues[0]?.path.join('.')}).`)
+}
+
+/** A picture that somebody has put into an issue. */
+export function readLinearPicture(environment: Pick<Environment, 'hostServiceUrl'>, token: string, address: string): Promise<Response> {
+  return fetchPicture(environment, address, (url) => (url.origin === linearPictures ? { url: url.href, authorization: writeAuthorization(token) } : null))
 }
 
 const grantSchema = z.object({ access_token: z.string().min(1), refresh_token: z.string().nullish(), expires_in: z.number().nullish() })

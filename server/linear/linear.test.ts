@@ -115,3 +115,13 @@ test('teams have projects, and an issue hears of a session once, if that is want
   await tell()
   expect(issue.comments).toEqual(['A session in Morvalen works on this: http://localhost:4780/s'])
 })
+
+test.each([
+  ['https://uploads.linear.app/north/lamp', 200],
+  ['https://linear.app/north/lamp', 404],
+  ['https://uploads.linear.app.example.org/lamp', 404],
+  ['http://uploads.linear.app/lamp', 404],
+])('the key of a workspace opens the pictures in its issues, and goes nowhere else: %s %i', async (url, status) => {
+  await addToken('token-north')
+  expect((await room.get('/api/linear/picture', { workspaceId: 'north', url })).status).toBe(status)
+})

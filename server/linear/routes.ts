@@ -94,6 +94,10 @@ export const linearRoom: Room = ({ http }, services) => {
     const { workspaceId, teamId } = readQuery(req.raw, linearWorkspaceRequestSchema.extend({ teamId: z.string().min(1) }))
     return answerJson({ states: await listStates((await open()).workspaces, workspaceId, teamId) })
   })
+  http.get(`${path}/picture`, async ({ req }) => {
+    const { workspaceId, url } = readQuery(req.raw, linearWorkspaceRequestSchema.extend({ url: z.string() }))
+    return (await open()).workspaces.readPicture(workspaceId, url)
+  })
   http.post(`${path}/issue-state`, async ({ req }) => {
     const { workspaceId, ...change } = await readBody(req.raw, linearStateChangeSchema)
     return answerJson({ workspaceId, issue: await setState((await open()).workspaces, workspaceId, change) })

@@ -55,6 +55,9 @@ const schema = buildSchema(`
   }
 `)
 
+/** The picture behind every address of one. */
+const lamp = '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="40"><rect width="40" height="40"/></svg>'
+
 export type TestIssue = { number: number; title: string; state: string; priority: number; assignee: string | null; parent: number | null; comments: string[] }
 
 const states = ['Backlog backlog', 'Todo unstarted', 'In Progress started', 'Done completed', 'Canceled canceled'].map((text, position) => {
@@ -138,6 +141,11 @@ export async function startLinear() {
     for await (const chunk of request) chunks.push(chunk as Buffer)
     const content = Buffer.concat(chunks).toString()
     const token = (request.headers.authorization ?? '').replace('Bearer ', '')
+    if (request.url?.startsWith('/uploads.linear.app/')) {
+      const isMember = workspaces[token] !== undefined
+      response.writeHead(isMember ? 200 : 401, { 'content-type': isMember ? 'image/svg+xml' : 'text/plain' }).end(isMember ? lamp : '')
+      return
+    }
     const { status, body } = request.url?.endsWith('/oauth/token') ? giveToken(new URLSearchParams(content)) : await answerQuestion(token, JSON.parse(content))
     response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body))
   })

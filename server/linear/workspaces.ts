@@ -5,7 +5,7 @@ import { HttpFailure } from '../http/failure'
 import type { Environment } from '../services'
 import { HostAway } from '../source-control/ask-host'
 import { JsonFile } from '../storage/json-file'
-import { askForLinearToken, askLinear, type LinearGrant } from './ask-linear'
+import { askForLinearToken, askLinear, readLinearPicture, type LinearGrant } from './ask-linear'
 
 const storedWorkspace = z.object({
   workspace: linearWorkspaceSchema, token: z.string(), refreshToken: z.string().optional(), expiresAt: z.number().optional(),
@@ -93,6 +93,10 @@ export class LinearWorkspaces {
   /** A question about one workspace. */
   async ask<Schema extends z.ZodType>(id: string, query: string, variables: Record<string, unknown>, schema: Schema): Promise<z.output<Schema>> {
     return askLinear(this.environment, await this.tokenOf(id), query, variables, schema)
+  }
+
+  async readPicture(id: string, address: string): Promise<Response> {
+    return readLinearPicture(this.environment, await this.tokenOf(id), address)
   }
 
   async tokenOf(id: string): Promise<string> {

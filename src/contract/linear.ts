@@ -3,6 +3,9 @@ import { z } from 'zod'
 // Linear: the calls below /api/linear. The identifiers of issues, such as "ENG-12", are different things in different workspaces, so
 // every call about issues names the one it means.
 
+/** Where the pictures lie that people put into issues. Only members of the workspace may see them. */
+export const linearPictures = 'https://uploads.linear.app'
+
 const workspaceId = z.string().min(1)
 
 // ---- accounts

@@ -27,7 +27,7 @@ export const pullRequests = {
   'gitView.pr.toast.prCreated': '{reference} is created',
   'gitView.pr.toast.createPrFailed': 'The pull request was not created',
   'gitView.pr.actions.sendToAgent': 'Add to your message',
-  'gitView.pr.comments.addAll': 'Add open comments to your message',
+  'gitView.pr.comments.addAll': 'Add comments to your message',
   'gitView.pr.actions.resolveFailedChecks': 'Add failed checks to your message',
   'gitView.pr.toast.attached': 'Added to your next message',
   'gitView.pr.toast.noActiveSession': 'There is no chat to add it to',

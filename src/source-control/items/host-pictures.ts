@@ -1,4 +1,5 @@
 import { createContext, type RefObject, useContext, useEffect } from 'react'
+import { linearPictures } from '../../contract/linear'
 import { originOf, type SourceControlContext } from '../../contract/source-control'
 import { parseUrl } from '../../lib/parse-url'
 import { loadableAddress } from '../../runtime/loadable-address'
@@ -6,8 +7,10 @@ import { isVSCodeWebView } from '../../runtime/platform'
 import { ensureRealtimeAuthToken } from '../../runtime/url-token'
 import { getRuntimeUrls } from '../../runtime/urls'
 
-/** The repository that the texts below belong to. */
-export const TextPlace = createContext<SourceControlContext | null>(null)
+type Place = SourceControlContext | { provider: 'linear'; workspaceId: string }
+
+/** The repository, or the workspace of Linear, that the texts below belong to. */
+export const TextPlace = createContext<Place | null>(null)
 
 /** What people drag into their texts at GitHub lies there. */
 const githubStore = /(^|\.)githubusercontent\.com$/
@@ -16,7 +19,8 @@ const githubStore = /(^|\.)githubusercontent\.com$/
  * The address at the host of a picture in a text. Null: it lies elsewhere, where loading it would tell a stranger that somebody reads
  * this.
  */
-export function findHostPicture(source: string, place: SourceControlContext): string | null {
+export function findHostPicture(source: string, place: Place): string | null {
+  if (place.provider === 'linear') return parseUrl(source)?.origin === linearPictures ? source : null
   const origin = originOf(place)
   // GitLab writes them without their project.
   if (source.startsWith('/uploads/')) return place.provider === 'gitlab' ? `${origin}/${place.owner}/${place.repo}${source}` : null
@@ -25,10 +29,17 @@ export function findHostPicture(source: string, place: SourceControlContext): st
   return url && isThere ? url.href : null
 }
 
-async function loadPicture({ provider, instance, accountId }: SourceControlContext, url: string): Promise<HTMLImageElement> {
+function pictureCall(place: Place, url: string): string {
+  const urls = getRuntimeUrls()
+  if (place.provider === 'linear') return urls.authenticatedAsset('/api/linear/picture', { workspaceId: place.workspaceId, url })
+  const { provider, instance, accountId } = place
+  return urls.authenticatedAsset('/api/source-control/picture', { provider, instance, accountId, url })
+}
+
+async function loadPicture(place: Place, url: string): Promise<HTMLImageElement> {
   await ensureRealtimeAuthToken()
   const image = new Image()
-  image.src = await loadableAddress(getRuntimeUrls().authenticatedAsset('/api/source-control/picture', { provider, instance, accountId, url }))
+  image.src = await loadableAddress(pictureCall(place, url))
   await image.decode()
   return image
 }
@@ -39,7 +50,7 @@ export function useHostPictures(text: RefObject<HTMLElement | null>): void {
   const key = JSON.stringify(useContext(TextPlace))
   useEffect(() => {
     const container = text.current
-    const place = JSON.parse(key) as SourceControlContext | null
+    const place = JSON.parse(key) as Place | null
     if (!container || !place || isVSCodeWebView()) return undefined
     const seen = new WeakSet<Element>()
     const show = async (element: Element, source: string) => {

@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useMemo, useState } from 'react'
 import type { LinearIssue, LinearIssueSummary, LinearState } from '../../contract/linear'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../../ui/button'
@@ -9,6 +9,7 @@ import { FailureLine } from '../../ui/load-failure'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuRadioGroup, DropdownMenuRadioItem, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
+import { TextPlace } from '../items/host-pictures'
 import { HostText } from '../items/host-text'
 import { ItemField, ItemTime, LabelChips, Person } from '../items/item-parts'
 import { setLinearState, useLinearIssue, useLinearStates } from './linear-issues'
@@ -30,6 +31,7 @@ export function LinearIssueView({ issue: listed, workspaceId, onChanged }: Linea
   const { identifier } = listed
   const { value: detail, failure, isLoading, reload } = useLinearIssue({ workspaceId, identifier })
   const { title, url, state, priority, assignee, team, labels, parent, updatedAt } = detail ?? listed
+  const place = useMemo(() => ({ provider: 'linear' as const, workspaceId }), [workspaceId])
   return (
     <article className="flex flex-col gap-5 p-4">
       <header className="flex flex-col gap-2">
@@ -53,7 +55,7 @@ export function LinearIssueView({ issue: listed, workspaceId, onChanged }: Linea
         {labels.length > 0 && <ItemField label={t('references.picker.preview.labels')}><LabelChips labels={labels} /></ItemField>}
         {parent && <ItemField label={t('linear.partOf')}><bdi>{parent.identifier} {parent.title}</bdi></ItemField>}
       </dl>
-      {detail && <Body issue={detail} />}
+      {detail && <TextPlace value={place}><Body issue={detail} /></TextPlace>}
       {!detail && !failure && <div role="status" aria-label={t('references.picker.loading')} className="mv-after-a-while flex justify-center p-8"><Spinner /></div>}
     </article>
   )
