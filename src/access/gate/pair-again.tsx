@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react'
+import { type FormEvent, useEffect, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { getRuntimeKey, renewClientToken } from '../../runtime/endpoint'
 import { hostRuntimeKey } from '../../runtime/hosts/host-addresses'
@@ -12,10 +12,16 @@ import { switchToServer } from '../servers/switch-server'
 export function PairAgain() {
   const { t } = useI18n()
   const [isBusy, setBusy] = useState(false)
+  const isMounted = useRef(true)
+  useEffect(() => {
+    isMounted.current = true
+    return () => void (isMounted.current = false)
+  }, [])
   const [problem, setProblem] = useState<string | null>(null)
 
   const enter = async (link: string): Promise<string | null> => {
-    const answer = await saveServerByLink(link)
+    const answer = await saveServerByLink(link, () => isMounted.current)
+    if (answer.kind === 'cancelled') return null
     if (answer.kind === 'problem') return t(...answer.text)
     if (answer.kind === 'unusable') return t('settings.remoteInstances.direct.error.unreachable')
     const { host } = answer

@@ -14,11 +14,15 @@ export type SaveAnswer =
   /** Nothing usable answers there. */
   | { kind: 'unusable'; result: HostProbeResult }
   | { kind: 'problem'; text: [TranslationKey, TranslationParams?] }
+  /** Whoever asked for it has gone away meanwhile, and nothing was saved. */
+  | { kind: 'cancelled' }
+
+type IsWanted = () => boolean
 
 const unreachable: HostProbeResult = { status: 'unreachable', latencyMs: 0 }
 
 /** Rejects when the desktop shell can't save it. */
-export async function saveServerByLink(text: string): Promise<SaveAnswer> {
+export async function saveServerByLink(text: string, isWanted: IsWanted): Promise<SaveAnswer> {
   const link = parseConnectLink(text)
   if (!link) return { kind: 'problem', text: ['settings.remoteInstances.direct.error.invalidConnectLink'] }
   const redemption = await redeemInvitation(link, desktopDevice)
@@ -26,6 +30,7 @@ export async function saveServerByLink(text: string): Promise<SaveAnswer> {
   const { hosts } = await readDesktopHosts()
   const host = describePairedHost(link, redemption, hosts)
   if (!host) return { kind: 'problem', text: ['settings.remoteInstances.direct.error.invalidConnectLink'] }
+  if (!isWanted()) return { kind: 'cancelled' }
   await saveDesktopHost(host)
   return { kind: 'saved', host }
 }
@@ -42,7 +47,9 @@ export function probeAddress(address: string): Promise<HostProbeResult> {
 }
 
 /** `known`: the saved server that is changed. Its token goes to no other address. Rejects when the desktop shell can't save it. */
-export async function saveServerByAddress(text: string, label: string, known?: DesktopHost): Promise<SaveAnswer> {
+export async function saveServerByAddress(
+  text: string, label: string, isWanted: IsWanted, known?: DesktopHost,
+): Promise<SaveAnswer> {
   const address = normalizeHostUrl(text)
   if (!address) return { kind: 'problem', text: ['settings.remoteInstances.direct.error.invalidAddress'] }
   const { hosts } = await readDesktopHosts()
@@ -56,6 +63,7 @@ export async function saveServerByAddress(text: string, label: string, known?: D
   const host: DesktopHost = {
     ...(isSameAddress ? former : rest), label: label.trim() || former?.label || hostDisplayLabel(address), url: address, apiUrl: address,
   }
+  if (!isWanted()) return { kind: 'cancelled' }
   await saveDesktopHost(host)
   return { kind: 'saved', host }
 }

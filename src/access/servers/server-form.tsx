@@ -1,4 +1,4 @@
-import { type FormEvent, useId, useRef, useState } from 'react'
+import { type FormEvent, useEffect, useId, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { DesktopHost } from '../../runtime/hosts/desktop-hosts'
 import { hostApiUrl, normalizeHostUrl } from '../../runtime/hosts/host-addresses'
@@ -29,29 +29,33 @@ export function ServerForm({ host, address: initialAddress = host ? hostApiUrl(h
   const [result, setResult] = useState<HostProbeResult | null>(null)
   const [problem, setProblem] = useState<string | null>(null)
   const attempt = useRef(0)
+  // Who leaves the form while a server is looked for doesn't want it any more.
+  useEffect(() => () => void (attempt.current += 1), [])
   const isLink = isConnectLink(address)
   const isChanged = address !== initialAddress || label !== (host?.label ?? '')
 
-  const run = async (action: () => Promise<SaveAnswer | HostProbeResult>) => {
+  const run = async (action: (isWanted: () => boolean) => Promise<SaveAnswer | HostProbeResult>) => {
     const own = (attempt.current += 1)
+    const isWanted = () => own === attempt.current
     setBusy(true)
     setResult(null)
     setProblem(null)
     try {
-      const answer = await action()
-      if (own !== attempt.current) return
+      const answer = await action(isWanted)
+      if (!isWanted()) return
       if (!('kind' in answer)) setResult(answer)
       else if (answer.kind === 'saved') await onSaved(answer.host)
       else if (answer.kind === 'unusable') setResult(answer.result)
-      else setProblem(t(...answer.text))
+      else if (answer.kind === 'problem') setProblem(t(...answer.text))
     } catch (error) {
+      if (!isWanted()) return
       setProblem((error instanceof Error && error.message) || t('onboarding.remoteConnection.errors.failedToSaveConnection'))
     }
     setBusy(false)
   }
   const save = (event: FormEvent) => {
     event.preventDefault()
-    if (!isBusy && address.trim()) void run(() => (isLink ? saveServerByLink(address) : saveServerByAddress(address, label, host)))
+    if (!isBusy && address.trim()) void run((isWanted) => (isLink ? saveServerByLink(address, isWanted) : saveServerByAddress(address, label, isWanted, host)))
   }
   const state = result && describeProbe(t, result)
   return (

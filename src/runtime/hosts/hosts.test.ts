@@ -106,17 +106,17 @@ test.each([
 test('a server that is saved already keeps its place and what the link does not know', () => {
   const link = parseConnectLink(linkTo(payload))!
   const known: DesktopHost = { id: 'r', label: 'Home', url: 'relay:abc', apiUrl: 'http://10.0.0.9', relay, requestHeaders: { 'x-key': 'k' }, clientToken: 'old' }
-  const redeemed = { token: 'new', candidate: link.candidates[0]! }
+  const redeemed = { token: 'new', serverName: 'desk', candidate: link.candidates[0]! }
   expect(describePairedHost(link, redeemed, [known])).toEqual({ ...known, url: lan.url, apiUrl: lan.url, clientToken: 'new' })
   const relayOnly = { ...link, candidates: link.candidates.slice(1) }
-  const made = describePairedHost(relayOnly, { token: 'new', candidate: relayOnly.candidates[0]! }, [])
-  expect(made).toEqual({ id: expect.any(String), label: 'relay:abc', url: 'relay:abc', clientToken: 'new', relay })
+  const made = describePairedHost(relayOnly, { token: 'new', serverName: 'desk', candidate: relayOnly.candidates[0]! }, [])
+  expect(made).toEqual({ id: expect.any(String), label: 'desk', url: 'relay:abc', clientToken: 'new', relay })
 })
 
 const server = { serverId: 'abc', label: 'home' }
 
 test.each([
-  [200, { clientToken: ' t ', server }, { kind: 'success', token: 't' }],
+  [200, { clientToken: ' t ', server }, { kind: 'success', token: 't', serverName: 'home' }],
   [200, { clientToken: ' ', server }, { kind: 'invalid-response' }],
   [200, '<html>', { kind: 'invalid-response' }],
   [410, { error: 'Used' }, { kind: 'rejected' }],

@@ -17,7 +17,7 @@ const longestAttempt = 15_000
 const longestSearch = 4_000
 
 type RedeemAnswer =
-  | { kind: 'success'; token: string }
+  | { kind: 'success'; token: string; serverName: string }
   /** The server doesn't take this link. */
   | { kind: 'rejected' }
   | { kind: 'http-error'; status: number }
@@ -28,11 +28,11 @@ export async function classifyRedeemAnswer(answer: Response): Promise<RedeemAnsw
   if (!answer.ok) return { kind: 'http-error', status: answer.status }
   const { data } = pairingRedeemed.safeParse(await answer.json().catch(() => null))
   const token = data?.clientToken.trim()
-  return token ? { kind: 'success', token } : { kind: 'invalid-response' }
+  return token ? { kind: 'success', token, serverName: data?.server.label.trim() ?? '' } : { kind: 'invalid-response' }
 }
 
 export type Redemption =
-  | { kind: 'success'; token: string; candidate: ConnectionCandidate }
+  | { kind: 'success'; token: string; serverName: string; candidate: ConnectionCandidate }
   | Exclude<RedeemAnswer, { kind: 'success' }>
   /** Nobody has answered on any way. */
   | { kind: 'unreachable' }
@@ -112,7 +112,9 @@ export const desktopDevice = { clientKind: 'desktop', clientLabel: 'Morvalen Des
 
 /** The saved server that a link leads to, with the new token. Null: the link names no way that could be kept. */
 export function describePairedHost(
-  link: ConnectLinkPayload, { token, candidate }: { token: string; candidate: ConnectionCandidate }, hosts: readonly DesktopHost[],
+  link: ConnectLinkPayload,
+  { token, serverName, candidate }: Omit<Extract<Redemption, { kind: 'success' }>, 'kind'>,
+  hosts: readonly DesktopHost[],
 ): DesktopHost | null {
   const relay = relayOf(candidate.type === 'relay' ? candidate : link.candidates.find(({ type }) => type === 'relay'))
   const direct = candidate.type === 'relay' ? link.candidates.find(({ type }) => type !== 'relay') : candidate
@@ -126,7 +128,7 @@ export function describePairedHost(
   return {
     ...kept,
     id: known?.id ?? randomId(),
-    label: link.label ?? known?.label ?? hostDisplayLabel(url),
+    label: link.label ?? known?.label ?? (serverName || hostDisplayLabel(url)),
     url,
     ...(apiUrl && { apiUrl }),
     clientToken: token,
