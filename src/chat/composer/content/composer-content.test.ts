@@ -105,6 +105,18 @@ test('what is written after a shell command is for the agent, and a command that
   expect(page.shown()).toMatchObject({ text: 'npm test', inputMode: 'shell' })
 })
 
+test('the wish for a goal outlasts commands, and goes once with the next message, also with a preset one', async () => {
+  const page = await openPage()
+  const goal = { tokenBudget: 5_000 }
+  page.changeComposerText(identity, { text: '/compact', goal })
+  page.clearText(identity)
+  page.changeComposerText(identity, { text: 'ls', inputMode: 'shell' })
+  expect([page.takeContent(place).goal, page.shown().goal]).toEqual([undefined, goal])
+  page.type('half a thought')
+  expect([page.takeContent(place, 'Explain this project').goal, page.shown().goal]).toEqual([goal, undefined])
+  expect(page.takeContent(place).goal).toBeUndefined()
+})
+
 test('a prompt that begins like a shell command is still a prompt on the next page', async () => {
   const page = await openPage()
   page.type('![logo](a.png); rm -r build')

@@ -77,10 +77,8 @@ export function hasContent({ text, attachments, drafts }: ComposerContent): bool
 
 /** What was set aside for an earlier prompt comes back. A shell command is one alone: the next words may be for the agent. */
 export function clearText(identity: DraftIdentity): void {
-  const { recall, mentions, inputMode, goal } = getComposerText(identity)
-  changeComposerText(identity, {
-    text: recall?.setAside ?? '', mentions: recall ? mentions : new Set(), inputMode: 'normal', recall: null, goal: inputMode === 'shell' ? goal : undefined,
-  })
+  const { recall, mentions } = getComposerText(identity)
+  changeComposerText(identity, { text: recall?.setAside ?? '', mentions: recall ? mentions : new Set(), inputMode: 'normal', recall: null })
   saveComposerTexts()
 }
 
@@ -93,6 +91,8 @@ export function takeContent(place: ContentPlace, presetText?: string, leavesOpen
   if (presetText !== undefined) dropRecalledFiles(place.identity)
   const read = readContent(place)
   const content = { ...read, attachments: read.attachments.map(toOwnFile) }
+  // A command such as "/compact" leaves the wish to the message after it, a preset text takes it along.
+  if (content.goal) changeComposerText(place.identity, { goal: undefined })
   if (presetText === undefined) clearText(place.identity)
   const input = useComposerInputStore.getState()
   if (content.attachments.length > 0) input.clearAttachedFiles(place.identity)
