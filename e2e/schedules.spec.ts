@@ -1,3 +1,4 @@
+import { projectIdForPath } from '../src/contract/projects'
 import { findBarriers } from './barriers'
 import { openChat } from './composer'
 import { expect, test } from './workspace'
@@ -28,4 +29,24 @@ test('a task is written, run, paused and deleted', async ({ page }) => {
   await card.getByRole('button', { name: 'Delete “Night watch”' }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click()
   await expect(page.getByText('No tasks yet')).toBeVisible()
+})
+
+test('a task whose only day is over runs again with a new one, and a half written time does no harm', async ({ page, workspace: { address, project } }) => {
+  const schedule = { kind: 'once', timezone: 'UTC', date: '2020-01-01', time: '09:00' }
+  const task = { name: 'Set sail', enabled: false, schedule, execution: { prompt: 'Set sail', providerID: '', modelID: '', useDefaults: true } }
+  await fetch(`${address}/api/projects/${encodeURIComponent(projectIdForPath(project))}/scheduled-tasks`, {
+    method: 'PUT', headers: { 'content-type': 'application/json', origin: address }, body: JSON.stringify({ task }),
+  })
+  await openChat(page)
+  await page.getByRole('button', { name: 'Scheduled tasks' }).click()
+  const card = page.getByRole('listitem').filter({ hasText: 'Set sail' })
+  await card.getByRole('button', { name: 'Edit' }).click()
+  const editor = page.getByRole('dialog', { name: 'Edit task' })
+  await expect(editor.getByText('This time is over')).toBeVisible()
+  await editor.getByLabel('Time', { exact: true }).fill('')
+  await expect(editor.getByText('Choose a date and a time.')).toBeVisible()
+  await editor.getByLabel('Time', { exact: true }).fill('08:15')
+  await editor.getByLabel('Date').fill(`${new Date().getFullYear() + 1}-12-24`)
+  await editor.getByRole('button', { name: 'Save' }).click()
+  await expect(card.getByRole('switch')).toBeChecked()
 })

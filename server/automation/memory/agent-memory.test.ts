@@ -3,6 +3,7 @@ import type { AllMemory, MemoryEntry } from '../../../src/contract/agent-memory'
 import { projectIdForPath } from '../../../src/contract/projects'
 import { serveTestRoom, type TestRoom } from '../../files/test-room'
 import type { KnowledgeDesk } from '../knowledge'
+import { memoryTool } from './memory-tool'
 import { agentMemoryRoom } from './routes'
 import { readsLikeOrders } from './suspicious-text'
 
@@ -25,6 +26,9 @@ test('what reads like orders is told to no session before the user has edited it
   const { body: { global, project } } = await room.call<AllMemory>('GET', '/api/agent-memory/all', { projectId })
   expect([global, project]).toMatchObject([[{ body: 'Four spaces' }], [{ flagged: true }]])
   expect(await told()).toMatch(/\n- Tabs: Four spaces$|\n- tabs: Four spaces$/)
+  const findCall = async () => ({ sessionID: 's', id: 'c', directory: room.project })
+  const listed = await memoryTool.run({ action: 'list', scope: 'project' } as never, { services: room.services, findCall, signal: new AbortController().signal })
+  expect(listed).toEqual({ entries: [] })
 
   const save = (body: string, version: string) => {
     return room.call<{ entry: MemoryEntry }>('PATCH', `/api/agent-memory/${project[0]!.id}`, { scope: 'project', projectId }, { title: 'Page', body, version })

@@ -27,7 +27,8 @@ export const memoryTool = defineTool({
     const project = await desk.projectOf(call?.directory ?? services.workspace.currentDirectory())
     if (scope === 'project' && !project) throw new Error('This folder belongs to no project that the user has open.')
     const place = placeOf(scope, project?.id)
-    if (action === 'list') return { entries: await desk.memory.list(place) }
+    // What reads like somebody's orders reaches no agent before the user has looked at it.
+    if (action === 'list') return { entries: (await desk.memory.list(place)).filter(({ flagged }) => !flagged) }
     if (action === 'remove') {
       if (!id) throw new Error('id is required')
       return { removed: await desk.memory.remove(place, id) }

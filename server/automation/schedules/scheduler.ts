@@ -72,7 +72,13 @@ export class Scheduler {
       return
     }
     const isOver = work.schedule.kind === 'once'
-    await this.store.change(task, (held) => ({ ...withNextRun(held, isOver ? undefined : next), enabled: !isOver, lastDueAt: planned }))
+    let isDue = false
+    await this.store.change(task, (held) => {
+      // The user may have paused it, or given it another time, in this moment.
+      isDue = held.enabled && held.state.nextRunAt === planned
+      return isDue ? { ...withNextRun(held, isOver ? undefined : next), enabled: !isOver, lastDueAt: planned } : held
+    })
+    if (!isDue) return
     const at = new Date(planned).toLocaleString('en', { timeZone: work.schedule.timezone, dateStyle: 'medium', timeStyle: 'short' })
     if (now - planned > longestDelay) return this.#skip(task, work, `The server was off, or the computer asleep, on ${at}.`)
     // Its start takes time, and others may be due.

@@ -202,6 +202,16 @@ test('a task of the repository runs only as the user has read it', async () => {
   expect(await named('tidy')).toMatchObject({ state: { lastError: expect.stringContaining('schedule') } })
 })
 
+test('a task of the repository that names only an agent runs with that one', async () => {
+  await writeFile(join(directory, '.agents/loops/look.md'), '---\nschedule: 0 3 * * *\nagent: plan\n---\nLook around')
+  const path = `/${encodeURIComponent('loop:look.md')}`
+  const { body: { hash } } = await call<LoopText>('GET', `${path}/loop-file`)
+  await call('PATCH', `${path}/loop-file`, { enabled: true, hash })
+  const { body: { sessionId: sessionID } } = await call<TaskRun>('POST', `${path}/run`)
+  expect(await client.session.get({ sessionID })).toMatchObject({ agent: 'plan' })
+  await client.session.interrupt({ sessionID })
+})
+
 test.each<[Parameters<typeof save>[0], string]>([
   [{ name: 'a', schedule: { kind: 'cron', timezone: 'UTC', cron: '@daily' } }, 'no schedule'],
   [{ name: 'b', schedule: { kind: 'once', timezone: 'UTC', date: '2020-01-01', time: '09:00' } }, 'is over'],

@@ -18,6 +18,7 @@ import type { ProjectPlace } from '../../projects/project-of-folder'
 import type { LeftItem, Services, TypedPrompt } from '../../services'
 import { goalOf } from '../../sessions/session-book'
 import { beginGoal } from '../goals/begin-goal'
+import { isLoopTask } from './loop-files'
 import { parseModelName } from './model-name'
 import type { StoredRun, StoredTask, TaskStore, TaskWork } from './task-store'
 
@@ -84,7 +85,7 @@ export class TaskRuns {
     const { goalEnabled, goalTokenBudget, permissionAutoAccept } = execution
     const prompt: TypedPrompt = {
       text: execution.prompt,
-      ...this.#chooseModel(task.projectId, execution, isTarget),
+      ...this.#chooseModel(task, execution, isTarget),
       notes: goalEnabled ? [wrapSystemNote(goalInstruction(goalTokenBudget))] : [],
       scheduledTask: { projectId: task.projectId, taskId: task.id },
       requestId: run.id,
@@ -120,7 +121,7 @@ export class TaskRuns {
   }
 
   /** A target keeps what it has where the task names nothing. */
-  #chooseModel(projectId: string, execution: TaskWork['execution'], isTarget: boolean): Pick<TypedPrompt, 'model' | 'agent'> {
+  #chooseModel({ id, projectId }: StoredTask, execution: TaskWork['execution'], isTarget: boolean): Pick<TypedPrompt, 'model' | 'agent'> {
     const { useDefaults, providerID, modelID, variant, agent } = execution
     if (!useDefaults) return { model: { providerID, modelID, variant }, agent: agent || undefined }
     if (isTarget) return {}
@@ -130,7 +131,9 @@ export class TaskRuns {
     const model = projectModel
       ? { ...projectModel, variant: projectModel.variant ?? project?.defaultVariant }
       : ownModel && { ...ownModel, variant: ownModel.variant ?? (readSetting(stored, 'defaultVariant') || undefined) }
-    return { model: model ?? undefined, agent: project?.defaultAgent || readSetting(stored, 'defaultAgent') || undefined }
+    // A file can name an agent alone, such as one that may only read.
+    const ownAgent = isLoopTask(id) ? agent : undefined
+    return { model: model ?? undefined, agent: ownAgent || project?.defaultAgent || readSetting(stored, 'defaultAgent') || undefined }
   }
 
   // ---- on the way

@@ -8,11 +8,14 @@ import { Button } from '../../ui/button'
 import { toast } from '../../ui/toast'
 import { startAgentWork } from '../work/start-agent-work'
 
+/** What reads like somebody's orders is for the user to settle, not for an agent. */
+const isTrusted = ({ flagged }: MemoryEntry) => !flagged
+
 const listEntries = (entries: readonly MemoryEntry[]) => entries.map(({ id, type, title, body }) => `- [${id}] ${type}: ${title}\n  ${body.replace(/\n/g, '\n  ')}`)
 
 function describeMemory({ global, project }: Pick<AllMemory, 'global' | 'project'>): string {
   const part = (heading: string, entries: readonly MemoryEntry[]) => [heading, ...(entries.length > 0 ? listEntries(entries) : ['- none'])]
-  return [...part('Everywhere:', global), '', ...part('In this project:', project)].join('\n')
+  return [...part('Everywhere:', global.filter(isTrusted)), '', ...part('In this project:', project.filter(isTrusted))].join('\n')
 }
 
 /** Has the agent go through what it remembers. */
@@ -36,7 +39,7 @@ export function TidyButton({ project, memory }: { project: ScopeProject; memory:
     }
   }
   return (
-    <Button variant="ghost" size="xs" className="pointer-coarse:h-9" disabled={isStarting || memory.global.length + memory.project.length === 0} onClick={() => void tidy()}>
+    <Button variant="ghost" size="xs" className="pointer-coarse:h-9" disabled={isStarting || ![...memory.global, ...memory.project].some(isTrusted)} onClick={() => void tidy()}>
       {t('rightSidebar.contextNotesTodo.memory.tidy.action')}
     </Button>
   )

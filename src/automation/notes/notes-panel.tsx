@@ -3,6 +3,8 @@ import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import type { ScopeProject } from '../../sessions/directories/session-scope'
+import { projectName } from '../../sessions/projects/project-records'
+import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useScopeProject } from '../../sessions/projects/use-scope-project'
 import type { SurfacePlace } from '../../shell/context-panel/context-surface-views'
 import { readPlanOfTab } from '../../shell/ui-state/ui-context-panel'
@@ -67,6 +69,9 @@ function ProjectNotes({ project, directory, isVisible }: { project: ScopeProject
     plans: entry.plans.length,
     memory: memory.project.length + memory.global.length,
   }
+  // The composer beside it may be for another project.
+  const record = useProjectsStore(({ projects }) => projects.find(({ id }) => id === project.id))
+  const name = record ? projectName(record) : t('sessions.scheduledTasks.dialog.project.chats')
   const props = { project, directory, entry, query: query.trim(), isSplit }
   return (
     <div ref={frameRef} className="@container flex h-full min-h-0 flex-col">
@@ -94,7 +99,7 @@ function ProjectNotes({ project, directory, isVisible }: { project: ScopeProject
           )
         })}
       </nav>
-      <div className="px-3 pt-3"><SearchInput inputSize="compact" label={t('rightSidebar.contextNotesTodo.search.label')} value={query} onValueChange={setQuery} /></div>
+      <div className="px-3 pt-3"><SearchInput inputSize="compact" label={t('rightSidebar.contextNotesTodo.search.label', { project: name })} value={query} onValueChange={setQuery} /></div>
       {section !== 'memory' && !entry.isLoaded && entry.failure !== null && (
         <LoadFailure title={t('rightSidebar.contextNotesTodo.loadFailed')} onTryAgain={() => void projectContextOf(project.id).load()}>
           {entry.failure instanceof Error && entry.failure.message}

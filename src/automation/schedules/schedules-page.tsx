@@ -7,6 +7,7 @@ import { noteAttention, openSessionFor } from '../../sessions/attention'
 import { useChatsRoot } from '../../sessions/chat-scope'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import type { ScopeProject } from '../../sessions/directories/session-scope'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { openSessionTarget } from '../../sessions/open-session-target'
 import { projectName } from '../../sessions/projects/project-records'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
@@ -80,7 +81,13 @@ function useTasks(projectId: string) {
       subscribeAppEvents((event) => event.type === 'scheduled-task-ran' && event.projectId === projectId && void load()),
       followStream(({ type }) => type === 'connected' && void load()),
     ]
-    return () => stops.forEach((stop) => stop())
+    // Another window may have changed them.
+    const look = () => void load()
+    window.addEventListener('focus', look)
+    return () => {
+      stops.forEach((stop) => stop())
+      window.removeEventListener('focus', look)
+    }
   }, [projectId, load])
   return { tasks, failure, setTasks, load }
 }
@@ -188,6 +195,7 @@ function TaskCard({ task, project, onChange, onReload, onEdit }: TaskCardProps) 
       </div>
       <p>{describeSchedule(schedule, t)}</p>
       <p className="line-clamp-2 wrap-anywhere text-muted-foreground">{execution.prompt}</p>
+      <TaskFacts task={task} />
       {loopFile && <p className="truncate text-meta text-muted-foreground">{t('sessions.scheduledTasks.dialog.loopFile.note', { file: loopFile })}</p>}
       {loopApproval && <p className="text-warning">{t(loopApproval === 'outdated' ? 'sessions.scheduledTasks.dialog.loopFile.changedSinceEnabled' : 'sessions.scheduledTasks.dialog.loopFile.enableOnThisComputer')}</p>}
       {state.lastError && <p role="status" className="rounded-md bg-error-background px-2.5 py-1.5 wrap-anywhere text-error">{state.lastError}</p>}
@@ -213,4 +221,18 @@ function TaskCard({ task, project, onChange, onReload, onEdit }: TaskCardProps) 
       </div>
     </li>
   )
+}
+
+/** Where the prompt goes and who gets it, as far as that is not the usual. */
+function TaskFacts({ task: { targetSessionId, execution, loopFile } }: { task: ScheduledTask }) {
+  const { t } = useI18n()
+  const title = useGlobalSessions(({ entityById }) => entityById.get(targetSessionId)?.title.trim())
+  const { useDefaults, providerID, modelID, variant, agent, permissionAutoAccept } = execution
+  const facts = [
+    targetSessionId && `${t('sessions.scheduledTasks.editor.target')}: ${title || t('commandPalette.session.untitled')}`,
+    !useDefaults && [`${providerID}/${modelID}`, variant].filter(Boolean).join(' · '),
+    (!useDefaults || loopFile) && agent && `@${agent}`,
+    permissionAutoAccept && t('sessions.scheduledTasks.editor.autoAccept'),
+  ].filter(Boolean)
+  return facts.length > 0 && <p className="truncate text-meta text-muted-foreground">{facts.join(' · ')}</p>
 }

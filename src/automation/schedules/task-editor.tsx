@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useState } from 'react'
 import type { ScheduledTask, TaskDraft, TaskSchedule } from '../../contract/scheduled-tasks'
 import { findScheduleFault, nextRuns } from '../../contract/schedule-times'
 import { useI18n } from '../../i18n/i18n-provider'
+import type { TranslationKey } from '../../i18n/translate'
 import { readSessionChoice, SessionChoiceRows, useOfferedChoice } from '../../kit/pickers/session-choice-rows'
 import type { ScopeProject } from '../../sessions/directories/session-scope'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
@@ -45,8 +46,23 @@ function writeSchedule({ kind, times, weekdays, date, time, cron, timezone }: Wh
 
 /** Empty while the schedule can't run. */
 function listNextRuns(schedule: TaskSchedule): number[] {
-  const isFilled = !('times' in schedule) || (schedule.times.length > 0 && (schedule.kind === 'daily' || schedule.weekdays.length > 0))
-  return isFilled && !findScheduleFault(schedule) ? nextRuns(schedule, Date.now(), schedule.kind === 'once' ? 1 : 3) : []
+  if (findGap(schedule) !== null || findScheduleFault(schedule)) return []
+  return nextRuns(schedule, Date.now(), schedule.kind === 'once' ? 1 : 3)
+}
+
+/** What is still to be filled in. Browsers answer a date or time that is half written as an empty one. */
+function findGap(schedule: TaskSchedule): TranslationKey | null {
+  const { kind } = schedule
+  if (kind === 'cron') return schedule.cron ? null : 'sessions.scheduledTasks.editor.validation.cronRequired'
+  if (kind === 'once') return schedule.date && schedule.time ? null : 'sessions.scheduledTasks.editor.validation.dateAndTimeRequired'
+  if (schedule.times.length === 0) return 'sessions.scheduledTasks.editor.validation.atLeastOneTime'
+  return kind === 'weekly' && schedule.weekdays.length === 0 ? 'sessions.scheduledTasks.editor.validation.atLeastOneWeekday' : null
+}
+
+/** Why a schedule without a next run can't be saved. */
+function findHindrance(schedule: TaskSchedule): TranslationKey {
+  const fault = schedule.kind === 'cron' ? 'sessions.scheduledTasks.editor.validation.cronInvalid' : 'sessions.scheduledTasks.editor.validation.timeIsOver'
+  return findGap(schedule) ?? fault
 }
 
 type TaskEditorProps = {
@@ -94,7 +110,8 @@ function TaskForm({ project, task, onSaved, onChange, onClose, onLeave }: TaskEd
   const save = async () => {
     setSaving(true)
     const draft: TaskDraft = {
-      id: task?.id, name: name.trim(), targetSessionId: target, enabled: task?.enabled ?? true, schedule,
+      // One whose time was over has been switched off by that alone: it gets a new time in order to run.
+      id: task?.id, name: name.trim(), targetSessionId: target, enabled: !task || task.enabled || listNextRuns(task.schedule).length === 0, schedule,
       execution: {
         prompt, providerID: choice.providerID, modelID: choice.modelID, variant: choice.variant || undefined, agent: choice.agent || undefined,
         useDefaults, permissionAutoAccept, goalEnabled, goalTokenBudget: goalEnabled && goalTokenBudget,
@@ -124,7 +141,9 @@ function TaskForm({ project, task, onSaved, onChange, onClose, onLeave }: TaskEd
             onChange={(kind) => changeWhen({ kind })}
           />
           <WhenFields when={when} onChange={changeWhen} />
-          {runs.length > 0 && <p className="text-meta text-muted-foreground">{t('sessions.scheduledTasks.editor.nextRuns', { times: runs.map(formatRun).join(' · ') })}</p>}
+          <p role="status" className="text-meta text-muted-foreground">
+            {runs.length > 0 ? t('sessions.scheduledTasks.editor.nextRuns', { times: runs.map(formatRun).join(' · ') }) : t(findHindrance(schedule))}
+          </p>
         </div>
         <TargetField project={project} target={target} onChange={setTarget} />
         <SwitchRow label={t('sessions.scheduledTasks.editor.useDefaults')} isOn={useDefaults === true} onSwitch={(isOn) => changeExecution({ useDefaults: isOn || undefined })} />
@@ -171,6 +190,10 @@ function SwitchRow({ label, hint, isOn, onSwitch }: { label: string; hint?: stri
   )
 }
 
+const cronExamples = [
+  ['*/5 * * * *', 'every5min'], ['0 * * * *', 'everyHour'], ['0 9 * * 1', 'monday9am'], ['0 9,17 * * *', '9am5pm'], ['0 0 1 * *', 'firstOfMonth'],
+] as const
+
 function WhenFields({ when, onChange }: { when: When; onChange(change: Partial<When>): void }) {
   const { t } = useI18n()
   const { kind, times, weekdays, date, time, cron, timezone } = when
@@ -191,10 +214,22 @@ function WhenFields({ when, onChange }: { when: When; onChange(change: Partial<W
         </div>
       )}
       {kind === 'cron' && (
-        <Input
-          aria-label={t('sessions.scheduledTasks.editor.cronExpression.label')} title={t('sessions.scheduledTasks.editor.cronExpression.label')}
-          placeholder={t('sessions.scheduledTasks.editor.cronExpression.placeholder')} value={cron} className="font-mono" onChange={(event) => onChange({ cron: event.target.value })}
-        />
+        <>
+          <Input
+            aria-label={t('sessions.scheduledTasks.editor.cronExpression.label')} title={t('sessions.scheduledTasks.editor.cronExpression.label')}
+            placeholder={t('sessions.scheduledTasks.editor.cronExpression.placeholder')} value={cron} className="font-mono" onChange={(event) => onChange({ cron: event.target.value })}
+          />
+          <div role="group" aria-label={t('sessions.scheduledTasks.editor.cronExpression.examples')} className="flex flex-wrap gap-1">
+            {cronExamples.map(([example, name]) => (
+              <Button
+                key={example} variant="chip" size="xs" className="pointer-coarse:h-9" title={example} aria-pressed={cron.trim() === example}
+                onClick={() => onChange({ cron: example })}
+              >
+                {t(`sessions.scheduledTasks.editor.cronExpression.examples.${name}`)}
+              </Button>
+            ))}
+          </div>
+        </>
       )}
       <div className="flex flex-wrap items-center gap-2">
         {kind === 'once' && (

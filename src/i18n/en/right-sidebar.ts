@@ -4,7 +4,7 @@ export const rightSidebar = {
   'rightSidebar.contextNotesTodo.todo.title': 'To-dos',
   'rightSidebar.contextNotesTodo.plans.title': 'Plans',
   'rightSidebar.contextNotesTodo.memory.title': 'Memory',
-  'rightSidebar.contextNotesTodo.search.label': 'Search',
+  'rightSidebar.contextNotesTodo.search.label': 'Search in {project}',
   'rightSidebar.contextNotesTodo.search.noResults': 'Nothing matches “{query}”',
   'rightSidebar.contextNotesTodo.noProject': 'Open a project',
   'rightSidebar.contextNotesTodo.noProjectHint': 'Notes, to-dos and plans belong to a project.',

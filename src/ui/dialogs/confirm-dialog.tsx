@@ -81,7 +81,8 @@ function ConfirmDialog({ options, onSettle }: ConfirmDialogProps) {
       <DialogContent initialFocus={declineRef} finalFocus={findFocus} className="max-w-md">
         <DialogHeader>
           <DialogTitle>{shown?.title}</DialogTitle>
-          {shown?.message && <DialogDescription className="whitespace-pre-line">{shown.message}</DialogDescription>}
+          {/* A long text scrolls by itself: the focus on a button below it must not hide how it begins. */}
+          {shown?.message && <DialogDescription className="max-h-[55dvh] overflow-y-auto wrap-anywhere whitespace-pre-line">{shown.message}</DialogDescription>}
         </DialogHeader>
         {shown?.option && <ConfirmOption {...shown.option} />}
         <DialogFooter>
