@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
@@ -59,7 +59,8 @@ describe.skipIf(!hasPodman)(`spaces in real containers${hasPodman ? '' : ' (not 
     vi.stubEnv('KEY_OF_SERVER', 'from the environment')
     await buildPrograms(join(folder, 'agent'))
     runTestGit(folder, 'init', '--quiet', '--initial-branch=main', 'project')
-    for (const [name, text] of Object.entries({ 'a.txt': 'one\ntwo\n', 'b.txt': 'b\n', '.gitignore': 'secret\n' })) writeFileSync(join(project, name), text)
+    mkdirSync(join(project, 'folder'))
+    for (const [name, text] of Object.entries({ 'a.txt': 'one\ntwo\n', 'b.txt': 'b\n', '.gitignore': 'secret\n', 'folder/c.txt': 'c\n' })) writeFileSync(join(project, name), text)
     git('add', '--all')
     git('commit', '--quiet', '--message', 'First')
     writeFileSync(join(project, 'a.txt'), 'one\ntwo\nthree\n')
@@ -118,9 +119,9 @@ describe.skipIf(!hasPodman)(`spaces in real containers${hasPodman ? '' : ' (not 
     const session = await play('edit')
     expect(existsSync(join(project, 'morvalen-demo'))).toBe(false)
     await expect.poll(readEntry, patience).toMatchObject({ applicable: true })
-    await inSpace('rm b.txt ready; echo "TWO, twice" > a.txt; ln -s /etc/passwd link; chmod +x a.txt; git init --quiet inner')
+    await inSpace('rm b.txt ready; echo "TWO, twice" > a.txt; ln -s /etc/passwd link; chmod +x a.txt; git init --quiet inner; rm -r folder; echo file > folder; echo x > "two\nlines"')
     const preview = await ofSpace<ApplyPreview>('GET', '/apply')
-    expect(preview).toMatchObject({ changesRoute: 'open', changedPaths: 5, nestedRepositories: { paths: ['inner/'] }, lastApplied: null })
+    expect(preview).toMatchObject({ changesRoute: 'open', changedPaths: 8, nestedRepositories: { paths: ['inner/'] }, lastApplied: null })
 
     writeFileSync(join(project, 'b.txt'), 'changed meanwhile\n')
     const as = { as: 'changes', removeAfterwards: false }
@@ -132,15 +133,15 @@ describe.skipIf(!hasPodman)(`spaces in real containers${hasPodman ? '' : ' (not 
     await inSpace('echo more > later')
     expect(await ofSpace('POST', '/apply', { ...as, state: preview.state })).toMatchObject({ code: 'CHANGED' })
     await inSpace('rm later')
-    expect(await ofSpace('POST', '/apply', { ...as, state: preview.state })).toEqual({ applied: { status: 'applied', appliedPaths: 5 } })
-    expect(git('status', '--short')).toBe(' M a.txt\n D b.txt\n?? link\n?? morvalen-demo/\n')
+    expect(await ofSpace('POST', '/apply', { ...as, state: preview.state })).toEqual({ applied: { status: 'applied', appliedPaths: 8 } })
+    expect(git('status', '--short')).toBe(' M a.txt\n D b.txt\n D folder/c.txt\n?? folder\n?? link\n?? morvalen-demo/\n?? "two\\nlines"\n')
     expect(inProject('a.txt')).toBe('TWO, twice\n')
     expect(await ofSpace('GET', '/apply')).toMatchObject({ newPaths: 0, lastApplied: expect.any(String) })
 
     writeFileSync(join(project, 'a.txt'), 'edited since\n')
     expect(await ofSpace('DELETE', '/apply')).toMatchObject({ code: 'changes_do_not_apply' })
     writeFileSync(join(project, 'a.txt'), 'TWO, twice\n')
-    expect(await ofSpace('DELETE', '/apply')).toEqual({ paths: 5 })
+    expect(await ofSpace('DELETE', '/apply')).toEqual({ paths: 8 })
     expect([git('status', '--short'), inProject('a.txt')]).toEqual([' M a.txt\n', 'one\ntwo\nthree\n'])
 
     expect(await ofSpace('POST', '/apply', { as: 'branch', branch: 'a..b', removeAfterwards: false })).toMatchObject({ code: 'invalid_branch_name' })

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
-import { lstat, readlink, realpath, rm } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { lstat, readdir, readlink, realpath, rm } from 'node:fs/promises'
+import { dirname, join, sep } from 'node:path'
 import type { SpacePaths } from '../../../src/contract/spaces'
 import type { Checkout } from '../../git/checkout'
 import { changeCheckout, tryChange } from '../../git/run/change-checkout'
@@ -11,17 +11,21 @@ import type { ChangedPath, SpaceRepository } from './space-repository'
 const linkMode = '120000'
 const nothing = '000000'
 const mostListed = 50
+const oddAtOnce = 100
 
 export const describePaths = (paths: readonly string[]): SpacePaths => ({ count: paths.length, paths: paths.slice(0, mostListed) })
 
 /** Those of the changed files that are not in the project as they were in `from`, the state that the changes are made upon. */
 export async function findChangedMeanwhile({ root }: Checkout, changes: readonly ChangedPath[]): Promise<string[]> {
+  const goesAway = listWithFolders(changes.filter(({ to }) => to.mode === nothing).map(({ path }) => path))
   const present = await Promise.all(changes.map(async ({ path }) => {
     const place = join(root, path)
     const stats = await lstat(place).catch(() => null)
     if (!stats) return 'nothing'
     // A folder on the way may have become a link since, to somewhere outside.
     if ((await realpath(dirname(place)).catch(() => null)) !== dirname(place)) return 'elsewhere'
+    // A file may take the place of a folder that the changes empty.
+    if (stats.isDirectory() && goesAway.has(path) && (await listBelow(root, path)).every((below) => goesAway.has(below))) return 'nothing'
     return stats.isSymbolicLink() ? `link ${await readlink(place)}` : stats.isFile() ? 'file' : 'other'
   }))
   const files = changes.filter((_, index) => present[index] === 'file').map(({ path }) => path)
@@ -33,14 +37,30 @@ export async function findChangedMeanwhile({ root }: Checkout, changes: readonly
   }).map(({ path }) => path)
 }
 
+function listWithFolders(paths: readonly string[]): ReadonlySet<string> {
+  const all = new Set(paths)
+  for (const path of paths) for (let end = path.lastIndexOf('/'); end > 0; end = path.lastIndexOf('/', end - 1)) all.add(path.slice(0, end))
+  return all
+}
+
+async function listBelow(root: string, folder: string): Promise<string[]> {
+  const names = await readdir(join(root, folder), { recursive: true })
+  return names.map((name) => `${folder}/${name}`.replaceAll(sep, '/'))
+}
+
 /** As git would store them, with the user's own settings for line ends and large files. */
 async function hashFiles(root: string, paths: readonly string[]): Promise<Map<string, string>> {
-  // These names can't be told apart in a list of lines.
   const usual = paths.filter((path) => !path.includes('\n'))
-  if (usual.length === 0) return new Map()
-  const output = await askGit(root, ['hash-object', '--stdin-paths'], { input: usual.map((path) => `${path}\n`).join('') })
-  const ids = output.trim().split('\n')
-  return new Map(usual.map((path, index) => [path, ids[index]!]))
+  // These names can't be told apart in a list of lines, and a command line holds only some of them.
+  const odd = paths.filter((path) => path.includes('\n'))
+  const ids = new Map<string, string>()
+  const note = (names: readonly string[], output: string) => output.trim().split('\n').forEach((id, index) => ids.set(names[index]!, id))
+  if (usual.length > 0) note(usual, await askGit(root, ['hash-object', '--stdin-paths'], { input: usual.map((path) => `${path}\n`).join('') }))
+  for (let from = 0; from < odd.length; from += oddAtOnce) {
+    const names = odd.slice(from, from + oddAtOnce)
+    note(names, await askGit(root, ['hash-object', '--', ...names]))
+  }
+  return ids
 }
 
 function hashText(text: string): string {

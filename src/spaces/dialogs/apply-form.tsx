@@ -1,6 +1,7 @@
 import { type FormEvent, useCallback, useState } from 'react'
 import { z } from 'zod'
 import { applyOutcome, applyPreview, type ApplyRequest, type SpaceEntry, type SpacePaths } from '../../contract/spaces'
+import { askBesideSessions } from '../../git/ask-beside-sessions'
 import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
 import { formatFileSize } from '../../i18n/file-size'
@@ -16,7 +17,7 @@ import { Choice } from './choice'
 import { useRead } from './use-read'
 
 /** Brings what was done in a space into its project. */
-export function ApplyForm({ space: { id, name } }: { space: SpaceEntry }) {
+export function ApplyForm({ space: { id, name, projectFolder } }: { space: SpaceEntry }) {
   const { t } = useI18n()
   const address = `/api/spaces/${id}/apply`
   const read = useCallback((signal: AbortSignal) => {
@@ -32,11 +33,15 @@ export function ApplyForm({ space: { id, name } }: { space: SpaceEntry }) {
   const way = isClosed || hasNothingNew ? 'branch' : as
   const canConfirm = preview !== null && preview.changedPaths > 0 && !isBusy && (way === 'changes' || branch.trim() !== '')
 
+  /** An agent that works in the project would lose its ground. */
+  const isAgreed = () => askBesideSessions(projectFolder.path ?? '')
+
   const submit = async (event: FormEvent) => {
     event.preventDefault()
     if (!canConfirm) return
     setBusy(true)
     setError(null)
+    if (way === 'changes' && !(await isAgreed())) return setBusy(false)
     const shared = { removeAfterwards: false, state: preview.state }
     const body: ApplyRequest = way === 'branch' ? { as: 'branch', branch: branch.trim(), ...shared } : { as: 'changes', ...shared }
     try {
@@ -54,6 +59,7 @@ export function ApplyForm({ space: { id, name } }: { space: SpaceEntry }) {
     }
   }
   const takeBack = async () => {
+    if (!(await isAgreed())) return
     await callServer(address, z.object({ paths: z.number() }), { method: 'DELETE', failure: t('spaces.apply.undoFailed') }).then(
       () => toast.success(t('spaces.apply.undone')),
       (refusal: Error) => toast.failure(t('spaces.apply.undoFailed'), refusal),
