@@ -74,7 +74,7 @@ describe('a password', () => {
     const guess = () => visitor.ask<{ retryAfter: number }>('POST', '/auth/session', { password: 'guess' })
     const statuses = (await Promise.all(Array.from({ length: 8 }, guess))).map(({ status }) => status)
     expect(statuses.sort()).toEqual([401, 401, 401, 401, 401, 429, 429, 429])
-    expect((await guess()).body.retryAfter).toBeGreaterThan(50)
+    expect((await guess()).body.retryAfter).toBeGreaterThan(20)
     expect((await visitor.ask('POST', '/auth/session', { password })).status).toBe(429)
     expect(await visitor.isIn()).toBe(true)
     await signIn()

@@ -12,6 +12,7 @@ import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
 import { findChat } from '../attaching/attach-to-chat'
+import { giveToNewSession } from '../attaching/give-to-new-session'
 
 type WorkMenuProps = {
   project: ProjectRecord
@@ -26,20 +27,21 @@ export function WorkMenu({ project, wish, onLink }: WorkMenuProps) {
   const current = useSessionUiStore((state) => (state.newSessionDraft.open ? null : state.currentSessionId))
   const title = useGlobalSessions(({ entityById }) => entityById.get(current ?? '')?.title)
   /** Once the chat is the one that is meant. */
-  const link = () => {
+  const link = (give = onLink) => {
     const chat = findChat()
-    if (chat) onLink(chat)
+    if (chat) give(chat)
     showChat()
     requestAnimationFrame(focusChatInput)
   }
+  const linkNew = () => link((chat) => giveToNewSession(chat, onLink))
   const startSession = () => {
     openNewSessionDraft({ selectedProjectId: project.id, directoryOverride: project.path })
-    link()
+    linkNew()
   }
   const startWorktree = () => {
     openNewSessionDraft({ selectedProjectId: project.id, directoryOverride: project.path })
     void startDraftWorktree(project, wish)
-    link()
+    linkNew()
   }
   return (
     <DropdownMenu>
@@ -48,7 +50,7 @@ export function WorkMenu({ project, wish, onLink }: WorkMenuProps) {
       </DropdownMenuTrigger>
       <DropdownMenuContent align="start" className="max-w-80">
         {current && (
-          <DropdownMenuItem onSelect={link}>
+          <DropdownMenuItem onSelect={() => link()}>
             <Icon name="chat-4" />
             <span className="min-w-0">
               {t('sourceBoard.actions.currentSession')}
