@@ -1,4 +1,6 @@
 import type { Page } from '@playwright/test'
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { type Chat, openChat, pressOnMessage, readPromptTexts } from './composer'
 import { expect, git, test } from './workspace'
 
@@ -35,6 +37,13 @@ test('one prompt goes to several models, each in a worktree of its own, and one 
   const folders = (await sessions()).map(({ location }) => location.directory)
   expect(new Set([...folders, project]).size).toBe(4)
   expect((await git(project, 'status', '--short')).trim()).toBe('')
+  const folderOf = (end: string) => folders.find((folder) => folder.endsWith(end))!
+  const source = folderOf('instant-1')
+  await git(source, 'add', '--all')
+  await git(source, 'commit', '--message=By the agent')
+  await writeFile(join(source, 'unknown to git.txt'), 'New\n')
+  // One goes on in a branch that was not made for it.
+  await git(folderOf('instant-2'), 'switch', '--create', 'precious')
 
   await page.getByRole('button', { name: /^\/show edit/ }).click()
   await page.getByRole('button', { name: /Swift · / }).first().click()
@@ -52,8 +61,9 @@ test('one prompt goes to several models, each in a worktree of its own, and one 
   await expect.poll(() => readPromptTexts(agent, result.id)).toEqual(['Combine the attempts into one result.'])
   const { data } = await agent.client.message.list({ sessionID: result.id, order: 'asc' })
   const inputs = data.flatMap((message) => (message.type === 'synthetic' ? message.text : [])).join('\n')
-  const [, commit = ''] = /Snapshot commit: (\w+)/.exec(inputs) ?? []
-  expect(await git(result.location.directory, 'show', '--stat', commit)).toContain('scale.mjs')
+  const [, commit = ''] = /: Instant ---\nSnapshot commit: (\w+)/.exec(inputs) ?? []
+  await git(source, 'add', '--all')
+  expect(await git(result.location.directory, 'rev-parse', `${commit}^{tree}`)).toBe(await git(source, 'write-tree'))
   expect(inputs.match(/Final answer:/g)).toHaveLength(2)
 
   await cardOf(page, 'Swift').getByRole('button', { name: 'Keep' }).click()
@@ -61,7 +71,8 @@ test('one prompt goes to several models, each in a worktree of its own, and one 
   // Three sessions and their worktrees go, one after another.
   await expect(page.getByText('Kept “Swift”')).toBeVisible({ timeout: 40_000 })
   expect((await git(project, 'worktree', 'list')).trim().split('\n')).toHaveLength(2)
-  expect((await git(project, 'branch', '--format=%(refname:short)')).trim().split('\n')).toEqual(['main', 'show-edit/demonstration-swift'])
+  const branches = (await git(project, 'branch', '--format=%(refname:short)')).split('\n')
+  expect(branches).toEqual(['main', 'precious', 'show-edit/demonstration-instant/2', 'show-edit/demonstration-swift'])
   await expect(page.getByRole('button', { name: 'Compare', exact: true })).toBeHidden()
 })
 
@@ -88,6 +99,17 @@ test('two wordings are compared, and one result is made of both without being as
   await expect.poll(texts, { timeout: 40_000 }).toEqual(['What is flour?', 'Explain flour', 'Combine the attempts into one result.'])
   await expect(page.getByRole('heading', { name: 'One result of all' })).toBeVisible()
   await expect(page.getByRole('heading', { name: 'Prompt B' })).toBeVisible()
+
+  // Whoever puts the result away wants no other one, after a reload neither.
+  await page.reload()
+  await page.getByRole('button', { name: /^What is flour\?/ }).first().hover()
+  await page.getByRole('button', { name: 'Compare the attempts' }).click()
+  await page.getByRole('main').getByRole('button', { name: /^More for/ }).first().click()
+  await page.getByRole('menuitem', { name: 'Archive', exact: true }).click()
+  await expect(page.getByRole('heading', { name: 'One result of all' })).toBeHidden()
+  await expect(page.getByText('2 attempts · 2 done', { exact: true })).toBeVisible()
+  await page.waitForTimeout(1_000)
+  expect(await texts()).toHaveLength(3)
 })
 
 test("a chat's first prompt also goes to other models, which begin where it did", async ({ page, workspace: { agent, project } }) => {

@@ -122,7 +122,7 @@ export class Worktrees implements WorktreeKeeper {
       if (source.branchBackup) await tryGit(root, ['branch', '--move', source.branchBackup, branch])
       throw error
     }
-    await this.book.change(path, { startCommit: (await findCommit(path, 'HEAD')) ?? undefined })
+    await this.book.change(path, { startCommit: (await findCommit(path, 'HEAD')) ?? undefined, ownBranch: start && branch })
     if (upstream) await followRemote(root, branch, upstream)
     if (createdFrom) await noteCreatedFrom(root, branch, createdFrom)
     return { main, path, source }

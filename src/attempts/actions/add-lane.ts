@@ -9,7 +9,7 @@ import type { MultiRunGroup, MultiRunMember } from '../../sessions/attempts/run-
 import { withMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
 import { updateSessionMetadata } from '../../sessions/metadata/session-metadata'
 import { readWorktreeBootstrap } from '../../sessions/worktrees/worktree-server'
-import { startLane } from '../launch/launch-run'
+import { type NewLane, startLane } from '../launch/launch-run'
 import { type LaneModel, slugOfRun, titleOfRun } from '../launch/plan-lanes'
 import { readFirstPrompt } from './first-prompt'
 
@@ -22,8 +22,10 @@ export async function addLane(run: MultiRunGroup, runGroup: string | undefined, 
   const source = run.lanes.find(({ membership }) => membership.runGroup === runGroup) ?? run.lanes[0]
   const prompt = source && (await readFirstPrompt(source.session))
   if (!prompt) throw new Error('The run prompt could not be read')
-  const isIsolated = run.lanes.some(({ session }) => session.directory !== source.session.directory)
-  await copyLane({ source, content: prompt.content, model, memberships: run.lanes.map(({ membership }) => membership), isIsolated })
+  // The others may still be on their way, or archived.
+  const isIsolated = run.lanes.length === 1 || run.lanes.some(({ session, membership }) => membership.hasOwnWorktree || session.directory !== source.session.directory)
+  const place = await findPlace(source.session, isIsolated)
+  copyLane({ source, content: prompt.content, model, memberships: run.lanes.map(({ membership }) => membership), place })
 }
 
 /** Makes a run of an ordinary chat, and of attempts by other models at its first prompt. Answers the key of the run. */
@@ -31,6 +33,8 @@ export async function askOtherModels(session: SessionRecord, promptId: string, m
   const prompt = await readFirstPrompt(session)
   if (prompt?.messageId !== promptId) throw new NotFirstPromptError('Only the first prompt of a chat can go to other models')
   if (!session.model) throw new Error('The chat has no model to compare against')
+  // All that can fail comes before the first attempt, so that a second try doesn't begin some of them twice.
+  const place = await findPlace(session, true)
   const title = (session.title.trim() || titleOfRun(prompt.content.text)).slice(0, 200)
   const membership: MultiRunMembership = {
     version: 1, sessionID: session.id, group: { kind: 'id', id: randomId() }, groupSlug: slugOfRun(title), title: title || undefined,
@@ -39,7 +43,7 @@ export async function askOtherModels(session: SessionRecord, promptId: string, m
   const marked = await updateSessionMetadata(session.id, session.directory, (held) => withMorvalenMetadata(held, { multirun: membership }))
   const source = { sessionId: session.id, session: marked, membership }
   const memberships = [membership]
-  for (const model of models) memberships.push(await copyLane({ source, content: prompt.content, model, memberships, isIsolated: true }))
+  for (const model of models) memberships.push(copyLane({ source, content: prompt.content, model, memberships, place }))
   return membership.group.id
 }
 
@@ -49,26 +53,27 @@ type Copy = {
   model: LaneModel
   /** Of the lanes that there are already. */
   memberships: readonly MultiRunMembership[]
-  isIsolated: boolean
+  place: CopyPlace
+}
+
+/** `worktree`: null where it works in the same folder. */
+type CopyPlace = Pick<NewLane, 'place' | 'worktree'>
+
+async function findPlace(session: SessionRecord, isIsolated: boolean): Promise<CopyPlace> {
+  const { directory } = session
+  const project = findProjectForPath(directory)
+  const canIsolate = isIsolated && project !== null && (await checkIsGitRepository(directory))
+  return { place: { directory, selectedProjectId: project?.id }, worktree: canIsolate ? { startRef: await findStart(session) } : null }
 }
 
 /** Answers what the new lane says of itself. */
-async function copyLane({ source: { session, membership }, content, model, memberships, isIsolated }: Copy): Promise<MultiRunMembership> {
+function copyLane({ source: { session, membership }, content, model, memberships, place }: Copy): MultiRunMembership {
   const { group, groupSlug, title, runGroup } = membership
   const known = memberships.filter((other) => {
     return other.runGroup === runGroup && other.providerID === model.providerID && other.modelID === model.modelID
   })
   const index = known.length > 0 ? known.length + 1 : undefined
-  const project = findProjectForPath(session.directory)
-  const canIsolate = isIsolated && project !== null && (await checkIsGitRepository(session.directory))
-  startLane({
-    run: { group, groupSlug, title },
-    lane: { model, runGroup, index },
-    content,
-    place: { directory: session.directory, selectedProjectId: project?.id },
-    agent: session.agent,
-    worktree: canIsolate ? { startRef: await findStart(session) } : null,
-  })
+  startLane({ run: { group, groupSlug, title }, lane: { model, runGroup, index }, content, agent: session.agent, ...place })
   return { ...membership, providerID: model.providerID, modelID: model.modelID, index }
 }
 

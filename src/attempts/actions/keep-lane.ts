@@ -1,6 +1,6 @@
 import { listFamily } from '../../chat/work-status/session-family'
 import { findProjectForPath } from '../../git/worktrees/draft-worktree'
-import { getWorktreeStatus, removeWorktree } from '../../git/worktrees/remove-worktree'
+import { getWorktreeStatus, removeWorktree, type WorktreeGitStatus } from '../../git/worktrees/remove-worktree'
 import { snapshotWorktree } from '../../git/worktrees/worktrees-api'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -10,6 +10,7 @@ import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { archiveSessions } from '../../sessions/operations/session-lifecycle'
 import { stopRuns } from '../../sessions/operations/stop-runs'
+import { readWorktreeBootstrap } from '../../sessions/worktrees/worktree-server'
 
 export type KeptLane = {
   /** Sessions that could not be archived. */
@@ -37,14 +38,21 @@ export async function keepLane(run: MultiRunGroup, keptId: string): Promise<Kept
   for (const member of members) {
     if (member.sessionId === keptId) continue
     runtime.assertCurrent()
-    await retire(run.key, member, result)
+    await retire(run.key, member, result).catch((error: unknown) => {
+      runtime.assertCurrent()
+      console.warn('An attempt could not be put away:', error)
+      result.failedIds.push(member.sessionId)
+    })
   }
   return result
 }
 
 async function retire(runKey: string, { sessionId, session: { directory } }: MultiRunMember, result: KeptLane): Promise<void> {
   // Another window may have taken it out of the run, or given it back to the user.
-  const session = await opencodeClient.getSession(sessionId, directory).catch(() => null)
+  const session = await opencodeClient.getSession(sessionId, directory).catch((error: unknown) => {
+    if ((error as { status?: unknown }).status === 404) return null
+    throw error
+  })
   const membership = session && readMultiRunMembership(session)
   if (membership?.group.id !== runKey) return
   const ids = listFamilyIds(sessionId)
@@ -59,16 +67,23 @@ async function retire(runKey: string, { sessionId, session: { directory } }: Mul
   if (!isRemoved) result.leftWorktrees.push(directory)
 }
 
-/** What was committed or changed in it can still be found under the ref. What git ignores could not, unless it is a whole folder. */
+/** What git ignores is lost with a worktree. That is fine for whole folders, such as installed packages. */
+function canBeKeptAsCommit({ ignored, unsavedCount, commands, submoduleCommits, hasInnerChanges, waitingPick }: WorktreeGitStatus): boolean {
+  const hasIgnoredFiles = ignored.count > ignored.paths.length || ignored.paths.some((path) => !path.endsWith('/'))
+  return !hasIgnoredFiles && !hasInnerChanges && !waitingPick && unsavedCount + commands.length + submoduleCommits === 0
+}
+
+/** What was committed or changed in it can still be found under the ref. */
 async function removeOwnWorktree(directory: string, ref: string): Promise<boolean> {
   const { activeSessions } = useGlobalSessions.getState()
   if (activeSessions.some((other) => other.directory === directory && !other.time.archived)) return false
   const project = findProjectForPath(directory)
-  const { ignored, unsavedCount, commands, state } = await getWorktreeStatus(directory)
-  const hasIgnoredFiles = ignored.count > ignored.paths.length || ignored.paths.some((path) => !path.endsWith('/'))
-  if (!project || hasIgnoredFiles || unsavedCount > 0 || commands.length > 0) return false
+  const status = await getWorktreeStatus(directory)
+  if (!project || !canBeKeptAsCommit(status)) return false
+  // The agent, or the user, may have gone to a branch that was there before.
+  const ownBranch = (await readWorktreeBootstrap(directory))?.ownBranch
   await snapshotWorktree(directory, ref)
-  await removeWorktree(project, { path: directory }, { deleteLocalBranch: true, state })
+  await removeWorktree(project, { path: directory }, { deleteLocalBranch: status.branch === ownBranch, state: status.state })
   const { currentDirectory, setDirectory } = useDirectoryStore.getState()
   if (currentDirectory === directory) setDirectory(project.path)
   return true

@@ -2,16 +2,24 @@ import { useEffect, useState } from 'react'
 import { create } from 'zustand'
 import { translateNow } from '../../i18n/translate-now'
 import { useMultiRunIndex, type MultiRunGroup } from '../../sessions/attempts/run-index'
+import { readText, writeText } from '../../sessions/browser-storage'
 import { useMessageQueueStore } from '../../sessions/queue/message-queue-store'
 import { toast } from '../../ui/toast'
 import { launcherId } from '../launch/launcher-id'
 import { useRun } from '../overview/use-run'
-import { NothingToFuseError, startFusion } from './start-fusion'
+import { NothingToFuseError, RunChangedError, startFusion } from './start-fusion'
 
-/** The runs that got their result, or shall get none by themselves any more. */
-const useSettledRuns = create<ReadonlySet<string>>()(() => new Set())
+const storageKey = 'morvalen.settledRuns'
+
+/** The runs that got their result, or shall get none by themselves any more: also not when that is archived, or after a reload. */
+const useSettledRuns = create<ReadonlySet<string>>()(() => new Set(readText(storageKey, 'sessionStorage')?.split(' ')))
 
 const settle = (runKey: string) => useSettledRuns.setState((settled) => new Set(settled).add(runKey), true)
+
+function settleForGood(runKey: string): void {
+  settle(runKey)
+  writeText(storageKey, [...useSettledRuns.getState()].join(' '), 'sessionStorage')
+}
 
 /** One result of all is still to come, without anybody doing anything. */
 export function useIsFusionPending(run: MultiRunGroup | undefined): boolean {
@@ -27,6 +35,10 @@ export function AutoFusion() {
 
 function RunFollower({ run }: { run: MultiRunGroup }) {
   const isPending = useIsFusionPending(run)
+  const isFused = run.fusions.length > 0
+  useEffect(() => {
+    if (isFused) settleForGood(run.key)
+  }, [isFused, run.key])
   return isPending ? <PendingFusion run={run} /> : null
 }
 
@@ -59,10 +71,12 @@ function PendingFusion({ run }: { run: MultiRunGroup }) {
   const isCalledOff = lanes.length < mostLanes || lanes.some(({ status }) => status === 'stopped')
   const isDue = starting.length === 0 && !isQueued && lanes.length > 1 && lanes.every(({ status }) => settledStatuses.includes(status))
   useEffect(() => {
-    if (isCalledOff) settle(run.key)
+    if (isCalledOff) settleForGood(run.key)
     else if (isDue) {
       settle(run.key)
-      fuseOnce(run).catch((error: unknown) => {
+      // A page that goes away before the result is on its way leaves it to the next one.
+      fuseOnce(run).finally(() => settleForGood(run.key)).catch((error: unknown) => {
+        if (error instanceof RunChangedError) return
         console.warn('[MultiRun] Auto-fusion failed to start', error)
         toast.error(translateNow(error instanceof NothingToFuseError ? 'multirun.fusion.toast.noOutputs' : 'multirun.fusion.toast.failed'))
       })

@@ -2,20 +2,24 @@ import { startWork } from '../../chat/outbox/start-work'
 import { renderMagicPrompt } from '../../config/magic-prompts'
 import type { MultirunMetadata } from '../../contract/sessions'
 import { findProjectForPath } from '../../git/worktrees/draft-worktree'
-import { getWorktreeDiffStat, snapshotWorktree } from '../../git/worktrees/worktrees-api'
+import { snapshotWorktree } from '../../git/worktrees/worktrees-api'
 import { createSessionId } from '../../lib/message-id'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import type { MultiRunGroup, MultiRunMember } from '../../sessions/attempts/run-index'
+import { getMultiRunIndex, type MultiRunGroup, type MultiRunMember } from '../../sessions/attempts/run-index'
 import { createWorktreeRequestId } from '../../sessions/worktrees/pending-worktree-requests'
 import { readFirstPrompt } from '../actions/first-prompt'
 import { snapshotRefOf } from '../actions/keep-lane'
 import type { JudgeChoice } from '../composer/parallel-draft'
 import { readFinalReply } from '../overview/final-reply'
 import { labelOfMember } from '../overview/member-label'
+import { readOwnChanges } from '../overview/own-changes'
 import { type FusionAttempt, isAboutCode, writeFusionInputs } from './fusion-inputs'
 
 /** Fewer than two attempts have said anything. */
 export class NothingToFuseError extends Error {}
+
+/** Somebody has archived one of the attempts, or taken it out, while they were read. */
+export class RunChangedError extends Error {}
 
 type Fusion = { run: MultiRunGroup; sources: readonly MultiRunMember[]; judge: JudgeChoice; agent?: string }
 
@@ -24,7 +28,7 @@ export async function startFusion({ run, sources, judge, agent }: Fusion): Promi
   const runtime = captureRuntime()
   const read = await Promise.all(sources.map(async (source) => {
     const [reply, prompt, diff] = await Promise.all([
-      readFinalReply(source.session), readFirstPrompt(source.session), getWorktreeDiffStat(source.session.directory).catch(() => null),
+      readFinalReply(source.session), readFirstPrompt(source.session), readOwnChanges(source.session),
     ])
     return { source, reply: reply.text, prompt: prompt?.content.text ?? '', diff }
   }))
@@ -47,6 +51,8 @@ export async function startFusion({ run, sources, judge, agent }: Fusion): Promi
     : await renderMagicPrompt('session.fusion.instructions')
   const visible = await renderMagicPrompt('session.fusion.visible')
   runtime.assertCurrent()
+  const memberIds = getMultiRunIndex().groups.get(run.key)?.memberIds ?? []
+  if (!finished.every(({ source }) => memberIds.includes(source.sessionId))) throw new RunChangedError('One of the attempts is no longer there')
 
   const sessionId = createSessionId()
   const { providerID, modelID, variant } = judge

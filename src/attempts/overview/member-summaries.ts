@@ -1,12 +1,10 @@
 import { create } from 'zustand'
 import type { WorktreeDiffStat } from '../../contract/git-worktrees'
-import { getWorktreeDiffStat } from '../../git/worktrees/worktrees-api'
 import { summarizeMarkdown } from '../../lib/markdown-summary'
-import { normalizePath } from '../../lib/paths'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { readFinalReply } from './final-reply'
+import { readOwnChanges } from './own-changes'
 
 export type MemberSummary = {
   /** Of which turn it tells. */
@@ -30,7 +28,7 @@ export function isKnownSilent(session: SessionRecord, summary: MemberSummary | u
 
 /** Reads it again once there is something new to read. */
 export function refreshMemberSummary(session: SessionRecord): void {
-  const { id, directory } = session
+  const { id } = session
   const seed = seedOf(session)
   const held = useMemberSummaries.getState()[id]
   if (held?.seed === seed) return
@@ -44,8 +42,5 @@ export function refreshMemberSummary(session: SessionRecord): void {
     ({ text, error }) => change({ reply: { text: summarizeMarkdown(text), error } }),
     () => change({ reply: 'unavailable' }),
   )
-  // What others have done in the project's own folder is no attempt's work.
-  const isShared = useProjectsStore.getState().projects.some(({ path }) => normalizePath(path) === normalizePath(directory))
-  if (isShared) change({ diff: null })
-  else getWorktreeDiffStat(directory).then((diff) => change({ diff }), () => change({ diff: 'unavailable' }))
+  readOwnChanges(session).then((diff) => change({ diff }), () => change({ diff: 'unavailable' }))
 }

@@ -17,6 +17,7 @@ import { FusionIcon } from '../fusion/fusion-icon'
 import { isAboutCode } from '../fusion/fusion-inputs'
 import { NothingToFuseError, startFusion } from '../fusion/start-fusion'
 import { MemberCard, StartingCard } from './member-card'
+import { labelOfMember } from './member-label'
 import { memberStatuses } from './member-status'
 import { archiveMembers, detachInPage, keepInPage, openChanges, openChat } from './page-actions'
 import { PromptLine } from './prompt-line'
@@ -54,7 +55,7 @@ export function RunMembers({ run }: { run: ShownRun }) {
       isBusy={isBusy || fusing !== null}
       onOpenChat={() => openChat(member)}
       onOpenChanges={() => openChanges(member)}
-      onKeep={group && group.memberIds.length > 1 ? () => void act(() => keepInPage(group, member)) : undefined}
+      onKeep={group && group.memberIds.length > 1 && starting.length === 0 ? () => void act(() => keepInPage(group, member)) : undefined}
       onDetach={() => void act(() => detachInPage(member, t))}
       onArchive={() => void act(() => archiveMembers([member], t))}
     />
@@ -180,7 +181,7 @@ function RunFacts({ run: { group, lanes, starting } }: { run: ShownRun }) {
         t('multirun.overview.meta.runs', { count: lanes.length + starting.filter(({ membership }) => membership.role === 'run').length }),
         ...(lanes.length > 1 && folders.size === 1 ? [t('multirun.overview.meta.sharedDirectory')] : []),
         ...counts.filter(({ count }) => count > 0).map(({ status, count }) => t(`multirun.overview.status.count.${status}`, { count })),
-        ...(isFusionPending ? [t('multirun.overview.meta.autoFusion', { model: group!.autoFusion!.modelID })] : []),
+        ...(isFusionPending ? [t('multirun.overview.meta.autoFusion', { model: labelOfMember({ membership: group!.autoFusion! }) })] : []),
       ].join(' · ')}
     </p>
   )

@@ -30,7 +30,13 @@ function RunOverviewPage({ runKey }: { runKey: string }) {
   const actions = group && (
     <>
       <IconButton icon="pencil" label={t('multirun.overview.rename.aria')} onClick={() => setRenaming(true)} />
-      <Button variant="ghost" size="sm" onClick={() => void archiveMembers([...fusions, ...lanes], t).then((isDone) => isDone && leave())}>
+      <Button
+        variant="ghost"
+        size="sm"
+        // Those on their way would begin all the same.
+        disabled={starting.length > 0}
+        onClick={() => void archiveMembers([...fusions, ...lanes], t).then((isDone) => isDone && leave())}
+      >
         {t('multirun.overview.archive.action')}
       </Button>
     </>

@@ -25,6 +25,8 @@ export type WorktreeGitStatus = NonNullable<WorktreeRecord['status']> & {
   ownCommits: number | null
   /** Those of submodules that were never pushed. */
   submoduleCommits: number
+  /** Repositories of their own have changes in it, or are new. No commit of this one would hold these. */
+  hasInnerChanges?: boolean
   /** What runs in terminals there. */
   commands: string[]
   /** How many files are open in an editor with text that isn't saved. */
@@ -39,13 +41,13 @@ export async function getWorktreeStatus(path: string): Promise<WorktreeGitStatus
   const { state, ownCommits, submoduleCommits } = await getWorktreeState(path)
   const listing = listTerminalCommands({ below: path }).catch(() => [])
   const [status, ignored, commands] = await Promise.all([getGitStatus(path), getIgnoredFiles(path), listing])
-  const { commit, current, isClean, ahead, behind, tracking, waitingPick } = status
+  const { commit, current, files, isClean, ahead, behind, tracking, waitingPick } = status
   const branch = current === 'HEAD' ? null : current
   await storedFileDrafts
   const unsavedCount = listUnsavedFiles(path).length
   return {
     isDirty: !isClean, ahead, behind, upstream: tracking, branch, commit, ignored, state, ownCommits, submoduleCommits, commands, unsavedCount,
-    waitingPick,
+    waitingPick, hasInnerChanges: files.some(({ nested }) => nested),
   }
 }
 
