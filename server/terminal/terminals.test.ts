@@ -146,8 +146,9 @@ it('knows a program that crashed from one that somebody has stopped', async () =
   const crashed = await terminals.create(action('crash', 'kill -SEGV $$'))
   const [stopped, interrupted] = [await terminals.create(action('stop', 'sleep 300')), await terminals.create(action('interrupt', 'sleep 300'))]
   const window = look(interrupted)
-  window.type('\u0003')
-  await Promise.all([crashed.ended, stopped.stop(), interrupted.ended])
+  // A shell that is still starting hears nothing of the first ones.
+  const keys = setInterval(() => window.type('\u0003'), 200)
+  await Promise.all([crashed.ended, stopped.stop(), interrupted.ended]).finally(() => clearInterval(keys))
   expect(crashed.info).toMatchObject({ signal: 'SIGSEGV', isStopped: false })
   expect([stopped.info.isStopped, interrupted.info.isStopped]).toEqual([true, true])
 })

@@ -16,7 +16,7 @@ const removal: WorktreeRemoval = {
   sessions: [{ id: 'one', title: 'One' }],
   worktree: { path: '/trees/retry', projectDirectory: '/harbor', branch: 'retry' },
 }
-const clean = { isClean: true, ahead: 0, behind: 0, tracking: null }
+const clean = { isClean: true, files: [], ahead: 0, behind: 0, tracking: null }
 const question = () => useSessionQuestion.getState().question
 
 beforeEach(() => {
