@@ -52,9 +52,8 @@ export async function pressOnMessage(message: Locator, name: string): Promise<vo
   const button = message.getByRole('button', { name })
   await expect(async () => {
     await message.hover()
-    await button.click({ trial: true, timeout: 1_000 })
+    await button.click({ timeout: 1_000 })
   }).toPass()
-  await button.click()
 }
 
 /** Opens the window, at a session or at a draft, and waits until a message can be sent. */
