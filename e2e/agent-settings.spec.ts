@@ -31,7 +31,7 @@ test('the user’s own OpenCode takes over when it works, and else the old agent
   const field = settings.getByRole('textbox', { name: 'Your own OpenCode' })
   const restart = page.getByRole('dialog', { name: 'Restart OpenCode?' })
 
-  // It may not be run yet.
+  // The program may not be run yet.
   await field.fill(`"${program}"`)
   await field.press('Enter')
   await expect(restart).toContainText('A session is at work.')

@@ -37,7 +37,7 @@ test('the archive finds, restores and opens sessions, and deletes only what it n
   await keyboard.type('far aw')
   await expect(rows).toHaveText([/Far away/])
   for (const key of ['ArrowDown', 'Tab', 'Enter']) await keyboard.press(key)
-  // Its project was not open: without that it would be in no list.
+  // The project of the session was not open: without that the session would be in no list.
   await expect(page.getByText('Session restored')).toBeVisible()
   await expect(page.locator('[data-session-row]').filter({ hasText: 'Far away' })).toBeVisible()
   await expect(view.getByRole('searchbox')).toBeFocused()

@@ -42,7 +42,7 @@ test('one prompt goes to several models, each in a worktree of its own, and one 
   await git(source, 'add', '--all')
   await git(source, 'commit', '--message=By the agent')
   await writeFile(join(source, 'unknown to git.txt'), 'New\n')
-  // One goes on in a branch that was not made for it.
+  // One attempt goes on in a branch that was not made for it.
   await git(folderOf('instant-2'), 'switch', '--create', 'precious')
 
   await page.getByRole('button', { name: /^\/show edit/ }).click()
@@ -85,7 +85,7 @@ test('two wordings are compared, and one result is made of both without being as
   await page.getByRole('button', { name: 'Add another prompt' }).click()
   await expect(chat.field).toHaveText('What is flour?')
   await chat.field.fill('Explain flour')
-  // They belong to the draft, whatever the user looks at in between.
+  // Both prompts belong to the draft, whatever the user looks at in between.
   await page.reload()
   await expect(chat.field).toHaveText('Explain flour')
   await bar.getByRole('button', { name: /^Prompt A/ }).click()

@@ -8,11 +8,11 @@ import { expect, type Locator, type Page } from '@playwright/test'
 export async function findBarriers(page: Page, choose = (axe: AxeBuilder) => axe, isUncovered = false): Promise<string[]> {
   // Describing all that passes, and opening a further page to join the findings of foreign frames, take longer than the check.
   const isAlone = page.frames().length === 1
-  // Its script is half a megabyte, and a page that was examined before has it.
+  // The script of the checker is half a megabyte, and a page that was examined before has it.
   const axeSource = isAlone && (await page.evaluate(() => 'axe' in window)) ? 'void 0' : undefined
   const axe = new AxeBuilder({ page, axeSource }).setLegacyMode(isAlone)
   axe.options({ resultTypes: isUncovered ? ['violations', 'incomplete'] : ['violations'] })
-  // They lie over all that scrolls, and the contrast of what is covered isn't judged.
+  // Scrollbars lie over all that scrolls, and the contrast of what is covered isn't judged.
   const withoutScrollbars = await page.addStyleTag({ content: '.overlay-scrollbar { display: none !important }' })
   const { violations, incomplete } = await choose(axe).analyze()
   await withoutScrollbars.evaluate((style: Element) => style.remove())

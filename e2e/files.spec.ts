@@ -295,7 +295,7 @@ test('a key searches all files, and another one replaces in the file that was fo
   const file = join(workspace.project, 'boats.ts')
   await writeFile(file, 'const one = 1\nconst anchor = 2\n')
   await openWindow(page, await workspace.agent.createSession())
-  // It doesn't open behind the palette.
+  // The search doesn't open behind the palette.
   await page.keyboard.press('Control+p')
   await expect(page.getByRole('dialog', { name: 'Command palette' })).toBeVisible()
   await page.keyboard.press('Control+Shift+F')

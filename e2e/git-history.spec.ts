@@ -87,7 +87,7 @@ test('switching branches loses neither changes nor commits', async ({ page, work
   await question.getByRole('textbox', { name: 'Commit message' }).fill('Lake')
   await question.getByRole('button', { name: 'Commit and switch' }).click()
   await expect(branch(page)).toHaveText('river')
-  // It shows the branch while git is still at it.
+  // The button shows the branch while git is still at it.
   await expect(branch(page)).toBeEnabled()
   expect(await git(project, 'log', '-1', '--format=%s', 'main')).toBe('Lake')
 

@@ -141,7 +141,7 @@ test('a server that is killed in the middle of a sync leaves nothing half done',
   await git(theirs, 'push')
   await commit(project, 'mine.txt', 'mine\n')
   const [begun, go] = [join(home, 'begun'), join(home, 'go')]
-  // It speaks, and nobody is there to hear it.
+  // This filter speaks, and nobody is there to hear it.
   await git(project, 'config', 'filter.slow.smudge', `echo >&2 hear; touch ${begun}; while [ ! -e ${go} ]; do sleep 0.05; done; echo >&2 hear; cat`)
 
   await sync(page).click()

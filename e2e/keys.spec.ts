@@ -264,7 +264,7 @@ gallery.describe('around a chat', () => {
       ['Shift+Tab', 'review, large'],
       ['Control+Shift+t', 'review, large, low'],
       ['Control+Alt+]', 'review, small'],
-      // It thinks as it did before.
+      // The model thinks as it did before.
       ['Control+Alt+[', 'review, large, low'],
     ]) {
       await page.keyboard.press(keys!)

@@ -13,7 +13,7 @@ function readWindow(page: Page) {
     return {
       messages: [...document.querySelectorAll<HTMLElement>('[data-message-id]')].map(({ dataset }) => dataset.messageId),
       texts: textsOf('[data-searched-text], [data-message-text-export-source]'),
-      // Their order follows the window's clock, which the test sets hours ahead of the server's.
+      // The order of sessions follows the window's clock, which the test sets hours ahead of the server's.
       sessions: textsOf('[data-session-row-main]').map((text) => /Session [a-z]+ \d/.exec(text)?.[0]).sort(),
     }
   })

@@ -100,7 +100,7 @@ test('a long prompt keeps its styling, stays inside a low window, and in focus m
   await expect.poll(async () => (await page.locator('[data-chat-input="true"]').boundingBox())?.y).toBeGreaterThan(100)
 
   await page.setViewportSize({ width: 900, height: 700 })
-  // It gives its room back, and takes it again.
+  // The prompt gives its room back, and takes it again.
   const height = async () => (await page.locator('[data-chat-input="true"]').boundingBox())!.height
   await prompt.press('ControlOrMeta+a')
   await prompt.press('Delete')

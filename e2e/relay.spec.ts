@@ -63,7 +63,7 @@ test('a window works with its server through the relay, and on its own network d
     await expect(page.getByText('Some salt keeps it from being dull. The oven does the rest.')).toHaveCount(4)
     await expect(page.getByText('Flour and water make dough, and', { exact: true })).toBeVisible()
   } finally {
-    // It would go on looking for its server.
+    // The page would go on looking for its server.
     await page.close()
     await home.stop()
   }

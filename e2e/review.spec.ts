@@ -221,7 +221,7 @@ test('a file below an answer leads to its change, and only when it is pressed', 
   await chip.click()
   await isOnTop(settings)
 
-  // It goes and comes back while another file is read.
+  // The file goes and comes back while another one is read.
   await fileOf(page, 'y.txt').evaluate((element) => element.scrollIntoView())
   await git(project, 'add', 'morvalen-demo')
   await git(project, 'commit', '--message=Demo')

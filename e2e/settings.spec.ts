@@ -160,7 +160,7 @@ test('a shortcut gets other keys, takes them from another action and gives them 
 
   await settings.getByRole('searchbox', { name: 'Search shortcuts' }).fill('message field')
   await expect(keysOf('Go to message field')).toHaveText('Not set')
-  // Its old keys belong to another action by now.
+  // The old keys of this action belong to another one by now.
   await row('Go to message field').getByRole('button', { name: /^Back to/ }).click()
   await recorder.getByRole('button', { name: 'Take them over' }).click()
   await expect(keysOf('Go to message field')).toHaveText(/I$/)

@@ -42,7 +42,7 @@ export function hearNumbers(samples: Int16Array): string {
   const end = () => {
     // A sound that was cut off at the edge has its number, too, once it is long enough to be told.
     if (start >= 0 && crossings.length > 20) {
-      // Its edges are blurred.
+      // The edges of a sound are blurred.
       const middle = crossings.slice(crossings.length >> 2, -(crossings.length >> 2))
       const waves = middle.slice(1).map((crossing, index) => crossing - middle[index]!).toSorted((one, other) => one - other)
       const usual = waves[waves.length >> 1]!

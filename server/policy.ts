@@ -26,7 +26,7 @@ export function readPolicy(path: string): EnterprisePolicy | null {
     return { ...free, ...policyFile.parse(JSON.parse(readFileSync(path, 'utf8'))) }
   } catch (error) {
     const { code = '' } = error as NodeJS.ErrnoException
-    // One that can't be understood may have meant to forbid it.
+    // A policy that can't be understood may have meant to forbid the network.
     return ['ENOENT', 'ENOTDIR'].includes(code) ? null : { ...free, unreadable: true, networkAccessBlocked: true }
   }
 }

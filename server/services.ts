@@ -107,7 +107,7 @@ export type Environment = {
   /** What this program is registered as there, for signing in with a code. */
   githubClientId: string | null
   gitlabClientId: string | null
-  /** The same at Linear, for signing in on its page. */
+  /** The client id at Linear, for signing in on its page. */
   linearClientId: string | null
   /** Where the programs of tunnel providers lie that are on no path; null: nowhere else. */
   tunnelProgramsFolder: string | null
@@ -208,7 +208,7 @@ export type SettingsFile = {
 
 /** Many of them are secrets: their values go into the programs that this server starts, and into no answer and no log. */
 export type VariableStore = {
-  /** Those of a project, by its path; null: those that every OpenCode starts with. */
+  /** The variables of a project, by its path; null: those that every OpenCode starts with. */
   read(project: string | null): Readonly<Record<string, string>>
   /** Null takes a variable away. */
   change(project: string | null, change: Record<string, string | null>): Promise<void>
@@ -229,7 +229,7 @@ export type Workspace = {
   setCurrentDirectory(directory: string): void
   /** Whether this absolute path, links resolved, lies in a known directory. */
   contains(path: string): Promise<boolean>
-  /** The same for calls that write and delete: the home folder counts only when it is a project. */
+  /** Whether calls may write and delete there: the home folder counts only when it is a project. */
   mayChange(path: string): Promise<boolean>
 }
 
@@ -463,7 +463,7 @@ export type NewSession = {
   title?: string
   metadata?: Record<string, unknown>
   permissionMode?: PermissionMode
-  /** Its first. */
+  /** The first prompt of the session. */
   prompt: TypedPrompt
 }
 
@@ -499,7 +499,7 @@ export type HostAccounts = {
   /** The hosts that are known here. */
   instances(): SourceControlInstance[]
   has(account: AccountRef): boolean
-  /** Its host took its token when it was asked last. */
+  /** The host took the account's token when it was asked last. */
   isValid(account: AccountRef): boolean
   /** Null: it has been removed. */
   userNameOf(account: AccountRef): string | null
@@ -514,7 +514,7 @@ export type RepositoryBindings = {
   read(checkout: Checkout): Promise<BindingRead>
   /** Whom this remote is reached as. Rejects with a sentence for the user when that is not certain any more. */
   transportOf(checkout: Checkout, remote: string): Promise<Transport>
-  /** The same for an address that a submodule or large files come from. Without a choice of its own, as a remote at the same host. */
+  /** Whom the address of a submodule or of large files is reached as. Without a choice of its own, as a remote at the same host. */
   transportOfPart(checkout: Checkout, kind: AuxiliaryEndpoint['kind'], endpoint: AuxiliaryEndpoint['endpoint']): Promise<Transport>
   /** Where nobody has chosen: the machine's own sign-in, and if it has none for these addresses, the account in use at their host. */
   transportAt(folder: string, addresses: readonly string[]): Promise<Transport>

@@ -10,7 +10,7 @@ import { hashSecret, makeSecret } from './secrets'
 export const deviceRecord = client.omit({ isCaller: true }).extend({
   hash: z.string(),
   dedupeKey: z.string().optional(),
-  /** It got its token for the interface password, so it goes with that. */
+  /** The device got its token for the interface password, so it goes with that. */
   isByPassword: z.boolean(),
 })
 export type Device = z.output<typeof deviceRecord>
@@ -63,7 +63,7 @@ export class Devices {
     return device
   }
 
-  /** Those that came by the former password. */
+  /** Sends away the devices that came by the former password. */
   async revokeByPassword(): Promise<void> {
     for (const { id, isByPassword, revokedAt } of this.file.value) if (isByPassword && !revokedAt) await this.revoke(id)
   }

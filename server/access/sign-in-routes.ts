@@ -47,7 +47,7 @@ export const signInRoom: Room = ({ http }, { authority, environment, log }) => {
     log.info('access', `Somebody at ${arrival.address} (${arrival.way}) signed in`)
     const answer = await letIn(context, access, environment.port, wish)
     if (access.password.hash() === hash) return context.json(answer, 200, fresh)
-    // It was changed while it was being compared, and this one came in after all others had been sent away.
+    // The password was changed while it was being compared, and this caller came in after all others had been sent away.
     await access.endByPassword()
     throw refuse('This password is wrong.')
   })

@@ -11,7 +11,7 @@ const month = 30 * 24 * hour
 export const signInRecord = z.object({
   id: z.string(),
   hash: z.string(),
-  /** Those of a tunnel's guests count there alone, and the others everywhere else. */
+  /** Sign-ins of a tunnel's guests count there alone, and the others everywhere else. */
   isGuest: z.boolean(),
   createdAt: z.number(),
   expiresAt: z.number(),

@@ -31,7 +31,7 @@ export function offerTools({ openCode, folders, settings, workspace, log }: Serv
       await answer.body?.cancel()
       if (!answer.ok) log.warn('agent-tools', `OpenCode answered ${answer.status} when it was offered the tools.`)
     } catch {
-      // It is down, and is told when it is back.
+      // OpenCode is down, and is told when it is back.
       told.delete(directory)
     }
   }

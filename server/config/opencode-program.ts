@@ -37,7 +37,7 @@ export const openCodeProgramRoom: Room = ({ http }, services) => {
   }))
 }
 
-/** One that can't be used must not take the place of the one at work, neither now nor at the next start of this server. */
+/** A program that can't be used must not take the place of the one at work, neither now nor at the next start of this server. */
 async function chooseProgram(services: Services, wanted?: string): Promise<void> {
   const { environment, openCode, settings } = services
   if (environment.fixedProgram) {

@@ -17,7 +17,7 @@ import { snippetsRoom } from './snippets/snippets'
 
 const rooms = [
   agentsRoom, commandsRoom, faultsRoom,
-  // Its calls have names that a skill could have.
+  // The calls of the catalogue have names that a skill could have, so it comes first.
   skillCatalogRoom, skillsRoom,
   mcpServersRoom, pluginsRoom, snippetsRoom, magicPromptsRoom,
   smallModelRoom, providersRoom, openCodeSwitchesRoom, openCodeProgramRoom, behaviorRoom, userVariablesRoom,

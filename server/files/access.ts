@@ -12,7 +12,7 @@ export async function findInWorkspace(workspace: Workspace, path: string): Promi
   return place
 }
 
-/** The same for a path that is to be written or deleted. */
+/** Finds the place of a path that is to be written or deleted. */
 export async function findToChange(workspace: Workspace, path: string): Promise<string> {
   const place = await findInWorkspace(workspace, path)
   if (!(await workspace.mayChange(place))) throw refusal('outside-workspace')

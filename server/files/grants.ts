@@ -35,5 +35,5 @@ export const outsideFileGrants = createGrantTable(hour)
 /** Folders whose files a preview frame may load. */
 export const previewGrants = createGrantTable(12 * hour)
 
-/** The same for pages that run nothing, and load only what lies beside them. */
+/** Folders of pages that run nothing, and load only what lies beside them. */
 export const stillPreviewGrants = createGrantTable(12 * hour)

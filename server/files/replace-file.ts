@@ -22,7 +22,7 @@ const drafts = new TraceKind('draft', z.object({ path: z.string(), into: z.strin
 
 const draftName = /(^|\/)\.morvalen-[0-9a-f-]{36}\.new$/
 
-/** These come and go while files are saved, and concern nobody. */
+/** Drafts come and go while files are saved, and concern nobody. */
 export function isDraft(path: string): boolean {
   return draftName.test(path)
 }
@@ -152,7 +152,7 @@ const copiedAtOnce = 1024 * 1024
 async function copyPart(source: FileHandle, target: FileHandle, start: number, end: number): Promise<void> {
   for (let position = start; position < end; ) {
     const { buffer, bytesRead } = await source.read(new Uint8Array(Math.min(copiedAtOnce, end - position)), { position })
-    // Both may stop short.
+    // Reading and writing may both stop short.
     const { bytesWritten } = await target.write(buffer, 0, bytesRead, position)
     if (bytesWritten === 0) throw new Error('The new text could not be copied into the file.')
     position += bytesWritten

@@ -46,7 +46,7 @@ const describe = (stats: readonly (Stats | null)[]) => stats.map((found) => foun
 async function readPlaces({ ownData, sharedData }: Checkout): Promise<(Stats | null)[]> {
   const list = join(sharedData, 'worktrees')
   const worktrees = (await readdir(list).catch(() => [])).map(async (name) => {
-    // It names a file in the worktree's own folder, which may be gone.
+    // The file `gitdir` names another one in the worktree's own folder, which may be gone.
     const link = join(list, name, 'gitdir')
     return [join(list, name, 'HEAD'), link, (await readRegularFile(link).then(String, () => link)).trim()]
   })

@@ -90,7 +90,7 @@ async function readLocation(checkout: Checkout): Promise<GitLocation> {
 }
 
 function enterWorktreeCalls(http: Hono, services: Services, { checkoutOf, ownCheckoutOf }: CheckoutFinders): void {
-  // The other rooms know less of them than the room they belong to.
+  // The other rooms know less of the worktrees than the room they belong to.
   const worktrees = services.worktrees as Worktrees
   const watch = createWorktreeWatch((main) => worktrees.announce(main))
 

@@ -18,7 +18,7 @@ export function forwardSocket(from: WebSocket, to: WebSocket): void {
   })
 }
 
-/** The others only say how a connection broke. */
+/** The other codes only say how a connection broke. */
 function isSendable(code: number): boolean {
   return code >= 3000 || (code >= 1000 && code <= 1014 && ![1004, 1005, 1006].includes(code))
 }

@@ -73,7 +73,7 @@ export async function startLinear() {
   }
   const service = {
     address: '', workspaces, refusedTokens: new Set<string>(),
-    /** It takes no more questions. */
+    /** Linear takes no more questions. */
     isBusy: false,
     /** What the sign-in page gives for this proof. */
     codes: new Map<string, { token: string; challenge: string }>(),

@@ -116,7 +116,7 @@ export class LinearWorkspaces {
       throw new HttpFailure(409, 'The sign-in at Linear has expired. Sign in again in the settings.', { code: 'AUTHENTICATION_REQUIRED' })
     }
     const keep = (all: StoredWorkspace[]) => all.map((stored) => (stored.refreshToken === refreshToken ? { workspace: stored.workspace, ...grant } : stored))
-    // The former one is used up: this one counts also where it can't be written down.
+    // The former sign-in is used up: the new one counts also where it can't be written down.
     await this.file.change(keep).catch(() => (this.file.value = keep(this.file.value)))
     return grant.token
   }

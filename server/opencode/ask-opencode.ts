@@ -32,7 +32,7 @@ export async function askOpenCode<Answer>(openCode: OpenCodeLink, path: string, 
   return response.status === 204 ? (undefined as Answer) : ((await response.json()) as Answer)
 }
 
-/** The same for lists and records that come with their location. */
+/** Asks for lists and records that come with their location. */
 export async function readOpenCodeData<Data>(openCode: OpenCodeLink, path: string, directory: string | null): Promise<Data> {
   return (await askOpenCode<{ data: Data }>(openCode, path, { directory })).data
 }

@@ -121,7 +121,7 @@ function end(child: RunningProgram, signal: NodeJS.Signals = 'SIGTERM'): void {
     else if (process.platform === 'win32') endTree(child.pid)
     else process.kill(-child.pid, signal)
   } catch {
-    // It has ended by itself.
+    // The program has ended by itself.
   }
 }
 

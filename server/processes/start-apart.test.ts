@@ -10,7 +10,7 @@ const run = (command: string, input = '', options: RunOptions = {}) => {
   return follow(startApart({ file: 'sh', args: ['-c', command], options: ownGroup(tmpdir()), input }), tmpdir(), options)
 }
 
-/** One that has ended can still be listed, until its parent has noticed. */
+/** A process that has ended can still be listed, until its parent has noticed. */
 const isRunning = (process: number) => /^[^Z]/.test(String(spawnSync('ps', ['-o', 'stat=', '-p', `${process}`]).stdout))
 
 test('each of many programs gets its own input, and its answer comes back whole', async () => {

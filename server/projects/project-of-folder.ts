@@ -38,7 +38,7 @@ function findAround(folder: string, places: readonly (readonly [project: string,
   return around.toSorted(([, one], [, other]) => other.length - one.length)[0]?.[0]
 }
 
-/** Either may be named by way of a link. */
+/** The folder and the projects may be named by way of links. */
 async function findBehindLinks(folder: string, projects: readonly string[]): Promise<string | undefined> {
   const resolve = (path: string) => resolveLinks(path).catch(() => path)
   const [place, ...places] = await Promise.all([folder, ...projects].map(resolve))

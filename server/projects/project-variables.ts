@@ -67,7 +67,7 @@ export const projectVariablesRoom: Room = ({ http }, services) => {
     const command = variables.readCommand(project)?.command
     if (command === undefined) throw new HttpFailure(409, 'There is no command to run.')
     const result = await runVariablesCommand(project, command, { ...variables.read(null), ...variables.read(project) })
-    // It may have been replaced meanwhile.
+    // The command may have been replaced meanwhile.
     await variables.changeCommand(project, (held) => (held?.command === command ? { ...held, ...result } : held))
     return answer(project)
   })

@@ -58,7 +58,7 @@ export function createPrompts(services: Needed): Prompts {
 
 const isAuto = ({ providerID, modelID }: SendConfig) => isAutoModel(providerID, modelID)
 
-/** As it was asked for, else as the session has it, else OpenCode's own choice. */
+/** Model and agent as they were asked for, else as the session has them, else OpenCode's own choice. */
 async function chooseConfig({ openCode, routing }: Needed, session: SessionInfo, { model, agent }: TypedPrompt): Promise<SendConfig> {
   if (model) return { ...model, agent }
   if (routing.isRouted(session.id)) return { ...autoModel, agent }

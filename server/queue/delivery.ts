@@ -45,7 +45,7 @@ export class Delivery {
     if (runEnds.includes(type)) {
       if (this.#pauses.get(sessionId)?.endsWithRun) this.#endPause(sessionId)
       if (data.reason === 'user') this.pause(sessionId, pauseAfterAbort)
-      // It may have been a subagent that some other session waited for.
+      // The session may be that of a subagent that some other session waited for.
       this.#considerAll()
     } else if (revertEnds.includes(type)) this.#considerSoon(sessionId)
     else if (type === 'server.connected') this.#considerAll()

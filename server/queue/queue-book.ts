@@ -8,7 +8,7 @@ import type { LeftItem, MessageQueues, NoticeHub } from '../services'
 import { JsonFile } from '../storage/json-file'
 
 const storedItem = queueItem.extend({
-  /** Of all that it becomes in the transcript, its prompt last. Noted before the first attempt, so that no later one sends it twice. */
+  /** The ids of the item in the transcript, the prompt's last. Noted before the first attempt, so that no later one sends it twice. */
   messageIds: z.array(z.string()).optional(),
 })
 export type StoredItem = z.output<typeof storedItem>
@@ -16,7 +16,7 @@ export type StoredItem = z.output<typeof storedItem>
 const storedQueue = z.object({
   directory: z.string(),
   items: z.array(storedItem),
-  /** It goes on after the next turn of its session. */
+  /** The queue goes on after the next turn of its session. */
   isResting: z.boolean().optional(),
 })
 export type StoredQueue = z.output<typeof storedQueue>

@@ -13,7 +13,7 @@ import type { StoredItem } from './queue-book'
 const answerTime = 10_000
 /** Attachments may be large. */
 const promptTime = 60_000
-/** Of skills that OpenCode doesn't know, and of those that it refuses. */
+/** One instruction tells of skills that OpenCode doesn't know, the other of those that it refuses. */
 const mostInstructions = 2
 
 /** In place of an agent that was renamed or deleted OpenCode may take another, which is perhaps allowed more. */

@@ -88,7 +88,7 @@ export function createRelayService(): OpenSocketHandler {
   }
 }
 
-/** One that was paused would never say goodbye. */
+/** A client that was paused would never say goodbye. */
 function sendAway(client: WebSocket): void {
   client.resume()
   client.close(codes.hostAway)

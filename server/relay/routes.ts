@@ -9,7 +9,7 @@ export const relayRoom: Room = ({ http }, { relay, reach }) => {
   http.get('/api/morvalen/relay/status', (context) => context.json<RelayStatus>(relay.status()))
 
   http.post('/api/morvalen/relay/reset-identity', async (context) => {
-    // It would cut off whoever asks, and with them the only way back.
+    // A new identity would cut off whoever asks through the relay, and with them the only way back.
     if (callerOf(context.req.raw).way === 'relay') throw new HttpFailure(409, 'This can only be done when you are connected to the server directly.')
     await relay.resetIdentity()
     return context.json<RelayStatus>(relay.status())

@@ -5,7 +5,7 @@ import { encodeRecord, type FrameType, splitBytes } from '../../src/lib/relay/tu
 import type { HostChannel, ServedStream } from './host-channel'
 
 const methods = new Set(['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE', 'OPTIONS'])
-/** They speak of a single connection, or of a browser's page that is not here. */
+/** These headers speak of a single connection, or of a browser's page that is not here. */
 const droppedHeaders = new Set([
   'connection', 'content-length', 'cookie', 'expect', 'host', 'keep-alive', 'origin', 'proxy-authenticate', 'proxy-authorization',
   'proxy-connection', 'referer', 'set-cookie', 'te', 'trailer', 'transfer-encoding', 'upgrade', 'accept-encoding', acceptGzipHeader,
@@ -13,7 +13,7 @@ const droppedHeaders = new Set([
 /** A body that the server has not read yet. */
 const mostUnreadBytes = 1024 * 1024
 
-/** One for all devices: nobody gets more tries at a password by connecting more often. */
+/** One address for all devices: nobody gets more tries at a password by connecting more often. */
 export const relayArrival = { way: 'relay', address: 'relay' } as const
 
 /** Hands a request of a device to the server and brings back the answer. */

@@ -31,7 +31,7 @@ const untouched: StoredRouting = {
   endpoint: null,
 }
 
-/** It holds secrets, and only the user can read it. */
+/** The file holds secrets, and only the user can read it. */
 export function openRoutingFile(dataDirectory: string): Promise<RoutingFile> {
   return JsonFile.open(join(dataDirectory, 'routing.json'), untouched, storedRouting.parse)
 }

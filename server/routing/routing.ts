@@ -9,7 +9,7 @@ import { Classifier, classify } from './classifier'
 import { categoryQuestion, safetyQuestion } from './questions'
 import { openRoutingFile, type RoutingFile } from './routing-file'
 
-/** The other rooms know less of it than the room it belongs to. */
+/** The other rooms know less of the routing than the room it belongs to. */
 export type RoutingDesk = Routing & { file: RoutingFile; classifier: Classifier }
 
 type Needs = Pick<Services, 'environment' | 'openCode' | 'settings' | 'notices' | 'log'>

@@ -41,7 +41,7 @@ async function readMessageTexts(openCode: OpenCodeLink, sessionId: string, messa
   return textsOf(data).flatMap((text) => [text, withoutEscapes(text)])
 }
 
-/** Its words, and the pages it shows. */
+/** The words of a message, and the pages it shows. */
 function textsOf(message: SessionMessageInfo): string[] {
   if (message.type !== 'assistant') return 'text' in message && typeof message.text === 'string' ? [message.text] : []
   return message.content.flatMap((part) => {

@@ -14,7 +14,7 @@ export function mergeMetadata(stored: Metadata, patch: Metadata): Metadata {
   return merged
 }
 
-/** These would reach the prototype of whatever object they are written to, here or in a window. */
+/** These keys would reach the prototype of whatever object they are written to, here or in a window. */
 const forbiddenKeys = new Set(['__proto__', 'constructor', 'prototype'])
 
 export function refuseForbiddenKeys(value: unknown): void {

@@ -43,7 +43,7 @@ export const sessionAssistRoom: Room = (_routes, services) => {
     if (type === 'session.execution.succeeded') begin(sessionId)
   })
   services.sessions.onMetadata((sessionId, metadata, before) => {
-    // It has rested since its last turn.
+    // The session has rested since its last turn.
     if (goalOf(before)?.status === 'active' && goalOf(metadata)?.status === 'complete') begin(sessionId)
   })
 

@@ -73,7 +73,7 @@ export class AccountBook implements HostAccounts {
     return found?.account.status === 'valid' ? { provider: found.provider, instance: found.instance, accountId: found.account.id } : null
   }
 
-  /** Those of one host, in the order in which they came. */
+  /** The accounts at one host, in the order in which they came. */
   list(instance: SourceControlInstance): PlainAccount[] {
     return this.file.value.filter(isAt(instance)).map(({ account }) => account)
   }
@@ -180,7 +180,7 @@ export class AccountBook implements HostAccounts {
     return signInVariables(originOf(ref), file)
   }
 
-  /** One that is still good for a while. Rejects when the host takes none any more. */
+  /** A token that is still good for a while. Rejects when the host takes none any more. */
   async tokenOf(ref: AccountRef): Promise<string> {
     const stored = this.#find(ref)
     if (!stored) throw goneAccount()

@@ -24,7 +24,7 @@ export function hostedRepositoryAt(address: string, instances: readonly SourceCo
   return found.success ? { ...instance, ...found.data } : null
 }
 
-/** That of "origin" first. */
+/** The repository of "origin" comes first. */
 export function listHostedRepositories(remotes: readonly GitRemote[], instances: readonly SourceControlInstance[]): (HostedRepository & { remote: string })[] {
   const ordered = [...remotes].sort((one, other) => Number(other.name === 'origin') - Number(one.name === 'origin'))
   return ordered.flatMap(({ name, fetch }) => {

@@ -21,7 +21,7 @@ const path = '/api/source-control'
 
 /** Accounts at GitHub and GitLab, which of them a repository works with, and its issues and pull requests. */
 export const sourceControlRoom: Room = ({ http }, services) => {
-  // The other rooms know only a few of their calls.
+  // The other rooms know only a few calls of the accounts.
   const accounts = services.accounts as AccountBook
   const bindings = services.bindings as BindingBook
   enterAccountCalls(http, accounts, bindings)

@@ -141,7 +141,7 @@ test('signing in with a code waits for the user, and a lost answer can be asked 
   host.lifetime = 1
   expect(await complete(flowId)).toEqual({ status: 'connected' })
   expect(await complete(flowId)).toEqual({ status: 'connected' })
-  // Its token has all but ended: both of these need a new one, and there is only one to be had.
+  // The account's token has all but ended: both of these need a new one, and there is only one to be had.
   const [first, second] = await Promise.all([readStatus(github), readStatus(github)])
   expect([...summaryOf(first), ...summaryOf(second)]).toEqual(['ada valid current', 'ada valid current'])
   // Nor is a new one lost where nothing can be written.

@@ -20,7 +20,7 @@ const users: Record<string, User> = { ada: { id: 1, name: 'Ada Quay' }, ben: { i
 export async function startHostService(gitFolder = '') {
   const service = {
     address: '',
-    /** It takes these no more. */
+    /** The tokens that the host takes no more. */
     refusedTokens: new Set<string>(),
     /** Answers nothing but this status, and when to come back. */
     trouble: null as number | null,

@@ -18,7 +18,7 @@ const serverLabel = 'org.morvalen.server'
 /** What installing programs takes, and nothing that reaches beyond the container. */
 const capabilities = ['CHOWN', 'DAC_OVERRIDE', 'FOWNER', 'FSETID', 'KILL', 'SETGID', 'SETUID', 'NET_BIND_SERVICE']
 
-/** Its first process takes in what others leave behind, and ends as soon as it is asked to. */
+/** The first process of a container takes in what others leave behind, and ends as soon as it is asked to. */
 const waitForever = 'trap "exit 0" TERM INT; while :; do sleep 86400 & wait $!; done'
 
 const gate = `http://127.0.0.1:${gatePort}`
@@ -27,7 +27,7 @@ const variables = {
   ...Object.fromEntries(['HTTP', 'HTTPS', 'FTP', 'ALL'].flatMap((kind) => [`${kind}_PROXY`, `${kind.toLowerCase()}_proxy`]).map((name) => [name, gate])),
   ...Object.fromEntries(['NO_PROXY', 'no_proxy'].map((name) => [name, 'localhost,127.0.0.1'])),
   NODE_USE_ENV_PROXY: '1',
-  // Its files came from outside, where they belong to somebody else.
+  // The files of a space came from outside, where they belong to somebody else.
   GIT_CONFIG_COUNT: '1',
   GIT_CONFIG_KEY_0: 'safe.directory',
   GIT_CONFIG_VALUE_0: '*',
@@ -76,7 +76,7 @@ export async function copyPrograms(engine: Engine, id: string, services: Pick<Se
 
 async function withFolder<Result>(work: (folder: string) => Promise<Result>): Promise<Result> {
   const folder = await makeTemporaryFolder()
-  // It becomes the container's own top folder, which everybody there may enter.
+  // This folder becomes the container's own top folder, which everybody there may enter.
   const files = join(folder, 'files')
   await mkdir(files, { mode: 0o755 })
   try {
@@ -98,7 +98,7 @@ export async function removeContainer(engine: Engine, id: string): Promise<void>
   if ((await readContainerState(engine, id)) !== null) throw new Error('The container of this space could not be removed.')
 }
 
-/** Those that this server has made and forgotten, as after a crash. Another server's are none of its business. */
+/** Removes the containers that this server has made and forgotten, as after a crash. Another server's are none of its business. */
 export async function removeForgotten(engine: Engine, serverId: string, known: readonly string[]): Promise<void> {
   const listed = await engine.run(['ps', '--all', '--filter', `label=${serverLabel}=${serverId}`, '--format', '{{.Names}}'])
   const names = listed.split('\n').filter((name) => name.startsWith('morvalen-s-') && !known.map(containerOf).includes(name))

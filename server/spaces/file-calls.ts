@@ -6,7 +6,7 @@ import { makeHarmless } from '../opencode/proxy'
 import type { Room } from '../services'
 import type { SpaceKeeper } from './space-keeper'
 
-/** These are about the user's own machine, whatever folder a window shows. */
+/** These calls are about the user's own machine, whatever folder a window shows. */
 const notOfFolders = /^\/api\/(git\/(identities|ssh-keys|host-key)|fs\/home)(\/|$)/
 const passedOnHeaders = ['accept', 'content-type', 'if-match', 'if-none-match', 'range', 'x-opencode-directory', 'x-opencode-directory-encoding']
 

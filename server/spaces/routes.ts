@@ -17,7 +17,7 @@ const path = '/api/spaces'
 
 /** The isolated spaces. Until somebody has switched them on, all but that is refused. */
 export const spacesRoom: Room = ({ http }, services) => {
-  // The other rooms have no business with them.
+  // The other rooms know less of the keeper than the room it belongs to.
   const keeper = services.spaces as SpaceKeeper
   const changes = new SpaceChanges(keeper)
   const { book } = keeper

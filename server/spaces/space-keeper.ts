@@ -252,7 +252,7 @@ export class SpaceKeeper {
       if (state !== 'exited') throw new SpaceError('space_not_running', 'This space cannot be started.')
       const engine = await this.findEngine()
       try {
-        // One that was left halfway, as when the machine is switched off, would not start.
+        // A container that was left halfway, as when the machine is switched off, would not start.
         await engine.try(['stop', '--time', '5', containerOf(id)])
         await engine.run(['start', containerOf(id)])
         await this.#open(engine, id)
@@ -309,7 +309,7 @@ export class SpaceKeeper {
       }
       const { state } = this.require(id)
       await this.#close(id)
-      // One that could not be made may have no engine to ask.
+      // A space that could not be made may have no engine to ask.
       const engine = await this.findEngine().catch((error: unknown) => {
         if (state !== 'failed' && state !== 'missing') throw error
       })

@@ -18,7 +18,7 @@ export type Reader = {
   unread: number
   /** Nobody looks at what it gets. */
   isUnseen?: boolean
-  /** It reads too slowly, and gets nothing more. */
+  /** The reader is too slow, and gets nothing more. */
   leaveBehind(): void
 }
 

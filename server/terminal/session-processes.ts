@@ -36,7 +36,7 @@ function readProcessFiles(first: number): SessionProcess[] {
       const { name, state, session } = readProcessFile(pid)
       return session === first && state !== 'Z' ? [{ pid, name }] : []
     } catch {
-      // It has ended meanwhile.
+      // The process has ended meanwhile.
       return []
     }
   })
@@ -67,7 +67,7 @@ export function readStartOf(pid: number): string | null {
 export async function findFolderOf(pid: number): Promise<string | null> {
   try {
     if (process.platform === 'linux') return await readlink(`/proc/${pid}/cwd`)
-    // It may wait for a disk that is far away.
+    // `lsof` may wait for a disk that is far away.
     const { output } = await runProgram('lsof', ['-a', '-d', 'cwd', '-p', String(pid), '-Fn'], { longest: 2_000 })
     return /^n(\/.*)$/m.exec(output)?.[1] ?? null
   } catch {
@@ -79,7 +79,7 @@ export function signalProcess(pid: number, signal: NodeJS.Signals): void {
   try {
     process.kill(pid, signal)
   } catch {
-    // It has ended by itself.
+    // The process has ended by itself.
   }
 }
 
@@ -87,7 +87,7 @@ export function isRunning(pid: number): boolean {
   try {
     return process.kill(pid, 0)
   } catch (error) {
-    // It may be another user's by now, as with sudo.
+    // The process may be another user's by now, as with sudo.
     return (error as NodeJS.ErrnoException).code === 'EPERM'
   }
 }

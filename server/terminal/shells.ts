@@ -8,7 +8,7 @@ type Shell = ShellInfo & { path: string }
 const names: Record<string, string> =
   process.platform === 'win32' ? { pwsh: 'PowerShell', powershell: 'Windows PowerShell', cmd: 'Command Prompt' } : { bash: 'Bash', zsh: 'Zsh', fish: 'Fish' }
 
-/** Those of the known shells that are installed. */
+/** The known shells that are installed. */
 export function listShells(): Shell[] {
   return Object.entries(names).flatMap(([id, name]) => {
     const path = findProgram(id)

@@ -124,7 +124,7 @@ export class TerminalSession {
     if (this.#history.isCut && isFullScreen(history)) void this.#askToRedraw()
   }
 
-  /** One that shows the terminal, and so answers its program. */
+  /** A window that shows the terminal, and so answers its program. */
   #findWindow(): Follower | null {
     return [...this.#followers].find(({ isUnseen }) => !isUnseen) ?? null
   }
@@ -171,7 +171,7 @@ export class TerminalSession {
     try {
       this.#pty.resize(cols, rows)
     } catch {
-      // It has ended, and will say so in a moment.
+      // The program has ended, and will say so in a moment.
     }
   }
 

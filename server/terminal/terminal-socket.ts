@@ -6,7 +6,7 @@ import type { TerminalBook } from './terminals'
 /** Carries all terminals of one window. */
 export function serveTerminals(socket: WebSocket, terminals: TerminalBook): void {
   const followed = new Map<string, { session: TerminalSession; follower: Follower }>()
-  /** They print faster than this window reads. It gets the state as it is once it reads again. */
+  /** Terminals that print faster than this window reads. It gets their state as it is once it reads again. */
   const behind = new Set<string>()
 
   const send = (message: TerminalMessage) => socket.send(JSON.stringify(message))

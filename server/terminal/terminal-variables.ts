@@ -1,7 +1,7 @@
 import type { CreateTerminal } from '../../src/contract/terminal'
 import { outerVariables } from '../processes/outer-variables'
 
-/** They describe the terminal in which this server was started. Programs would take ours for that one. */
+/** These variables describe the terminal in which this server was started. Programs would take ours for that one. */
 const otherTerminal =
   /^(TERM_.*|TERMCAP|COLUMNS|LINES|TMUX.*|STY|WINDOW|WINDOWID|VTE_VERSION|WT_.*|(KITTY|WEZTERM|ALACRITTY|ITERM|GHOSTTY|KONSOLE|VSCODE)_.*)$/
 

@@ -25,7 +25,7 @@ const engines: Partial<Record<NodeJS.Platform, Engine>> = {
   linux: {
     program: 'espeak-ng',
     listArguments: ['--voices'],
-    // Those that need a program of their own are listed, too, and seldom there.
+    // Voices that need a program of their own are listed, too, and seldom there.
     voiceLine: /^ *\d+ +(?<language>[\w-]+) +\S+ +\S+ +(?!mb\/|!v\/)\S+/gm,
     speakArguments: (voice, file) => ['-v', voice, '--stdin', '-w', file],
   },

@@ -57,7 +57,7 @@ const answerForm = z.object({
 
 export type Reply =
   | { kind: 'walkthrough'; walkthrough: Walkthrough; hasUnknownHunks: boolean }
-  /** It ends in the middle of its JSON. */
+  /** The answer ends in the middle of its JSON. */
   | { kind: 'cut' }
   | { kind: 'unusable' }
 

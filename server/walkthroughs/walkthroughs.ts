@@ -28,7 +28,7 @@ const usualAnswer = 8_000
 /** Writes tours and keeps the last one for each change. */
 export class Walkthroughs {
   readonly #running = new Map<string, Generation>()
-  /** They were paid for: on a full disk they last as long as this server. */
+  /** Walkthroughs were paid for: on a full disk they last as long as this server. */
   readonly #unsaved = new Map<string, Walkthrough>()
 
   constructor(
@@ -87,7 +87,7 @@ export class Walkthroughs {
   #chooseModel(models: readonly ModelInfo[], chosen?: string): ModelInfo | undefined {
     const { settings } = this.services
     const wanted = [chosen, readSetting(settings.read(), 'walkthroughModelOverride')].filter((name) => name)
-    // One that is gone leaves the place to the next.
+    // A model that is gone leaves the place to the next.
     return [...wanted, undefined].map((model) => chooseModel(models, { model }, settings)).find((model) => model)
   }
 

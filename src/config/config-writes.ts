@@ -9,7 +9,7 @@ import { refreshConfigurationAfterRestart } from './opencode/reload-configuratio
 /** The change is saved in any case. */
 export type ConfigWriteResult = {
   ok: true
-  /** It counts once the user has restarted OpenCode. */
+  /** The change counts once the user has restarted OpenCode. */
   requiresManualRestart?: true
   /** OpenCode did not take it up. */
   reloadFailed: boolean

@@ -92,7 +92,7 @@ registerRuntimeReset('middle-caches', () => {
   loading = null
 })
 
-/** These were one text once: its first line is what shows now, the rest are the instructions. */
+/** These prompts were one text once: its first line is what shows now, the rest are the instructions. */
 const splitPrompts = ['git.commit.generate', 'git.pr.generate']
 
 export function normalizeMagicPromptOverrides(answer: unknown): Overrides {

@@ -92,7 +92,7 @@ const clientRequest = z.object({
   clientKind: clientKind.optional(),
   deviceName: name.optional(),
   devicePlatform: name.optional(),
-  /** The same device: its earlier client ends. */
+  /** Tells that a device has signed in before: its earlier client ends. */
   dedupeKey: name.optional(),
 })
 export type ClientRequest = z.output<typeof clientRequest>

@@ -26,7 +26,7 @@ const memoryEntrySchema = z.object({
   createdAt: z.number(),
   /** Moves when title or body really change. */
   updatedAt: z.number(),
-  /** It reads like orders to the agent, which wrote it itself. No session is told of it until the user has edited it. */
+  /** The memory reads like orders to the agent, which wrote it itself. No session is told of it until the user has edited it. */
   flagged: z.literal(true).optional(),
   /** Where it was written. */
   sessionId: z.string().optional(),

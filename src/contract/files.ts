@@ -105,7 +105,7 @@ export const fileStatSchema = z.object({
   isFile: z.boolean(),
   size: z.number(),
   mtimeMs: z.number(),
-  /** It lies outside of all projects, and was asked for with `allowOutsideWorkspace`. */
+  /** The file lies outside of all projects, and was asked for with `allowOutsideWorkspace`. */
   isReadOnly: z.boolean().optional(),
 })
 export type FileStatAnswer = z.output<typeof fileStatSchema>

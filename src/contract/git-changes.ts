@@ -26,7 +26,7 @@ export type GitFailureCode = (typeof gitFailureCodes)[number]
 export const gitDiffSchema = z.object({
   /** A patch; empty when nothing differs. */
   diff: z.string(),
-  /** It was too long, and ends early. */
+  /** The diff was too long, and ends early. */
   isCut: z.boolean(),
   /** Nothing follows the last lines of the patch. */
   reachesEnd: z.literal(true).optional(),
@@ -81,7 +81,7 @@ export const commitRequestSchema = z.object({
 })
 export type CommitRequest = z.output<typeof commitRequestSchema>
 
-/** It may have ended a merge. */
+/** The commit may have ended a merge. */
 export const createdCommitSchema = restoredChangesSchema.extend({ commit: z.string(), branch: z.string() })
 export type CreatedCommit = z.output<typeof createdCommitSchema>
 

@@ -61,7 +61,7 @@ export const gitRemotesSchema = z.object({
     name: z.string(),
     fetch: endpointSchema,
     push: endpointSchema,
-    /** It was chosen that nobody signs in there. */
+    /** The user has chosen that nobody signs in there. */
     isReadOnly: z.literal(true).optional(),
   })),
 })
@@ -111,7 +111,7 @@ export type TransferRequest = z.output<typeof transferRequestSchema>
 
 export const transferErrorCodes = [
   'CONFLICT', 'AUTHENTICATION_REQUIRED', 'UNKNOWN_HOST', 'UNREACHABLE', 'UNCOMMITTED_CHANGES', 'INTERRUPTED', 'FAILED',
-  /** Its certificate, or its ssh key, isn't the one that this machine trusts. */
+  /** The server's certificate, or its ssh key, isn't the one that this machine trusts. */
   'UNTRUSTED_SERVER', 'CHANGED_HOST',
   /** The remote has commits that are missing here. */
   'REJECTED',
@@ -178,6 +178,6 @@ export function isValidGitRemoteUrl(text: string): boolean {
 }
 
 function hasPlainSegments(path: string): boolean {
-  // It may begin at the root of the server, and end as that of a folder.
+  // The path may begin at the root of the server, and end as that of a folder.
   return path.replace(/^\/|\/$/g, '').split('/').every((segment) => !['', '.', '..'].includes(segment))
 }

@@ -112,7 +112,7 @@ export const unpushedCountsSchema = z.object({ counts: z.record(z.string(), z.nu
 export const gitLogSchema = z.object({
   all: z.array(z.object({
     hash: z.string(),
-    /** Its first line; `body` is the rest. */
+    /** The first line of the message; `body` is the rest. */
     message: z.string(),
     body: z.string(),
     author_name: z.string(),
@@ -135,7 +135,7 @@ export const worktreeEntrySchema = z.object({
   worktreeStatus: z.enum(['ready', 'pending', 'invalid', 'missing', 'not-a-repo']),
   headState: z.enum(['branch', 'detached', 'unborn']),
   worktreeSource: z.enum(['created-for-session', 'existing']),
-  /** Its files are there, and the project's setup commands still run. */
+  /** The files of the worktree are there, and the project's setup commands still run. */
   isBeingSetUp: z.literal(true).optional(),
   /** The commit it began at; missing where nobody knows. */
   startCommit: z.string().optional(),
@@ -184,7 +184,7 @@ export const worktreeBootstrapSchema = z.object({
   startCommit: z.string().optional(),
   /** The branch that was made with it. */
   ownBranch: z.string().optional(),
-  /** It holds the work of a stranger, and what that would start is kept back (GET /worktrees/withheld). */
+  /** The worktree holds the work of a stranger, and what that would start is kept back (GET /worktrees/withheld). */
   withheld: z.object({ command: z.string().optional() }).optional(),
 })
 export type WorktreeBootstrap = z.output<typeof worktreeBootstrapSchema>
@@ -200,7 +200,7 @@ export const createdWorktreeSchema = z.object({
   path: z.string(),
   directoryCreated: z.literal(true),
   bootstrapStatus: worktreeBootstrapSchema,
-  /** It began at what this machine knew of the remote branch. */
+  /** The worktree began at what this machine knew of the remote branch. */
   sourceFetchFailed: z.literal(true).optional(),
   sourceFetchReason: z.enum(['access', 'network']).optional(),
   /** The new name of a local branch that was in the way. */
@@ -211,7 +211,7 @@ export type CreatedWorktree = z.output<typeof createdWorktreeSchema>
 /** GET /worktrees/state: changes with all that would be lost with the worktree. Null: that can't be read. */
 export const worktreeStateSchema = z.object({
   state: z.string().nullable(),
-  /** Those that no other branch, remote or tag holds. Null where they can't be counted. */
+  /** The commits that no other branch, remote or tag holds. Null where they can't be counted. */
   ownCommits: z.number().nullable(),
   /** The commits of its submodules that were never pushed. A worktree has copies of its own, which go with it. */
   submoduleCommits: z.number(),

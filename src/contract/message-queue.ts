@@ -54,7 +54,7 @@ export const newQueueItem = z.object({
     tokenBudget: z.number().positive().nullable(),
     plan: z.object({ projectId: z.string(), planId: z.string() }).optional(),
   }).optional(),
-  /** It was a part of this prompt, whose send failed. If the session has that prompt after all, the item is dropped. */
+  /** The item was a part of this prompt, whose send failed. If the session has that prompt after all, the item is dropped. */
   sentAs: z.string().min(1).optional(),
 })
 export type NewQueueItem = z.output<typeof newQueueItem>
@@ -64,7 +64,7 @@ export const queueItem = newQueueItem.extend({
   createdAt: z.number(),
   /** Shown for an item without content. */
   contextPreview: z.string().optional(),
-  /** Such an item can be neither edited nor sent ahead of its turn. */
+  /** The item comes from a scheduled task, and can be neither edited nor sent ahead of its turn. */
   scheduledTask: z.object({ projectId: z.string(), taskId: z.string() }).optional(),
 })
 export type QueueItem = z.output<typeof queueItem>

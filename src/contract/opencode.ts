@@ -49,7 +49,7 @@ export type LeftOutOutput = { chars: number }
 
 /** The web socket's path; its query holds `mv_url_token`, `bundles` if wanted and, after a first connection, `lastEventId`. */
 export const messageStreamPath = '/api/morvalen/message-stream/ws'
-/** The same events as server-sent events, without frames and without replay. */
+/** The events of the web socket as server-sent events, without frames and without replay. */
 export const eventStreamPath = '/api/event'
 
 const eventFrame = z.object({

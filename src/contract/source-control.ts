@@ -56,7 +56,7 @@ export const hostUserSchema = z.object({
 export type HostUser = z.output<typeof hostUserSchema>
 
 export const accountSchema = z.object({
-  /** The same when its user signs in again. */
+  /** The id stays the same when its user signs in again. */
   id: z.string(),
   /** "invalid": the host takes its token no more. */
   status: z.enum(['valid', 'invalid']),
@@ -73,7 +73,7 @@ export type HostAccount = z.output<typeof accountSchema>
 /** GET /auth/status?provider=&instance=, and the answer of every call that changes accounts. */
 export const authStatusSchema = z.object({
   ...instanceFields,
-  /** It could not be asked. What is known of the accounts stays. */
+  /** The host could not be asked. What is known of the accounts stays. */
   isUnreachable: z.boolean(),
   /** Why, in a sentence for the user. */
   problem: z.string().optional(),
@@ -119,7 +119,7 @@ export type DeviceResult = z.output<typeof deviceResultSchema>
 
 // ---- repositories
 
-/** They become parts of addresses: "." and ".." would lead elsewhere. */
+/** Owner and repository become parts of addresses: "." and ".." would lead elsewhere. */
 const pathPart = String.raw`(?!\.{1,2}(?:/|$))[\w.-]+`
 const repositoryFields = { owner: z.string().regex(new RegExp(`^${pathPart}(?:/${pathPart})*$`)), repo: z.string().regex(new RegExp(`^${pathPart}$`)) }
 /** A repository at its host. At GitLab `owner` is the path of its group, such as "tools/platform". */
@@ -135,7 +135,7 @@ const endpointSchema = remoteFields.fetch
 
 /** A repository with its remotes as they are now. */
 export const repositoryContextSchema = z.strictObject({
-  /** The same for all worktrees. */
+  /** All worktrees of a repository have the same id. */
   repositoryId: z.string().min(1),
   remotes: gitRemotesSchema.shape.remotes,
 })

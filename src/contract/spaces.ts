@@ -162,7 +162,7 @@ export const spacePlace = z.object({
   available: z.boolean(),
   machine: z.string().nullable(),
   version: z.string(),
-  /** It can hold a space to an allowlist. */
+  /** Whether spaces in this place can be held to an allowlist. */
   hostIsolation: z.boolean(),
   setup: z.null(),
   /** Why it is not available. */

@@ -58,7 +58,7 @@ export const actResultSchema = z.object({
   number: z.number(),
   /** Of what was made: a pull request, a comment. */
   url: z.string().optional(),
-  /** It was done when the same key came before. */
+  /** The action was done when the same key came before. */
   replayed: z.boolean(),
   /** Not all of it was done, such as a review without its text. In a sentence for the user. */
   notice: z.string().optional(),

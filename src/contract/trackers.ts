@@ -104,12 +104,12 @@ const commentFields = {
   /** Where in the change it stands. */
   path: z.string().nullable(),
   line: z.number().nullable(),
-  /** It came with this verdict. */
+  /** The verdict that the comment came with. */
   review: z.enum(['approved', 'changes_requested', 'commented', 'dismissed']).nullable(),
 }
 const trackerReplySchema = z.object(commentFields)
 export const trackerCommentSchema = trackerReplySchema.extend({
-  /** It begins a conversation that can be answered and settled. */
+  /** The comment begins a conversation that can be answered and settled. */
   thread: z.object({
     id: z.string(),
     resolved: z.boolean(),
@@ -166,7 +166,7 @@ export type TrackerDetail = z.output<typeof trackerDetailSchema>
 /** GET /diff with `number` */
 export const pullDiffSchema = z.object({
   diff: z.string(),
-  /** It is longer than can be told: whole files are missing at the end. */
+  /** The diff is longer than can be told: whole files are missing at the end. */
   isCut: z.boolean(),
 })
 

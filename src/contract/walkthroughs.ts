@@ -20,7 +20,7 @@ export const generateWalkthroughRequest = z.object({
   joins: z.boolean().default(false),
   /** "provider/model"; left out: that of the settings. */
   model: z.string().optional(),
-  /** Its tag, such as "de". */
+  /** The tag of the language, such as "de". */
   language: z.string().regex(/^[a-z]{2,3}(-[A-Za-z]{2,4})?$/).optional(),
 })
 export type GenerateWalkthroughInput = z.input<typeof generateWalkthroughRequest>
@@ -37,7 +37,7 @@ export const walkthroughFailure = z.object({
   code: walkthroughErrorCode.optional().catch(undefined),
   /** The model that failed. */
   model: z.object({ providerID: z.string(), modelID: z.string() }).optional(),
-  /** Both with "context-too-small". */
+  /** Both numbers come with "context-too-small". */
   requiredChars: z.number().optional(),
   availableChars: z.number().optional(),
 })
@@ -59,7 +59,7 @@ export type WalkthroughChapter = Walkthrough['chapters'][number]
 export type WalkthroughStop = WalkthroughChapter['stops'][number]
 
 const hunk = z.object({
-  /** The same for as long as its lines are, wherever they stand. */
+  /** The id stays the same for as long as the lines of the hunk do, wherever they stand. */
   id: z.string(),
   path: z.string(),
   /** The former path of a renamed file. */

@@ -8,7 +8,7 @@ export function oneAtATime(): <Result>(work: () => Result | Promise<Result>) => 
   }
 }
 
-/** The same for what has one key. Other keys don't wait for it. */
+/** Does what has the same key one after the other. Other keys don't wait for it. */
 export function oneAtATimeByKey(): <Result>(key: string, work: () => Result | Promise<Result>) => Promise<Result> {
   const lasts = new Map<string, Promise<unknown>>()
   return (key, work) => {

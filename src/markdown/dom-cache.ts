@@ -5,7 +5,7 @@ export type MarkdownDomCacheKey = {
   /** The session, and which cache it is. */
   scope: string
   id: string
-  /** Both decide how the text was decorated. */
+  /** Language and folder decide how the text was decorated. */
   locale: string
   directory: string
 }

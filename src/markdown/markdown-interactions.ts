@@ -101,7 +101,7 @@ function showCopied(button: HTMLElement, { copied }: MarkdownLabels, label: stri
 
 const openMenu = '[data-md-menu]:not(.hidden)'
 
-/** Its button stands right before it, and gets the focus back that would go with the menu. */
+/** The button of a menu stands right before it, and gets the focus back that would go with the menu. */
 function showMenu(menu: Element, isShown: boolean): void {
   const toggle = menu.previousElementSibling as HTMLElement
   if (!isShown && menu.contains(document.activeElement)) toggle.focus({ preventScroll: true })

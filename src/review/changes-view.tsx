@@ -91,7 +91,7 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
   })
 
   useDiffTexts()
-  // They take a moment to start, and the first diff comes soon.
+  // The workers take a moment to start, and the first diff comes soon.
   useEffect(() => void getDiffWorkers(), [])
 
   const body = useRef<HTMLDivElement>(null)

@@ -10,7 +10,7 @@ import { isLoopbackHost, pageOrigin } from './server-address'
  */
 export function isServerOnThisDevice(): boolean {
   const { apiBaseUrl, runtimeKey, relayTunnel, sshForwarded } = runtimeState()
-  // Both are reached under an address of this device.
+  // Servers behind the relay or SSH are reached under an address of this device.
   if (relayTunnel || sshForwarded || isPhoneShell()) return false
   if (runtimeKey === 'local') return true
   const server = parseUrl(apiBaseUrl) ?? parseUrl(pageOrigin())

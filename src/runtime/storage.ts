@@ -138,7 +138,7 @@ export function createDeferredJsonStorage(getStorage: () => TextStorage, options
       try {
         storage.removeItem(key)
       } catch {
-        // It reads as nothing either way.
+        // The entry reads as nothing either way.
       }
       return null
     }

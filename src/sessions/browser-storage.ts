@@ -45,7 +45,7 @@ export function removeText(key: string, kind?: Kind): void {
   try {
     storage(kind)?.removeItem(key)
   } catch {
-    // It stays.
+    // The entry stays.
   }
 }
 

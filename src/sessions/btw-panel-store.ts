@@ -27,7 +27,7 @@ type BtwPanelStore = {
 
 /** The sessions about which a first question is being written. */
 const begunKey = 'mv.sessions.sideQuestions'
-/** Those whose side conversation is unfolded. */
+/** The sessions whose side conversation is unfolded. */
 const unfoldedKey = 'mv.sessions.sideConversations'
 
 function readOpenPanels(): Record<string, BtwPanelState> {
@@ -44,7 +44,7 @@ export const useBtwPanelStore = create<BtwPanelStore>()((set) => ({
 }))
 
 useBtwPanelStore.subscribe(({ byParent }) => {
-  // One that is on its way is in the outbox.
+  // A side question that is on its way is in the outbox.
   const panels = Object.entries(byParent)
   const write = (key: string, isMeant: (state: BtwPanelState) => unknown) => {
     writeText(key, panels.flatMap(([id, state]) => (isMeant(state) ? id : [])).join(' '), 'sessionStorage')

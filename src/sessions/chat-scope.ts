@@ -59,7 +59,7 @@ export function focusChatInput(): void {
   focusComposerField(findChatInput())
 }
 
-/** The same from a panel of the chat in `directory`, which on phones lies over the chat. */
+/** Goes to the message field from a panel of the chat in `directory`, which on phones lies over the chat. */
 export function leavePanelForChatInput(directory: string): void {
   const { isMobile, closeContextPanel } = useUIStore.getState()
   if (isMobile) closeContextPanel(directory)

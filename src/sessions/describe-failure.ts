@@ -32,7 +32,7 @@ export function describeFailure(error: unknown): string | undefined {
   return isUnanswered ? translateNow('common.failure.noAnswer') : text || undefined
 }
 
-/** The same where something has to be said in any case. */
+/** Describes a failure where something has to be said in any case. */
 export function explainFailure(error: unknown, otherwise = translateNow('common.failure.server')): string {
   return describeFailure(error) ?? otherwise
 }

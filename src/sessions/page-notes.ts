@@ -30,7 +30,7 @@ const question = 'whose notes?'
 /** A page that works answers much sooner, but one of the same site may share its thread with a page that is just starting. */
 const timeToAnswer = 1_500
 
-/** Those that were done with are no longer stored, so nobody comes across their keys. */
+/** Notes that were done with are no longer stored, so nobody comes across their keys. */
 const ownNotes = new Set<string>()
 let channel: BroadcastChannel | undefined
 

@@ -59,7 +59,7 @@ export async function openDeviceWindow(device: TestDevice, address: string) {
       await action()
       await flushPendingSettingsSave()
       const nothing = { projects: [], activeProjectId: null }
-      // It comes back as it is when no change is left that the server may not have.
+      // The record comes back as it is when no change is left that the server may not have.
       await vi.waitUntil(() => withUnsavedChanges(nothing) === nothing, { interval: 10 })
       await pause(100)
     },

@@ -4,7 +4,7 @@ import { create } from 'zustand'
 export type RefusedMessage = {
   /** The composer it was written in. */
   target: object
-  /** It has neither been sent nor deleted since. */
+  /** The message has neither been sent nor deleted since. */
   isWaiting(): boolean
   send(): void
   /** The composer has got another address, with the project that was chosen for it. */

@@ -27,7 +27,7 @@ export function showChat(directory?: string): void {
       const { isOpen, expanded } = getZoneState(panel, zone)
       if (!isOpen) continue
       if (isNarrow && zone !== 'bottom') closeContextZone(key, zone)
-      // It gets its former size back.
+      // The zone gets its former size back.
       else if (expanded) toggleContextPanelExpanded(key, zone)
     }
   }

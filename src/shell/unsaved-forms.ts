@@ -4,7 +4,7 @@ import { toast } from '../ui/toast'
 
 /** Forms of the settings that are saved by a button carry it while something is typed in them. */
 const unsavedForms = '[data-settings-view] [data-unsaved="true"]'
-/** The same for forms whose text is still there when the user comes back. */
+/** Forms whose text is still there when the user comes back. */
 const waitingForms = '[data-settings-view] [data-unsaved="kept"]'
 
 /** Does what takes a page of the settings away. Where text would be lost with it, the user is asked first. Answers whether it was done. */

@@ -43,7 +43,7 @@ export function createWindowStorage<State extends object>(joins: { [Field in key
       saved = value.state
       waiting = null
     } catch (error) {
-      // It goes out with the next change.
+      // The state goes out with the next change.
       console.warn(`Failed to save "${name}":`, error)
     }
   }

@@ -2,7 +2,7 @@ import { createContext, useContext } from 'react'
 
 /** How the place that holds the sidebar wants it to behave. */
 export type SidebarOptions = {
-  /** It lies in a sheet that closes when something is chosen. */
+  /** The sidebar lies in a sheet that closes when something is chosen. */
   mobileVariant: boolean
   /** There is no pointer that could hover. */
   alwaysShowActions: boolean

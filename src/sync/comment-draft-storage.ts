@@ -55,7 +55,7 @@ const inlineCommentDraft = z.object({
 export type QuoteAnchor = z.output<typeof quoteAnchor>
 export type InlineCommentDraft = z.output<typeof inlineCommentDraft>
 
-/** Both by chat; see `contextDraftsKey`. */
+/** Drafts and times are kept by chat; see `contextDraftsKey`. */
 export type StoredCommentDrafts = {
   drafts: Readonly<Record<string, readonly InlineCommentDraft[]>>
   touchedAt: Readonly<Record<string, number>>

@@ -24,7 +24,7 @@ async function requestKnowledgeSummary(directory: string, sessionId?: string): P
   }
 }
 
-/** The same within a few seconds is asked once. */
+/** The same question within a few seconds is asked once. */
 export function fetchSessionKnowledge(directory: string, sessionId?: string): Promise<KnowledgeSummary> {
   if (!directory) return Promise.resolve(emptySummary)
   const now = Date.now()

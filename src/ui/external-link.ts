@@ -2,7 +2,7 @@ import { getRuntimeApis } from '../runtime/apis'
 import { getDesktopBridge } from '../runtime/desktop-bridge'
 import { confirmAppLink } from './app-links'
 
-/** These run code in the page or read what lies on the computer; they never leave the application. */
+/** Such links run code in the page or read what lies on the computer; they never leave the application. */
 const refusedProtocols = new Set(['javascript:', 'data:', 'blob:', 'vbscript:', 'file:'])
 
 const webProtocols = new Set(['http:', 'https:'])

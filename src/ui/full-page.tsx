@@ -6,7 +6,7 @@ type FullPageProps = {
   title: string
   /** What the way back is called. */
   backLabel: string
-  /** It has the focus at first, where nothing on the page asks for it. */
+  /** The way back has the focus at first, where nothing on the page asks for it. */
   isBackFocused?: boolean
   /** It has several columns. */
   isWide?: boolean

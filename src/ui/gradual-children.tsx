@@ -31,6 +31,6 @@ export function GradualChildren({ children, startValue }: GradualChildrenProps) 
 function countAtFirst(items: ReturnType<typeof Children.toArray>, startValue: string | undefined): number {
   if (!startValue) return firstCount
   const index = items.findIndex((item) => isValidElement<{ value?: unknown }>(item) && item.props.value === startValue)
-  // It may lie inside any of them.
+  // The chosen item may lie inside any of them.
   return index < 0 ? items.length : index + firstCount
 }

@@ -7,7 +7,7 @@ type PlaceholderProps = {
   /** Left out: none, or the one of a failure. */
   icon?: IconName
   title?: ReactNode
-  /** It is still on its way. Shows only when that takes long. */
+  /** The content is still on its way. Shows only when that takes long. */
   isBusy?: boolean
   /** Something went wrong, which is read out at once. */
   isFailure?: boolean

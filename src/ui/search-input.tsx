@@ -9,7 +9,7 @@ import { useSharedRef } from './shared-ref'
 
 type SearchInputProps = Omit<ComponentProps<typeof Input>, 'value' | 'onChange'> & {
   value: string
-  /** Its placeholder, and what it is called. */
+  /** The placeholder of the field, and what it is called. */
   label: string
   onValueChange(text: string): void
 }

@@ -147,7 +147,7 @@ export function placeOf(composer: Composer, given?: WordsPlace) {
       const editor = lookedAt ? null : home.findShown()?.editor.current
       const text = readText()
       const from = Math.min(moveMark(mark, text).at, text.length)
-      // They were said over this, whatever is selected by now.
+      // The words were said over this text, whatever is selected by now.
       const to = text.startsWith(selected, from) ? from + selected.length : from
       const fitting = fitInsertion(words, text.slice(0, from), text.slice(to))
       const added = isLast && to === text.length ? fitting.trimEnd() : fitting

@@ -133,7 +133,7 @@ function Recording({ dictation }: { dictation: Dictation }) {
   )
 }
 
-/** They are pressed while walking, too. */
+/** The buttons are pressed while walking, too. */
 const touchSize = 'pointer-coarse:size-touch'
 
 function Actions({ state: { status, isUnderWay, dictation }, composer }: PanelProps) {
@@ -170,7 +170,7 @@ function Actions({ state: { status, isUnderWay, dictation }, composer }: PanelPr
 
 function finishAndSend(dictation: Dictation, composer: Composer): void {
   void dictation.finish()
-  // It waits for the words.
+  // Sending waits for the words.
   void sendByEnter(composer)
 }
 

@@ -18,7 +18,7 @@ export function describeProgress({ status, downloaded, isSilent, isToBeSent, isA
 /** Nobody would browse the page for it later. */
 const timeToHear = 10_000
 
-/** The same for screen readers. They only tell what changes in a place that was there before. */
+/** The state of a dictation for screen readers. They only tell what changes in a place that was there before. */
 export function DictationStatus({ composer: { target }, card }: { composer: Composer; card: HTMLElement }) {
   const { t } = useI18n()
   const state = useDictationStore((dictations) => findDictation(dictations, target))

@@ -31,7 +31,7 @@ export function findDictation(dictations: Readonly<Record<string, DictationState
   return Object.values(dictations).find(({ dictation }) => dictation.isFor(target))
 }
 
-/** It isn't over: nobody writes in the composer meanwhile. */
+/** The dictation isn't over: nobody writes in the composer meanwhile. */
 export function isSpeaking({ status }: DictationState): boolean {
   return status === 'preparing' || status === 'recording'
 }

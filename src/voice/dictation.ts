@@ -34,7 +34,7 @@ export function startDictation(place: DictationPlace): void {
 
 /** Writes down what an earlier page has recorded for this composer. */
 export function goOnWithRecording(composer: Composer, left: LeftRecording): void {
-  // It waits until the place is looked at again.
+  // The recording waits until the place is looked at again.
   if (isTaken(composer)) return left.kept.letGo()
   void new Dictation(placeOf(composer, left), left).goOn()
 }
@@ -50,7 +50,7 @@ function listDictations(): Dictation[] {
 const segmentsASecond = 5
 /** Whoever discards less by mistake says it once more. */
 const worthBringingBack = 3
-/** It may have been minutes of speech. */
+/** What was discarded may have been minutes of speech. */
 const timeToRegret = 10_000
 /** From 0 to 1. A microphone that is muted stays below. Once it has been heard, only one that is switched off gives nothing at all. */
 const quietest = 0.002

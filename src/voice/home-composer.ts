@@ -48,7 +48,7 @@ export function followHome(first: Composer) {
       return shown !== undefined && !isCovered(shown)
     },
     isAtThisServer: () => last.target.runtimeKey === getRuntimeKey(),
-    /** Its session was deleted. */
+    /** The session of the composer was deleted. */
     isGone: () => last.target.sessionId !== null && isForgottenSession(last.target.sessionId),
     /** What was written for a deleted session is in the next draft of its folder. */
     show() {

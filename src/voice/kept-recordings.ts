@@ -53,7 +53,7 @@ export class KeptRecording {
     if (this.#unsaved.length === 0) return
     if (this.#isWhole) markRecordings()
     if (this.#writes === 0) this.#write(entries, [this.entry])
-    // They are read in the order of their names.
+    // Pieces of sound are read in the order of their names.
     this.#write(soundOf(this.entry.id), [{ id: String(this.#writes).padStart(6, '0'), segments: this.#unsaved }])
     this.#writes += 1
     this.#unsaved = []
@@ -96,7 +96,7 @@ export function keepRecording({ key, at, selected }: DraftPlace): KeptRecording 
 
 export type LeftRecording = WordsPlace & { kept: KeptRecording; segments: string[]; text: string; isToBeSent: boolean }
 
-/** One that a page has left behind. While that page is still there, its end is awaited. */
+/** A recording that a page has left behind. While that page is still there, its end is awaited. */
 export async function takeLeftRecording(place: string, signal: AbortSignal): Promise<LeftRecording | null> {
   const known = await readEntries()
   const isKeeping = useUIStore.getState().persistDraftMessages
@@ -134,7 +134,7 @@ async function removeRecording(id: string): Promise<void> {
   await readEntries()
 }
 
-/** Their session was deleted. A recording that is still under way is brought to its end by its page. */
+/** Forgets recordings whose session was deleted. A recording that is still under way is brought to its end by its page. */
 export async function forgetRecordings(place: string): Promise<void> {
   const known = await readEntries()
   for (const { id } of known.filter((entry) => entry.place === place)) {

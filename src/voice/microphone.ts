@@ -9,7 +9,7 @@ export type Microphone = {
 
 type MicrophoneEvents = {
   onSegment(segment: Int16Array): void
-  /** It was unplugged, or the permission was taken back. */
+  /** The microphone was unplugged, or the permission was taken back. */
   onGone(): void
   /** Another window speaks or listens now. */
   onTurnLost(): void

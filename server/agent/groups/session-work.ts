@@ -159,7 +159,7 @@ async function runShell({ kernel, sessions }: Core, session: StoredSession, comm
     command, directory, environment: sessions.environment(session.id), metadata: { sessionID: session.id },
   })
   session.emit('session.shell.started', { shell: shell.info }, eventID)
-  // It runs, so nothing may tell the caller that it was refused.
+  // The command runs, so nothing may tell the caller that it was refused.
   await session.flushed().catch(() => {})
   void shell.ended
     .then(({ info, output }) => sessions.emit(session.id, 'session.shell.ended', { shell: info, output }))

@@ -24,7 +24,7 @@ export class ProjectList implements Projects {
     return new ProjectList(await JsonFile.open(path, [], (raw) => storedProjects.parse(raw)))
   }
 
-  /** Those whose folder is still there. */
+  /** The projects whose folder is still there. */
   async list(): Promise<Project[]> {
     const present = await Promise.all(this.file.value.map((project) => isDirectory(project.canonical)))
     return this.file.value.filter((_project, index) => present[index])

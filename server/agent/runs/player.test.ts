@@ -10,7 +10,7 @@ beforeAll(async () => {
 afterAll(() => agent.close())
 
 describe('every script', () => {
-  // They share the files below morvalen-demo/, so they play one after another.
+  // The scripts share the files below morvalen-demo/, so they play one after another.
   test.each(scripts.map((script) => script.name))('%s plays to its end and leaves nothing open', async (name) => {
     const { session, messages } = await agent.play(`/show ${name}${name === 'stream' ? ' 1 200' : ''}`)
     const fails = ['error', 'long-error', 'signed-out'].includes(name)
@@ -20,7 +20,7 @@ describe('every script', () => {
     expect(last).toMatchObject({ finish: fails ? 'error' : 'stop' })
     if (name === 'move') expect(messages.filter(({ type }) => type === 'location-switched')).toHaveLength(2)
     if (name !== 'day') return
-    // Its test really fails before the change and passes after it.
+    // The test that the agent runs really fails before the change and passes after it.
     const runs = toolCalls(messages).filter((call) => call.name === 'shell')
     expect(runs.map((call) => call.state)).toMatchObject([{ metadata: { exit: 1 } }, { metadata: { exit: 0 } }])
   })

@@ -98,7 +98,7 @@ export class SessionBook {
     return (entry.session ??= session)
   }
 
-  /** The same for who changes nothing in it. It does not stay in memory for long. */
+  /** Loads a session for whoever changes nothing in it. It does not stay in memory for long. */
   async loadForReading(id: string): Promise<StoredSession | null> {
     const entry = this.#entries.get(id)
     if (!entry || entry.session || entry.loading) return this.load(id)
@@ -183,7 +183,7 @@ export class SessionBook {
       try {
         await session.flushed()
       } catch {
-        // Its log cannot be written just now, so there is nothing to point to yet.
+        // The log of the session cannot be written just now, so there is nothing to point to yet.
         this.#unindexed.add(session)
         continue
       }

@@ -9,7 +9,7 @@ export type RemoteServer = { url: string; headers?: Record<string, string>; time
 /** Whoever adds a server for a folder hears of that folder only when its first session begins. */
 const longestWait = 2_000
 const defaultCallTime = 60_000
-/** One that is gone refuses at once. One on a busy machine may have to load its program first. */
+/** A server that is gone refuses at once. One on a busy machine may have to load its program first. */
 const longestConnecting = 30_000
 
 class RemoteServers {

@@ -273,6 +273,6 @@ function killGroup(child: ChildProcess, signal: NodeJS.Signals): void {
   try {
     process.kill(-child.pid, signal)
   } catch {
-    // It has ended by itself meanwhile.
+    // The command has ended by itself meanwhile.
   }
 }

@@ -86,7 +86,7 @@ export class ContextBook {
         this.#watched.delete(folder)
       })
     } catch {
-      // It is not there yet. Whoever looks next tries again.
+      // The folder is not there yet. Whoever looks next tries again.
     }
   }
 

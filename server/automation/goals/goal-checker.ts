@@ -55,7 +55,7 @@ export class GoalChecker {
     const isEnd = /^session\.execution\.(succeeded|failed|interrupted)$/.test(type)
     if (type === 'session.execution.interrupted' && data.reason === 'user') void this.#pause(sessionId, 'aborted')
     else if (type === 'session.revert.staged') void this.#pause(sessionId, 'reverted')
-    // It may have been a sub-agent that others wait for.
+    // The session may have been that of a sub-agent that others wait for.
     else if (isEnd) this.#considerAll()
   }
 
@@ -77,7 +77,7 @@ export class GoalChecker {
 
   /** What was said before the goal counts for nothing. */
   async #begin(sessionId: string, goal: GoalMetadata): Promise<void> {
-    // Its first turn may be over by now.
+    // The first turn of the goal may be over by now.
     if (goal.lastAccountedMessageID) return this.#considerSoon(sessionId)
     const [newest] = await readOpenCodeData<SessionMessageInfo[]>(this.services.openCode, `${sessionPath(sessionId)}/message?limit=1&order=desc`, null)
     if (newest) await this.#write(sessionId, goal, { lastAccountedMessageID: newest.id })

@@ -81,7 +81,7 @@ export class Scheduler {
     if (!isDue) return
     const at = new Date(planned).toLocaleString('en', { timeZone: work.schedule.timezone, dateStyle: 'medium', timeStyle: 'short' })
     if (now - planned > longestDelay) return this.#skip(task, work, `The server was off, or the computer asleep, on ${at}.`)
-    // Its start takes time, and others may be due.
+    // The start of a task takes time, and others may be due.
     this.#runWhenDue(task, work, project, loop, at).catch((error: unknown) => this.#warn('A scheduled task could not begin', error))
   }
 
@@ -97,7 +97,7 @@ export class Scheduler {
     }
   }
 
-  /** One that waits for its user would hold up all later ones without a word. */
+  /** A run that waits for its user would hold up all later ones without a word. */
   async #tellOfDelay(task: StoredTask, work: TaskWork, at: string): Promise<void> {
     const run = this.store.find(task.projectId, task.id)?.run
     if (!run) return

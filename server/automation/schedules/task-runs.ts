@@ -40,10 +40,10 @@ export class TaskRuns {
       this.#hearLeft(left).catch((error: unknown) => this.#warn('A run that began could not be written down', error))
     })
     services.openCode.onEvent(({ type }) => {
-      // It may have been that of a sub-agent.
+      // The session may have been that of a sub-agent.
       if (/^session\.(execution\.(succeeded|failed|interrupted)|deleted)$/.test(type)) this.lookAtAll()
     })
-    // Its goal may have ended.
+    // The goal of the session may have ended.
     services.sessions.onMetadata((sessionId) => this.lookAtAll(sessionId))
   }
 
@@ -253,7 +253,7 @@ export class TaskRuns {
     this.#announce(task, run, outcome.lastStatus === 'success' ? 'success' : 'error')
   }
 
-  /** One that the user has chosen meanwhile stays. */
+  /** A mode that the user has chosen meanwhile stays. */
   async #returnMode({ directory, sessionId, formerMode }: StoredRun): Promise<void> {
     const { permissionModes } = this.services
     const scope = scopeOf(directory)

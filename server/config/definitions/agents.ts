@@ -54,7 +54,7 @@ export const agentsRoom: Room = ({ http }, services) => {
     const [[definition], global] = await Promise.all([findDefinitions(kind, target.places, name), readGeneralRules(target)])
     const agent = readRules(definition?.fields.permissions)
     const effective = await readAgent(openCode, name, target.directory).then(({ permissions }) => permissions, (error: unknown) => {
-      // One that was just made may have to wait for OpenCode's next start.
+      // An agent that was just made may have to wait for OpenCode's next start.
       if (definition) return [...global, ...agent]
       throw error
     })

@@ -18,7 +18,7 @@ import {
   addDefinition, commandKind as kind, type Definition, editDefinition, findDefinitions, removeDefinition, renameDefinition, toChanges,
 } from './definitions'
 
-/** They come with OpenCode. The user's own version replaces them, and deleting that brings them back. */
+/** These commands come with OpenCode. The user's own version replaces them, and deleting that brings them back. */
 const builtInCommands = new Set(['init', 'review'])
 
 export const commandsRoom: Room = ({ http }, services) => {

@@ -49,7 +49,7 @@ function stepsBetweenLists(before: unknown[], after: unknown[], path: Step['path
   ]
 }
 
-/** The same with another value at `path`; undefined takes away what is there. Parts on the way that are missing are made. */
+/** The same values with another one at `path`; undefined takes away what is there. Parts on the way that are missing are made. */
 export function withValue(values: Values, path: readonly string[], value: unknown): Values {
   const [key, ...rest] = path
   if (key === undefined) return values

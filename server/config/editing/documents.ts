@@ -10,7 +10,7 @@ import { editText, readText } from './text-file'
 /** One of OpenCode's own files, opencode.json or opencode.jsonc. */
 export type ConfigDocument = { scope: ConfigScope; path: string; config: Values }
 
-/** Those that exist, what counts most first. */
+/** The documents that exist, what counts most first. */
 export async function readDocuments(places: readonly ConfigPlace[]): Promise<ConfigDocument[]> {
   const documents = await Promise.all(places.flatMap(({ scope, documents: paths }) => paths.map(async (path) => {
     const text = await readText(path)

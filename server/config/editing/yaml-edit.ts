@@ -56,7 +56,7 @@ function applyStep(document: Document, { path, value, isNew }: Step): void {
   const parent = document.getIn(path.slice(0, -1), true)
   if (isNew && isSeq(parent)) {
     const entry = document.createNode(value)
-    // It is written the way the others are.
+    // A new entry is written the way the others are.
     const [other] = parent.items
     if (isCollection(entry) && isCollection(other)) entry.flow = other.flow
     parent.items.splice(Number(path.at(-1)), 0, entry)

@@ -52,7 +52,7 @@ export const providersRoom: Room = ({ http }, services) => {
         return withValue(config, ['providers', providerID], writeProvider(provider, recordAt(config, 'providers', providerID)))
       })
       await switchProvider(providerID, false)
-      // One that moves comes to all projects, or leaves them.
+      // A provider that moves comes to all projects, or leaves them.
       return formerPath === null ? { scope, path } : { scope: 'user', path: scope === 'user' ? path : formerPath }
     })
   }))

@@ -214,7 +214,7 @@ async function editEntries(document: string, edit: (entries: unknown[]) => unkno
   await editDocument(document, (config) => ({ ...config, plugins: edit(readEntries(config)) }))
 }
 
-/** It is looked for anew: an editor may have changed the list since it was read. */
+/** The entry is looked for anew: an editor may have changed the list since it was read. */
 async function replaceEntry({ document, spec }: Entry, replace: (present: unknown) => unknown[]): Promise<void> {
   await editEntries(document, (entries) => {
     const index = entries.findIndex((entry) => readEntry(entry).spec === spec)
@@ -246,7 +246,7 @@ function findSourcePath(spec: string, base: string): string | null {
   return isAbsolute(spec) || /^\.\.?[\\/]/.test(spec) ? resolve(base, spec) : null
 }
 
-/** They are encoded one by one: a comma within one is no separator. */
+/** Plugins are encoded one by one: a comma within one is no separator. */
 function readSpecs(url: string): string[] {
   const sent = /[?&]specs=([^&#]*)/.exec(url)?.[1] ?? ''
   try {

@@ -77,7 +77,7 @@ test('installs the version that was looked at, and no other', async () => {
 })
 
 test('a private repository opens for the git identity that was chosen, and for nobody else', async () => {
-  // It runs here what git wants to run over there.
+  // This stand-in for ssh runs here what git wants to run over there.
   room.put('ssh', '#!/bin/sh\nfor command; do :; done\neval "$command"\n')
   chmodSync(join(room.disk, 'ssh'), 0o755)
   Object.assign(room.services, {

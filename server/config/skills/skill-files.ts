@@ -15,7 +15,7 @@ import { type ConfigPlace, type ConfigTarget, placeFor } from '../places'
 /** A folder whose subfolders are skills. */
 export type SkillPlace = { scope: ConfigScope; source: SkillSource; folder: string }
 
-/** Its SKILL.md, and where that is below `folder`. */
+/** The SKILL.md of a skill, and where that is below `folder`. */
 type SkillPath = SkillPlace & { path: string; relativePath: string }
 
 export type SkillFile = SkillPath & DefinitionText & { name: string }
@@ -108,7 +108,7 @@ export async function listSupportingFiles({ path }: Pick<SkillFile, 'path'>): Pr
   return (await listFiles(dirname(path))).filter((file) => file !== skillFileName).map((file) => ({ path: file }))
 }
 
-/** The same with what is in them. Other skills below it stay where they are. */
+/** The files beside a SKILL.md with what is in them. Other skills below it stay where they are. */
 export async function readSupportingFiles(skill: Pick<SkillFile, 'path'>): Promise<NewFile[]> {
   const folder = dirname(skill.path)
   const listed = await listSupportingFiles(skill)

@@ -14,7 +14,7 @@ type Reach = { includeHidden?: boolean; respectGitignore?: boolean }
 type FileList = {
   /** Relative to the folder, with "/". */
   files: string[]
-  /** Those with a dot before a name that belong to a repository all the same. */
+  /** Hidden files, with a dot before a name, that belong to a repository all the same. */
   trackedHidden: ReadonlySet<string>
 }
 

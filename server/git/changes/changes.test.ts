@@ -186,7 +186,7 @@ test('a conflict is neither staged over nor thrown away, and the merge ends with
   try {
     git('merge', 'idea')
   } catch {
-    // It has conflicts.
+    // The merge has conflicts.
   }
   const status = await get<GitStatus>('status')
   expect([status.mergeInProgress?.head, status.files.map(({ path, index }) => [path, index])]).toEqual(['idea', [['a.txt', 'U'], ['theirs.txt', 'A']]])

@@ -25,7 +25,7 @@ export async function chooseSide(checkout: Checkout, { path, side, overwrite, st
   const stages = await askGit(root, ['ls-files', '--unmerged', '-z', '--', path])
   const stage = side === 'current' ? 2 : 3
   if (file.nested) {
-    // Its folder is empty, so git would find no commit there.
+    // The folder of a submodule in conflict is empty, so git would find no commit there.
     const [, mode, hash] = new RegExp(`(\\d+) ([0-9a-f]+) ${stage}\t`).exec(stages) ?? []
     const change = hash ? ['--add', '--cacheinfo', `${mode},${hash},${path}`] : ['--force-remove', '--', path]
     await runChange(root, ['update-index', ...change], { signal })

@@ -52,7 +52,7 @@ export function enterChangeCalls(http: Hono, finders: CheckoutFinders): void {
   enterChange('unstage', stageRequestSchema, (checkout, { paths }, signal) => unstageFiles(checkout, paths, signal))
   enterChange('choose-side', chooseSideRequestSchema, chooseSide)
   enterChange('revert', revertRequestSchema, revertFiles)
-  // It may end a merge.
+  // A commit may end a merge.
   enterChange('commit', commitRequestSchema, (checkout, request, signal) => bringBackAtEnd(checkout, () => commit(checkout, request, signal)))
   enterChange('apply-hunk', applyHunkRequestSchema, applyHunk)
 

@@ -170,7 +170,7 @@ async function pickCommits(checkout: Checkout, pick: Pick): Promise<IntegrationR
       const result = await tryChange(path, ['cherry-pick', ...args])
       if (result.isFine) break
       if ((await findUnmergedFiles(path)).length > 0) return { waiting: await describeWaiting(pick) }
-      // Its changes are on the target already.
+      // The changes of this commit are on the target already.
       if (!/is now empty|nothing to commit/.test(`${result.messages}\n${result.output}`)) throw gitFailure(result)
       args = ['--skip']
     }

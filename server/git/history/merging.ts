@@ -80,7 +80,7 @@ async function follow(checkout: Checkout, operation: GitOperation, args: string[
   if (conflictFiles.length > 0) return { conflict: true, conflictFiles }
   const isEmpty = /nothing to commit|is now empty/.test(`${result.messages}\n${result.output}`)
   if (!isEmpty || operation === 'merge') throw gitFailure(result, signal)
-  // Its changes are here already.
+  // The changes of this commit are here already.
   return follow(checkout, operation, [operation, '--skip'], signal)
 }
 

@@ -74,7 +74,7 @@ export async function applyStash(checkout: Checkout, commit: string, isRemoved: 
   if (isRemoved) await runChange(root, ['stash', 'drop', await findStash(root, commit)], { variables })
 }
 
-/** Those that are still missing here; null: the stash has none. Refuses where something else stands in the place of one. */
+/** The new files of a stash that are missing here; null: it has none. Refuses where something else stands in the place of one. */
 async function findNewFiles(root: string, commit: string): Promise<string[] | null> {
   const { isFine, output } = await tryAskGit(root, ['ls-tree', '-r', '-z', `${commit}^3`])
   if (!isFine) return null
@@ -112,7 +112,7 @@ export async function listStashes(root: string): Promise<ListedStash[]> {
   return lines.map((line) => ({ commit: line.slice(0, line.indexOf(' ')), text: line.slice(line.indexOf(' ') + 1) }))
 }
 
-/** Its number changes with each stash that is made in any worktree. */
+/** The number of a stash changes with each one that is made in any worktree. */
 async function findStash(root: string, commit: string): Promise<string> {
   const index = (await listStashes(root)).findIndex((stash) => stash.commit === commit)
   if (index < 0) throw new HttpFailure(409, 'This stash is gone. Somebody has applied or dropped it.', { code: 'changed' })

@@ -75,7 +75,7 @@ test('a file that was tracked once is ignored like any other', async () => {
   await expectRefusal('revert', { paths: ['.env'], scope: 'all' }, '.env')
   git('commit', '--message=Ignore')
   await expectRefusal('revert-commit', { hash: git('rev-parse', 'HEAD') }, '.env')
-  // Their side still has it as it was, so a merge doesn't touch it. A rebase would write it first, and then delete it.
+  // The branch "meanwhile" still has the file as it was, so a merge doesn't touch it. A rebase would write it first, and then delete it.
   await expectRefusal('rebase', { onto: 'meanwhile' }, '.env')
   expect((await post('merge', { branch: 'meanwhile' })).body).toMatchObject({ conflict: false })
   expect([text('.env'), existsSync(join(room.project, 'c.txt'))]).toEqual(['mine', true])

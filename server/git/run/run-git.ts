@@ -30,10 +30,10 @@ const diskPatience = 3_000
 /** For hundreds of thousands of files, or a slow disk. */
 const longestReading = 5 * 60_000
 
-/** These look at no file of the working tree, whatever their options. */
+/** These commands look at no file of the working tree, whatever their options. */
 const looksAtNoFile = /^(branch|check-ref-format|config|for-each-ref|ls-tree|merge-base|remote|rev-parse|show-ref|symbolic-ref|worktree)$/
 
-/** These compare or show files. For others it has to be found out first what they can start. */
+/** These commands compare or show files. For others it has to be found out first what they can start. */
 const looksAtFiles = /^(cat-file|check-attr|check-ignore|diff|diff-files|diff-index|diff-tree|grep|hash-object|log|ls-files|rev-list|show|status)$/
 
 export async function tryAskGit(folder: string, args: string[], options: AskOptions = {}): Promise<RunResult> {

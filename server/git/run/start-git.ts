@@ -46,7 +46,7 @@ const ownVariables = {
   change: { GIT_EDITOR: 'true', GIT_SEQUENCE_EDITOR: 'true' },
 }
 
-/** These show contents, for which a repository may name programs. */
+/** These commands show contents, for which a repository may name programs. */
 const showsContents = /^(diff|diff-files|diff-index|diff-tree|log|show|whatchanged)$/
 
 type StartOptions = {
@@ -59,9 +59,9 @@ type StartOptions = {
 
 export function startGit(folder: string, purpose: GitPurpose, args: readonly string[], options: StartOptions = {}): ChildProcessWithoutNullStreams {
   const command = describeCommand(folder, purpose, args, options)
-  // Its caller listens a moment later. A word that nobody hears would end the server.
+  // Whoever starts git listens a moment later. A word that nobody hears would end the server.
   const child = spawn('git', command.args, command.options).on('error', () => {})
-  // It has no pipes either then.
+  // A program that could not start has no pipes either.
   if (!child.stdout) throw new HttpFailure(503, 'The server has too many files open. Try again in a moment.')
   return child
 }

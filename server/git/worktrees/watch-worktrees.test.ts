@@ -17,7 +17,7 @@ test('worktrees are noticed, also in a repository that has taken the place of an
     mkdirSync(join(data, 'worktrees'))
     await vi.waitFor(() => expect(told).toHaveBeenCalledWith(root), 10_000)
     rmSync(data, { recursive: true })
-    // It is told of that, too.
+    // The watcher is told of that, too.
     await pause(600)
     told.mockClear()
   }

@@ -20,7 +20,7 @@ export function createWorktreeWatch(onChange: (main: string) => void): (sharedDa
   function start(folder: string, listener: (name: string | null) => void): void {
     if (watchers.has(folder)) return
     const hear = (_kind: string, name: string | null) => {
-      // Its own name: it is gone. Another one may come in its place, of which this watcher would hear nothing.
+      // The folder's own name says that it is gone. Another one may come in its place, of which this watcher would hear nothing.
       if (name === basename(folder)) stop(folder)
       listener(name)
     }

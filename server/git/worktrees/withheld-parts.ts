@@ -21,7 +21,7 @@ export async function withholdParts(path: string): Promise<void> {
 }
 
 export async function listWithheld(path: string, command: string | null): Promise<WithheldParts> {
-  // Those that git doesn't write begin with an "S".
+  // The lines of files that git doesn't write begin with an "S".
   const marked = (await askGit(path, ['ls-files', '-t', '-s', '-z'])).split('\0').filter((line) => line.startsWith('S '))
   const digest = createHash('sha256').update([command, ...marked].join('\0')).digest('base64url')
   return { command, digest, files: marked.map((line) => line.slice(line.indexOf('\t') + 1)) }

@@ -9,7 +9,7 @@ export type Target = { url: string; authorization: string | null }
 const idleConnectionTime = 4_000
 const longestConnecting = 10_000
 
-/** These are about one connection and mean nothing to whoever gets the answer. */
+/** These headers are about one connection and mean nothing to whoever gets the answer. */
 export const connectionHeaders = /^(connection|keep-alive|proxy-.*|te|trailer|transfer-encoding|upgrade)$/i
 
 const pool = {

@@ -139,7 +139,7 @@ class Link implements OpenCodeConnection {
       if (init.signal?.aborted) throw error
       throw new OpenCodeDownError('OpenCode cannot be reached.', { cause: error })
     })
-    // It is the server that was refused: passed on, this would sign the user out.
+    // OpenCode has refused the server, not the user: passed on, this answer would sign the user out.
     if (response.status === 401) throw new OpenCodeDownError('OpenCode does not accept the credentials of this server.')
     return response
   }

@@ -147,6 +147,6 @@ function signalAll(child: ChildProcessWithoutNullStreams, signal: NodeJS.Signals
     if (process.platform === 'win32' || !child.pid) child.kill(signal)
     else process.kill(-child.pid, signal)
   } catch {
-    // It has ended by itself.
+    // The agent has ended by itself.
   }
 }

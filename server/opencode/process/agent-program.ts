@@ -16,7 +16,7 @@ export type AgentProgram = {
   variables: Record<string, string>
   /** What else its words must not tell the log. */
   secrets?: string[]
-  /** It ends in good order when its standard input does, also after the end of a server that was killed. */
+  /** The program ends in good order when its standard input does, also after the end of a server that was killed. */
   endsWithInput: boolean
   /** Rejects when `signal` fires. */
   findTarget(child: ChildProcessWithoutNullStreams, signal: AbortSignal): Promise<Target>
@@ -35,7 +35,7 @@ export function demonstrationAgent({ agentCommand, dataDirectory }: Pick<Environ
       MORVALEN_AGENT_PARENT: '1',
     },
     endsWithInput: true,
-    /** It tells its port in one line of JSON as soon as it listens. */
+    /** The agent tells its port in one line of JSON as soon as it listens. */
     findTarget: (child, signal) => new Promise((resolve, reject) => {
       signal.addEventListener('abort', () => reject(signal.reason))
       createInterface({ input: child.stdout }).on('line', (line) => {

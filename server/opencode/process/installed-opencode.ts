@@ -42,12 +42,12 @@ function toTarget({ url, auth }: { url: string; auth?: { username: string; passw
   return { url: url.replace(/\/+$/, ''), authorization: auth ? basicAuthorization(auth.username, auth.password) : null }
 }
 
-/** Those of a server that was killed go on without it. */
+/** The services of a server that was killed go on without it. */
 export async function endLeftServices(folder: string): Promise<void> {
   for (const name of await readdir(folder).catch(() => [])) {
     const file = registrationIn(join(folder, name))
     const { discover, stop } = await loadService()
-    // Its number may be another program's by now, so it has to answer first.
+    // The process number may be another program's by now, so it has to answer first.
     if (await discover({ file })) await stop({ file })
     await rm(join(folder, name), { recursive: true, force: true })
   }

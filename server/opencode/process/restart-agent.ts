@@ -8,7 +8,7 @@ const pause = 20
 /** Ends the agent that this server started; it is started again at once. Resolves when the old one no longer answers. */
 export async function restartAgent({ openCode }: Pick<Services, 'openCode'>): Promise<void> {
   const { running, history } = openCode.state()
-  // One that does not run is being started already.
+  // An agent that does not run is being started already.
   if (!running) return
   const launchedAt = history?.lastOpenCodeLaunchDiagnostics?.launchedAt
   openCode.endAgent()

@@ -67,7 +67,7 @@ export class ActBook {
     }
   }
 
-  /** It has happened, even if that can't be written down. */
+  /** The action has happened, even if that can't be written down. */
   async #keep(key: string, entry: Entry, outcome: ActOutcome): Promise<ActOutcome> {
     await this.file.change((all) => ({ ...all, [key]: { ...entry, outcome } })).catch(() => {})
     return outcome

@@ -20,7 +20,7 @@ export async function readPicture(accounts: AccountBook, environment: Environmen
   })
 }
 
-/** Its pages want a cookie for what was put into a text; the calls of a program take the token. */
+/** GitLab's pages want a cookie for what was put into a text; the calls of a program take the token. */
 function uploadAddress(url: URL): string {
   const [, project, file] = /^\/(?:-\/project\/)?(.+?)\/uploads\/(\w+\/[^/]+)$/.exec(url.pathname) ?? []
   return project && file ? `${url.origin}/api/v4/projects/${encodeURIComponent(decodeURIComponent(project))}/uploads/${file}` : url.href

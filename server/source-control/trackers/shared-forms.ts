@@ -6,7 +6,7 @@ import { parseUrl } from '../../../src/lib/parse-url'
 
 export const optionalText = z.string().nullish().transform((value) => value || undefined)
 
-/** Another address would be asked of this server, or show others on the way what is looked at. */
+/** Any address but an "https" one would be asked of this server, or show others on the way what is looked at. */
 export const picture = optionalText.transform((url) => (parseUrl(url ?? '')?.protocol === 'https:' ? url : undefined))
 
 export function personOf(login: string, avatarUrl: string | undefined): TrackerPerson {

@@ -15,7 +15,7 @@ const oddAtOnce = 100
 
 export const describePaths = (paths: readonly string[]): SpacePaths => ({ count: paths.length, paths: paths.slice(0, mostListed) })
 
-/** Those of the changed files that are not in the project as they were in `from`, the state that the changes are made upon. */
+/** The changed files that are not in the project as they were in `from`, the state that the changes are made upon. */
 export async function findChangedMeanwhile({ root }: Checkout, changes: readonly ChangedPath[]): Promise<string[]> {
   const goesAway = listWithFolders(changes.filter(({ to }) => to.mode === nothing).map(({ path }) => path))
   const present = await Promise.all(changes.map(async ({ path }) => {

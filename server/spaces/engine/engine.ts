@@ -63,7 +63,7 @@ export class Engine {
       else chunks.push(chunk)
     })
     child.stderr.resume()
-    // It may end before it has read everything.
+    // The program may end before it has read everything.
     child.stdin.on('error', () => {}).end(input)
     return new Promise((resolve, reject) => {
       child.on('error', reject)

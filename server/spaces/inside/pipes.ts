@@ -95,7 +95,7 @@ export function openGate(child: Child, onConnection: (connection: Duplex) => voi
     child.on('error', reject).on('exit', () => reject(new Error('The gate of the space ended.')))
     server.on('stream', (stream: ServerHttp2Stream, headers) => {
       stream.on('error', () => {})
-      // It may have been taken back in the same breath.
+      // The request may have been taken back in the same breath.
       if (stream.destroyed || stream.closed) return
       stream.respond({ ':status': 200 })
       if (headers[':method'] === 'CONNECT') return onConnection(stream)

@@ -82,5 +82,5 @@ function tell(message: EngineMessage): void {
 process.on('message', (task: EngineTask) => {
   carryOut(task).then((result) => tell({ type: 'done', result }), (error: unknown) => tell({ type: 'failed', reason: String(error) }))
 })
-// Its server is gone.
+// The server that started this process is gone.
 process.on('disconnect', () => process.exit())

@@ -49,7 +49,7 @@ export function AccountRow({ listed, isAlone, onSignIn, confirm }: AccountRowPro
       problem={status === 'invalid' ? t('settings.integrations.account.invalidHint', { host }) : null}
       onUse={current ? null : () => void change('POST', '/activate')}
       onSignIn={onSignIn}
-      // It would be back at once. A switch of its own leaves it out.
+      // The account of a command-line tool would be back at once. A switch of its own leaves it out.
       onRemove={source === 'cli' ? null : () => void remove()}
       isBusy={isBusy}
     />

@@ -8,7 +8,7 @@ import { closest, isInTerminal } from './places'
 
 const pinnedColumn = '[data-chat-column="pinned"]'
 
-/** They have a use for letters of their own. What is typed for a file that shows only its preview must not be sent to the agent. */
+/** Elements that have a use for letters. What is typed for a file that shows only its preview must not be sent to the agent. */
 const takesLetters = 'select, [role="listbox"], [role="menu"], [role="menubar"], [role="tree"], [role="grid"], [role="treegrid"], [data-open-file]'
 
 /** Whoever works in these comes back to them. */

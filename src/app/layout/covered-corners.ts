@@ -10,7 +10,7 @@ export function useCornerWidth(ref: RefObject<HTMLElement | null>, corner: 'star
   useLayoutEffect(() => {
     const element = ref.current
     if (!element) return undefined
-    // It tells the first width, too, before the page is painted: asking here would have the page laid out once more.
+    // The observer tells the first width, too, before the page is painted: asking here would have the page laid out once more.
     const observer = new ResizeObserver(() => {
       const width = Math.ceil(Math.max(element.getBoundingClientRect().width, element.scrollWidth))
       useLayoutStore.setState((state) => (state[corner] === width ? state : { [corner]: width }))

@@ -113,7 +113,7 @@ function EntryRow({ entry, onChoose }: { entry: PaletteEntry; onChoose: (run: ()
         {title}
       </span>
       {detail && (
-        // Its place follows the page, its text itself.
+        // The place of the detail follows the direction of the page, its text its own.
         <span className="ms-auto flex max-w-2/5 shrink-0 ps-3 text-meta text-muted-foreground">
           <span dir="auto" className="truncate">
             {detail}

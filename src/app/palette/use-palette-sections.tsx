@@ -63,7 +63,7 @@ export function usePaletteSections(): PaletteSections {
   }, [commands, settings, toEntry, sessions, projects, currentSessionId])
 }
 
-/** They are there by the time that somebody has typed a word. */
+/** The settings are there by the time that somebody has typed a word. */
 function useSettings(): readonly PaletteCommand[] {
   const load = usePaletteCommands((state) => state.loadSettings)
   const [settings, setSettings] = useState<readonly PaletteCommand[]>([])

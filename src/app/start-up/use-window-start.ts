@@ -7,7 +7,7 @@ import { keepStarting } from './keep-starting'
 import { recoverCatalogue } from './recover-catalogue'
 
 export type WindowStart = {
-  /** It has been tried for long. It goes on trying all the same. */
+  /** The window has tried to start for long. It goes on trying all the same. */
   hasFailed: boolean
   /** Another server: what was tried with the one before no longer counts. */
   restart(): void

@@ -22,7 +22,7 @@ export async function addLane(run: MultiRunGroup, runGroup: string | undefined, 
   const source = run.lanes.find(({ membership }) => membership.runGroup === runGroup) ?? run.lanes[0]
   const prompt = source && (await readFirstPrompt(source.session))
   if (!prompt) throw new Error('The run prompt could not be read')
-  // The others may still be on their way, or archived.
+  // The other attempts may still be on their way, or archived.
   const isIsolated = run.lanes.length === 1 || run.lanes.some(({ session, membership }) => membership.hasOwnWorktree || session.directory !== source.session.directory)
   const place = await findPlace(source.session, isIsolated)
   copyLane({ source, content: prompt.content, model, memberships: run.lanes.map(({ membership }) => membership), place })

@@ -48,7 +48,7 @@ export async function keepLane(run: MultiRunGroup, keptId: string): Promise<Kept
 }
 
 async function retire(runKey: string, { sessionId, session: { directory } }: MultiRunMember, result: KeptLane): Promise<void> {
-  // Another window may have taken it out of the run, or given it back to the user.
+  // Another window may have taken the session out of the run, or given it back to the user.
   const session = await opencodeClient.getSession(sessionId, directory).catch((error: unknown) => {
     if ((error as { status?: unknown }).status === 404) return null
     throw error

@@ -60,7 +60,7 @@ function launch({ target, readChoice, onSent }: Composer): void {
     content: takeContent(target),
     place: {
       directory: directoryOverride, selectedProjectId, permissionMode, projectContextPins, syntheticParts, targetFolderId,
-      // They share the worktree that was asked for just before.
+      // Attempts without worktrees of their own share the one that was asked for just before.
       pendingWorktreeRequestId: isolate ? null : pendingWorktreeRequestId,
     },
     agent: readChoice()?.agent ?? useConfigStore.getState().currentAgentName,

@@ -7,7 +7,7 @@ import { readFinalReply } from './final-reply'
 import { readOwnChanges } from './own-changes'
 
 export type MemberSummary = {
-  /** Of which turn it tells. */
+  /** The turn that the summary tells of. */
   seed: string
   reply: 'loading' | 'unavailable' | { /** How it begins. */ text: string; error?: string }
   /** Null: it has no worktree of its own. */
@@ -21,7 +21,7 @@ registerRuntimeReset('multi-runs', () => useMemberSummaries.setState({}, true))
 
 const seedOf = ({ time, directory, revert }: SessionRecord) => [time.idle ?? 0, directory, revert?.messageID].join(' ')
 
-/** Its last turn has ended without a word. */
+/** The last turn of the session has ended without a word. */
 export function isKnownSilent(session: SessionRecord, summary: MemberSummary | undefined): boolean {
   return summary?.seed === seedOf(session) && typeof summary.reply === 'object' && summary.reply.text === ''
 }

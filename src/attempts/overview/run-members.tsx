@@ -205,7 +205,7 @@ function LanePrompt({ lane: { session, status } }: { lane: ShownMember }) {
     let isGone = false
     readFirstPrompt(session).then((found) => isGone || setPrompt(found?.content.text ?? ''), () => {})
     return () => void (isGone = true)
-    // It may still be on its way. Once it is there, it stays what it is.
+    // The prompt may still be on its way. Once it is there, it stays what it is.
     // oxlint-disable-next-line react/exhaustive-deps
   }, [id, status, isRead])
   return prompt ? <PromptLine text={prompt} /> : null

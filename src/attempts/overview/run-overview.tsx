@@ -33,7 +33,7 @@ function RunOverviewPage({ runKey }: { runKey: string }) {
       <Button
         variant="ghost"
         size="sm"
-        // Those on their way would begin all the same.
+        // Attempts that are still being started would begin all the same.
         disabled={starting.length > 0}
         onClick={() => void archiveMembers([...fusions, ...lanes], t).then((isDone) => isDone && leave())}
       >

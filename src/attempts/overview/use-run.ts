@@ -75,7 +75,7 @@ export function useRun(runKey: string): ShownRun {
   return run
 }
 
-/** It has said something that can be compared, kept or made into one result with others. */
+/** The attempt has said something that can be compared, kept or made into one result with others. */
 export function isFinished({ status, summary }: ShownMember): boolean {
   return (status === 'finished' || status === 'stopped' || status === 'failed') && typeof summary?.reply === 'object' && summary.reply.text !== ''
 }

@@ -97,7 +97,7 @@ export class KeptText {
     void this.flush()
   }
 
-  /** It was deleted elsewhere. */
+  /** The text was deleted elsewhere. */
   noteGone(): void {
     clearTimeout(this.#timer)
     this.store.setState({ status: 'gone' })
@@ -182,7 +182,7 @@ function readChangedText(error: unknown): SavedText | null {
 
 const open = new Map<string, KeptText>()
 
-/** One that was closed with unsaved words is still the same. */
+/** A text that was closed with unsaved words is still the same. */
 function findKeptText(place: TextPlace, found: SavedText): KeptText {
   return open.get(place.key) ?? new KeptText(place, found)
 }

@@ -113,7 +113,7 @@ export class LiveProjectContext {
     await this.#sendTodo(id, withTodos((todos) => todos.filter((todo) => todo.id !== id)), { method: 'DELETE', failure: 'Failed to save project todos' })
   }
 
-  /** One that another device has deleted meanwhile needs nothing any more. */
+  /** A to-do that another device has deleted meanwhile needs nothing any more. */
   async #sendTodo(id: string, change: Change, call: Call): Promise<void> {
     await this.#sendContext(change, `/todos/${encodeURIComponent(id)}`, call).catch((error: unknown) => {
       if (!isGone(error)) throw error
@@ -210,7 +210,7 @@ export class LiveProjectContext {
         }
       })
     } catch (error) {
-      // Others may have changed it, or the server took the change and its answer was lost.
+      // Other windows may have changed the notes or to-dos, or the server took the change and its answer was lost.
       void this.load()
       throw error
     }

@@ -11,7 +11,7 @@ export function splitMemory(text: string): MemoryText {
   return end < 0 ? { title: text, body: '' } : { title: text.slice(0, end), body: text.slice(end + 1) }
 }
 
-/** Neither can be saved empty: who clears one and leaves it gets that one back, and keeps what else was written. */
+/** Neither title nor text can be saved empty: who clears one and leaves it gets that one back, and keeps what else was written. */
 export function fillMemory(text: string, former: MemoryText): MemoryText {
   const { title, body } = splitMemory(text)
   return { title: title.trim() ? title : former.title, body: body.trim() ? body : former.body }

@@ -81,7 +81,7 @@ function useTasks(projectId: string) {
       subscribeAppEvents((event) => event.type === 'scheduled-task-ran' && event.projectId === projectId && void load()),
       followStream(({ type }) => type === 'connected' && void load()),
     ]
-    // Another window may have changed them.
+    // Another window may have changed the tasks.
     const look = () => void load()
     window.addEventListener('focus', look)
     return () => {

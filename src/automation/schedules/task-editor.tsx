@@ -110,7 +110,7 @@ function TaskForm({ project, task, onSaved, onChange, onClose, onLeave }: TaskEd
   const save = async () => {
     setSaving(true)
     const draft: TaskDraft = {
-      // One whose time was over has been switched off by that alone: it gets a new time in order to run.
+      // A task whose time was over has been switched off by that alone: it gets a new time in order to run.
       id: task?.id, name: name.trim(), targetSessionId: target, enabled: !task || task.enabled || listNextRuns(task.schedule).length === 0, schedule,
       execution: {
         prompt, providerID: choice.providerID, modelID: choice.modelID, variant: choice.variant || undefined, agent: choice.agent || undefined,

@@ -31,7 +31,7 @@ export function ChipButton({ icon, label, className, ...props }: ComponentProps<
 
 type ChipProps = { file: AttachedFile; onRemove(): void }
 
-/** It is part of the message already. Pictures take the room that they will need. */
+/** A file that is still being converted is part of the message already. Pictures take the room that they will need. */
 export function ConvertingChip({ file: { filename, mimeType }, onRemove }: ChipProps) {
   const { t } = useI18n()
   const isPicture = mimeType.startsWith('image/')

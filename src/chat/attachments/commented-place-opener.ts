@@ -10,7 +10,7 @@ export function commentedPlaceOpener({ directory }: ContextDraftTarget, draft: I
   const { source, fileLabel, startLine, id, text } = draft
   const { openContextDiff, openContextFile, openContextFileAtLine } = useUIStore.getState()
   const path = resolvePath(directory, fileLabel)
-  // Those on screen, also for a chat in the side panel.
+  // The panels on screen, also for a chat in the side panel.
   const panels = getChatDirectory() ?? directory
   const openLine = () => openContextFileAtLine(panels, path, startLine)
   const ways: Partial<Record<InlineCommentDraft['source'], () => void>> = {

@@ -58,7 +58,7 @@ export function groupContextDrafts(all: readonly InlineCommentDraft[], t: Transl
 
 const isOnFileElsewhere = (draft: InlineCommentDraft) => isOnFile(draft) && isAbsolutePath(draft.fileLabel)
 
-/** The same that it will have in the sent message. */
+/** The title that the draft will also have in the sent message. */
 export function contextDraftTitle(draft: InlineCommentDraft, t: Translate): string {
   return contextPartLabel(contextPayloadFromDraft(draft), t)
 }

@@ -27,7 +27,7 @@ function isSameWriting(from: ComposerTarget, to: ComposerTarget, materializedSes
   if (from.identity.sessionId) return from.identity.sessionId === to.identity.sessionId
   if (to.sessionId) return to.sessionId === materializedSessionId
   if (from.draftId === to.draftId) return true
-  // It stays where its words will come.
+  // A message that is still being spoken stays where its words will come.
   if (isSpokenInto(useSpokenTexts.getState(), from)) return false
   // Whoever began to write without a project, and now adds or picks one, has found the place for it.
   return from.identity.directory === chatsProjectId && to.draftId !== null && !isSessionStarting(from)

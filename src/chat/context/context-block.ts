@@ -2,10 +2,10 @@ import { fenceCode, quoteFileName, quoteLines, withoutHiddenWords } from '../../
 import type { ContextEntry, ContextPayload } from './context-payload'
 import { appendTerminalContext } from './terminal-context'
 
-/** Else the agent would look at whatever stands there now. */
+/** Without this note the agent would look at whatever stands there now. */
 export const outdatedNote = ' in an earlier version of the file'
 
-/** Else the agent would change the file there, and not the one that it works on. */
+/** Without this note the agent would change the file there, and not the one that it works on. */
 const otherCheckoutNote = ', which only another checkout of this repository has'
 
 /** Anybody can write at a host. */

@@ -142,7 +142,7 @@ async function isOutOfTheWay(entry: OutboxEntry): Promise<boolean> {
   return outcome === 'arrived' || outcome === 'withdrawn'
 }
 
-/** It stands there under its id in the outbox. Answers how to take it away again, which its end does as well. */
+/** Shows a message in its queue, under its id in the outbox. Answers how to hide it again, which its end does as well. */
 function showInQueue({ ended, message: { id, target, content, choice } }: OutboxEntry): () => void {
   if (!target.queueTarget || !hasContent(content)) return () => {}
   const { text, attachments } = content
@@ -223,7 +223,7 @@ async function send(entry: OutboxEntry, choice: SendChoice): Promise<void> {
   const prompt = command && (await renderPromptCommand(command.name, text))
   const parts = prompt ? [...additionalParts, { text: wrapSystemNote(prompt.instructions), synthetic: true }] : additionalParts
   if (!text && attachments.length === 0 && parts.length === 0) return
-  // Without one of them it would go to whatever the window shows by now.
+  // Without a draft or a session the message would go to whatever the window shows by now.
   if (!draft && !sessionId) throw new NotSentError('Message was not sent because no session is open.')
 
   await sendMessage({
@@ -315,7 +315,7 @@ export async function goOnWith(left: readonly LeftMessage[]): Promise<void> {
   }))
 }
 
-/** Its own composer is not on screen any more, and there may be a side session by now: the command finds the way to both. */
+/** The composer of a side question has left the screen, and there may be a side session by now: the command finds both. */
 function toSideCommand({ target, content }: OutgoingMessage): Pick<OutgoingMessage, 'target' | 'content'> {
   const place = sessionContentPlace({ ...target.identity, sessionId: target.sessionId! }, target.inputKey)
   return { target: { ...target, ...place }, content: { ...content, text: `/btw ${content.text}` } }

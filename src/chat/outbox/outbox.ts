@@ -34,16 +34,16 @@ export type OutgoingMessage = {
    * and can still be taken back. "leaving": it may arrive at any moment. "shown": so it may, and the transcript has it.
    */
   state: 'lined-up' | 'waiting' | 'leaving' | 'shown'
-  /** It waits for prompts before it to be taken back. */
+  /** The message waits until the prompts before it have been taken back. */
   followsUndo?: boolean
   /** To the agent, into its queue, or as the first question on the side. */
   road: 'agent' | 'queue' | 'side'
-  /** Whom it is for, and which composer it goes back to when it fails. */
+  /** Whom the message is for, and which composer it goes back to when it fails. */
   target: ComposerTarget
   content: ComposerContent
   /** Null: with the model that is chosen once there are any. */
   choice: SendChoice | null
-  /** It becomes a session first. */
+  /** The draft that becomes a session before the message is sent. */
   draft: NewSessionDraft | null
   /** What was written after it in the same draft, by somebody who has gone on: it waits for the session too, in its composer. */
   rest?: ComposerContent
@@ -53,27 +53,27 @@ export type OutgoingMessage = {
   answersRequests: boolean
   /** The queued messages that are to go along: all, or one of them. */
   wantsQueued: { messageId?: string } | null
-  /** Those that do: their queue has them no more. */
+  /** The queued messages that go along: their queue has them no more. */
   taken: readonly QueuedMessage[]
-  /** Under which ids it left, once it has. */
+  /** The ids under which the message was sent, once it was. */
   attempt?: SendAttempt
 }
 
 export type NewMessage = Omit<OutgoingMessage, 'id' | 'sentAt' | 'state' | 'taken' | 'attempt'>
 
 export type OutboxEntry = {
-  /** As it is now. */
+  /** The message as it is now. */
   readonly message: OutgoingMessage
   readonly ended: Promise<Outcome>
   /** The session that it is for exists, or it has ended. */
   readonly placed: Promise<void>
-  /** Those that were under way to its session when it was sent. */
+  /** The messages that were under way to the same session when this one was sent. */
   readonly before: readonly OutboxEntry[]
-  /** It has ended, perhaps because the user took it back. */
+  /** The message has arrived or failed, or the user took it back. */
   readonly isOver: boolean
   change(change: Partial<OutgoingMessage>): void
   noteProgress(progress: SendProgress): void
-  /** It has arrived, or there is nothing left of it to send. */
+  /** The message has arrived, or there is nothing left of it to send. */
   release(): void
   /** What was written goes back into its composer at once, queued messages into their queue. */
   giveBack(outcome: Outcome): Promise<void>
@@ -88,7 +88,7 @@ const entries = new Map<string, OutboxEntry>()
 
 const isFor = ({ target }: OutgoingMessage, { identity }: ContentPlace) => draftKey(target.identity) === draftKey(identity)
 
-/** One of them makes the session, the others follow it there. The user may have chosen another project in between. */
+/** One message of a draft makes the session, the others follow it there. The user may have chosen another project in between. */
 function isSameStart(one: NewSessionDraft | null, other: NewSessionDraft | null): boolean {
   if (!one || !other || one.draftId !== other.draftId) return false
   return one.target === other.target && one.selectedProjectId === other.selectedProjectId
@@ -193,7 +193,7 @@ function enter(first: OutgoingMessage, before: readonly OutboxEntry[], lock: Pro
   return entry
 }
 
-/** Its comments stay with the files that they are about. */
+/** The comments in a message stay with the files that they are about. */
 export function readdress({ target: former, content, rest }: OutgoingMessage, target: ComposerTarget): Pick<OutgoingMessage, 'target' | 'content' | 'rest'> {
   const follow = (part: ComposerContent) => {
     return { ...part, drafts: followFolder(part.drafts, former.contextTarget.directory, target.contextTarget.directory) }

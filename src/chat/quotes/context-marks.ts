@@ -4,7 +4,7 @@ import type { QuoteAnchor } from '../../sync/comment-draft-storage'
 // Quotes that wait in the composer stay marked in the transcript. The two know each other only through their column's publisher.
 
 export type ContextMark = {
-  /** That of the composer's draft. */
+  /** The id of the draft in the composer. */
   id: string
   messageId: string
   anchor: QuoteAnchor

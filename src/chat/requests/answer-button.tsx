@@ -6,9 +6,9 @@ import { swallowHeldKey } from '../../ui/deliberate-press'
 type AnswerButtonProps = Omit<ButtonProps, 'onClick' | 'disabled'> & {
   /** While false the button does nothing, but keeps the focus. */
   isReady: boolean
-  /** Also while it isn't, for a moment in which a press may still be meant for something else. */
+  /** Keeps the look of a ready button for a moment in which a press may still be meant for something else. */
   looksReady?: boolean
-  /** It only turns the page, which may be done in quick succession. */
+  /** The button only turns the page, which may be done in quick succession. */
   isStep?: boolean
   onPress(): void
 }

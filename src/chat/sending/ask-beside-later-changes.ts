@@ -16,11 +16,11 @@ const mostNames = 3
 
 type Concerned = {
   directory: string
-  /** Those that are to be taken back: the files that they changed become what they were before. */
+  /** The messages that are to be taken back: the files that they changed become what they were before. */
   messages?: readonly MessageRecord[]
   /** What is taken back already comes back first, and nothing keeps what was written into its files meanwhile. */
   reverted: RevertedFiles
-  /** Asked once before the user is: more may be known of `reverted`, and takes longer to find out. */
+  /** Called once before the user is asked: more may be known of `reverted`, and takes longer to find out. */
   learnMore?: () => Promise<RevertedFiles | null>
 }
 

@@ -2,7 +2,7 @@ import { fileStatSchema } from '../../contract/files'
 import { fewAtATime } from '../../lib/in-turn'
 import { runtimeFetch } from '../../runtime/request'
 
-/** Of more, the last ones count. */
+/** Of more files, the last ones count. */
 export const mostFiles = 200
 
 /** When these files were last written, in milliseconds. What is not there is left out. */

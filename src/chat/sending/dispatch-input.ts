@@ -96,7 +96,7 @@ async function sendShell({ runtimeKey, sessionId, directory, content }: SessionI
 function sendCommand(input: SessionInput, slash: SlashInput, given: ContextItem[], begin: Begin): Promise<void> {
   const { runtimeKey, sessionId: id, directory, files, delivery, skills = [] } = input
   const instruction = skills.length > 0 ? [{ text: skillInstructionText(skills) }] : []
-  // It shows as it was typed until OpenCode tells what it stands for.
+  // The command shows as it was typed until OpenCode tells what it stands for.
   return sendShown(input, [...given, ...instruction], (messageId, context) => {
     begin(messageId, context)
     return opencodeClient.sendCommand({

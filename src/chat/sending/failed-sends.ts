@@ -18,14 +18,14 @@ export type SendAttempt = { fingerprint: string; messageId: string; isQueued?: b
 export type RetryFacts = {
   /** What a second try of this message would look like, where that is only a part of it. */
   fingerprint?: string
-  /** It was written before the last failure, so the text that came back may still be sent again after it. */
+  /** The message was written before the last failure, so the text that came back may still be sent again after it. */
   precedesRetry?: boolean
 }
 
 /** `isDoubtful`: nobody could say whether the message arrived. `isReported`: it did, and the user has been told. */
 type Leftover = SendAttempt & { isDoubtful: boolean; isReported?: boolean }
 
-/** They are in the browser's storage, as the second try may come from another page. These it did not take. */
+/** Leftovers that the browser's storage did not take. All others are there, as the second try may come from another page. */
 const unstored = new Map<string, Leftover[]>()
 
 const keyOf = ({ runtimeKey, sessionId }: SendPlace) => `morvalen.failedSends.${JSON.stringify([runtimeKey, sessionId])}`
@@ -53,7 +53,7 @@ export function fingerprintOfContext(text: string): string {
   return fingerprintOf(text.replace(outdatedNote, '').replace(/^(Comment on .+) lines \d+-\d+/, '$1'))
 }
 
-/** The same whether the message is sent or queued. */
+/** A message has the same fingerprint whether it is sent or queued. */
 export function fingerprintOfMessage(text: string, fileUrls: readonly string[], context: readonly { text: string }[]): string {
   return fingerprintOf(JSON.stringify([text, fileUrls.map(({ length }) => length), context.map((item) => fingerprintOfContext(item.text))]))
 }
@@ -141,7 +141,7 @@ async function withdraw({ sessionId, directory }: SendPlace, messageId: string):
     return false
   } catch (error) {
     if (!(error instanceof OpenCodeApiError) || isTransientNetworkError(error)) throw error
-    // It doesn't wait: it was either delivered or never posted.
+    // The message doesn't wait: it was either delivered or never posted.
     return opencodeClient.hasSessionMessage(sessionId, messageId, directory)
   }
 }

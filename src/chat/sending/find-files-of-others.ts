@@ -8,7 +8,7 @@ import { readMessageParts } from '../../sync/sync-reads'
 import { collectChangedFiles, getChangedFilePath } from '../../kit/diffs/tool-changes'
 import { listFamily } from '../work-status/session-family'
 
-/** Of more, the last ones count. */
+/** Of more sessions, the last ones count. */
 const mostSessions = 5
 const mostMessages = 50
 

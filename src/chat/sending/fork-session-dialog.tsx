@@ -16,7 +16,7 @@ import type { ForkSessionChoices } from '../outbox/start-from-answer'
 type ForkSessionDialogProps = {
   open: boolean
   onOpenChange(open: boolean): void
-  /** Of the source session: its models and agents are offered. */
+  /** The project of the source session: its models and agents are offered. */
   projectDirectory: string | null
   sourceSessionId?: string
   /** Where a worktree would come from, unless the source session works in one. */

@@ -11,7 +11,7 @@ const refusals: [RegExp, TranslationKey][] = [
   [/enospc|edquot|no space left|disk is full|\b507\b/, 'chat.chatInput.toast.diskFull'],
 ]
 
-/** Of this window. The first that fits decides. */
+/** The failures of this window itself. The first that fits decides. */
 const ownFailures: [ErrorCode, TranslationKey][] = [
   ['server-changed', 'chat.chatInput.toast.serverChanged'],
   ['agent-silent', 'chat.chatInput.toast.agentSilent'],
@@ -47,7 +47,7 @@ export function showUnattachedFile({ filename }: { filename: string }): void {
   toast.error(translateNow('chat.chatInput.toast.attachNamedFailed', { name: filename }))
 }
 
-/** For what is no message: what failed, and below it why. */
+/** Tells of a failure that is not about a message: what failed, and below it why. */
 export function showActionFailure(key: TranslationKey, error: unknown, place?: ReturnPlace): void {
   toast.error(translateNow(key), withPlace(describeFailure(error), place))
 }

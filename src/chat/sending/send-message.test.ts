@@ -102,7 +102,7 @@ test('a shell command whose answer was lost counts as sent', async () => {
 
 test.each([true, false])('a second try after the connection broke delivers once (the first arrived: %s)', async (hasArrived) => {
   const session = await makeSession('Broken')
-  // It is looked for again and again before it is given up.
+  // The first message is looked for again and again before it is given up.
   waited.share = 0.02
   setTrouble(async (path, pass) => {
     if (!isSend(path)) return pass()

@@ -60,13 +60,13 @@ function enterSession({ sessionId, directory }: SendPlace, choice: SendChoice, i
   return { sessionId, directory: normalizeCandidatePath(directory ?? getDirectoryForSession(sessionId)), agent, syntheticParts: [] }
 }
 
-/** In place of one that was renamed or deleted OpenCode may take another, which is perhaps allowed more. */
+/** In place of an agent that was renamed or deleted OpenCode may take another, which is perhaps allowed more. */
 async function assertAgentExists(agent: string | undefined, directory: string | null | undefined): Promise<void> {
   const isMissing = () => {
     const agents = selectAgentsForDirectory(useConfigStore.getState(), directory)
     return agent !== undefined && agents.length > 0 && !agents.some(({ name }) => name === agent)
   }
-  // It may be so new that this window doesn't know it yet.
+  // The agent may be so new that this window doesn't know it yet.
   if (isMissing()) {
     invalidateAgentCache(directory)
     await loadAgents({ directory, source: 'sendMessage', fresh: true })
@@ -74,7 +74,7 @@ async function assertAgentExists(agent: string | undefined, directory: string | 
   if (isMissing()) throw new NotSentError(`The agent “${agent}” is no longer there. Choose another one for this session.`)
 }
 
-/** What the last run left on screen is over, and the session's tab stays. One that nobody has opened gets none. */
+/** What the last run left on screen is over, and the session's tab stays. A session that nobody has opened gets none. */
 function beforeSessionSend(sessionId: string, isUnseen: boolean): void {
   useSessionUiStore.getState().acknowledgeSessionAbort(sessionId)
   clearRecordedSessionError(sessionId)

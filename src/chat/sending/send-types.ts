@@ -20,7 +20,7 @@ export type SendChoice = { providerID: string; modelID: string; agent?: string; 
 export type SendProgress = { sessionId: string; directory: string | null; isShown?: boolean; attempt?: SendAttempt }
 
 export type MessageToSend = {
-  /** For whom: a session, or a draft that becomes one. The send is refused when the window talks to another server by then. */
+  /** Whom the message is for: a session, or a draft that becomes one. It is refused when the window talks to another server by then. */
   session: SendPlace | NewSessionDraft
   text: string
   choice: SendChoice

@@ -35,7 +35,7 @@ export function useBtwPanel(parentSessionId: string | null | undefined, director
   const ownDirectory = useSessionRecordSelector(candidate, directory, selectDirectory)
   const boundary = useSessionRecordSelector(candidate, directory, selectBoundary)
   const state = useBtwPanelStore(({ byParent }) => (parentSessionId ? byParent[parentSessionId] : undefined))
-  // One that another window opened must not take the composer from somebody who is writing.
+  // A side conversation that another window opened must not take the composer from somebody who is writing.
   const { collapsed = true, creating = false, pending = false, destroying = false } = state ?? {}
   const btwSessionId = owner && owner === parentSessionId && !destroying ? candidate : null
 

@@ -15,7 +15,7 @@ export type DraftStarterItem = {
   label: string
   icon: IconName
   submitText: string
-  /** It stands in the project's own files, for everybody. */
+  /** The starter stands in the project's own files, for everybody. */
   shared: boolean
 }
 

@@ -45,7 +45,7 @@ export function useDraftStarters() {
     }
   }, [id, path])
 
-  /** It shows at once, and is taken back when the server doesn't take it. */
+  /** The change shows at once, and is taken back when the server doesn't take it. */
   function changeProject(change: ProjectChange): void {
     if (!id || !path) return
     const show = (shown: ProjectStarters) => useProjectsStore.getState().activeProjectId === id && setLoaded({ id, lists: shown })
@@ -60,7 +60,7 @@ export function useDraftStarters() {
   const present = [...globalRefs, ...lists.shared, ...personal]
   const isPresent = (type: DraftPresetRef['type']) => ({ name }: { name: string }) => holdsStarter(present, { type, name })
   const catalogue = {
-    // The others, which come a moment after the first picture, change nothing here.
+    // Commands and skills that are no starters come a moment after the first picture, and change nothing here.
     commands: useCommandsStore(useShallow((state) => state.commands.filter(isPresent('command')))),
     skills: useSkillsStore(useShallow((state) => state.skills.filter(isPresent('skill')))),
     isChat,

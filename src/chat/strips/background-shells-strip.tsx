@@ -12,7 +12,7 @@ import { useSecondTick } from '../../ui/use-ticker'
 import { StripButton, StripList, StripRow } from '../../kit/panels/strip-parts'
 import type { StripProps } from '../../shell/chat/session-strips'
 
-/** Those of the session and of its subagents, the oldest first. */
+/** The background shells of the session and of its subagents, the oldest first. */
 function useSessionBackgroundShells(sessionId: string): BackgroundShell[] {
   const shells = useBackgroundShellsStore(useShallow(({ byId }) => [...byId.values()].filter(({ background }) => background)))
   // Whose subagent a session is may be learned later than its shell.

@@ -25,7 +25,7 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
   const isArchived = useGlobalSessions(({ entityById }) => entityById.get(target.sessionId)?.time.archived !== undefined)
   const isWorking = useSessionBusy(target.sessionId)
   const isReverted = useRevertMarker(target.sessionId, target.directory) !== undefined
-  // These have not left the window yet: they wait for OpenCode, or follow a message that does.
+  // Messages that have not left the window yet: they wait for OpenCode, or follow a message that does.
   const linedUpIds = useOutbox(useShallow((state) => state.messages.filter(isLinedUp).map(({ id }) => id)))
   const isExpanded = useUIStore((state) => state.queuedMessagesExpanded)
   const setExpanded = useUIStore((state) => state.setQueuedMessagesExpanded)

@@ -53,7 +53,7 @@ function SubagentRow({ session, state, cost }: Subagent) {
   const provider = useConfigStore(({ providers }) => providers.find((candidate) => candidate.id === session.model?.providerID))
   const isComplete = useIsFamilyComplete()
   const heardAt = useTurnStart(session.id)
-  // Its first run began when it was made, whenever this window heard of it.
+  // A subagent's first run began when its session was made, whenever this window heard of it.
   const startedAt = session.time.idle === undefined ? session.time.created : heardAt
   const name = session.title.trim() || t('chat.workStatus.subagent.untitled')
   const { icon, tone } = runLooks[state]

@@ -44,7 +44,7 @@ test('what one step does not report is unknown for the whole turn, and the rest 
     stepsCount: 2, elapsedDurationMs: 2000, totalToolDurationMs: null, totalLlmDurationMs: null, tokensPerSecond: null, inputTokens: null, cost: null,
   })
   expect(computeTurnTelemetry([asked, steps[1]!])).toMatchObject({ outputTokens: 9000, tokensPerSecond: null, cacheHitPercent: 0, cost: null })
-  // It failed before it began.
+  // This answer failed before it began.
   expect(computeTurnTelemetry([asked, answer([], { time, tokens: usage(4, 0) })])).toMatchObject({ outputTokens: 0, tokensPerSecond: null })
 })
 

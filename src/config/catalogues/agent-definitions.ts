@@ -36,7 +36,7 @@ function agentGroupFromPath(path: string | null | undefined): string | undefined
   return groupFromPath(path, 'agents')
 }
 
-/** It comes with OpenCode. */
+/** A built-in agent comes with OpenCode. */
 export function isBuiltInAgent({ native }: AgentRecord): boolean {
   return native === true
 }

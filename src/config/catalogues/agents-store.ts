@@ -28,7 +28,7 @@ type Directory = string | null
 export type AgentsState = {
   /** See `selectAgentsForDirectory`. */
   agentsByDirectory: CatalogueLists<AgentRecord>
-  /** Those of the active project. */
+  /** The agents of the active project. */
   agents: readonly AgentRecord[]
   /** OpenCode does not list these. */
   disabledAgentsByDirectory: CatalogueLists<DisabledAgent>
@@ -47,7 +47,7 @@ export type AgentsState = {
   fetchAgentEntity(name: string, directory?: Directory): Promise<AgentConfigAnswer | null>
   fetchAgentPermissions(name: string, directory?: Directory): Promise<AgentPermissionsAnswer | null>
 
-  // These fail with a text for the user.
+  // The calls below fail with a text for the user.
   createAgent(draft: AgentDraft, directory?: Directory): Promise<CatalogueWriteResult>
   renameAgent(name: string, newName: string, directory?: Directory): Promise<CatalogueWriteResult>
   updateAgent(name: string, patch: AgentPatch, directory?: Directory): Promise<CatalogueWriteResult>
@@ -134,7 +134,7 @@ export const useAgentsStore = create<AgentsState>()(
           apply: (agents) => agents.map((agent) => (agent.name === name ? { ...agent, name: newName } : agent)),
         })
         if (get().selectedAgentName === name) set({ selectedAgentName: newName })
-        // Those that name it name it anew.
+        // Commands that name the agent name it anew.
         publishConfigChange('commands', { source: 'useAgentsStore' })
         return result
       },

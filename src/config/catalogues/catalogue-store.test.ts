@@ -139,7 +139,7 @@ test('a write shows at once, in the folder it was for, and the other stores hear
   expect(names()).toEqual(['first'])
   expect(names(useNotesStore.getState().notesByDirectory['/blog'])).toEqual(['first', 'second'])
   expect(published).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ scopes: ['commands'], source: 'notes' }))
-  // Its own notice does not make it read again.
+  // The store's own notice does not make it read again.
   expect(reads()).toBe(2)
 })
 
@@ -171,7 +171,7 @@ test('what OpenCode will only know after a restart by the user is shown already'
   await notes.load('/blog', { force: true })
   expect(names(useNotesStore.getState().notesByDirectory['/blog'])).toEqual(['first', 'second'])
   expect(withoutEntry(useNotesStore.getState().notesByDirectory['/blog']!, 'first')).toHaveLength(1)
-  // It has started, without the change.
+  // OpenCode has started, without the change.
   tellFollowers({ type: 'server.connected', properties: {} }, '')
   await vi.waitFor(() => expect(names(useNotesStore.getState().notesByDirectory['/blog'])).toEqual(['first']))
 })

@@ -32,7 +32,7 @@ type Directory = string | null
 export type CommandsState = {
   /** See `selectCommandsForDirectory`. */
   commandsByDirectory: CatalogueLists<CommandRecord>
-  /** Those of the active project. */
+  /** The commands of the active project. */
   commands: readonly CommandRecord[]
   isLoading: boolean
   selectedCommandName: string | null
@@ -44,7 +44,7 @@ export type CommandsState = {
   loadCommands(directory?: Directory): Promise<boolean>
   getCommandByName(name: string, directory?: Directory): CommandRecord | undefined
 
-  // These fail with a text for the user.
+  // The calls below fail with a text for the user.
   createCommand(draft: CommandDraft, directory?: Directory): Promise<CatalogueWriteResult>
   updateCommand(name: string, patch: CommandPatch, directory?: Directory): Promise<CatalogueWriteResult>
   renameCommand(name: string, newName: string, directory?: Directory): Promise<CatalogueWriteResult>
@@ -204,7 +204,7 @@ async function readCommand(listed: CommandInfo, directory: string | null, signal
   }
 }
 
-/** They come with OpenCode; the user can replace them. */
+/** Built-in commands come with OpenCode; the user can replace them. */
 export function isBuiltInCommand({ name }: Pick<CommandRecord, 'name'>): boolean {
   return name === 'init' || name === 'review'
 }

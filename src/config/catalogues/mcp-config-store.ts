@@ -15,7 +15,7 @@ type Draft = Partial<McpServerDraft>
 /** The servers as configuration files name them. How they do is in `mcp-status-store.ts`. */
 export type McpConfigState = {
   serversByDirectory: CatalogueLists<McpServerConfig>
-  /** Those of the active project. */
+  /** The servers of the active project. */
   mcpServers: readonly McpServerConfig[]
   isLoading: boolean
   selectedMcpName: string | null
@@ -28,7 +28,7 @@ export type McpConfigState = {
   getMcpByName(name: string, directory?: Directory): McpServerConfig | undefined
   getMcpServersForDirectory(directory?: Directory): readonly McpServerConfig[]
 
-  /** These two fail with a text for the user. */
+  /** The two calls below fail with a text for the user. */
   createMcp(draft: Draft & { name: string }, directory?: Directory): Promise<ConfigWriteResult>
   updateMcp(name: string, draft: Draft, directory?: Directory): Promise<ConfigWriteResult>
   /** Never fails. */

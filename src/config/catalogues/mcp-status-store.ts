@@ -40,7 +40,7 @@ export type McpStatusState = Fields & {
   getErrorForDirectory(directory?: Directory): string | null
   /** Never fails: the error is in the state. */
   refresh(options?: RefreshOptions): Promise<void>
-  /** The same, unless that was done in the last `maxAgeMs`. */
+  /** Refreshes unless that was done in the last `maxAgeMs`. */
   ensureFresh(options: RefreshOptions & { maxAgeMs: number }): Promise<void>
   /** For a change that concerns only who has looked at the folder, or has tried to. */
   refreshIfHeld(directory: Directory): Promise<void>

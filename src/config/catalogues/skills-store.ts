@@ -25,7 +25,7 @@ type Directory = string | null
 export type SkillsState = {
   /** See `selectSkillsForDirectory`. */
   skillsByDirectory: CatalogueLists<SkillRecord>
-  /** Those of the active project. */
+  /** The skills of the active project. */
   skills: readonly SkillRecord[]
   isLoading: boolean
   selectedSkillName: string | null
@@ -37,7 +37,7 @@ export type SkillsState = {
   loadSkills(directory?: Directory): Promise<boolean>
   getSkillByName(name: string, directory?: Directory): SkillRecord | undefined
 
-  // These fail with a text for the user.
+  // The calls below fail with a text for the user.
   getSkillDetail(name: string, directory?: Directory): Promise<SkillDetailAnswer>
   createSkill(draft: SkillDraft, directory?: Directory): Promise<CatalogueWriteResult>
   updateSkill(name: string, patch: SkillPatch, directory?: Directory): Promise<CatalogueWriteResult>

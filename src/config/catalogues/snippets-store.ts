@@ -18,7 +18,7 @@ type SnippetPlace = { scope?: Snippet['scope']; directory?: Directory }
 
 export type SnippetsState = {
   snippetsByDirectory: CatalogueLists<Snippet>
-  /** Those of the active project. */
+  /** The snippets of the active project. */
   snippets: readonly Snippet[]
   isLoading: boolean
   selectedSnippetName: string | null
@@ -33,7 +33,7 @@ export type SnippetsState = {
   /** Answers whether the list is current. */
   loadSnippets(directory?: Directory): Promise<boolean>
 
-  // These fail with a text for the user.
+  // The calls below fail with a text for the user.
   createSnippet(
     name: string, content: string, fields?: Partial<Pick<Snippet, 'aliases' | 'description' | 'scope'>>, directory?: Directory,
   ): Promise<void>

@@ -54,7 +54,7 @@ export async function ensureModelCatalogue(): Promise<void> {
 }
 
 async function load(isCurrent: () => boolean): Promise<boolean> {
-  // It is long, and a window can begin without it.
+  // The catalogue is long, and a window can begin without it.
   await awaitStartTurn('requests')
   const catalogue = await fetchModelCatalog()
   if (catalogue.size === 0 || !isCurrent()) return false

@@ -39,7 +39,7 @@ type CodeEditorProps = {
   vimMode?: boolean
   /** Takes the editor out of the page. Its text, selection and undo history live on. */
   detached?: boolean
-  /** Asked for in the editor, by a command of the vim keys. */
+  /** Called when a command of the vim keys asks to save. */
   onSave?: () => void
   ariaLabel?: string
 }

@@ -3,7 +3,7 @@ import type { BlockInfo, EditorView } from '@codemirror/view'
 type Lines = { start: number; end: number }
 
 type Handlers = {
-  /** Those that are chosen already. Pressing the only one again lets go of it. */
+  /** The lines that are chosen already. Pressing the only one again lets go of it. */
   chosen: Lines | null
   /** Whether a press adds to them. With a mouse, Shift does that. */
   isAdding: () => boolean

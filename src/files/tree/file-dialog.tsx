@@ -38,7 +38,7 @@ export function FileDialog({ request, isOpen, files, scope, onClose, findFocus }
   const [complaint, setComplaint] = useState<string | null>(null)
   const [isSubmitting, setSubmitting] = useState(false)
   const isDeleting = kind === 'delete'
-  /** Its editor takes the focus. */
+  /** The editor of a new file takes the focus. */
   const isFileMade = useRef(false)
   const askedState = useRef<Promise<string | null | undefined>>(undefined)
   /** Whatever is written from then on is not lost unasked. */

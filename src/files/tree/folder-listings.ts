@@ -97,7 +97,7 @@ async function list(scope: TreeScope, path: string): Promise<void> {
     if (!runtime.isCurrent()) return
     const isMissing = isFileSystemError(error) && error.reason === 'not-found'
     put(key, path, isMissing ? { nodes: [], isMissing } : { error: describeFailure(error) ?? '' })
-    // Its row goes with the next listing of the folder above.
+    // The row of a missing folder goes with the next listing of the folder above.
     if (isMissing && path !== scope.root) void listFolder(scope, parentDirectory(path) ?? scope.root, { isChanged: true })
   }
 }

@@ -42,7 +42,7 @@ export function followFolders(scope: TreeScope, getPaths: () => string[], onChan
     if (signal.aborted || !runtime.isCurrent()) return
     const folders = getFolders(scope)
     const outdated = paths.filter((path) => {
-      // One that is gone shows in the folder above.
+      // A folder that is gone shows in the folder above.
       const isThere = times.has(path) || path === scope.root
       return isThere && folders.has(path) && folders.get(path)!.mtimeMs !== times.get(path)
     })
@@ -58,7 +58,7 @@ export function followFolders(scope: TreeScope, getPaths: () => string[], onChan
   }
   const stopHints = onGitRefreshHint(({ directory, paths }) => {
     if (!isPathWithin(directory, scope.root) && !isPathWithin(scope.root, directory)) return
-    // It hides and shows entries of folders that are as they were.
+    // A changed .gitignore hides and shows entries of folders that are as they were.
     if (paths?.some((path) => path.endsWith('.gitignore'))) for (const path of getPaths()) void listFolder(scope, path, { isChanged: true })
     lookNow()
   })

@@ -8,7 +8,7 @@ export type BranchSwitch = {
   isCommit?: boolean
   /** Changes are in the way: the user is asked what to do with them. */
   isBlocked: boolean
-  /** Their paths. Empty when git didn't name them all. */
+  /** The paths of files in the way. Empty when git didn't name them all. */
   inTheWay?: readonly string[]
 }
 

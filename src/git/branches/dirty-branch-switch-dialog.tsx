@@ -41,7 +41,7 @@ function ChangesInTheWay({ directory, blocked, status }: { directory: string; bl
   const [running, setRunning] = useState<'generate' | 'commit' | 'revert' | null>(null)
   const files = status.files.filter(isOwnFile)
   const isInTheWay = ({ path }: ChangedFile) => blocked.inTheWay?.includes(path)
-  // The others come along to the other branch.
+  // All other files come along to the other branch.
   const inTheWay = files.filter(isInTheWay)
   const close = () => changeBranchSwitch(directory, null)
   const type = (text: string) => {

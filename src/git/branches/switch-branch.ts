@@ -25,7 +25,7 @@ export async function switchBranch(directory: string, target: string, { isCommit
     if (!(await mayLeave(directory)) || !runtime.isCurrent()) return
     await (isCommit ? checkoutCommit(directory, target) : checkoutBranch(directory, target))
     await untilRefreshed(directory)
-    // One of a remote has another name here.
+    // A branch of a remote has another name here.
     const branch = runtime.isCurrent() && currentBranchOf(useGitStore.getState().directories.get(directory))
     if (branch) noteRecentBranch(directory, branch)
     if (isCommit) toast.success(translateNow('gitView.history.actions.detachedHead', { hash: nameTarget({ target, isCommit }) }))

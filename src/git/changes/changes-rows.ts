@@ -37,7 +37,7 @@ export function filesToCommit({ files, attentionReason }: GitStatus, isAmending:
   return { files: files.filter(({ nested }) => nested !== 'repository'), areStaged: false }
 }
 
-/** Those that can be staged and reverted with many others: neither another repository nor a conflict, which is solved by hand. */
+/** The files that can be staged and reverted with many others: neither another repository nor a conflict, which is solved by hand. */
 export function inBulk(files: readonly ChangedFile[]): string[] {
   return files.flatMap(({ path, index, nested }) => (nested === 'repository' || index === 'U' ? [] : path))
 }

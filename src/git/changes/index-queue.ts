@@ -34,7 +34,7 @@ export function moveIndexPaths(directory: string, paths: readonly string[], dire
   for (const path of paths) batch.paths.add(path)
   batch.ends.push(showMovedFiles(directory, paths, direction))
   queue.run ??= work(directory, queue).finally(() => queues.delete(key))
-  // Their rows go to another group, and the focus to another row.
+  // The rows of these files go to another group, and the focus to another row.
   const path = paths.length === 1 ? paths[0]! : translateNow('gitView.changes.manyFiles', { count: paths.length })
   say(translateNow(direction === 'stage' ? 'gitView.changes.staged' : 'gitView.changes.unstaged', { path }))
 }

@@ -15,7 +15,7 @@ export function findMisfit(identity: GitIdentity, addresses: readonly string[], 
   return addresses.map((address) => misfitOf(transport, address)).find((misfit) => misfit !== null) ?? null
 }
 
-/** It was removed, or its host doesn't take its sign-in any more. While nobody knows the accounts, none counts as gone. */
+/** The account was removed, or its host doesn't take its sign-in any more. While nobody knows the accounts, none counts as gone. */
 export function isAccountGone({ transport, account }: GitIdentity, hosts: Hosts): boolean {
   if (transport !== 'account' || !account || !hosts) return false
   return findHost(hosts, account)?.accounts.find(({ id }) => id === account.accountId)?.status !== 'valid'

@@ -25,7 +25,7 @@ export async function askToTrustHost(place: HostPlace): Promise<boolean> {
   }
 }
 
-/** The same for all servers that a transfer talks to. */
+/** Asks about all servers that a transfer talks to. */
 export async function askToTrustHostsOf(directory: string, target: TransferTarget): Promise<boolean> {
   for (const place of await findPlaces(directory, target)) if (!(await askToTrustHost(place))) return false
   return true

@@ -24,7 +24,7 @@ export function handToCurrentSession({ text, hidden }: Handoff): void {
     const isThere = state.currentSessionId === currentSessionId
     if (isThere !== isSetAside) return
     const pending = input.getPendingSyntheticParts()
-    // They have gone out with the message, or something else has taken their place.
+    // The parts have gone out with the message, or something else has taken their place.
     if (isThere ? pending !== null : pending !== parts) return stop()
     input.setPendingSyntheticParts(isThere ? parts : null)
     isSetAside = !isThere

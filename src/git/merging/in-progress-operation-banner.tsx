@@ -48,7 +48,7 @@ function Banner({ directory, status, operation }: BannerProps) {
   }
   const goOn = async () => {
     if (operation === 'bisect') return
-    // It takes the message that may stand in the panel.
+    // A merge takes the message that may stand in the panel.
     if (operation === 'merge') return void (await commitStaged(directory))
     const result = await continueOperation(directory, operation)
     if (result.conflict) openConflicts(directory)

@@ -185,7 +185,7 @@ function WaitingConflict({ directory, waiting, targetDirectory, isBusy, run, onD
   /** Where it stands in the list. */
   const settled = useRef<number | null>(null)
   useEffect(() => {
-    // Its row took the focus along. The keyboard goes on at the next one.
+    // The row of a settled entry took the focus along. The keyboard goes on at the next one.
     if (settled.current === null || !document.activeElement?.matches('body, [role="dialog"]')) return
     const boxes = [...(list.current?.querySelectorAll<HTMLElement>('[role="checkbox"]') ?? [])]
     const next = boxes[settled.current] ?? boxes.at(-1) ?? continueButton.current

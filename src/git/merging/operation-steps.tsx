@@ -11,7 +11,7 @@ export function useOperationSteps() {
   const end = (reason?: string) => setSteps((known) => known.map((step) => {
     return step.state === 'running' ? { ...step, state: reason === undefined ? 'done' : 'failed', reason } : step
   }))
-  /** It was not done after all. */
+  /** The running step was not done after all. */
   const drop = () => setSteps((known) => known.filter(({ state }) => state !== 'running'))
   return { steps, begin, end, drop, clear: () => setSteps([]) }
 }

@@ -9,7 +9,7 @@ type SideItemsProps = { file: ChangedFile; names: Record<ConflictSide, string>; 
 /** In the menu of a file in conflict: the whole file as one side has it. */
 export function SideItems({ file, names, onChoose }: SideItemsProps) {
   const { t } = useI18n()
-  // Its files are its own: only there can somebody tell which commit has all that both sides need.
+  // A submodule has files of its own: only there can somebody tell which commit has all that both sides need.
   if (file.nested && !file.isEmpty) {
     return <DropdownMenuLabel className="max-w-72 font-normal wrap-anywhere">{t('gitView.side.submodule', { path: changedFileBasename(file.path) })}</DropdownMenuLabel>
   }

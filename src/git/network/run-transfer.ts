@@ -71,7 +71,7 @@ async function planAndAsk(directory: string, target: TransferTarget): Promise<Tr
 }
 
 const followed = new Set<string>()
-/** Their end was told, or closed. An older answer of the server must not bring them back. */
+/** Transfers whose end was told, or closed. An older answer of the server must not bring them back. */
 const settled = new Set<string>()
 
 const longestPause = 5_000

@@ -17,7 +17,7 @@ export async function removeGitRemote(directory: string, remote: string): Promis
   await changeRepository('remotes', gitSuccessSchema, { method: 'DELETE', directory, body: { remote }, failure: 'Failed to remove the remote' })
 }
 
-/** One that already does the same is answered instead of a new one. */
+/** A transfer that already does the same is answered instead of a new one. */
 export async function planTransfer(directory: string, target: TransferTarget, isHostConfirmed?: true): Promise<Transfer> {
   const runtime = captureRuntime()
   const body = { target, transportMode: 'system', isHostConfirmed }
@@ -45,7 +45,7 @@ export async function getCurrentTransfer(directory: string): Promise<Transfer | 
   return (await callServer(`/api/git/${path}`, currentTransferSchema, { directory, failure })).operation
 }
 
-/** Its failure has been read. */
+/** Forgets a transfer whose failure has been read. */
 export async function closeTransfer({ operationId }: Transfer): Promise<void> {
   await callServer(`/api/git/${path}/${operationId}`, gitSuccessSchema, { method: 'DELETE', failure })
 }

@@ -16,7 +16,7 @@ import { withEndpoint, type Place, type SyncTargets } from './sync-plan'
 const remotesOf = (directory: string) => useTransfersStore.getState().remotes.get(normalizePath(directory)) ?? []
 const statusOf = (directory: string) => useGitStore.getState().directories.get(normalizePath(directory))?.status
 
-/** These change files: an agent at work in the folder would lose its ground. */
+/** These transfers change files: an agent at work in the folder would lose its ground. */
 async function runOverFiles(directory: string, target: TransferTarget): Promise<void> {
   const runtime = captureRuntime()
   if (isTransferring(normalizePath(directory))) return

@@ -84,7 +84,7 @@ function Control({ directory, status, remotes, plan }: ControlProps) {
             data-sync
             size="sm"
             variant={distance || action === 'publish' ? 'secondary' : 'ghost'}
-            // It keeps the focus, and tells why it does nothing.
+            // The button keeps the focus, and tells why it does nothing.
             aria-disabled={isDisabled}
             aria-description={tooltip}
             className="rounded-e-none px-2 aria-disabled:pointer-events-auto"

@@ -136,7 +136,7 @@ type ChoiceProps = {
   placeholder: string
   value: string
   options: readonly string[]
-  /** Those that nothing can be sent to. */
+  /** The remotes that nothing can be sent to. */
   readOnly?: readonly string[]
   onChange: (value: string) => void
 }

@@ -110,7 +110,7 @@ function InitializeGitButton({ directory }: { directory: string }) {
     try {
       await changeRepository('init', gitSuccessSchema, { directory, failure: 'Failed to create the repository' })
       if (identity) await commitAs(identity, [directory])
-      // It has looked at the folder before, and goes by that until it is told.
+      // OpenCode has looked at the folder before, and goes by that until it is told.
       await opencodeClient.initializeGit(directory).catch(() => null)
       await untilRefreshed(directory)
       const { isGitRepo, statusError } = useGitStore.getState().directories.get(directory) ?? {}

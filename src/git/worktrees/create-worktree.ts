@@ -91,7 +91,7 @@ export function buildWorktreeCreateRequest(options: WorktreeCreateOptions, own: 
     mode,
     worktreeName: clean(options.worktreeName ?? options.preferredName),
     branchName,
-    // One that exists is called whatever git allows.
+    // A branch that exists is called whatever git allows.
     existingBranch: options.existingBranch?.trim() || branchName,
     pull: options.pull,
     startRef: mode === 'new' ? resolveStartRef(options.startRef?.trim() || undefined, own) : undefined,

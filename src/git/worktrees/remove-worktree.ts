@@ -23,7 +23,7 @@ export type WorktreeGitStatus = NonNullable<WorktreeRecord['status']> & {
   state: string | null
   /** The commits that no other branch, remote or tag holds. Null where they can't be counted. */
   ownCommits: number | null
-  /** Those of submodules that were never pushed. */
+  /** The commits in submodules that were never pushed. */
   submoduleCommits: number
   /** Repositories of their own have changes in it, or are new. No commit of this one would hold these. */
   hasInnerChanges?: boolean
@@ -31,7 +31,7 @@ export type WorktreeGitStatus = NonNullable<WorktreeRecord['status']> & {
   commands: string[]
   /** How many files are open in an editor with text that isn't saved. */
   unsavedCount: number
-  /** Its commits that have stopped on their way to another branch. That ends with it. */
+  /** Commits of the worktree that have stopped on their way to another branch. That ends with it. */
   waitingPick?: GitStatus['waitingPick']
 }
 

@@ -16,7 +16,7 @@ export function useProjectWorktrees(path: string): Found & { retry(): void } {
   const [found, setFound] = useState((): Found => {
     return { worktrees: useSessionUiStore.getState().availableWorktreesByProject.get(normalizePath(path)) ?? null, failure: null }
   })
-  // It changes whenever worktrees come, go or are ready.
+  // The published list changes whenever worktrees come, go or are ready.
   const published = useSessionUiStore((state) => state.availableWorktrees)
   const [attempt, setAttempt] = useState(0)
   useEffect(() => {

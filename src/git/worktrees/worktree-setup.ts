@@ -6,7 +6,7 @@ export function waitForWorktreeSetup(directory: string): Promise<void> {
   return waitForWorktreeBootstrap(directory, 'setup')
 }
 
-/** Its checkout or its setup commands still run. */
+/** The checkout of a worktree or its setup commands still run. */
 export function useWorktreeBootstrapPending(directory: string | null | undefined): boolean {
   return useWorktreeBootstrapStore(({ entries }) => {
     const bootstrap = entries.get(normalizePath(directory))

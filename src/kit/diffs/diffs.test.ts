@@ -5,7 +5,7 @@ import { buildToolDiffSections, firstChangedLine, normalizeHunkHeaders } from '.
 import { collectChangedFiles, getToolDiffCounts, getToolDiffSections } from './tool-changes'
 
 const head = (name: string) => `--- a/${name}\n+++ b/${name}\n`
-/** Its changed lines look like the head of a file. */
+/** A patch whose changed lines look like the head of a file. */
 const tricky = `${head('a.sql')}@@ -9,9 +10,9 @@ begin\n keep\n--- note\n+++i\n+more\n\\ No newline at end of file\n`
 
 describe('lines that look like headers', () => {

@@ -66,7 +66,7 @@ export function createPastedImages(commentId?: string) {
       return { from: start, to: end, insertion: fitInsertion(cited, text.slice(0, start), text.slice(end)) }
     },
 
-    /** They are in the composer at once: its message may leave right after. */
+    /** The images are in the composer at once: its message may leave right after. */
     async attachCitedImages(text: string): Promise<void> {
       const cited = [...images.values()].filter(({ name }) => text.includes(attachmentReferenceText([name])))
       discardPastedImages()

@@ -21,7 +21,7 @@ export function createCachedFilesApi(files: FilesApi): FilesApi {
   const changes = new Set<Change>()
   const readings = new Set<Reading>()
 
-  /** Those that have begun or wait, in the same place. */
+  /** The changes in the same places that have begun or wait. */
   function findChanges(paths: string[]): Promise<unknown>[] {
     const found = [...changes].filter((change) => change.paths.some((changed) => paths.some((path) => overlap(path, changed))))
     return found.map(({ ended }) => ended)

@@ -186,7 +186,7 @@ otherWindows?.addEventListener('message', ({ data: { id, key, changedAt } }: Mes
     others.delete(key)
     useFileDraftsStore.setState({ drafts: others })
   } else {
-    // Its record may have gone with the other one's.
+    // The record of this draft may have gone with the other one's.
     unstored.add(key)
     saveSoon(own.text.length)
   }

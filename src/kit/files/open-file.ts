@@ -26,7 +26,7 @@ export type OpenFileState = {
   text: string
   /** Without it the text would damage the file. */
   isUtf8: boolean
-  /** It can only be looked at. */
+  /** The file can only be looked at. */
   isReadOnly: boolean
   /** What was last seen on the disk. */
   version: FileVersion | undefined
@@ -49,7 +49,7 @@ export type OpenFile = {
   /** Reads the file again, whatever is known of it. */
   load(): Promise<void>
   type(text: string): void
-  /** Those in the text as it is now. */
+  /** The clashes in the text as it is now. */
   findClashes(): readonly Clash[]
   /** What the user decides by saying that the text as it is there counts. */
   decisionOn(clash: Clash): Decision | null
@@ -218,7 +218,7 @@ export function createOpenFile(directory: string, path: string): OpenFile {
     }
     isWorthAnotherTry = status === 'failed'
     set({ obstacle: status === 'unchanged' ? null : outcome, isSaving })
-    // That finds the places.
+    // Loading finds the places.
     if (status === 'changed') await load()
     return status === 'unchanged'
   }

@@ -41,7 +41,7 @@ export function WorkStatusSection({ title, subject, children }: SectionProps) {
 }
 
 type CollapsibleSectionProps = SectionProps & {
-  /** It stays as the user left it, under this name. */
+  /** The section stays as the user left it, under this name. */
   id: string
   icon: IconName
   summary?: ReactNode

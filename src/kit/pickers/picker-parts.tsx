@@ -76,7 +76,7 @@ type FavoriteStarButtonProps = ComponentProps<'button'> & {
   onToggle(): void
 }
 
-/** Its presses neither reach the row nor move the focus. */
+/** Presses on the star neither reach the row nor move the focus. */
 export function FavoriteStarButton({ favorite, label, isInOption = false, onToggle, className, ...props }: FavoriteStarButtonProps) {
   const common = {
     'data-favorite': favorite || undefined,

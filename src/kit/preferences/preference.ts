@@ -33,7 +33,7 @@ export type Preference = Control & {
   /** What people call it that its texts don't say, in English. */
   keywords?: string
   isOffered?: () => boolean
-  /** It has no effect while this one is off, or has another value. */
+  /** The preference has no effect while this one is off, or has another value. */
   needs?: KeyOf<boolean> | Need
 }
 

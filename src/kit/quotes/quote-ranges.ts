@@ -3,7 +3,7 @@ import { createQuoteAnchor, locateQuoteAnchor } from './quote-anchor'
 
 // Between a quote's anchor, which is words, and the range of the page where those words stand now.
 
-/** Their words change by themselves, and are not the message's. */
+/** The words on controls change by themselves, and are not the message's. */
 const controls = '[data-message-actions], button, [data-md-nocopy], [data-md-table-measure], [data-md-menu]'
 
 export function findMessageElement(container: Element, messageId: string): Element | null {

@@ -33,7 +33,7 @@ export function SettingsPageFrame(props: SettingsPageFrameProps) {
                 {isPlain(description) ? <p className="text-ui text-muted-foreground">{description}</p> : description}
               </div>
               <div className="flex items-center gap-3">
-                {/* It comes and goes: the controls keep their place at the edge. */}
+                {/* The status comes and goes: the controls keep their place at the edge. */}
                 {showSaveStatus && <SettingsSaveStatus />}
                 {headerEnd}
               </div>

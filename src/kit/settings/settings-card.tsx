@@ -60,7 +60,7 @@ export function SettingsCardRow(props: SettingsCardRowProps) {
   )
 }
 
-/** Its name and explanation belong to a switch, as a label does. */
+/** The name and explanation of a row belong to its switch, as a label does. */
 function pressSwitch({ currentTarget, target }: MouseEvent<HTMLElement>): void {
   const isOwnControl = target instanceof Element && target.closest('a, button, input') !== null
   if (isOwnControl || getSelection()?.isCollapsed === false) return

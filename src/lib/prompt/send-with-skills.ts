@@ -3,7 +3,7 @@ import { skillInstructionText } from './agent-notes'
 type Skill = { id: string; name: string }
 
 export type SkillCalls = {
-  /** Those of the session's folder. */
+  /** The skills of the session's folder. */
   listSkills(): Promise<readonly Skill[]>
   /** Adds a text that the agent reads before the prompt. */
   instruct(text: string): Promise<unknown>

@@ -35,7 +35,7 @@ export function createFrameLink({ channel, batch, batchWindowMs, transmit, onByt
   let waitingBytes = 0
   let isEnded = false
 
-  /** One after another: the counters of the frames are those of their order on the socket. */
+  /** Frames are encrypted one after another: their counters are those of their order on the socket. */
   function encrypt(plaintext: Bytes): void {
     waitingBytes += plaintext.length
     sending = sending.then(async () => {

@@ -18,7 +18,7 @@ export type PaintedCode = {
 
 type GrowingCode = {
   language: string
-  /** Its complete lines: the text, and the markup of each. They never change again. */
+  /** The complete lines of the code: the text, and the markup of each. They never change again. */
   code: string
   lines: string[]
   open: string

@@ -109,7 +109,7 @@ function highlightFully(highlighter: HighlighterCore, code: string, lang: string
   return { ...highlighted, lines: highlighted.lines.slice(fromLine) }
 }
 
-/** Its bits as the protocol knows them; the highlighter has more. */
+/** The bits of a font style that the protocol knows; the highlighter has more. */
 function styleOf({ fontStyle = 0 }: ThemedToken): number {
   return fontStyle > 0 ? fontStyle & (fontStyles.italic | fontStyles.bold | fontStyles.underline) : 0
 }

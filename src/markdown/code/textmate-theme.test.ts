@@ -34,7 +34,7 @@ test.each(builtInThemes)('$metadata.id gives a colour to whatever the worker’s
 })
 
 test('diff views keep the first theme of a name', async () => {
-  // They read it when they load.
+  // Diff views read the user agent when they load.
   vi.stubGlobal('navigator', { userAgent: '' })
   const { registerCustomTheme } = await import('./diff-themes')
   const { resolveTheme } = await import('@pierre/diffs')

@@ -108,7 +108,7 @@ function attachMarkdownImageLoader(options: ImageLoaderOptions): () => void {
     label.replaceChildren(video)
   }
 
-  /** Its address may have run out; one new one is tried before the name comes back. */
+  /** The address of a video may have run out; one new one is tried before the name comes back. */
   async function handleVideoError({ target }: Event): Promise<void> {
     if (!(target instanceof HTMLVideoElement) || !target.hasAttribute(loadedVideoName)) return
     const label = target.closest<HTMLElement>(`[${sourceName}]`)

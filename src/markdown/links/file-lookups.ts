@@ -40,7 +40,7 @@ export function findFileByName(name: string, directory: string): Promise<string 
   })
 }
 
-/** Those who ask for the same share one request. One that the server did not answer is made again. */
+/** All who ask for the same share one request. One that the server did not answer is made again. */
 function lookUp<Answer>(known: Map<string, Lookup<Answer>>, key: string, missing: Answer, ask: () => Promise<Answer>): Promise<Answer> {
   const found = known.get(key)
   known.delete(key)

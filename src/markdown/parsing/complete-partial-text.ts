@@ -7,7 +7,7 @@ import remend, { INCOMPLETE_IMAGE_PLACEHOLDER } from 'remend'
 export function completePartialText(text: string): string {
   const completed = remend(completeTable(completeDisclosure(dropHalfMarks(text))), {
     linkMode: 'text-only',
-    // These would change how a finished text looks, and the answer would jump when it ends.
+    // These completions would change how a finished text looks, and the answer would jump when it ends.
     comparisonOperators: false,
     singleTilde: false,
     // HTML shows as text.

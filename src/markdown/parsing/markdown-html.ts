@@ -169,7 +169,7 @@ function renderPlainFence(plan: MarkdownBlockPlan, options: BlockOptions, fence:
   return nameBlock(id, continueGrowingCode(fence, id, !plan.highlight || fence.language === 'mermaid'))
 }
 
-/** Its markup is joined only when somebody asks for it. */
+/** The markup of a block is joined only when somebody asks for it. */
 function nameBlock(id: string, painted: PaintedCode): RenderedMarkdownBlock {
   return {
     id,

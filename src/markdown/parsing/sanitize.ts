@@ -94,7 +94,7 @@ function isHarmless(html: string): boolean {
 
 // ---- attributes
 
-/** Their styles are the page's own, so a text may only name what is meant for texts. */
+/** The styles of classes are the page's own, so a text may only name what is meant for texts. */
 const valueTests: Record<string, (value: string) => boolean> = {
   class: (value) => value.split(/\s+/).every((name) => /^(?:|external-link|line|shiki|morvalen-md|language-[\w+#.-]+)$/.test(name)),
   srcset: (value) => value.split(',').every((candidate) => !isExternalSource(candidate.trim().split(/\s+/)[0] ?? '')),
@@ -104,7 +104,7 @@ const valueTests: Record<string, (value: string) => boolean> = {
 /** What highlighted code consists of. */
 const codeStyle = /^(?:|(?:background-)?color:\s*var\(--md-[\w-]+\)|font-style:\s*italic|font-weight:\s*bold|text-decoration:\s*underline)$/
 
-/** These act in the page or show what lies on the computer. */
+/** Such addresses act in the page or show what lies on the computer. */
 const refusedSchemes = /^(?:javascript|vbscript|livescript|data|blob|file|filesystem|about|view-source|chrome|resource|jar):/i
 
 /** Programs that are started with such an address take what begins so for one of their options. */

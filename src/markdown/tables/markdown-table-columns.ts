@@ -6,7 +6,7 @@ const widestUnboundedColumn = 320
 
 export type ColumnWidth = {
   width: number
-  /** Its content wants more and has to wrap. */
+  /** The content of the column wants more and has to wrap. */
   isCapped: boolean
 }
 

@@ -80,7 +80,7 @@ function createMenu(name: string, label: string, icon: MarkdownIcon, formats: re
   return group
 }
 
-/** That of the first letter. `dir="auto"` would count the words on the buttons too. */
+/** The direction of the first letter. `dir="auto"` would count the words on the buttons too. */
 function directionOf(text: string): string {
   const [letter = ''] = /\p{L}/u.exec(text) ?? []
   return letter && (/[\u0590-\u08ff]/.test(letter) ? 'rtl' : 'ltr')

@@ -14,7 +14,7 @@ export type AutoReviewRun = {
   startedAt: number
   /** Whose work is reviewed. */
   originalSessionID: string
-  /** It is made when there is something for it to read. */
+  /** The session of the reviewer, which is made when there is something for it to read. */
   reviewSessionID: string
   directory: string
   runtimeKey: string
@@ -81,7 +81,7 @@ export function isReviewer(sessionId: string): boolean {
   return Object.values(readRuns()).some(({ reviewSessionID, status }) => reviewSessionID === sessionId && status === 'running')
 }
 
-/** It takes the place of an earlier one of the session. */
+/** A run takes the place of an earlier one of the session. */
 export function upsertRun(run: AutoReviewRun): void {
   write({ ...readRuns(), [run.originalSessionID]: run })
 }

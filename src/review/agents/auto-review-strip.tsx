@@ -53,7 +53,7 @@ function RunningReview({ run, sessionId }: { run: AutoReviewRun; sessionId: stri
   )
 }
 
-/** It works for nothing else, and out of sight. This window may not know yet that it has begun. */
+/** The reviewer works for nothing else, and out of sight. This window may not know yet that it has begun. */
 async function stopReviewer({ reviewSessionID, directory }: AutoReviewRun): Promise<void> {
   const isAtWork = getSessionStatusType(reviewSessionID) === 'busy'
     || reviewSessionID in ((await opencodeClient.getActiveSessionStatuses(directory).catch(() => null)) ?? {})

@@ -19,9 +19,9 @@ const longestPause = 5_000
 /** In a row, and not for want of a connection. */
 const mostFailures = 10
 
-/** Those that this page looks after, or waits to. */
+/** The runs that this page looks after, or waits to. */
 const looked = new Set<string>()
-/** Those that were begun before this page. */
+/** The runs that were begun before this page. */
 const found = new Set(Object.values(useAutoReviewStore.getState().runsByOriginalSessionID).map(({ id }) => id))
 const wakers = new Set<() => void>()
 

@@ -12,7 +12,7 @@ export type CommentPlace = {
   lines: { start: number; end: number } | null
   /** The lines that it was written for are not there. */
   isLost: boolean
-  /** They say something else now, at the same place. */
+  /** The lines say something else now, at the same place. */
   isEdited?: boolean
 }
 

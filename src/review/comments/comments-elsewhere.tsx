@@ -15,7 +15,7 @@ import { commentActions, useCommentTarget } from './inline-comment-controller'
 import { PlacedComment } from './placed-comment'
 
 type CommentsElsewhereProps = {
-  /** Those whose comments stand at their lines. Null while nobody knows them. */
+  /** The files whose comments stand at their lines. Null while nobody knows them. */
   files: readonly { place: string }[] | null | undefined
 }
 

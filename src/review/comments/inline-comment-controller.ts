@@ -19,7 +19,7 @@ type Commented = Pick<InlineCommentDraft, 'source' | 'fileLabel' | 'language'>
 type CommentedPlace = Pick<InlineCommentDraft, 'startLine' | 'endLine' | 'side' | 'code' | 'around' | 'anchor'>
 
 export type InlineCommentController = {
-  /** Those that wait in the composer, without those that are being changed. */
+  /** The comments that wait in the composer, without those that are being changed. */
   drafts: readonly InlineCommentDraft[]
   open: readonly OpenComment[]
   /** Comments on the same file that were made in its other view: the diff and the file itself know of each other. */
@@ -132,7 +132,7 @@ function findCard(id: string): Element | null {
   return document.querySelector(`[data-comment-card="${CSS.escape(id)}"]`)
 }
 
-/** It loses the focus when it moves to another line. */
+/** The field loses the focus when it moves to another line. */
 function findField(id: string): HTMLElement | null {
   return document.querySelector(`[data-comment-id="${CSS.escape(id)}"] [role="textbox"]`)
 }

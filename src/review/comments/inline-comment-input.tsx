@@ -37,7 +37,7 @@ export function InlineCommentInput({ comment, onSave, onCancel }: InlineCommentI
     if (formRef.current) bringIntoView(formRef.current, 'nearest')
   }, [id])
 
-  // Its buttons stay in sight when the keyboard of a phone opens, and as the text grows towards it.
+  // The buttons of the form stay in sight when the keyboard of a phone opens, and as the text grows towards it.
   useEffect(() => {
     const form = formRef.current
     if (!form) return

@@ -22,7 +22,7 @@ export function SelectedLinesComment({ container, onComment }: SelectedLinesComm
       isPressed = true
       setSelected(null)
     }, { signal })
-    // It may end anywhere, and for a finger that selects by resting there it ends as a cancelled one.
+    // The press may end anywhere, and for a finger that selects by resting there it ends as a cancelled one.
     for (const type of ['pointerup', 'pointercancel']) {
       document.addEventListener(type, () => {
         // The browser selects after it has told so.

@@ -61,7 +61,7 @@ async function findMovedFile(label: string, directory: string): Promise<string |
   const [{ files }, { repository }] = await Promise.all([getGitStatus(directory), readRepository(directory)])
   const placeOf = (path: string) => resolvePath(repository?.worktreeRoot ?? directory, path)
   const former = resolvePath(directory, label)
-  // It is still there, and somebody has emptied it.
+  // The file is still there, and somebody has emptied it.
   if (files.some(({ path, index, working_dir: working }) => placeOf(path) === former && index !== 'D' && working !== 'D')) return null
   const [moved, ...others] = files.filter(({ path, from, index }) => {
     return from ? placeOf(from) === former : ['?', 'A'].includes(index) && placeOf(path) !== former && pathBaseName(path) === pathBaseName(former)

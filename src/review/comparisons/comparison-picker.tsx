@@ -17,7 +17,7 @@ type ComparisonPickerProps = {
   query: string
   setQuery: (query: string) => void
   onOpen?: () => void
-  /** Its entries are only made while it is open. */
+  /** The entries of the picker are only made while it is open. */
   children: (close: () => void) => ReactNode
 }
 

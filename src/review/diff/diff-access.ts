@@ -20,7 +20,7 @@ export function improveAccess(container: HTMLElement): void {
   }
 }
 
-/** Its buttons are no buttons for the browser. */
+/** The buttons of a diff are no buttons for the browser. */
 export function pressFocusedButton(event: KeyboardEvent): void {
   const [target] = event.composedPath()
   if (!(target instanceof HTMLElement) || target.dataset.expandButton === undefined || !['Enter', ' '].includes(event.key)) return
@@ -28,7 +28,7 @@ export function pressFocusedButton(event: KeyboardEvent): void {
   target.click()
 }
 
-/** It follows the pointer. The keyboard has the lines themselves. */
+/** The comment button follows the pointer. The keyboard has the lines themselves. */
 export function nameCommentButton(container: HTMLElement): void {
   const button = container.shadowRoot?.querySelector<HTMLElement>('[data-utility-button]:not([tabindex])')
   if (!button) return

@@ -120,7 +120,7 @@ export function DiffFileViewer({ fileDiff, isSplit, wrapsLines, reachesEnd = fal
     const known = renderer.current
     const drawn = (renderer.current ??= new FileDiffRenderer(options, lineWindow.open(), measureRows(container), getDiffWorkers()))
     steadyScroll.followReader()
-    // They may be gone in the new diff.
+    // The selected lines may be gone in the new diff.
     if (known && known.fileDiff !== fileDiff) known.setSelectedLines(null, { notify: false })
     if (known) known.setOptions(options)
     container.toggleAttribute('data-reaches-end', reachesEnd)

@@ -54,7 +54,7 @@ export class FileDiffRenderer extends VirtualizedFileDiff<undefined> {
     if (expanded.size > 0) this.hunksRenderer.setExpandedHunksMap(carryUnfolded(shown, next, expanded))
   }
 
-  /** Its last line that begins above the place. What stands below a line belongs to it. */
+  /** The last line of the diff that begins above the place. What stands below a line belongs to it. */
   findLine(top: number): ReadLine | null {
     const diff = this.getRenderedDiff()
     const rows = this.columns().at(-1)?.children

@@ -88,7 +88,7 @@ export function followLineKeys(container: HTMLElement, { select, comment }: Line
     queueMicrotask(() => {
       if (focused?.element !== element) return
       if (element?.isConnected) focused = null
-      // Its place is taken by the same line, in colour for instance.
+      // The element was replaced by one for the same line, in colour for instance.
       else requestAnimationFrame(keepFocus)
     })
   }, { signal: listeners.signal })

@@ -16,7 +16,7 @@ export function readPatchHead(patch: string): string {
   return end < 0 ? patch : patch.slice(0, end + 1)
 }
 
-/** The same, and each hunk from its line "@@" on. */
+/** The head of a patch, and each hunk from its line "@@" on. */
 export function splitPatch(patch: string): { head: string; hunks: string[] } {
   const head = readPatchHead(patch)
   return { head, hunks: patch.slice(head.length).split(/(?<=\n)(?=@@ )/).filter(Boolean) }

@@ -74,7 +74,7 @@ export function RepositoryFileDiff({ directory, file, source, isSeen, canChange,
   const { diff: patch, failure, whole, isCut = false, reachesEnd = false } = answer ?? {}
   const { busyAt, act } = useHunkActions({ directory, file, patch: patch ?? '', makeChange, frame })
   const isPicture = isImageFile(path)
-  // It became a link, or the other way round: neither half can go alone.
+  // A file that became a link, or the other way round, has two halves, and neither can go alone.
   const hasTwoHalves = patch?.includes('\ndiff --git ') === true
   const canAct = canChange && !isCut && !change?.nested && change?.index !== 'U' && !hasTwoHalves
   const { hasCoarsePointer } = useDeviceInfo()
@@ -117,7 +117,7 @@ type PatchDiffProps = FileDiffProps & {
   wholeFiles?: WholeFiles
   loadWholeFiles?: () => Promise<WholeFiles>
   renderHunkActions?: (index: number) => ReactNode
-  /** The same for fingers. */
+  /** The actions of a hunk for fingers. */
   hunkMenu?: ReactNode
 }
 

@@ -105,7 +105,7 @@ export const headerHeight = 37
 
 type FileToolsProps = Pick<FileSectionProps, 'file' | 'directory' | 'panelDirectory' | 'scope' | 'compared'>
 
-/** They stay as they are when hundreds of files are opened at once. */
+/** The tools stay as they are when hundreds of files are opened at once. */
 const FileTools = memo(function FileTools(props: FileToolsProps) {
   const { t } = useI18n()
   const { scope, file: { status, lines, isDeleted, change } } = props

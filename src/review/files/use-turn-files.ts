@@ -79,7 +79,7 @@ function findLastTurn(messages: readonly MessageWithParts[], handoffRequest: str
 
 const handoffPrompt = 'session.reviewHandoff.visible'
 
-/** Its words, which the user may have changed. */
+/** The words of the handoff prompt, which the user may have changed. */
 function useHandoffRequest(): string {
   const [text, setText] = useState(() => getMagicPromptDefaultTemplate(handoffPrompt))
   useEffect(() => void renderMagicPrompt(handoffPrompt).then(setText), [])

@@ -26,7 +26,7 @@ export function findLines(path: string, patch: string, query: string): FoundLine
 /** The patches of many files, each by the names that it begins with. Null for a file that git tells in another way. */
 export function splitPatches({ diff, isCut }: { diff: string; isCut: boolean }): (file: { path: string; from?: string }) => string | null {
   const patches = `\n${diff}`.split('\ndiff --').slice(1)
-  // Its end is missing.
+  // The end of the last patch is missing.
   if (isCut) patches.pop()
   const byNames = new Map(patches.map((patch) => [patch.slice(0, patch.indexOf('\n')), patch]))
   return ({ path, from = path }) => byNames.get(`git a/${from} b/${path}`) ?? null

@@ -87,7 +87,7 @@ function StopButton({ stop: { stop, position, files, missing }, isActive, isVisi
   )
 }
 
-/** The same where there is no room beside the tour. */
+/** The contents as a menu, where there is no room beside the tour. */
 export function TourContentsMenu({ tour, activeId, onSelect }: TourContentsProps) {
   const { t } = useI18n()
   const active = tour.stops.find(({ stop }) => stop.id === activeId) ?? tour.stops[0]

@@ -11,7 +11,7 @@ export function connectDirectly(host: DesktopHost, address = hostApiUrl(host)): 
   take(host, { apiBaseUrl: address, clientToken, requestHeaders, sshForwarded: sshForwarded ?? false })
 }
 
-/** The same through the relay. `tunnel`: one that is open already. */
+/** Connects through the relay. `tunnel`: one that is open already. */
 export function connectThroughRelay(host: DesktopHost, tunnel?: RelayTunnelClient): void {
   if (!host.relay) return
   if (tunnel) adoptRelayTunnel(tunnel)

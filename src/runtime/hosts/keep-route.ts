@@ -59,7 +59,7 @@ export async function upgradeRelayHostToLan(hostId: string): Promise<void> {
 }
 
 async function findNewAddress(host: DesktopHost): Promise<string | null> {
-  // One that people have chosen, and that is safe in every network, stays.
+  // An address that people have chosen, and that is safe in every network, stays.
   if (host.apiUrl?.startsWith('https://')) return null
   const answer = await runtimeFetch('/api/client-auth/connection/candidates', { signal: AbortSignal.timeout(longestAnswer) })
   const { serverId, candidates } = connectionCandidates.parse(await answer.json())

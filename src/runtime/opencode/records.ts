@@ -88,7 +88,7 @@ export type CompactionMessage = MessageBase & {
 
 export type AgentSwitchedMessage = MessageBase & { role: 'agent-switched'; agent: string; previous?: string }
 export type ModelSwitchedMessage = MessageBase & { role: 'model-switched'; model: ModelRef; previous?: ModelRef }
-/** Both are folders. */
+/** `directory` and `previous` are folders. */
 export type LocationSwitchedMessage = MessageBase & { role: 'location-switched'; directory: string; previous?: string }
 
 export type MessageRecord =

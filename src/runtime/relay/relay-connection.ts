@@ -85,7 +85,7 @@ export class RelayConnection {
     try {
       socket.close()
     } catch {
-      // It never was open.
+      // The socket never was open.
     }
   }
 

@@ -34,7 +34,7 @@ export class TunnelChannel {
   openStream(handler: StreamHandler): number {
     const id = (this.#lastStreamId += 1)
     this.streams.set(id, handler)
-    // It may have ended since the caller got hold of it.
+    // The channel may have ended since the caller got hold of it.
     if (this.#dead) queueMicrotask(() => handler.fail(new Error('relay tunnel reset')))
     return id
   }

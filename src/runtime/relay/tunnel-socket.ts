@@ -40,7 +40,7 @@ export class TunnelSocket implements RuntimeSocket {
   close(code = 1000, reason = ''): void {
     if (this.#state === closing || this.#state === closed) return
     if (this.#state === open) this.#channel?.send(encodeTunnelFrame(types.WsClose, this.#id, encodeRecord({ code, reason })))
-    // One that the server may still be opening.
+    // The server may still be opening this socket.
     else if (this.#id > 0) this.#channel?.send(encodeTunnelFrame(types.StreamAbort, this.#id, encodeRecord({ reason: 'aborted' })))
     this.#state = closing
     this.#end(code, reason)

@@ -73,7 +73,7 @@ function describeGroup(key: string, members: readonly MultiRunMember[]): MultiRu
   }
 }
 
-/** One for all who ask. It stays the same object until one of its sessions changes. */
+/** One index for all who ask. It stays the same object until one of its sessions changes. */
 let held: { sessions: readonly SessionRecord[]; members: readonly MultiRunMember[]; index: MultiRunIndex } = {
   sessions: [], members: [], index: { groups: new Map(), runKeyBySessionId: new Map() },
 }

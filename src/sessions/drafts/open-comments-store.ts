@@ -11,7 +11,7 @@ import { contextDraftsKey, type ContextDraftTarget } from './context-drafts-stor
 
 /** A comment that is being written. It stays until it is saved or given up, whatever happens to the view that it was begun in. */
 export type OpenComment = Omit<InlineCommentDraft, 'text'> & {
-  /** It waits in the composer already, with this text and the same id, and is being changed. */
+  /** The comment waits in the composer already, with this text and the same id, and is being changed. */
   savedText?: string
 }
 
@@ -50,7 +50,7 @@ function changeList(key: string, change: (list: readonly OpenComment[]) => reado
 const longestWait = 1_000
 let wanted: { id: string; since: number } | null = null
 
-/** Its field takes the focus as soon as it is drawn. */
+/** The field of this comment takes the focus as soon as it is drawn. */
 export const wantComment = (id: string) => void (wanted = { id, since: Date.now() })
 
 function openField(id: string): void {

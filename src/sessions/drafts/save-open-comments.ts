@@ -14,7 +14,7 @@ export function registerCommentField(save: Save): () => void {
   return () => void otherFields.delete(save)
 }
 
-/** It may have gone out while it was being changed. What was written then waits for the next message. */
+/** The comment may have gone out while it was being changed. What was written then waits for the next message. */
 export function saveOpenComment(target: ContextDraftTarget, { id, savedText: _former, ...place }: OpenComment, text: string): void {
   const { getDrafts, updateDraft, addDraft } = useContextDraftsStore.getState()
   closeOpenComment(target, id)
@@ -31,7 +31,7 @@ export function saveOpenComments(target: ContextDraftTarget): void {
   }
 }
 
-/** It was opened to be changed, and went out before a word of it was. */
+/** The comment was opened to be changed, and went out before a word of it was. */
 export function isSentUnchanged({ id, savedText }: OpenComment, saved: readonly InlineCommentDraft[]): boolean {
   return savedText !== undefined && savedText === getOpenCommentText(id) && !saved.some((draft) => draft.id === id)
 }

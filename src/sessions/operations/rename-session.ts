@@ -30,7 +30,7 @@ export async function renameSessionAndRefresh(
   const read = await opencodeClient.getSession(sessionId, directory).catch(() => null)
   assertExpectedRuntime(expectedRuntimeKey)
   signal?.throwIfAborted()
-  // It has its new name all the same, which an event tells.
+  // The session has its new name all the same, which an event tells.
   if (!read) return
   const session = { ...chooseNewest(read), title: read.title }
   useGlobalSessions.getState().upsertSession(session)

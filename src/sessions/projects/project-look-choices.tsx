@@ -97,7 +97,7 @@ export function ProjectImageChoice({ project }: { project: ProjectRecord }) {
     setState({ isBusy: false, problem: result.ok ? reason : result.error })
   }
   const remove = async () => {
-    // One that was found in the project can be found again.
+    // An icon that was found in the project can be found again.
     const isLost = project.iconImage?.source === 'custom'
     const question = { title: t('sessions.sidebar.projectEdit.image.removeQuestion'), action: t('sessions.sidebar.projectEdit.image.remove') }
     if (!isLost || (await confirm({ ...question, destructive: true }))) void run(removeProjectIcon(project.id))

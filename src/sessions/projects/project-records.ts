@@ -110,7 +110,7 @@ function readIconImage(value: unknown): ProjectIconImage | null | undefined {
   return name !== undefined && time !== undefined ? { source: name, updatedAt: time } : undefined
 }
 
-/** It goes into style sheets: only plain hex colours pass. */
+/** The colour goes into style sheets: only plain hex colours pass. */
 function readBackground(value: unknown): string | null | undefined {
   if (value === null) return null
   const text = readText(value)

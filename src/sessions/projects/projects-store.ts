@@ -39,7 +39,7 @@ type ProjectsActions = {
   setActiveProjectIdOnly(projectId: string): void
   renameProject(projectId: string, label: string): void
   updateProjectMeta(projectId: string, patch: ProjectMetaPatch): void
-  /** Both are places in `projects`. */
+  /** `from` and `to` are places in `projects`. */
   reorderProjects(from: number, to: number): void
   /** Changes the list as the user wishes, here and on the server. */
   editProjects(edit: ProjectsEdit, change?: Partial<Pick<ProjectsState, 'activeProjectId' | 'manualProjectOrder'>>): void

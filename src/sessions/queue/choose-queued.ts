@@ -14,7 +14,7 @@ type Wish = {
 export function chooseQueued(target: QueueTarget | null, { messageId, isAccompanied }: Wish): QueuedMessage[] {
   const sendable = getSendableQueue(target)
   if (!target || messageId) return sendable.filter(({ id }) => id === messageId)
-  // They were to follow what has been taken back: only a new prompt can take its place.
+  // Queued messages were to follow what has been taken back: only a new prompt can take its place.
   if (readRevertMarker(target.sessionId)) return []
   const command = sendable.findIndex(({ text }) => isCommand(text, target.directory))
   if (command < 0) return sendable

@@ -12,7 +12,7 @@ type ToldQueue = Pick<ServerQueueSession, 'sendingId' | 'held' | 'waitsFor'> & {
 export type UnsentMessage = {
   target: QueueTarget
   message: QueuedMessage
-  /** Its place in the queue; else it stands at the end. */
+  /** The place of the message in the queue; else it stands at the end. */
   position?: number
   /** This request was to take it out, as this item, and got no answer: the server may have it still. */
   unansweredTake?: { requestId: string; itemId: string }

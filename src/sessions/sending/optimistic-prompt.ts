@@ -45,7 +45,7 @@ type SentMessage = { message: MessageRecord; parts: PartRecord[] }
 export async function sendPromptOptimistic(request: OptimisticSendRequest): Promise<void> {
   const { sessionId, ready } = request
   const runtimeKey = request.runtimeKey ?? getRuntimeKey()
-  // It is awaited late, and may have failed long before.
+  // `ready` is awaited late, and may have failed long before.
   ready?.catch(() => {})
   assertRuntimeUnchanged(runtimeKey)
   const loader = getMessageLoader()

@@ -112,7 +112,7 @@ async function stageRevert(sessionId: string, messageID: string, place: Place): 
   promptReturns?.restoreComments(listPromptMessages(held, messageID), { directory, sessionKey: sessionId })
 }
 
-/** Those in the background outlive the run that began them. What they report would wake the agent, unseen behind the boundary. */
+/** Subagents in the background outlive the run that began them. What they report would wake the agent, unseen behind the boundary. */
 async function stopSubagentsSince(sessionId: string, time: number): Promise<void> {
   const { activeSessionIds } = useSessionStatusStore.getState()
   const begun = findSessionDescendants(sessionId).filter(({ session }) => activeSessionIds.has(session.id) && session.time.created >= time)

@@ -15,7 +15,7 @@ export type WorktreeRecord = {
   worktreeStatus: WorktreeStatus
   headState: 'branch' | 'detached' | 'unborn'
   worktreeSource: 'created-for-session' | 'existing'
-  /** Its setup commands ran when it was listed. The window that made it knows that sooner. */
+  /** The setup commands of the worktree were still running when it was listed. The window that made it knows that sooner. */
   isBeingSetUp?: true
   /** The branch of a contributor's fork: nothing of it may run unasked. */
   provenance?: { kind: 'contributor-fork' }

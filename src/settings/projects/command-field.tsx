@@ -49,7 +49,7 @@ export function CommandField({ value, onCommit, canBeEmpty = false, className, .
         const isEnd = event.key === 'Enter' && !event.shiftKey
         if (!isEnd && event.key !== 'Escape') return
         event.preventDefault()
-        // It would close the whole screen.
+        // The key would close the whole screen.
         event.stopPropagation()
         isTakenBack.current = event.key === 'Escape'
         event.currentTarget.blur()

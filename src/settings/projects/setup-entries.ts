@@ -9,7 +9,7 @@ export type SetupScope = SetupWrite['scope']
 
 export type SetupCommand = {
   scope: SetupScope
-  /** Its place in the list of its scope. */
+  /** The place of the command in the list of its scope. */
   index: number
   command: string
   /** As things stand it doesn't run in a new worktree. */

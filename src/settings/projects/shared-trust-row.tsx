@@ -52,7 +52,7 @@ function TrustLine({ project, setup: { shared, trust }, onChanged }: SharedTrust
       </Line>
     )
   }
-  // It may have changed since it was shown here.
+  // The setup may have changed since it was shown here.
   const review = async () => reviewSharedProjectTrust(project, await readProjectSetup(project))
   return (
     <Line isWarning>

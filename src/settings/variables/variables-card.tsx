@@ -186,7 +186,7 @@ function ValueForm({ action, onSubmit, onCancel, ...field }: ValueFormProps) {
         onChange={(event) => setValue(event.target.value)}
         onKeyDown={(event) => {
           if (event.key !== 'Escape') return
-          // It would close the whole screen.
+          // The key would close the whole screen.
           event.stopPropagation()
           event.currentTarget.blur()
         }}

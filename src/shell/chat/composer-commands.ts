@@ -8,7 +8,7 @@ export type ComposerCommand = {
   descriptionKey: TranslationKey
   /** Also offered before the first message. */
   worksInDraft?: true
-  /** It takes no words: choosing it is enough. */
+  /** The command takes no words: choosing it is enough. */
   runsAtOnce?: true
   /** What it opens has no place on a phone or in the column of an editor. */
   needsRoom?: true

@@ -17,7 +17,7 @@ export type MessageAction = {
   disabled?: boolean
   /** For an action that switches something. */
   pressed?: boolean
-  /** It has a button of its own where there is a pointer; the others are in a menu. */
+  /** The action has a button of its own where there is a pointer; the others are in a menu. */
   onPointerRow?: boolean
 }
 

@@ -94,7 +94,7 @@ function bringTerminalHome(
   return !elsewhere || hasLiveProjectAction(elsewhere) ? panel : openTab(panel, { mode: 'terminal' }, zones, { reveal: false })
 }
 
-/** Its tabs stay. */
+/** The tabs of a closed zone stay. */
 export function closeZone(panel: ContextPanelState, zone: ContextZone): ContextPanelState {
   if (!getZoneState(panel, zone).isOpen) return panel
   return withZoneState({ ...panel, touchedAt: Date.now() }, zone, { isOpen: false, expanded: false })

@@ -31,7 +31,7 @@ export function attachShortcutKeys(
   }
   const takers: KeyTaker[] = [...before, (event) => dispatcher.dispatch(event), ...after]
   const dispatch = (event: KeyboardEvent) => {
-    // It was no second chord: whoever gets what no shortcut used still wants it, as the message wants a letter.
+    // The key was no second chord: whoever gets what no shortcut used still wants it, as the message wants a letter.
     const isTried = dispatcher.consumeCapturedPrefixEvent(event)
     if (isForeign(event)) return
     // Escape leads out of what is open. Whoever has something to be left listens for it himself.

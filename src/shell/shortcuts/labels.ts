@@ -28,7 +28,7 @@ export function formatShortcutBinding(binding: string, fallback = ''): string {
 
 const appleModifierNames: [ShortcutModifier, string][] = [['ctrl', 'Control'], ['alt', 'Option'], ['shift', 'Shift'], ['mod', 'Command']]
 
-/** The same in words, for screen readers: they skip most of the signs that Apple systems write. */
+/** The keys of a shortcut in words, for screen readers: they skip most of the signs that Apple systems write. */
 export function spellShortcutBinding(binding: string): string {
   if (!isApplePlatform()) return formatShortcutBinding(binding)
   const spellChord = ({ modifiers, key }: ShortcutChord) => {

@@ -16,7 +16,7 @@ const actionsThatLeavePalette = new Set<string>([
   'toggle_terminal_expanded', 'toggle_source_board', 'open_project_actions', 'open_settings', 'open_help',
 ] satisfies ShortcutActionId[])
 
-/** They lead to something else than what the open menu offers. */
+/** These actions lead to something else than what the open menu offers. */
 const actionsThatLeaveMenus = new Set<string>(['open_command_palette', 'open_settings', 'open_help'] satisfies ShortcutActionId[])
 
 /** What these do shows over everything else, or is for a text that is selected there. */

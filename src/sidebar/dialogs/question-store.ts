@@ -10,20 +10,20 @@ export type RemovalMode = 'archive' | 'delete'
 export type RemovalLoss = {
   /** All that goes. */
   sessionIds: readonly string[]
-  /** Those of them that are at work, and are stopped. */
+  /** The sessions that are at work, and are stopped. */
   runIds: readonly string[]
 }
 
 export type WorktreeRemoval = {
   worktree: WorktreeMetadata
-  /** Those that work in it: they are archived with it. */
+  /** The sessions that work in the worktree: they are archived with it. */
   sessions: readonly Pick<SessionRecord, 'id' | 'title'>[]
 }
 
 export type SessionQuestion = {
   /** Where the focus goes when what asked has gone with the sessions. */
   findFocus?: FindFocus
-  /** It was answered, but there is more to lose by now than it said. */
+  /** The question was answered, but there is more to lose by now than it said. */
   hasChanged?: boolean
 } & (
   | ({ kind: 'session'; mode: RemovalMode; session: SessionRecord; descendantIds: readonly string[] } & RemovalLoss)

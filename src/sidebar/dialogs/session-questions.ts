@@ -34,7 +34,7 @@ export function requestSessionRemoval(mode: RemovalMode, session: SessionRecord,
   else void deleteOrArchiveSessionTree(mode, session, tree.descendantIds, t)
 }
 
-/** Those that were archived or restored elsewhere since they were chosen are meant no more. */
+/** Sessions that were archived or restored elsewhere since they were chosen are meant no more. */
 function describeChosen(mode: RemovalMode, chosen: readonly SessionRecord[]) {
   const { entityById } = useGlobalSessions.getState()
   const meant = chosen.filter((session) => {

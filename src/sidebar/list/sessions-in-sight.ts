@@ -19,7 +19,7 @@ function joinWithAncestors(ids: Iterable<string>, entityById: ReadonlyMap<string
 
 const useIds = (text: string): ReadonlySet<string> => useMemo(() => new Set(text ? text.split(' ') : []), [text])
 
-/** Those that wait for an answer or a permission, and those that they work for. */
+/** The sessions that wait for an answer or a permission, and those that they work for. */
 export function useWaitingSessions(): ReadonlySet<string> {
   const waiting = usePendingRequestsStore((state) => state.bySession)
   return useIds(useGlobalSessions(({ entityById }) => (waiting.size > 0 ? joinWithAncestors(waiting.keys(), entityById) : '')))
@@ -37,7 +37,7 @@ export function useIsAwaited(where: 'here' | 'elsewhere'): boolean {
   }))
 }
 
-/** Those that wait, and the one on screen. While the list is in use none of them goes again. */
+/** The sessions that wait, and the one on screen. While the list is in use none of them goes again. */
 export function useSessionsInSight(isInUse: boolean): ReadonlySet<string> {
   const waiting = useWaitingSessions()
   const currentId = useSessionUiStore((state) => state.currentSessionId)

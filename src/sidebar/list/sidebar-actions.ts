@@ -101,7 +101,7 @@ export async function archiveAllInProject(project: string, roots: readonly Sessi
   })
   if (!isConfirmed) return
   const { currentSessionId } = useSessionUiStore.getState()
-  // One may have begun to work while the question was open.
+  // A session may have begun to work while the question was open.
   const sessionIds = listArchivable(roots).filter((id) => asked.has(id))
   const { archivedIds, failedIds } = await archiveSessions(sessionIds, { expectedRuntimeKey: runtimeKey })
   reportBatch('archive', archivedIds, failedIds, t, offerArchiveUndo(archivedIds, currentSessionId, t))

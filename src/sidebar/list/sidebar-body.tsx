@@ -64,7 +64,7 @@ function SidebarBulkActions() {
 
 type SessionListProps = BodyProps & Omit<ComponentProps<typeof SidebarProjectsList>, 'model'> & { selectionRef: RefObject<SelectionSource> }
 
-/** It runs with every change of a session, and lets only what changed be drawn. */
+/** This component runs with every change of a session, and lets only what changed be drawn. */
 function SessionList({ isVisible, showOnlyMainWorkspace, scrollElement, selectionRef, confirm }: SessionListProps) {
   const isInUse = useListInUse(scrollElement)
   const projects = useSidebarProjects(isInUse)

@@ -155,6 +155,6 @@ type LimitedList = {
   containerKey: string
   limit: Limit | null
   depth: number
-  /** These don't count. */
+  /** Sessions that are always shown don't count towards the limit. */
   isAlwaysShown?: (node: SessionNode) => boolean
 }

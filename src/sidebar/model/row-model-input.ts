@@ -27,7 +27,7 @@ export type SidebarRowModelInput = {
   collapsedFolders: ReadonlySet<string>
   expandedParents: ReadonlySet<string>
   visibleCountByContainer: ReadonlyMap<string, number>
-  /** These show however few sessions their list shows. */
+  /** These sessions show however few their list shows. */
   idsInSight: ReadonlySet<string>
   hideDirectoryControls: boolean
   detailedZoneRows: boolean

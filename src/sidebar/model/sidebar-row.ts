@@ -98,7 +98,7 @@ export type SessionRow = Row<'session', {
   selectionScopeKey: string | null
   archived: boolean
   pinned: boolean
-  /** Its children have rows. */
+  /** The children of the session have rows. */
   expanded: boolean
   renderContext: RenderContext
   secondaryMeta: SessionPlacement | null

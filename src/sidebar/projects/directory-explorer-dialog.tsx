@@ -207,7 +207,7 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
   )
 }
 
-/** It begins beside the active project: people keep theirs together. */
+/** The typed folder begins beside the active project: people keep theirs together. */
 function useTypedFolder() {
   const home = normalizePath(useDirectoryStore((state) => state.homeDirectory))
   const projects = useProjectsStore((state) => state.projects)

@@ -59,7 +59,7 @@ export function FolderBrowser(props: FolderBrowserProps) {
   const inputRef = useRef<HTMLInputElement>(null)
   const { hasTouchOnlyPointer } = useDeviceInfo()
   useEffect(() => {
-    // It would bring up the keyboard, too.
+    // On a touch screen this would bring up the keyboard, too.
     if (!hasTouchOnlyPointer) inputRef.current?.select()
   }, [hasTouchOnlyPointer])
 

@@ -11,7 +11,7 @@ export type CloneState =
   | { step: 'idle' }
   | { step: 'running'; operation: NetworkOperation | null; isCancelling: boolean }
   | { step: 'failed'; sentence: string; detail?: string }
-  /** One that was begun before this dialog opened. */
+  /** A clone that was begun before this dialog opened. */
   | { step: 'finished-earlier'; name: string }
 
 /** The clone of the dialog. While `isShown`, one that an earlier page left running is followed to its end. */

@@ -106,7 +106,7 @@ function missingCommits({ head }: PullReference, directory: string): number {
   return status?.current === head ? status.ahead : 0
 }
 
-/** Its work would not be in what is merged. */
+/** The work of an agent that still runs would not be in what is merged. */
 function hasAgentAtWork(directory: string): boolean {
   const place = normalizePath(directory)
   return listKnownSessions().some((session) => {

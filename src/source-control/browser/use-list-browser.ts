@@ -29,7 +29,7 @@ export function useSearchWords(memory?: Pick<ListMemory<unknown>, 'get'>) {
 
 type ListBrowserParts<Item> = {
   words: ReturnType<typeof useSearchWords>
-  /** That of these words. */
+  /** The list that these words find. */
   list: PagedList<Item>
   keyOf(item: NoInfer<Item>): string
   memory?: ListMemory<NoInfer<Item>>
@@ -37,7 +37,7 @@ type ListBrowserParts<Item> = {
 
 /** A list that can be searched, with one highlighted item. */
 export function useListBrowser<Item extends object>({ words: { query, setQuery, settled }, list, keyOf, memory }: ListBrowserParts<Item>) {
-  /** It stays in sight when the list is another one by now. */
+  /** The chosen item stays in sight when the list is another one by now. */
   const [chosen, setChosen] = useState<Item | null>(() => memory?.get().chosen ?? null)
   const highlight = (item: Item | null) => {
     memory?.set({ chosen: item })

@@ -28,7 +28,7 @@ type ChecksDialogProps = {
 export function ChecksDialog({ open, onOpenChange, pull, context, onAttachFailed }: ChecksDialogProps) {
   const { t } = useI18n()
   const { value, failure, isLoading, loadedAt, reload } = usePullChecks(open ? { context, number: pull.number } : null)
-  // Those of earlier commits say nothing about this one.
+  // Checks of earlier commits say nothing about this one.
   const runs = value?.headSha === pull.headSha ? value.runs : []
   const isPending = runs.some(({ status }) => status !== 'completed')
   useEffect(() => {

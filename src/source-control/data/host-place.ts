@@ -14,7 +14,7 @@ export type HostPlace =
 export function useHostPlace(directory: string): HostPlace {
   const { read, failure, reload } = useRepositoryBinding(directory)
   const hosted = read?.hosted.find(({ accountId }) => accountId !== null) ?? read?.hosted[0]
-  // The same for as long as it says the same: what is loaded hangs on it.
+  // The repository as text, which changes only when what it says does: what is loaded hangs on it.
   const text = hosted && JSON.stringify(hosted)
   return useMemo((): HostPlace => {
     if (text) {

@@ -46,7 +46,7 @@ async function loadPicture(place: Place, url: string): Promise<HTMLImageElement>
 
 /** Shows the pictures that lie at the host itself, in place of their names. The server fetches them with the user's account. */
 export function useHostPictures(text: RefObject<HTMLElement | null>): void {
-  // The same for as long as it says the same.
+  // The place as text, which changes only when what it says does.
   const key = JSON.stringify(useContext(TextPlace))
   useEffect(() => {
     const container = text.current

@@ -4,7 +4,7 @@ type Commit = PullDetail['commits'][number]
 
 export type TimelineEntry =
   | { kind: 'comment'; key: string; comment: TrackerComment }
-  /** Those between two comments. */
+  /** The commits between two comments. */
   | { kind: 'commits'; key: string; commits: Commit[] }
 
 /** Comments and commits as they followed each other. A comment stands before a commit of the same moment. */

@@ -19,7 +19,7 @@ type LinearIssueViewProps = {
   /** As lists tell it. */
   issue: LinearIssueSummary
   workspaceId: string
-  /** Its state was changed. Left out: it is only looked at. */
+  /** The issue's state was changed. Left out: the issue is only looked at. */
   onChanged?: () => void
 }
 

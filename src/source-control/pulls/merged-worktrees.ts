@@ -75,14 +75,14 @@ const keyOf = ({ worktree, pull }: Candidate) => `${normalizePath(worktree.path)
 const readHandled = () => z.array(z.string()).safeParse(readJson(storageKey)).data ?? []
 const noteHandled = (key: string) => writeText(storageKey, JSON.stringify([...readHandled().filter((other) => other !== key), key].slice(-mostHandled)))
 
-/** One that was kept is looked at again: by then it may have nothing to lose. */
+/** A worktree that was kept is looked at again: by then it may have nothing to lose. */
 async function clean(candidate: Candidate): Promise<void> {
   const runtime = captureRuntime()
   const { project, worktree, pull } = candidate
   const path = normalizePath(worktree.path)
   if (isInUse(path)) return
   const status = await getWorktreeStatus(path).catch(() => null)
-  // It takes a while to read, and somebody may have come back.
+  // The status takes a while to read, and somebody may have come back.
   if (!status || !runtime.isCurrent() || isInUse(path)) return
   const isHandled = readHandled().includes(keyOf(candidate))
   const sessions = listSessionsIn(path).map(({ id }) => id)

@@ -15,7 +15,7 @@ const known: Record<string, { variable: string; domain: string }> = {
 
 export type KeyProvider = { id: string; name: string; variable: string; domain: string }
 
-/** Those that OpenCode knows here. */
+/** The providers that OpenCode knows here. */
 export function useKeyProviders(): KeyProvider[] {
   const providers = useConfigStore((state) => state.providers)
   return providers.flatMap(({ id, name }) => (known[id] ? [{ id, name: name || id, ...known[id] }] : []))

@@ -42,7 +42,7 @@ async function perform(entry: SpaceEntry, action: SpaceAction): Promise<void> {
 
 async function isAgreed({ name, state, applicable }: SpaceEntry, action: SpaceAction): Promise<boolean> {
   if (action === 'remove') {
-    // One that doesn't run can't be asked, and what it said last may be old.
+    // A space that doesn't run can't be asked, and what it said last may be old.
     const warning = applicable ? 'spaces.delete.unapplied' : state === 'exited' ? 'spaces.delete.unknown' : null
     return confirmQuestion.ask({
       title: translateNow('spaces.delete.title', { name }),

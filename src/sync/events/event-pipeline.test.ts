@@ -133,7 +133,7 @@ test('a web socket that does not work here gives way to server-sent events witho
   await vi.waitFor(() => expect(told).toEqual(['connected', 'connected, events missed', 'global: server.connected']))
   expect(PlayedSocket.opened).toHaveLength(1)
 
-  // It holds one of the few connections that all tabs share, so the window goes back when it can.
+  // The fallback holds one of the few connections that all tabs share, so the window goes back when it can.
   await vi.advanceTimersByTimeAsync(61_000)
   const refused = await connection(2)
   refused.end()

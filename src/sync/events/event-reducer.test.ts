@@ -19,7 +19,7 @@ test('the end of a compaction takes the place of its beginning, and never that o
   }
   tell('a', 1, 'running')
   expect(tell('b', 2, 'completed', 'First')).toEqual(['a completed First'])
-  // Its beginning was not heard.
+  // The beginning of this one was not heard.
   expect(tell('c', 3, 'completed', 'Second')).toEqual(['a completed First', 'c completed Second'])
   expect(tell('d', 4, 'failed')).toEqual(['a completed First', 'c completed Second', 'd failed '])
   // The history names it otherwise.

@@ -44,7 +44,7 @@ type Reading = {
   parts: readonly PartRecord[]
   /** The message had ended when it was read. */
   isFinal: boolean
-  /** It ended before its time, so that it may lack texts which were seen here. */
+  /** The message ended before its time, so that it may lack texts which were seen here. */
   isCutOff: boolean
   /** Events were missed since: what is read now is not yet what they go on from. */
   isOutdated: boolean

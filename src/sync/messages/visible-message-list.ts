@@ -9,7 +9,7 @@ export type VisibleMessageList = {
   sessionID: string
   /** The store's list that this one was made of. */
   sourceMessages: readonly MessageRecord[]
-  /** Those before the revert point. */
+  /** The messages before the revert point. */
   visibleMessages: readonly MessageRecord[]
   revertMessageID?: string
   list: readonly MessageWithParts[]

@@ -48,7 +48,7 @@ function showRequestToast(request: RequestToast): boolean {
   const { kind, id, sessionID, title, description, directory, isViewed, pendingIds, show } = request
   const key = requestKey(sessionID, id)
   if (isViewed || !key || !pendingIds.add(key)) return false
-  // It stays until somebody has answered, or has come to the session. With several agents at work, who asks matters most.
+  // The notice stays until somebody has answered, or has come to the session. With several agents at work, who asks matters most.
   show(title, {
     id: `${kind}-${key}`,
     description: [nameAsker(sessionID), description].filter(Boolean).join('\n'),

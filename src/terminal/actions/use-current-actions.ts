@@ -10,7 +10,7 @@ import { findRun, type ProjectAction, useProjectActions } from './use-project-ac
 
 type CurrentActions = {
   place: ActionPlace
-  /** Those that run, else the one that ran last, else the first. Never empty. */
+  /** The actions that run, else the one that ran last, else the first. Never empty. */
   current: readonly [ProjectAction, ...ProjectAction[]]
 }
 
@@ -29,7 +29,7 @@ export function useCurrentActions(): CurrentActions | null {
   return shown ? { place, current: [shown, ...others] } : null
 }
 
-/** They go on through a reload, and the way to what they serve has to come back with them. */
+/** Runs go on through a reload, and the way to what they serve has to come back with them. */
 function useFoundRuns(place: ActionPlace | null, live: readonly ProjectAction[]): void {
   const { t } = useI18n()
   useEffect(() => {

@@ -33,7 +33,7 @@ async function readActions(place: ActionPlace): Promise<Loaded['actions']> {
   }
 }
 
-/** Its tab is called as the action is by now, unless somebody has named it. */
+/** The tab of a run is called as the action is by now, unless somebody has named it. */
 function nameRun(place: ActionPlace, action: ProjectAction): void {
   const tab = findRun(place, action)
   const { name, icon } = action
@@ -62,7 +62,7 @@ export function useProjectActions(place: ActionPlace | null): { actions: Project
       leaveStream()
     }
   }, [reload])
-  // Those of the last project would run in the wrong folder.
+  // The actions of the last project would run in the wrong folder.
   return { actions: loaded && loaded.place === place ? loaded.actions : recall(place), reload }
 }
 

@@ -107,7 +107,7 @@ function drawBackgrounds(frame: Frame, { cells }: TerminalRow, y: number): void 
   }
 }
 
-/** These have the width of the font's cell in every font of code. Others may come from another font. */
+/** Plain characters have the width of the font's cell in every font of code. Others may come from another font. */
 function isPlain(text: string): boolean {
   const code = text.charCodeAt(0)
   return text.length === 1 && ((code >= 0x20 && code < 0x7f) || (code >= 0xa0 && code <= 0xff))

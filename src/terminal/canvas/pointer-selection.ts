@@ -40,7 +40,7 @@ export class PointerSelection {
   extend(clientX: number, clientY: number): boolean {
     const span = this.surface.core.selectionSpan()
     if (!span) return false
-    // It may have been found in place of being selected here.
+    // The selection may have come from a search, and not from the pointer.
     if (!this.base || isBefore(this.base.start, span.start) || isBefore(span.end, this.base.start)) this.base = span
     this.extendTo(clientX, clientY)
     return true
@@ -103,7 +103,7 @@ export class PointerSelection {
     if (isLinux()) this.offerToMiddleButton()
   }
 
-  /** It pastes what was selected last in whatever program. Browsers know only of what is selected in the page. */
+  /** The middle button pastes what was selected last in whatever program. Browsers know only of what is selected in the page. */
   private offerToMiddleButton(): void {
     const { core, input } = this.surface
     input.value = core.selectionText()

@@ -2,7 +2,7 @@ import type { Terminal } from '@xterm/headless'
 
 let loading: ReturnType<typeof importEmulator> | undefined
 
-/** Its modules are fetched with the first terminal. A failed load is tried again by the next one. */
+/** The modules of the emulator are fetched with the first terminal. A failed load is tried again by the next one. */
 export async function createEmulator(cols: number, rows: number): Promise<Terminal> {
   loading ??= importEmulator().catch((error: unknown) => {
     loading = undefined

@@ -6,7 +6,7 @@ const otherKeys = 4
 
 /** Follows how programs ask for the newer protocol of keys. Each of the two screens has its own settings. */
 export class KittyFlags {
-  /** Asked for in an older way, which several editors use. */
+  /** The program has asked for modifiers in an older way, which several editors use. */
   tellsModifiers = false
   private stacks = { normal: [0], alternate: [0] }
 

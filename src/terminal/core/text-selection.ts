@@ -25,7 +25,7 @@ export class TextSelection {
     this.ends = null
   }
 
-  /** Both cells are part of it. Nothing once its text is gone, or while a program covers it with the other screen. */
+  /** The first and the last cell of the selection. Nothing once its text is gone, or while a program covers it with the other screen. */
   read(): CellSpan | null {
     const { type, length } = this.emulator.buffer.active
     if (!this.ends || type !== this.screen) return null

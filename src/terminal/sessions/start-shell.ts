@@ -17,7 +17,7 @@ export async function startShell(directory: string, tabId: string, size: { cols:
     if (!runtime.isCurrent()) return
     if (findTerminalTab(directory, tabId)?.terminalId === id) {
       changeTab(directory, tabId, { status: terminal.status })
-      // It had ended before the page was loaded.
+      // The shell had ended before the page was loaded.
       if (terminal.status === 'exited' && terminalId === id) await startShell(directory, tabId, size)
       return
     }

@@ -8,7 +8,7 @@ import { selectCurrentTheme, useThemeStore } from '../../theme/theme-store'
 
 // Each call rejects with the server's words.
 
-/** That of the terminal seen last: one that begins out of sight will most likely be seen in the same place. */
+/** The size of the terminal seen last: one that begins out of sight will most likely be seen in the same place. */
 export const usualSize = { cols: 80, rows: 24 }
 
 /** With the shell that the user has chosen, for the colours that they see. */

@@ -45,7 +45,7 @@ export class TerminalSocket {
   #idle: ReturnType<typeof setTimeout> | undefined
   /** Of the present connection: how many answers to pings are on their way. */
   #awaitedPongs = 0
-  /** Called when none is. */
+  /** Called when no pong is awaited any more. */
   #onPongs: (() => void) | null = null
   /** What is typed while one connection takes over from another. */
   #held: TerminalRequest[] | null = null

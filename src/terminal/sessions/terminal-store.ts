@@ -23,7 +23,7 @@ export type TerminalTab = TerminalEnd & {
   failure?: string
   /** As the program in it calls its window. */
   title?: string
-  /** Its program has rung the bell while nobody saw it. */
+  /** The program has rung the bell while nobody saw the terminal. */
   hasRung?: boolean
   /** Where the server that the action has started is found. */
   address?: string
@@ -81,7 +81,7 @@ export function moveTab(directory: string, tabId: string, targetId: string): voi
   setFolderTerminals(directory, { ...terminals, tabs: terminals.tabs.filter((other) => other !== tab).toSpliced(place, 0, tab) })
 }
 
-/** Its neighbour comes to the front. */
+/** The neighbour of a removed tab comes to the front. */
 export function removeTab(directory: string, tabId: string): void {
   const { tabs, activeTabId } = getFolderTerminals(directory)
   const place = tabs.findIndex(({ id }) => id === tabId)

@@ -26,7 +26,7 @@ export function ensureIconSprite(): void {
 /** The same for one icon: the first screen needs few of them. */
 export function ensureIconSymbol(name: IconName): void {
   if (typeof document === 'undefined' || !document.body) return
-  // One that is known only by a stored name may not have been loaded yet.
+  // An icon that is known only by a stored name may not have been loaded yet.
   if (markupOf(name)) addSymbols([name])
   else void otherIcons.load().then(() => addSymbols([name]))
 }

@@ -9,7 +9,7 @@ export function closeMenus(): void {
   for (const close of [...openMenus, ...openPopovers]) close()
 }
 
-/** It goes with the menus, but stays while the user looks something up in another window. The headless root fills the answer. */
+/** A popover closes with the menus, but stays while the user looks something up in another window. The headless root fills the answer. */
 export function useOpenPopoverTracking(isOpen: boolean): RefObject<PopupActions | null> {
   const actionsRef = usePopupActions(isOpen)
   useLayoutEffect(() => {

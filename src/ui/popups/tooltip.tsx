@@ -48,7 +48,7 @@ export function Tooltip({ open, defaultOpen = false, onOpenChange, delayDuration
   )
   const followOpenChange: TooltipProps['onOpenChange'] = (nextOpen, details) => {
     if (nextOpen && isInTheWay(details)) return details.cancel()
-    // It is meant for what the hint belongs to.
+    // Escape is meant for what the hint belongs to.
     if (details.reason === 'escape-key') details.allowPropagation()
     onOpenChange?.(nextOpen, details)
     if (!details.isCanceled) setOpenByItself(nextOpen)

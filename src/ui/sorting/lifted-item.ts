@@ -108,7 +108,7 @@ export function beginSortDrag(area: HTMLElement, { listItems, draggedId, axis, s
     end(isDropped) {
       changes.disconnect()
       const overId = lifted?.putDown() ?? null
-      // It may have gone itself.
+      // The item may have gone itself.
       if (!isDropped || !lifted) out?.cancel()
       else if (!out?.finish() && overId !== null) onSort?.(draggedId, overId)
     },

@@ -15,7 +15,7 @@ export function MarqueeText({ text, isActive, className, ...props }: ComponentPr
     const line = ref.current?.firstElementChild
     if (!isMoving || !line) return
     const end = `${line.matches(':dir(rtl)') ? overflow : -overflow}px`
-    // It rests at both ends for as long as it moves.
+    // The text rests at both ends for as long as it moves.
     const duration = 2000 * Math.max(0.6, overflow / pixelsPerSecond)
     const animation = line.animate(
       { translate: ['0', '0', end, end], offset: [0, 0.25, 0.75, 1] },

@@ -35,7 +35,7 @@ function GlitchText({ className, children, ...props }: TextProps) {
 const letterClasses =
   'inline-block pb-[0.15em] transition-transform duration-250 ease-in-out group-hover:-translate-y-full motion-reduce:delay-0!'
 
-/** The same, letter by letter. */
+/** The text moves letter by letter. */
 function HoverEnterText({ className, children, ...props }: TextProps) {
   if (typeof children !== 'string') return null
   const letters = [...children].map((letter, index) => (

@@ -18,7 +18,7 @@ export type LimitsEntry = {
 type LimitsState = {
   /** Null until they are listed. */
   providers: readonly LimitProvider[] | null
-  /** Those that the work status shows. Null: all. */
+  /** The providers whose limits the work status shows. Null: all. */
   watched: readonly string[] | null
   /** The models, by provider, whose own limits it shows. Missing: all. */
   watchedModels: Readonly<Record<string, string[]>>
@@ -36,7 +36,7 @@ function change(id: string, entry: Partial<LimitsEntry>): void {
   useLimitsStore.setState(({ entries }) => ({ entries: { ...entries, [id]: { ...nothingYet, ...entries[id], ...entry } } }))
 }
 
-/** Those that can be asked come first. Later on none moves while somebody works on it. */
+/** Providers that can be asked come first. Later on none moves while somebody works on it. */
 function arrange(listed: readonly LimitProvider[]): readonly LimitProvider[] {
   const held = useLimitsStore.getState().providers
   if (held) return held.flatMap(({ id }) => listed.find((provider) => provider.id === id) ?? [])

@@ -53,7 +53,7 @@ async function speakPart(utterance: SpeechSynthesisUtterance, onSound: () => voi
     await new Promise<void>((resolve, reject) => {
       const fail = () => reject(new Error(translateNow('chat.messageBody.tts.noBrowserVoice')))
       const stop = () => {
-        // It would begin after all, when nobody waits for it any more.
+        // The voice would begin after all, when nobody waits for it any more.
         speechSynthesis.cancel()
         fail()
       }

@@ -21,7 +21,7 @@ export type ReadingRequest = {
   text: string
   /** The answer that it stands in. Only the provider of its model may make it shorter, as it knows the text already. */
   message?: { id: string; sessionID: string; providerID: string; modelID: string }
-  /** It waits for this. False: nothing is read, and the user knows why. */
+  /** Reading waits for this. False: nothing is read, and the user knows why. */
   isReady?: Promise<boolean>
 }
 
@@ -30,7 +30,7 @@ export type Speech = {
   pieces: readonly string[]
   language: string | null
   player: HTMLAudioElement
-  /** Its turn has come. */
+  /** The turn of this piece has come. */
   onPiece(index: number): void
   onSound(): void
   /** Resolves when the user wants to hear the rest. Without an error, somebody else has stopped the sound. */
@@ -62,7 +62,7 @@ export async function readAloud(request: ReadingRequest, player: HTMLAudioElemen
   }
   const endTurn = takeVoiceTurn(stop)
   const stopWatching = request.message && watchReverts(request.message, stop)
-  // It stays for minutes: at the side it would lie over buttons, and a wide one would hide more of the text.
+  // The notice stays for minutes: at the side it would lie over buttons, and a wide one would hide more of the text.
   const place = { onDismiss: stop, position: 'top-center', duration: Infinity } as const
   const control = { ...place, className: 'inset-x-0! mx-auto! w-fit!', action: { label: translateNow('chat.messageBody.tts.stop'), onClick: stop } }
   const prepare = () => toast.loading(translateNow('chat.messageBody.tts.preparing'), control)

@@ -31,7 +31,7 @@ export async function speakFromServer({ pieces, language, player, onPiece, onSou
   const fetchUpTo = (end: number) => {
     for (; asked < Math.min(end, pieces.length); asked += 1) {
       const sound = fetchSound(path, { text: pieces[asked], ...voice }, asked ? patience.later : patience.first, signal)
-      // It is looked at in its turn.
+      // A failure is looked at in its turn.
       sound.catch(() => {})
       sounds.push(sound)
     }

@@ -11,7 +11,7 @@ export function git(cwd: string, args: string[], signal?: AbortSignal): Promise<
   return describe(tryAskGit(cwd, args, { signal }), signal)
 }
 
-/** The same with patterns in its paths. */
+/** Runs git with paths that may hold patterns. */
 export function gitWithPatterns(cwd: string, args: string[], signal?: AbortSignal): Promise<GitResult> {
   return describe(tryAskGit(cwd, args, { signal, variables: { GIT_LITERAL_PATHSPECS: '0' } }), signal)
 }

@@ -28,7 +28,7 @@ export function ContextZoneFrame({ zone }: { zone: ContextZone }) {
   const { activeTab, isOpen, isExpanded, ...view } = views[zone]
   const isOverChat = useCoveringZone(directory) === zone
   const across = views[zone === 'left' ? 'right' : 'left']
-  // It keeps its size while it closes.
+  // The zone keeps its size while it closes.
   const size = useLastShown(isOpen ? view.size : null) ?? 0
   const duration = useLayoutMotion()
   const isAway = useIsAway(isOpen, duration)

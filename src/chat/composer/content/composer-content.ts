@@ -177,7 +177,7 @@ function isWrittenIn({ identity, contextTarget }: ContentPlace): boolean {
 
 const moveListeners = new Set<(from: ContentPlace, to: ContentPlace) => void>()
 
-/** For what other rooms keep beside a message that is being written. Answers how to stop. */
+/** Tells other rooms, which may keep something beside a message, that what is written has moved. Answers how to stop. */
 export function onContentMoved(listener: (from: ContentPlace, to: ContentPlace) => void): () => void {
   moveListeners.add(listener)
   return () => void moveListeners.delete(listener)

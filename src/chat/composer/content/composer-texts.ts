@@ -18,7 +18,7 @@ export type ComposerText = {
   recall: { index: number; shown: string; setAside: string } | null
   /** The queued messages that were to follow what is being edited here. */
   precedes?: readonly string[]
-  /** The session is to work towards it from this message on. */
+  /** The goal that the session is to work towards from this message on. */
   goal?: GoalWish
 }
 
@@ -109,7 +109,7 @@ export function confirmMention(identity: DraftIdentity, path: string): void {
   changeComposerText(identity, { mentions: new Set(getComposerText(identity).mentions).add(path) })
 }
 
-/** As a paragraph of its own; not when it stands there already. */
+/** Adds the second text as a paragraph of its own, unless it stands there already. */
 export function joinTexts(first: string, second: string): string {
   if (!first.trim() || first === second) return second
   return second.trim() ? `${first.replace(/\n+$/, '')}\n\n${second}` : first

@@ -18,7 +18,7 @@ import { ComposerSendControl } from './send-control'
 
 type ComposerFooterProps = {
   composer: Composer
-  /** Of a composer that doesn't follow the window's choice. */
+  /** The selection of a composer that doesn't follow the window's choice. */
   selection: ComposerSelection | null
 }
 

@@ -19,7 +19,7 @@ function isLinkPaste(pasted: string, selected: string): boolean {
   return /^https?:\/\/[^\s()]+$/i.test(pasted) && /\S/.test(selected) && !/\n|:\/\/|[[\]]/.test(selected)
 }
 
-/** For a prompt, not a shell command. What it leaves alone the editor pastes. */
+/** Takes what is pasted into a prompt, not into a shell command. What it leaves alone the editor pastes. */
 export function handleComposerPaste(event: ClipboardEvent, target: PasteTarget): void {
   const { editor, detector } = target
   const data = event.clipboardData

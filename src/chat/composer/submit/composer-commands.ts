@@ -22,7 +22,7 @@ const magicPrompts = {
 } as const
 
 export type ActionCommand = { kind: 'action'; name: (typeof actions)[number]; argument: string }
-/** Of another room. */
+/** A command that another room has entered. */
 export type EnteredAction = { kind: 'action'; name: string; argument: string; entered: EnteredCommand }
 export type PromptCommand = { kind: 'prompt'; name: keyof typeof magicPrompts; argument: string }
 export type ComposerCommand = ActionCommand | EnteredAction | PromptCommand | { kind: 'side-question'; argument: string }

@@ -4,7 +4,7 @@ import { draftKey } from '../../../sessions/drafts/composer-drafts'
 import type { Composer } from '../composer-types'
 import type { ContentPlace } from '../content/composer-content'
 
-/** Another way for what is written for a new session to go out than as that one session. It chooses the models, too. */
+/** Another way to send what is written for a new session, such as to several models at once. The mode chooses the models, too. */
 export type SendMode = {
   /** What the send button does. */
   label: string

@@ -32,7 +32,7 @@ async function drawElement(source: HTMLElement): Promise<string> {
   picture.dataset.messageImageExport = 'true'
   Object.assign(picture.style, { display: 'inline-block', padding: '24px', backgroundColor })
   picture.append(copy)
-  // It must be laid out to be drawn, but nobody should see it.
+  // The copy must be laid out to be drawn, but nobody should see it.
   const stage = document.createElement('div')
   Object.assign(stage.style, { position: 'fixed', top: '0', opacity: '0', pointerEvents: 'none' })
   stage.inert = true

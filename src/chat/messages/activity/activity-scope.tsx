@@ -8,7 +8,7 @@ export const ActivityRowSkipContext = createContext<{ messageId: string; rows: n
 export type FinalAnswerActivity = {
   messageId: string
   expanded: boolean
-  /** Of the element that folds. */
+  /** The id of the element that folds. */
   contentId: string
   /** The turn has ended just now. */
   animateCollapse: boolean

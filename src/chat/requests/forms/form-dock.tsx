@@ -151,7 +151,7 @@ function Footer({ control, onNext }: { control: FormControl; onNext(): void }) {
             {t('chat.formDock.back')}
           </Button>
         )}
-        {/* One button for both, so that it keeps the focus on the way to the last step. */}
+        {/* "Next" and "submit" are the same button, so that it keeps the focus on the way to the last step. */}
         <AnswerButton
           data-form-submit=""
           isReady={isLast ? isReady : !isSending}

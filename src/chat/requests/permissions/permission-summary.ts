@@ -92,7 +92,7 @@ export function fitsAlwaysButton(patterns: readonly string[]): boolean {
   return patterns.length <= 2 && patterns.join(', ').length <= longestAlwaysLabel
 }
 
-/** Those of them that neither the button nor the request shows whole; "all" for everything of this kind. */
+/** What "always" would allow and neither the button nor the request shows whole; "all" for everything of this kind. */
 export function listUnseenAlways(permission: Pick<PermissionRequest, 'save' | 'resources'>): string[] | 'all' {
   const { save, resources } = permission
   const patterns = alwaysAllowPatterns(permission)

@@ -4,13 +4,13 @@ import { ScrollableOverlay } from '../../../ui/scrolling/scroll-area'
 import { CornerControls } from '../../../ui/small-icon-button'
 
 type ToolOutputSurfaceProps = {
-  /** Its name for those who scroll it with the keyboard. */
+  /** The name of the box for those who scroll it with the keyboard. */
   label: string
   maxHeightClass?: string
   className?: string
   /** While there is one, the box shows its end after each change of it, unless the reader has gone up. */
   followKey?: unknown
-  /** For what tells its result in its last lines. */
+  /** For an output that tells its result in its last lines. */
   beginsAtEnd?: boolean
   /** They stay in the corner while the content scrolls. */
   controls?: ReactNode

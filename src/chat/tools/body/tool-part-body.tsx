@@ -42,7 +42,7 @@ export function ToolPartBody(props: ToolPartBodyProps) {
   const files = state.status === 'completed' ? state.attachments : undefined
   const tasks = readTasks(state.input)
   if (isQuestionTool(part.tool)) return <QuestionOutput state={state} />
-  // Its output is the same list once more.
+  // The output of a task list is the same list once more.
   if (tasks && state.status !== 'error') return <TaskList tasks={tasks} />
   return (
     <>
@@ -54,7 +54,7 @@ export function ToolPartBody(props: ToolPartBodyProps) {
   )
 }
 
-/** These say all in their title and their output. */
+/** Some tools say all in their title and their output. */
 function isInputHidden(tool: string): boolean {
   return /^morvalen(?:_(?:web|memory|knowledge|notify|render))?$/.test(normalizeToolName(tool)) || isPatchTool(tool) || isEditTool(tool)
 }

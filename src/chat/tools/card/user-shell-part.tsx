@@ -18,7 +18,7 @@ export function isUserShellPart({ id, messageID }: ToolPart): boolean {
   return id === userShellPartId(messageID)
 }
 
-/** Its message holds the output only once it has ended, and it may never end by itself. */
+/** The message of a command holds the output only once the command has ended, and it may never end by itself. */
 export function UserShellToolPart(props: ToolPartViewProps) {
   const { part, isExpanded } = props
   const { callID, state } = part

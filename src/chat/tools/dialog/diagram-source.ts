@@ -15,7 +15,7 @@ export async function loadDiagramSource(url: string): Promise<DiagramSource> {
     const response = await (path ? runtimeFetch('/api/fs/raw', { query: { path } }) : fetch(address))
     if (response.ok) return { source: await response.text() }
   } catch {
-    // Told below, like a refusal.
+    // The failure is told below, like a refusal.
   }
   return { errorKey: 'chat.toolOutputDialog.mermaid.loadFailed' }
 }

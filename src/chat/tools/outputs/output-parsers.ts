@@ -10,7 +10,7 @@ export function detectJsonOutput(output: unknown): JsonDetection {
   try {
     if (/^[[{]/.test(text)) return { isJson: true, data: parseWholeJson(text) as object }
   } catch {
-    // It only began like JSON.
+    // The output only began like JSON.
   }
   return { isJson: false, data: null }
 }

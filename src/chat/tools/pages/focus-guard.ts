@@ -97,7 +97,7 @@ export function guardFocus(frame: HTMLIFrameElement, { askActivity, onAbuse }: F
     stop() {
       stopped.abort()
       clearInterval(watch)
-      // It may have taken the focus once more on its way out.
+      // The page may have taken the focus once more on its way out.
       if (isAbused) focusLast()
     },
   }

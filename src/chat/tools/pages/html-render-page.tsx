@@ -2,7 +2,7 @@ import { lazy, memo, Suspense } from 'react'
 import { getHtmlQuestionCardState } from '../../../runtime/opencode/tool-calls/html-question-card'
 import type { ToolPart } from '../../../runtime/opencode/records'
 import { StaticToolRow } from '../static-tool-row'
-// It must have been listening before the first page comes.
+// `last-key` must have been listening before the first page comes.
 import './last-key'
 import { knownPageHeight } from './page-heights'
 

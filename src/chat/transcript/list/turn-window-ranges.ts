@@ -14,7 +14,7 @@ const windowSize = 24
 
 export const fullTurnWindow: TurnWindow = { hiddenHead: 0, hiddenTail: 0 }
 
-/** As many messages as a window begins with, that one in their middle where it can be. */
+/** As many messages as a window begins with, the one at `index` in their middle where it can be. */
 export function windowAround(index: number, messageCount: number): TurnWindow {
   const hiddenHead = Math.max(0, Math.min(index - windowSize / 2, messageCount - windowSize))
   return { hiddenHead, hiddenTail: Math.max(0, messageCount - hiddenHead - windowSize) }

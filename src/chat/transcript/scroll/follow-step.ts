@@ -20,7 +20,7 @@ const holdMargin = 16
 export function createFollowHolds(node: HTMLElement) {
   const spent = new WeakSet<Element>()
   const candidates = () => Array.from(node.querySelectorAll('[data-follow-hold]')).filter((element) => !spent.has(element))
-  /** Such an element moves the end when it comes, so the many frames of a glide to one end needn't search again. */
+  /** An element that stops following moves the end when it comes, so the many frames of a glide to one end needn't search again. */
   let searched = { target: -1, elements: [] as Element[] }
   return {
     find(top: number, target: number): { limit: number; element: Element } | undefined {

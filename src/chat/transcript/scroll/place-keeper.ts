@@ -25,7 +25,7 @@ export class PlaceKeeper {
   readonly #elements: ScrollElements
   readonly #onRest: () => void
   #marks: Mark[] = []
-  /** As they were last seen. */
+  /** The scroll position and sizes as they were last seen. */
   #top = 0
   #markedAt = 0
   #width = 0

@@ -66,7 +66,7 @@ function StatusRowText({ working }: { working: SessionWorkingRecord }) {
   // Text that grows and tools that run show signs of life of their own.
   const pulse = working.isGenericStatus ? 'animate-pulse' : ''
   return (
-    // It changes too often to be read out. What matters of it is announced elsewhere.
+    // The line changes too often to be read out. What matters of it is announced elsewhere.
     <span role="status" aria-live="off" aria-label={line} className="flex min-w-0 items-center gap-2 px-2.5 in-[button]:ps-0">
       <span aria-hidden="true" className={`flex shrink-0 empty:hidden ${pulse}`}>
         {working.providerId && <ProviderLogo providerId={working.providerId} alt="" className="opacity-75" />}

@@ -9,7 +9,7 @@ type State = { hasError: boolean; error: unknown }
 
 const noError: State = { hasError: false, error: null }
 
-/** Another session gets its own try. */
+/** An error in one session doesn't keep the next one from showing. */
 export class ChatErrorBoundary extends Component<Props, State> {
   override state = noError
 

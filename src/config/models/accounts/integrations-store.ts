@@ -9,9 +9,9 @@ import { type IntegrationRecord, listModelIntegrations } from './integrations'
 type IntegrationsState = {
   /** The folder that they are read for. Null: the active one. */
   directory: string | null
-  /** Those of model providers. Null: not loaded yet. They stay on screen while they are read again. */
+  /** The integrations of model providers. Null: not loaded yet. They stay on screen while they are read again. */
   integrations: readonly IntegrationRecord[] | null
-  /** Those that are switched off. */
+  /** The providers that are switched off. */
   disabledProviders: readonly { id: string; name: string }[]
   hasFailed: boolean
 }

@@ -30,7 +30,7 @@ export function deriveProviderCardStatus(input: StatusInput): ProviderCardStatus
 
 export type ListedProvider = { id: string; name: string; status: ProviderCardStatus | null; modelCount: number; provider?: ProviderRecord }
 
-/** Those with models, and those with an account: one without models must not seem to be lost. */
+/** The providers with models, and those with an account: one without models must not seem to be lost. */
 export function listProviders(providers: readonly ProviderRecord[], integrations: readonly IntegrationRecord[] | null): ListedProvider[] {
   const withModels = providers.map((provider): ListedProvider => ({
     id: provider.id,

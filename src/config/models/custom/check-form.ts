@@ -21,7 +21,7 @@ export type FormCheck = {
 type Checked = {
   form: CustomProviderForm
   existingProviderIDs: readonly string[]
-  /** Their ids may be taken again. */
+  /** The ids of these providers may be taken again. */
   disabledProviders: readonly string[]
   editingProviderID?: string
   /** Of the providers that there are. */

@@ -7,7 +7,7 @@ import { ArtifactInfoBar } from '../artifact-info-bar'
 import { type DelimitedTable, parseDelimitedText } from './parse-delimited-text'
 
 type TableFilePreviewProps = {
-  /** Its ending tells what separates the fields. */
+  /** The ending of the path tells what separates the fields. */
   path: string
   content: string
   sizeBytes: number | undefined

@@ -37,7 +37,7 @@ class ChangeMarker extends GutterMarker {
 
 const setMarks = StateEffect.define<RangeSet<GutterMarker>>()
 
-/** They stay with their lines while somebody writes. */
+/** The marks stay with their lines while somebody writes. */
 const marksField = StateField.define<RangeSet<GutterMarker>>({
   create: () => RangeSet.empty,
   update(marks, { changes, effects }) {

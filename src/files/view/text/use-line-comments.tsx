@@ -64,7 +64,7 @@ export function useLineComments({ path, file, view, visible }: { path: string; f
     lineNumbersConfig,
     highlightLines: dragged ?? places.findLast(({ comment, isLost }) => !('text' in comment) && !isLost)?.lines ?? undefined,
     blockWidgets: useMemo(() => buildCommentLineWidgets(places, controller), [places, controller]),
-    /** Those whose lines are gone. */
+    /** The comments whose lines are gone. */
     above: lost.length > 0 && (
       <div className="flex max-h-[40%] shrink-0 flex-col gap-3 overflow-y-auto border-b p-2">
         {lost.map((place) => <PlacedComment key={place.comment.id} place={place} reason="changed" controller={controller} />)}

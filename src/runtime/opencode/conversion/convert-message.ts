@@ -93,7 +93,7 @@ export function convertUserContent(
   return parts
 }
 
-/** One that says neither what it holds nor where it lies is empty. */
+/** An attachment that says neither what it holds nor where it lies is empty. */
 function attachmentUrl({ data, mime, source }: Partial<PromptFileAttachment>): string {
   return !data && source?.type === 'uri' ? source.uri : `data:${mime};base64,${data ?? ''}`
 }

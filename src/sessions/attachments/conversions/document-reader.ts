@@ -12,7 +12,7 @@ export type DocumentPart = {
   xml: string
   /** The archive path of something that the part names. */
   resolve(target: string | undefined): string | null
-  /** The same for the id of one of its relationships. */
+  /** The archive path of what the part names by the id of a relationship. */
   related(id: string | undefined): string | null
   relatedByType(ending: string): string | null
 }

@@ -50,7 +50,7 @@ export function setEffect(rules: Rules, action: string, effect: Effect | null): 
   return others.toSpliced(first < 0 ? others.length : first, 0, { action, resource: '*', effect })
 }
 
-/** It asks until the user says something else: a pattern that is half typed must not allow anything. */
+/** A new pattern asks until the user says something else: a pattern that is half typed must not allow anything. */
 export function addPattern(rules: Rules, action: string): Rules {
   return [...rules, { action, resource: '', effect: 'ask', typed: '' }]
 }

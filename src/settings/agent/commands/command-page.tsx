@@ -111,7 +111,7 @@ function StoredCommand({ command, directory }: CommandProps) {
   )
 }
 
-/** One that no file of the user defines can be read, and copied. */
+/** A command that no file of the user defines can be read, and copied. */
 function ForeignCommand({ command, directory }: CommandProps) {
   const { t } = useI18n()
   const duplicate = async () => {

@@ -4,7 +4,7 @@ import { useProjectsStore, type ProjectRecord, type ProjectsState } from '../../
 // Agents, commands, skills and MCP servers are those of the user and of one project. Which project that is, the settings pages choose
 // together, apart from the one that the window works in.
 
-/** It counts until the window goes on to another project. */
+/** The choice counts until the window goes on to another project. */
 type Choice = { projectId: string; activeProjectId: string | null }
 
 const useChoice = create<{ choice: Choice | null }>(() => ({ choice: null }))
@@ -20,12 +20,12 @@ export function useSettingsProject(): ProjectRecord | null {
   return useProjectsStore((state) => findShown(state, choice))
 }
 
-/** Its folder. Null, with no project, means the user's own configuration in all calls of the stores. */
+/** The folder of the project. Null, with no project, means the user's own configuration in all calls of the stores. */
 export function useSettingsDirectory(): string | null {
   return useSettingsProject()?.path ?? null
 }
 
-/** The same outside views. */
+/** The folder of the project, for use outside views. */
 export function getSettingsDirectory(): string | null {
   return findShown(useProjectsStore.getState(), useChoice.getState().choice)?.path ?? null
 }

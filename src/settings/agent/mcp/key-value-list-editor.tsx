@@ -15,7 +15,7 @@ type KeyValueListEditorProps = {
   keyPlaceholder: string
   /** For environment variables, which many people have in a file. */
   canPasteEnv?: boolean
-  /** They lie where everybody who works on the project gets them. */
+  /** The values lie where everybody who works on the project gets them. */
   isShared?: boolean
 }
 

@@ -35,7 +35,7 @@ export function parseMcpServerImport(text: string): McpImport {
     if (others.length > 0) return fail('severalServers', { count: others.length + 1, place })
     return isRecord(entry) ? normalizeMcpImportEntry(name, entry) : fail('noEntry', { place })
   }
-  // Its variables may have names such as "url".
+  // The variables of an entry may have names such as "url".
   if (looksLikeMcpEntry(root)) return normalizeMcpImportEntry(typeof root.name === 'string' ? root.name.trim() : '', root)
   const named = findSingleNamedMcpEntry(root)
   return named ? normalizeMcpImportEntry(named.name, named.entry) : fail('unknown')

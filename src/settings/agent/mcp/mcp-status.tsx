@@ -30,7 +30,7 @@ export function McpStatusPill(props: McpStatusProps) {
   return <StatusBadge tone={tone}>{t(label)}</StatusBadge>
 }
 
-/** The same for the rows of a list. */
+/** The status as a dot, for the rows of a list. */
 export function McpStatusDot(props: McpStatusProps) {
   const { t } = useI18n()
   const { tone, label } = stateOf(props)

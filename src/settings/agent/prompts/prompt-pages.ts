@@ -38,7 +38,7 @@ export function findMagicPromptPage(id: string): MagicPromptPageDefinition {
   return magicPromptPages.find((one) => one.id === id) ?? magicPromptPages[0]!
 }
 
-/** It is the user's message, so it can't be empty. */
+/** A visible prompt is the user's message, so it can't be empty. */
 export function isVisiblePrompt(id: MagicPromptId): boolean {
   return id.endsWith('.visible')
 }

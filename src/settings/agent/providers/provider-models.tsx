@@ -15,7 +15,7 @@ import { SettingsCard } from '../../../kit/settings/settings-card'
 /** From so many on, looking through them takes longer than typing. */
 const manyModels = 12
 
-/** Its models, and which of them are offered where a model is chosen. */
+/** The models of a provider, and which of them are offered where a model is chosen. */
 export function ProviderModels({ provider }: { provider: ProviderRecord }) {
   const { t } = useI18n()
   const [query, setQuery] = useState('')

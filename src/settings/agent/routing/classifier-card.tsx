@@ -35,7 +35,7 @@ export function ClassifierCard() {
   const isUsable = (id: Source) => id === 'off' || classifier.sources.some((source) => source.id === id && source.usable)
   const isOffered = (id: Source) => {
     if (id === 'off' || id === classifier.selected) return true
-    // It would be one more service that messages go to. Those that are connected are for the organization to decide on.
+    // An own endpoint would be one more service that messages go to. Those that are connected are for the organization to decide on.
     return id === 'custom' ? !isGoverned || endpoint?.pinned === true : isUsable(id)
   }
   const offered = (Object.keys(sourceNames) as Source[]).filter(isOffered)

@@ -5,11 +5,11 @@ import { captureRuntime } from '../../../runtime/runtime-guard'
 import { reportSettingsSaveState } from '../../../runtime/settings/settings-record'
 import { registerRuntimeReset } from '../../../runtime/switch-reset'
 
-/** It may be made more than once: on what shows here, and on what the server has when it is saved. */
+/** A change may be made more than once: on what shows here, and on what the server has when it is saved. */
 export type RoutingChange = (config: RoutingConfig) => RoutingConfig
 
 type RoutingEdits = {
-  /** Those that the server doesn't have yet. What another window changes meanwhile stays. */
+  /** The changes that the server doesn't have yet. What another window changes meanwhile stays. */
   changes: readonly RoutingChange[]
   hasFailed: boolean
 }

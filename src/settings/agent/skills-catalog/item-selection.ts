@@ -2,7 +2,7 @@ import type { SkillCatalogItem } from '../../../contract/config'
 
 // Skills are installed and deleted together only when they come from one source.
 
-/** One that has been installed or deleted since isn't selected any more. */
+/** A skill that has been installed or deleted since isn't selected any more. */
 export function catalogSelectionKey({ sourceId, skillDir, installed }: SkillCatalogItem): string {
   return [sourceId, installed.isInstalled, skillDir].join(':')
 }

@@ -70,7 +70,7 @@ function InstallForm({ items, onClose }: { items: readonly SkillCatalogItem[]; o
     const installed = items.map(({ skillName }) => skillName).filter((name) => !skipped.includes(name))
     if (installed.length > 0) {
       const skills = installed.join(', ')
-      // It may be another one than the page shows.
+      // The project may be another one than the page shows.
       const text = scope === 'project' && project
         ? t('settings.skills.catalog.installSkill.toast.installedIn', { skills, project: projectName(project) })
         : t('settings.skills.catalog.installSkill.toast.installed', { skills })

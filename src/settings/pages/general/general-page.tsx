@@ -25,7 +25,7 @@ const own = {
 export function GeneralPage() {
   const { t } = useI18n()
   const [restarts, setRestarts] = useState(0)
-  // It decides about the rows that are offered.
+  // The keymap decides about the rows that are offered.
   useUIStore((state) => state.fileEditorKeymap)
   return (
     <SettingsPageFrame title={t('settings.page.general.title')} showSaveStatus>

@@ -4,7 +4,7 @@ import type { SettingsItem } from '../../../shell/settings-pages'
 import { useUIStore } from '../../../shell/ui-store'
 import { itemsOf, notOnPhone, onlyWithoutMouse, type PreferenceSection } from '../../../kit/preferences/preference'
 
-/** Those of Windows know no such difference. */
+/** The shells of Windows know no such difference. */
 const hasLoginShells = () => useDirectoryStore.getState().homeDirectory.startsWith('/')
 const hasVimKeys = () => useUIStore.getState().fileEditorKeymap === 'vim'
 

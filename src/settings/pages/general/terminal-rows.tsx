@@ -17,7 +17,7 @@ export function TerminalShellRow() {
     if (!hasFailed) callServer('/api/terminal/shells', shellListSchema, { failure: '' }).then(({ shells }) => setInstalled(shells), () => setFailed(true))
   }, [hasFailed])
   const shells = [{ id: 'auto', name: t('settings.morvalen.visual.option.terminalShell.auto') }, ...installed]
-  // One of another machine, or one that can't be read about now, stays chosen.
+  // A shell of another machine, or one that can't be read about now, stays chosen.
   if (!shells.some(({ id }) => id === chosen)) shells.push({ id: chosen, name: chosen })
   const label = t('settings.morvalen.visual.field.terminalShell')
   return (

@@ -22,7 +22,7 @@ export function isChanged(id: string, overrides: ShortcutOverrides): boolean {
   return !isDefault(id, getShortcutBinding(id, overrides))
 }
 
-/** They hold from the next key press on, here and in every other window. */
+/** The shortcuts hold from the next key press on, here and in every other window. */
 export function saveShortcuts(change: (overrides: ShortcutOverrides) => ShortcutOverrides): void {
   changeSetting('shortcutOverrides', { ...change(useUIStore.getState().shortcutOverrides) })
 }

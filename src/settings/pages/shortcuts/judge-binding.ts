@@ -7,7 +7,7 @@ import { nameOf, spellKeys } from './shortcut-keys'
 type Judgement = {
   /** What speaks against the keys, in plain words. */
   remarks: readonly string[]
-  /** They can't be given to the action. */
+  /** The keys can't be given to the action. */
   isRefused: boolean
   /** Another action loses them. */
   takesOver: boolean

@@ -106,7 +106,7 @@ function readLanguage(tag: string, languages: Intl.DisplayNames): string | undef
   }
 }
 
-/** Those of the user's languages first. Some browsers have hundreds. */
+/** Voices for the user's languages come first. Some browsers have hundreds. */
 function sortVoices(voices: Voice[]): Voice[] {
   const own = navigator.languages.map(languageOf)
   const rank = ({ locale }: Voice) => (own.indexOf(languageOf(locale)) + own.length + 1) % (own.length + 1)

@@ -102,7 +102,7 @@ function TextRow({ id, setting, label, description, ...field }: TextRowProps) {
   )
 }
 
-/** Those that the common models know well. */
+/** The languages that the common models know well. */
 const languages = [
   'ar', 'bg', 'ca', 'cs', 'da', 'de', 'el', 'en', 'es', 'et', 'fa', 'fi', 'fr', 'he', 'hi', 'hr', 'hu', 'id', 'it', 'ja', 'ko', 'lt', 'lv', 'ms',
   'nl', 'no', 'pl', 'pt', 'ro', 'ru', 'sk', 'sl', 'sr', 'sv', 'ta', 'th', 'tr', 'uk', 'ur', 'vi', 'zh',

@@ -6,7 +6,7 @@ import { useSetting } from '../../../kit/preferences/setting-values'
 
 export type VoiceTextSetting = 'sttServerUrl' | 'sttModel' | 'openaiCompatibleUrl' | 'openaiCompatibleTtsModel' | 'openaiCompatibleVoice'
 
-/** It is saved when the field is left: half an address leads nowhere, or to somebody else. */
+/** The text is saved when the field is left: half an address leads nowhere, or to somebody else. */
 export function VoiceTextField({ setting, ...field }: { setting: VoiceTextSetting } & ComponentProps<typeof Input>) {
   const [value = '', change] = useSetting(setting)
   const [typed, setTyped] = useState<string | null>(null)

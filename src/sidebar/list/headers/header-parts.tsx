@@ -10,7 +10,7 @@ import { whenPointerStays } from '../virtual-list/viewport'
 
 type HeaderRowProps = ComponentProps<'div'> & { isMenuOpen?: boolean; actions?: ReactNode }
 
-/** Its buttons show while it is pointed at or has the focus. */
+/** The buttons of a header show while it is pointed at or has the focus. */
 export function HeaderRow({ isMenuOpen = false, actions, className, onFocus, children, ...props }: HeaderRowProps) {
   const { alwaysShowActions } = useSidebarOptions()
   // Buttons with their tooltips and menus are the dear part of a header, and most headers only scroll by.

@@ -35,7 +35,7 @@ function Item({ icon, action, keys, isDestructive, onSelect }: ItemProps) {
 export function ProjectMenuItems({ project, isRepo, onArchiveAll }: { project: SidebarProject; isRepo: boolean; onArchiveAll(): void }) {
   const { t } = useI18n()
   const { id, normalizedPath: path } = project
-  // It opens on the machine of the server, which is not the phone.
+  // The folder opens on the machine of the server, which is not the phone.
   const canOpenFolder = !useUIStore((state) => state.isMobile) && getRuntimeApis()?.files?.revealPath !== undefined
   const hasWorktreesPage = useLayoutViews((state) => state.pages.worktreesPageProjectId !== undefined)
   const hasSpacesPage = useLayoutViews((state) => state.pages.spacesPageProjectId !== undefined)

@@ -70,7 +70,7 @@ export function useListKeys({ rows, rowIndexByKey }: SidebarRowModel, scrollElem
     else if (firstNew && event.detail === 0) focusRow(scrollElement, rowKeyOf(firstNew)!)
   }
 
-  // It stays when the focus leaves: a menu or dialog of the row gives it back.
+  // The focused row is remembered when the focus leaves: a menu or dialog of the row gives it back.
   const onFocus = (event: FocusEvent) => setFocusedKey((held) => rowKeyOf(event.target) ?? held)
 
   // From outside the focus comes to the row that had it last, else to the first one.

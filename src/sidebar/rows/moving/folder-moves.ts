@@ -22,7 +22,7 @@ export function fileSessions(
   useSessionFoldersStore.getState().addSessionsToFolder(target.scopeKey, target.folderId, sessionIds)
 }
 
-/** Its row asks for a name. */
+/** The row of the new folder asks for a name. */
 export function fileSessionsInNewFolder(sessionIds: readonly string[], scopeKey: string, scopeKeys: readonly string[]): void {
   const folder = useSessionFoldersStore.getState().createFolder(scopeKey, translateNow('sessions.sidebar.folders.newFolderName'))
   startFolderRename(scopeKey, folder)

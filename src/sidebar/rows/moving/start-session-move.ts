@@ -29,7 +29,7 @@ export async function startSessionTreeMove(request: SessionMoveRequest): Promise
   const { root, kind } = request
   const sourceDirectory = resolveSessionDirectory(root)
   if (!sourceDirectory) return
-  // One that was sent to work somewhere else stays there.
+  // A subagent that was sent to work somewhere else stays there.
   const descendants = listDescendants([root.id]).filter((session) => resolveSessionDirectory(session) === sourceDirectory)
   try {
     await move({ root, descendants, sourceDirectory }, request)
@@ -56,7 +56,7 @@ function move(tree: SessionTree, request: SessionMoveRequest): Promise<string> {
   return moveSessionTree(tree, () => prepareNewWorktree(tree.sourceDirectory))
 }
 
-/** It begins at the branch that the session works on. */
+/** The new worktree begins at the branch that the session works on. */
 async function prepareNewWorktree(sourceDirectory: string): Promise<SessionMovePreparation> {
   const project = findProjectForPath(sourceDirectory)
   if (!project) throw new Error('Unable to resolve worktree project')

@@ -27,7 +27,7 @@ export function SidebarBulkActionsBar() {
   const isArchived = useGlobalSessions(({ entityById }) => !isEmpty && ids.every((id) => entityById.get(id)?.time.archived !== undefined))
   const barRef = useRef<HTMLDivElement>(null)
 
-  // Its buttons are disabled when the last session leaves the selection, and go with the mode.
+  // The buttons of the bar are disabled when the last session leaves the selection, and go with the mode.
   useLayoutEffect(() => {
     const bar = barRef.current
     const { activeElement } = document

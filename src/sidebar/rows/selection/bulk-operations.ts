@@ -21,7 +21,7 @@ export function listSessionsToRemove(mode: RemovalMode, sessionIds: readonly str
 
 export async function removeSelection(mode: RemovalMode, sessionIds: readonly string[]): Promise<RemovalResult> {
   const { selectedIds, scopeKey, removeMany, addRange } = useSidebarSelectionStore.getState()
-  /** They leave the lists before the server has answered, and the selection with them. */
+  /** The sessions leave the lists before the server has answered, and the selection with them. */
   const selectAgain = (failedIds: readonly string[]) => {
     const refusedIds = failedIds.filter((id) => selectedIds.has(id))
     if (refusedIds.length > 0 && useSidebarSelectionStore.getState().enabled) addRange(refusedIds, scopeKey)
@@ -38,7 +38,7 @@ export async function removeSelection(mode: RemovalMode, sessionIds: readonly st
     return { succeededIds: deletedIds, failedIds }
   }
   const { currentSessionId } = useSessionUiStore.getState()
-  // They count as archived before the server has answered, and for a selection of archived ones the same key deletes.
+  // The sessions count as archived before the server has answered, and for a selection of archived ones the same key deletes.
   removeMany(sessionIds)
   const { archivedIds, failedIds } = await archiveSessions(sessionIds)
   reportBatch('archive', archivedIds, failedIds, t, offerArchiveUndo(archivedIds, currentSessionId, t))

@@ -42,10 +42,10 @@ export const noEdits: ItemEdits = { fields: {}, isSaving: false, failure: null }
 export const useItemEditsStore = create<Record<string, ItemEdits>>()(() => ({}))
 
 const items = new Map<string, EditedItem>()
-/** Those whose page is open. */
+/** The items whose page is open. */
 const open = new Set<string>()
 const running = new Map<string, Promise<void>>()
-/** Those that were asked to save while they did. */
+/** The items that were asked to save while they were being saved. */
 const waiting = new Set<string>()
 
 /** `parts`: what kind of item it is, its folder, its name. */

@@ -11,7 +11,7 @@ export function SaveNotice({ edits: { failure, isSaving, save, replace, drop } }
   if (!failure) return null
   const isChanged = failure.kind === 'changed'
   return (
-    // It stays in sight, and its tint lets through what lies behind it.
+    // The notice stays in sight, and its tint lets through what lies behind it.
     <div className="sticky top-2 z-10 rounded-lg bg-background">
       <div
         role="alert"

@@ -58,7 +58,7 @@ export function useItemEdits<Values extends object>(
   { of, name, stored, save, merges, savesItself = true }: ItemEditsOptions<Values>,
 ): ItemEditing<Values> {
   const { t } = useI18n()
-  // It stays the one of the server that the page was opened for.
+  // The item stays the one of the server that the page was opened for.
   const parts = JSON.stringify(of)
   const key = useMemo(() => itemEditsKey(JSON.parse(parts) as (string | null)[]), [parts])
   const edits = useItemEditsStore((all) => all[key] ?? noEdits)

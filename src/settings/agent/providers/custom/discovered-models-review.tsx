@@ -15,7 +15,7 @@ const mostShown = 200
 
 type DiscoveredModelsReviewProps = {
   models: readonly DiscoveredModel[]
-  /** Those that the form has already. */
+  /** The models that the form has already. */
   existingIds: readonly string[]
   onAdd: (models: DiscoveredModel[]) => void
   onCancel: () => void
