@@ -1,4 +1,4 @@
-import { memo } from 'react'
+import { memo, type ReactNode } from 'react'
 import { useSendGateStore } from '../../../config/opencode/send-gate-store'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { useUIStore } from '../../../shell/ui-store'
@@ -36,9 +36,9 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
       ) : (
         <>
           <AttachButton target={target} />
-          {!isSide && <FocusModeToggle />}
+          {!isSide && <WhereThereIsRoom><FocusModeToggle /></WhereThereIsRoom>}
           <PermissionModeButton target={target} />
-          {!isSide && <ReadbackToggle />}
+          {!isSide && <WhereThereIsRoom><ReadbackToggle /></WhereThereIsRoom>}
         </>
       )}
       {!isMobile && hint}
@@ -59,6 +59,11 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
     </>
   )
 })
+
+/** For what a key does as well: in a page that is enlarged four times the other buttons would lie on top of each other. */
+function WhereThereIsRoom({ children }: { children: ReactNode }) {
+  return <div className="contents @max-[17rem]/footer:hidden">{children}</div>
+}
 
 /** A message has left the composer and doesn't show anywhere yet. */
 function WaitingHint({ draftId }: { draftId: number | null }) {
