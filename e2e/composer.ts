@@ -47,13 +47,9 @@ export function chatOf(page: Page | Locator) {
 
 export type Chat = ReturnType<typeof chatOf>
 
-/** Presses one of the buttons that a message shows while the mouse is on it: it may move away from there while an answer grows. */
+/** Presses one of the buttons of a message by its key: under the mouse it may move away while an answer grows. */
 export async function pressOnMessage(message: Locator, name: string): Promise<void> {
-  const button = message.getByRole('button', { name })
-  await expect(async () => {
-    await message.hover()
-    await button.click({ timeout: 1_000 })
-  }).toPass()
+  await message.getByRole('button', { name }).press('Enter')
 }
 
 /** Opens the window, at a session or at a draft, and waits until a message can be sent. */

@@ -332,8 +332,13 @@ test('whoever jumps far into unread files stays there', async ({ page, workspace
   })
   const before = (await fileOf(page, name).boundingBox())!.y
   await expect(fileOf(page, name).getByText('thirty')).toBeAttached()
-  // Some twenty files are read, a few at a time.
-  await expect(area.getByRole('status')).toHaveCount(0, { timeout: 45_000 })
+  // Some twenty files are read, a few at a time. Those that they push far away wait until somebody comes near.
+  const countUnreadNearby = () => area.evaluate((element) => {
+    const { top, bottom } = element.getBoundingClientRect()
+    const places = [...element.querySelectorAll('[role="status"]')].map((loading) => loading.getBoundingClientRect())
+    return places.filter((place) => place.bottom > top - 1_000 && place.top < bottom + 1_000).length
+  })
+  await expect.poll(countUnreadNearby, { timeout: 45_000 }).toBe(0)
   expect(Math.abs((await fileOf(page, name).boundingBox())!.y - before)).toBeLessThan(3)
 })
 

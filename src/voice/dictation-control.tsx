@@ -16,7 +16,7 @@ import { DictationStatus } from './dictation-status'
 import { findDictation, isSpeaking, useDictationStore } from './dictation-store'
 import { isDictationSupported } from './is-dictation-supported'
 import { loadKeptRecordings } from './recordings-mark'
-import { shownComposers } from './shown-composers'
+import { enterComposer } from './shown-composers'
 
 const loadPanel = () => import('./dictation-panel').then((module) => module.DictationPanel)
 
@@ -31,10 +31,7 @@ export function ComposerDictationControl({ composer }: { composer: Composer }) {
   const card = button?.closest('section')
 
   // Before the draft moves here, so that a dictation finds it again.
-  useLayoutEffect(() => {
-    shownComposers.add(composer)
-    return () => void shownComposers.delete(composer)
-  }, [composer])
+  useLayoutEffect(() => enterComposer(composer), [composer])
   useEffect(() => () => {
     // The same composer may only be drawn anew.
     setTimeout(() => {

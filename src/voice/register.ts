@@ -10,7 +10,8 @@ registerFooterButton(DictationPlace)
 messageActions.enter('read-aloud', () => import('./reading/use-read-aloud-action').then((module) => module.useReadAloudAction))
 shortcutActionRegistry.register('toggle_dictation', () => {
   const { currentSessionId: pressedIn } = useSessionUiStore.getState()
-  void import('./toggle-dictation').then(({ toggleDictation }) => {
-    if (useSessionUiStore.getState().currentSessionId === pressedIn) toggleDictation()
-  })
+  const pressedAt = performance.now()
+  // A microphone that goes on long after the keys were pressed would surprise.
+  const isStillMeant = () => useSessionUiStore.getState().currentSessionId === pressedIn && performance.now() - pressedAt < 10_000
+  void import('./toggle-dictation').then(({ toggleDictation }) => toggleDictation(isStillMeant))
 })

@@ -5,6 +5,20 @@ import { useUIStore } from '../shell/ui-store'
 /** The composers on screen that can be dictated into. A session can be open in two of them at once. */
 export const shownComposers = new Set<Composer>()
 
+let tellFirst = () => {}
+
+/** Enters a composer until the answered function is called. */
+export function enterComposer(composer: Composer): () => void {
+  shownComposers.add(composer)
+  tellFirst()
+  return () => void shownComposers.delete(composer)
+}
+
+/** Microphones come a moment after the rest of a composer. */
+export async function untilComposerShown(): Promise<void> {
+  if (shownComposers.size === 0) await new Promise<void>((resolve) => (tellFirst = resolve))
+}
+
 export function findCard({ editor }: Composer): HTMLElement | null {
   return editor.current?.getScrollDOM()?.closest('section') ?? null
 }

@@ -10,10 +10,11 @@ import { toast } from '../ui/toast'
 import { placeOf } from './composer-place'
 import { startDictation } from './dictation'
 import { findDictation, useDictationStore } from './dictation-store'
-import { findCard, shownComposers } from './shown-composers'
+import { findCard, shownComposers, untilComposerShown } from './shown-composers'
 
 /** Begins a dictation in the composer that was used last; while one is recorded there, inserts it. One that has failed is tried again. */
-export function toggleDictation(): void {
+export function toggleDictation(isStillMeant: () => boolean): void {
+  if (!isStillMeant()) return
   const { requestSettingsJump } = useUIStore.getState()
   if (!useConfigStore.getState().dictationEnabled) {
     const action = { label: translateNow('chat.dictation.setUp'), onClick: () => requestSettingsJump('voice', 'voice.writer') }
@@ -25,7 +26,7 @@ export function toggleDictation(): void {
   const open = all.filter((one) => !isHidden(one))
   const composers = open.length > 0 ? open : all
   const composer = composers.find(({ target }) => draftKey(target.identity) === attachmentDraftKey) ?? composers[0]
-  if (!composer) return
+  if (!composer) return void untilComposerShown().then(() => toggleDictation(isStillMeant))
   // Nobody is recorded unseen.
   if (isHidden(composer)) showChat(getChatDirectory() ?? '')
   const running = findDictation(useDictationStore.getState(), composer.target)

@@ -120,7 +120,11 @@ function parseStatus(output: string): GitStatus {
 }
 
 export async function countChangedLines({ root }: Checkout): Promise<ChangedLines> {
-  const count = async (...options: string[]) => parseCounts(await askGit(root, ['diff', '--numstat', '-z', ...options]))
+  const count = async (...options: string[]) => {
+    const ask = () => askGit(root, ['diff', '--numstat', '-z', ...options])
+    // Git gives up when a file goes away while it is read, as happens while a merge is taken back.
+    return parseCounts(await ask().catch(ask))
+  }
   const [staged, working, newFiles] = await Promise.all([
     count('--cached'), count(), askGit(root, ['ls-files', '--others', '--exclude-standard', '-z']),
   ])
