@@ -1,6 +1,8 @@
+import { withCode } from '../lib/error-code'
 import { parseUrl } from '../lib/parse-url'
 import { runtimeState } from './endpoint-state'
 import { platformFetch, wrapPlatformFetch } from './platform-fetch'
+import { routeCheck } from './route-check'
 import { reportRouteTrouble } from './route-trouble'
 import { appendQuery, joinServerPath, originOf, pageOrigin, type Query, toServerPath, withoutTrailingSlash } from './server-address'
 import type { RelayTunnel } from './transport'
@@ -34,6 +36,8 @@ export async function runtimeFetch(target: string | URL | Request, options: Runt
   const method = (init.method ?? request?.method ?? 'GET').toUpperCase()
 
   const send = async (signal = init.signal) => {
+    const check = first.isRuntime && routeCheck()
+    if (check) await check
     const route = followRuntime(first)
     const headers = headersFor(route)
     recordRequestStart(route.address, headers)
@@ -91,10 +95,12 @@ function routeTo(path: string, isBarePath: boolean): Route {
   return { address: tunnel ? path : joinServerPath(base, path), isRuntime: true, tunnel, runtimeKey, path }
 }
 
-/** A read that is sent once more takes the way on which the window reaches the same server by now. */
+/** What had to wait, or is sent once more, takes the way on which the window reaches the same server by now. */
 function followRuntime(route: Route): Route {
-  const isSameServer = route.path !== null && route.runtimeKey === runtimeState().runtimeKey
-  return isSameServer ? routeTo(route.path!, parseUrl(route.address) === null) : route
+  if (route.path === null) return route
+  // The token that would go along belongs to another server.
+  if (route.runtimeKey !== runtimeState().runtimeKey) throw withCode(new Error('Runtime changed'), 'server-changed')
+  return routeTo(route.path, parseUrl(route.address) === null)
 }
 
 /** The path of an absolute address at the window's server, or null when the address leads elsewhere. */

@@ -3,6 +3,7 @@ import { isRecord } from '../lib/is-record'
 import { runtimeState } from './endpoint-state'
 import { platformFetch } from './platform-fetch'
 import { getRealtimeProxyOrigin } from './realtime-proxy'
+import { routeCheck } from './route-check'
 import { joinServerPath, originOf } from './server-address'
 
 // Streams, sockets and pictures can't carry headers: a short-lived token in their address lets them in.
@@ -38,6 +39,9 @@ export function abandonTokenRequest(): void {
 
 /** Resolves as soon as stream and socket addresses can be built; mints a token when there is no usable one. */
 export async function ensureRealtimeAuthToken(apiBaseUrl = runtimeState().apiBaseUrl): Promise<void> {
+  const check = routeCheck()
+  // By then the window may reach its server by another address.
+  if (check) return check.then(() => ensureRealtimeAuthToken())
   const proxyOrigin = getRealtimeProxyOrigin()
   await Promise.all([
     isUsable(current) ? null : ensureRuntimeUrlToken(apiBaseUrl),
@@ -77,6 +81,9 @@ const longestAnswer = 5_000
 
 /** Asks the server for a token and keeps nothing. `scope` narrows what it opens. */
 export async function mintRuntimeUrlToken(apiBaseUrl: string, scope?: string): Promise<UrlToken> {
+  const check = routeCheck()
+  if (check) await check
+  if (check && apiBaseUrl !== runtimeState().apiBaseUrl) throw new Error('The way to the server has changed')
   const { headers, clientToken, relayTunnel } = runtimeState()
   const path = scope ? `/auth/url-token?scope=${encodeURIComponent(scope)}` : '/auth/url-token'
   const request: RequestInit = {

@@ -2,9 +2,10 @@ import type { TranslationKey, TranslationParams } from '../../i18n/translate'
 import { randomId } from '../../lib/random-id'
 import { parseConnectLink } from '../../runtime/hosts/connect-link'
 import { type DesktopHost, readDesktopHosts, saveDesktopHost } from '../../runtime/hosts/desktop-hosts'
-import { hostApiUrl, hostDisplayLabel, normalizeHostUrl } from '../../runtime/hosts/host-addresses'
+import { hostApiUrl, hostDisplayLabel, hostServerId, normalizeHostUrl } from '../../runtime/hosts/host-addresses'
 import { isUsableStatus, probeDesktopHost, type HostProbeResult } from '../../runtime/hosts/probes'
 import { describePairedHost, desktopDevice, redeemInvitation, type Redemption } from '../../runtime/hosts/redeem-pairing'
+import { readServerId } from '../../runtime/hosts/server-id'
 
 /** People paste either an address, or a link that another server has made for them. */
 export const isConnectLink = (text: string) => /^\s*morvalen:/i.test(text)
@@ -46,7 +47,7 @@ export function probeAddress(address: string): Promise<HostProbeResult> {
   return probeDesktopHost(address).catch(() => unreachable)
 }
 
-/** `known`: the saved server that is changed. Its token goes to no other address. Rejects when the desktop shell can't save it. */
+/** `known`: the saved server that is changed. Its token goes to no other address, nor to another server. Rejects when the desktop shell can't save it. */
 export async function saveServerByAddress(
   text: string, label: string, isWanted: IsWanted, known?: DesktopHost,
 ): Promise<SaveAnswer> {
@@ -55,13 +56,19 @@ export async function saveServerByAddress(
   const { hosts } = await readDesktopHosts()
   const former = known ?? hosts.find((host) => normalizeHostUrl(hostApiUrl(host)) === address)
   const isSameAddress = former !== undefined && normalizeHostUrl(hostApiUrl(former)) === address
-  if (!isSameAddress) {
+  let kept: Partial<DesktopHost> = former ?? {}
+  // Whoever changes only the name may be far from the server.
+  if (!known || !isSameAddress) {
     const result = await probeAddress(address)
     if (!isUsableStatus(result.status)) return { kind: 'unusable', result }
+    const serverId = await readServerId(address)
+    const formerId = former && hostServerId(former)
+    const { id, relay } = kept
+    if (!isSameAddress || (formerId && formerId !== serverId)) kept = { id, ...(relay && formerId === serverId && { relay }) }
+    kept = { ...kept, ...(serverId && { serverId }) }
   }
-  const { clientToken: _, requestHeaders: _headers, ...rest } = former ?? { id: randomId() }
   const host: DesktopHost = {
-    ...(isSameAddress ? former : rest), label: label.trim() || former?.label || hostDisplayLabel(address), url: address, apiUrl: address,
+    ...kept, id: kept.id ?? randomId(), label: label.trim() || former?.label || hostDisplayLabel(address), url: address, apiUrl: address,
   }
   if (!isWanted()) return { kind: 'cancelled' }
   await saveDesktopHost(host)

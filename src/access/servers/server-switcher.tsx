@@ -3,6 +3,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
 import { chooseDefaultHost, type DesktopHost } from '../../runtime/hosts/desktop-hosts'
 import { hostDisplayLabel } from '../../runtime/hosts/host-addresses'
+import { isUsableStatus, probeHostRoute } from '../../runtime/hosts/probes'
 import { isDesktopShell } from '../../runtime/platform'
 import { StatusBadge } from '../../ui/badges'
 import { Button } from '../../ui/button'
@@ -101,14 +102,17 @@ function ServerRow({ host, servers, isAwaited, onChoose, onProblem }: ServerRowP
   const isDefault = servers.defaultId === id
   const label = id === 'local' ? t('desktopHostSwitcher.instance.local') : hostDisplayLabel(host.label)
   const tell = (error: unknown) => onProblem(error instanceof Error ? error.message : String(error))
-  const openWindow = () => {
+  const openWindow = async () => {
     const { url, apiUrl, clientToken, requestHeaders, relay } = host
+    // The new window shows its token at once, so it must be clear who answers.
+    const found = isSsh ? null : await probeHostRoute(host)
+    if (found && !isUsableStatus(found.status)) return onProblem(`${label}: ${describeProbe(t, found).text}`)
     const opening = relay
       ? invokeDesktopCommand('desktop_open_host_window', { hostId: id })
       : invokeDesktopCommand('desktop_open_url_window', {
         url: apiUrl ?? url, ...(clientToken && { clientToken }), ...(requestHeaders && { requestHeaders }),
       })
-    opening.catch(tell)
+    await opening.catch(tell)
   }
   return (
     <li className="group flex items-center rounded-md hover:bg-hover has-[[aria-current]]:bg-selection">
@@ -142,7 +146,7 @@ function ServerRow({ host, servers, isAwaited, onChoose, onProblem }: ServerRowP
         label={t('desktopHostSwitcher.actions.openInNewWindowAria')}
         tooltip={t(tone === 'error' ? 'desktopHostSwitcher.state.instanceUnreachable' : 'desktopHostSwitcher.actions.openInNewWindow')}
         disabled={tone === 'error' || (isSsh && tone !== 'success')}
-        onClick={openWindow}
+        onClick={() => void openWindow()}
       />
     </li>
   )

@@ -2,7 +2,7 @@ import { isRecord } from '../../lib/is-record'
 import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
 import { getRuntimeKey, setRuntimeEndpoint } from '../../runtime/endpoint'
 import { type DesktopHost, readDesktopHosts } from '../../runtime/hosts/desktop-hosts'
-import { hostApiUrl, hostRuntimeKey, isRelayOnly, normalizeHostUrl } from '../../runtime/hosts/host-addresses'
+import { hostApiUrl, hostRuntimeKey, hostServerId, isRelayOnly, normalizeHostUrl } from '../../runtime/hosts/host-addresses'
 import { connectDirectly, connectThroughRelay } from '../../runtime/hosts/host-routes'
 import { initialLocalOrigin } from '../../runtime/hosts/instances'
 import { scheduleRelayLanUpgrade } from '../../runtime/hosts/keep-route'
@@ -76,7 +76,7 @@ async function connect(host: DesktopHost, isCurrent: () => boolean): Promise<Swi
 
   if (address) {
     const isKnownWay = known?.status === 'ok' && known.via !== 'relay' && !host.sshForwarded
-    const probe = () => probeDesktopHost(address, { clientToken, requestHeaders, expectedServerId: relay?.serverId })
+    const probe = () => probeDesktopHost(address, { clientToken, requestHeaders, expectedServerId: hostServerId(host) })
     result = isKnownWay ? known : await probe().catch(() => result)
     if (!isCurrent()) return { kind: 'cancelled' }
     if (isUsableStatus(result.status)) {

@@ -8,6 +8,7 @@ import { readDesktopHosts, updateDesktopHost } from '../../runtime/hosts/desktop
 import { resolveCurrentInstance, withLocalInstance, initialLocalOrigin } from '../../runtime/hosts/instances'
 import { desktopDevice } from '../../runtime/hosts/redeem-pairing'
 import { isDesktopShell, operatingSystem } from '../../runtime/platform'
+import { routeCheck } from '../../runtime/route-check'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { type SignInAnswer, signInWithPassword } from '../../runtime/sign-in/password'
 
@@ -22,6 +23,7 @@ export function describeClient(): ClientRequest {
 
 export async function enterServer(password: string, trustDevice: boolean): Promise<SignInAnswer> {
   const runtime = captureRuntime()
+  await routeCheck()
   const answer = (await signInByShell(password, trustDevice)) ?? (await signInWithPassword({ password, trustDevice, ...describeClient() }))
   if (answer.kind === 'signed-in' && runtime.isCurrent()) await keepClientToken(answer.clientToken)
   return answer

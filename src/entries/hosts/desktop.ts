@@ -51,14 +51,14 @@ async function startOnDefaultHost() {
   if (!defaultHostId || defaultHostId === 'local') return { target: 'local', status: 'ok' }
   const host = hosts.find(({ id }) => id === defaultHostId)
   if (!host) return { target: 'remote', status: 'missing', hostId: defaultHostId }
-  const { clientToken, requestHeaders, relay } = host
+  const { clientToken, requestHeaders, relay, serverId } = host
   const place = { target: 'remote', hostId: host.id, url: host.url }
   // The way through the relay is the page's to find.
   if (relay) {
     injectEndpoint({ apiBaseUrl: location.origin, clientToken, relayHostId: host.id })
     return { ...place, status: 'ok' }
   }
-  const { status } = await probeServer({ url: addressOfHost(host), clientToken, requestHeaders })
+  const { status } = await probeServer({ url: addressOfHost(host), clientToken, requestHeaders, expectedServerId: serverId })
   if (status === 'unreachable' || status === 'incompatible' || status === 'wrong-service') return { ...place, status }
   injectEndpoint({ apiBaseUrl: addressOfHost(host), clientToken, requestHeaders })
   return { ...place, status: 'ok' }

@@ -19,6 +19,8 @@ export type DesktopHost = {
   clientToken?: string
   requestHeaders?: Record<string, string>
   relay?: RelayDescriptor
+  /** Who answered at the address when it was saved, for a server without a relay. In another network anybody may have that address. */
+  serverId?: string
   sshForwarded?: true
 }
 
@@ -49,11 +51,12 @@ export function parseDesktopHost(value: unknown): DesktopHost | null {
   if (!id || !label || !url) return null
   const apiUrl = read('apiUrl', 'api_url')
   const clientToken = read('clientToken', 'client_token')
+  const serverId = read('serverId', 'server_id')
   const requestHeaders = headers.safeParse(value.requestHeaders).data
   const relay = relayDescriptor.safeParse(value.relay).data
   return {
     id, label, url, ...(apiUrl && { apiUrl }), ...(clientToken && { clientToken }), ...(requestHeaders && { requestHeaders }),
-    ...(relay && { relay }), ...(value.sshForwarded === true && { sshForwarded: true as const }),
+    ...(relay && { relay }), ...(serverId && { serverId }), ...(value.sshForwarded === true && { sshForwarded: true as const }),
   }
 }
 

@@ -15,6 +15,11 @@ export function hostApiUrl({ apiUrl, url }: Pick<DesktopHost, 'apiUrl' | 'url'>)
   return apiUrl || url
 }
 
+/** Whoever answers with another one is another server, and learns no secret. Undefined: nobody knows it yet. */
+export function hostServerId({ relay, serverId }: Pick<DesktopHost, 'relay' | 'serverId'>): string | undefined {
+  return relay?.serverId ?? serverId
+}
+
 export function hostRuntimeKey(hostId: string): string {
   return hostId === 'local' ? 'local' : `host:${hostId}`
 }

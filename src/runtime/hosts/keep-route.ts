@@ -1,14 +1,19 @@
 import { connectionCandidates } from '../../contract/devices'
+import { oneAtATime } from '../../lib/in-turn'
+import { pause } from '../../lib/pause'
+import { changeRuntimeRoute, getApiBaseUrl, getRelayTunnel, getRuntimeKey } from '../endpoint'
 import { isDesktopShell } from '../platform'
-import { getApiBaseUrl, getRuntimeKey } from '../endpoint'
 import { onReturn } from '../relay/reconnect-pause'
 import { subscribeRelayTunnelStatus } from '../relay-status'
 import { runtimeFetch } from '../request'
+import { holdRequests } from '../route-check'
 import { onRouteTrouble } from '../route-trouble'
-import { type DesktopHost, readDesktopHosts, updateDesktopHost } from './desktop-hosts'
-import { hostApiUrl, hostRuntimeKey, normalizeHostUrl } from './host-addresses'
+import { currentHostId, findHost } from './current-host'
+import { type DesktopHost, updateDesktopHost } from './desktop-hosts'
+import { hostApiUrl, hostRuntimeKey, hostServerId, normalizeHostUrl } from './host-addresses'
 import { connectDirectly, connectThroughRelay, isConnectedThroughRelay } from './host-routes'
-import { isUsableStatus, probeDesktopHost } from './probes'
+import { learnServerIds } from './learn-server-ids'
+import { type HostStatus, isUsableStatus, probeDesktopHost } from './probes'
 
 // A notebook that is carried home can reach its server directly, and on the train through the relay only.
 
@@ -17,22 +22,17 @@ const upgradeDelay = 3_000
 const longestAnswer = 10_000
 /** Not every change of network is told. */
 const regularCheck = 5 * 60_000
-/** While a server is down everything fails, again and again. */
 const shortestPause = 5_000
 
-/** Whether this very server answers there. Anybody may have the address in another network. */
-export async function findUsable({ clientToken, requestHeaders, relay }: DesktopHost, address: string): Promise<boolean> {
-  const result = await probeDesktopHost(address, { clientToken, requestHeaders, expectedServerId: relay?.serverId }).catch(() => null)
-  return result !== null && isUsableStatus(result.status)
+/** Who answers there, if not this very server. Anybody may have the address in another network. */
+async function probeAddress(host: DesktopHost, address: string): Promise<HostStatus> {
+  const { clientToken, requestHeaders } = host
+  const probe = probeDesktopHost(address, { clientToken, requestHeaders, expectedServerId: hostServerId(host) })
+  return probe.then(({ status }) => status, () => 'unreachable')
 }
 
-async function findHost(hostId: string): Promise<DesktopHost | null> {
-  const list = await readDesktopHosts().catch(() => null)
-  return list?.hosts.find(({ id }) => id === hostId) ?? null
-}
-
-function currentHostId(): string | undefined {
-  return /^host:(.+)$/.exec(getRuntimeKey())?.[1]
+export async function findUsable(host: DesktopHost, address: string): Promise<boolean> {
+  return isUsableStatus(await probeAddress(host, address))
 }
 
 // ---- from the relay to an address
@@ -77,44 +77,70 @@ export function scheduleRelayLanUpgrade(hostId: string): void {
 
 // ---- and back
 
-let isChecking = false
+/** Browsers open no connection to this port: it stands for a server that can't be reached in this network. */
+const nowhere = 'http://127.0.0.1:1'
+
+const inTurn = oneAtATime()
 let checkedAt = 0
 
-async function checkRoute(): Promise<void> {
-  const hostId = currentHostId()
-  if (!hostId || isChecking || Date.now() - checkedAt < shortestPause) return
-  isChecking = true
-  try {
-    const host = await findHost(hostId)
-    if (!host?.relay || getRuntimeKey() !== hostRuntimeKey(hostId)) return
-    if (isConnectedThroughRelay(host)) return await upgradeRelayHostToLan(hostId)
-    const address = getApiBaseUrl() || hostApiUrl(host)
-    const isReached = await findUsable(host, address)
-    const isSameWay = getRuntimeKey() === hostRuntimeKey(hostId) && !isConnectedThroughRelay(host) && address === (getApiBaseUrl() || hostApiUrl(host))
-    if (!isReached && isSameWay) connectThroughRelay(host)
-  } finally {
-    isChecking = false
-    checkedAt = Date.now()
-  }
+/** `isSure`: nobody else can answer at the address. */
+async function checkRoute(isSure: boolean): Promise<void> {
+  const host = await findHost(currentHostId())
+  if (!host || !hostServerId(host) || host.sshForwarded || getRuntimeKey() !== hostRuntimeKey(host.id)) return
+  if (isConnectedThroughRelay(host)) return upgradeRelayHostToLan(host.id)
+  const before = getApiBaseUrl()
+  const address = before && before !== nowhere ? before : hostApiUrl(host)
+  const status = await probeAddress(host, address)
+  if (getRuntimeKey() !== hostRuntimeKey(host.id) || isConnectedThroughRelay(host) || getApiBaseUrl() !== before) return
+  if (isUsableStatus(status)) {
+    if (before === nowhere) connectDirectly(host, address)
+  } else if (host.relay) connectThroughRelay(host)
+  // Somebody else may have its address here, who must learn neither the token nor what is typed.
+  else if (status === 'wrong-service' || !isSure) changeRuntimeRoute({ apiBaseUrl: nowhere })
+}
+
+function check(isSure: boolean): Promise<void> {
+  checkedAt = Date.now()
+  return inTurn(() => checkRoute(isSure)).catch(() => {})
+}
+
+/** While a server is down everything fails, again and again. */
+function checkSoon(): void {
+  if (Date.now() - checkedAt >= shortestPause) void check(true)
+}
+
+/** In a new network nothing is sent before it is known who answers there. A certificate or the relay's key tells that by itself. */
+function checkFirst(): void {
+  const isSure = !currentHostId() || getRelayTunnel() !== null || getApiBaseUrl().startsWith('https://')
+  const isOver = Promise.race([check(isSure), pause(longestAnswer)])
+  if (!isSure) holdRequests(isOver)
 }
 
 /** Looks for a better way whenever there is reason for hope, or for doubt. Answers how to stop. */
 export function keepRoute(): () => void {
-  const check = () => void checkRoute()
-  const network = (globalThis.navigator as { connection?: EventTarget } | undefined)?.connection
   const stops = [
-    onReturn(check),
-    onRouteTrouble(check),
+    onNewNetwork(checkFirst),
+    onReturn(checkSoon),
+    onRouteTrouble(checkSoon),
+    learnServerIds(),
     subscribeRelayTunnelStatus((status) => {
       const hostId = currentHostId()
       if (status?.state === 'connected' && hostId) scheduleRelayLanUpgrade(hostId)
     }),
   ]
-  const timer = setInterval(check, regularCheck)
-  network?.addEventListener('change', check)
+  const timer = setInterval(checkSoon, regularCheck)
   return () => {
     clearInterval(timer)
-    network?.removeEventListener('change', check)
     for (const stop of stops) stop()
   }
+}
+
+/** Before all who then connect anew. */
+function onNewNetwork(handler: () => void): () => void {
+  const stop = new AbortController()
+  const listening = { signal: stop.signal, capture: true }
+  const { connection } = (globalThis.navigator ?? {}) as { connection?: EventTarget }
+  connection?.addEventListener('change', handler, listening)
+  for (const event of ['online', 'morvalen:system-resume']) globalThis.window?.addEventListener(event, handler, listening)
+  return () => stop.abort()
 }

@@ -4,7 +4,7 @@ import { isRelayLimitStatus } from '../relay-status'
 import { createRelayTunnelClient, type RelayTunnelClient } from '../relay/relay-tunnel-client'
 import type { RelayDescriptor } from '../transport'
 import type { DesktopHost } from './desktop-hosts'
-import { hostApiUrl, isRelayOnly, normalizeHostUrl } from './host-addresses'
+import { hostApiUrl, hostServerId, isRelayOnly, normalizeHostUrl } from './host-addresses'
 
 const shellStatuses = ['ok', 'auth', 'update-recommended', 'incompatible', 'wrong-service', 'unreachable'] as const
 type ShellStatus = (typeof shellStatuses)[number]
@@ -83,7 +83,7 @@ export async function probeHostRoute(host: DesktopHost, localClientToken?: strin
   if (isRelayOnly(host)) return probeRelay()
   const address = normalizeHostUrl(getDesktopBridge() ? hostApiUrl(host) : host.url)
   if (!address) return unreachable
-  const direct = await probeDesktopHost(address, { clientToken, requestHeaders, expectedServerId: relay?.serverId }).catch(() => unreachable)
+  const direct = await probeDesktopHost(address, { clientToken, requestHeaders, expectedServerId: hostServerId(host) }).catch(() => unreachable)
   if (isUsableStatus(direct.status) || !relay) return direct
   const relayed = await probeRelay()
   return relayed.status === 'ok' || relayed.status === 'relay-limit' ? relayed : direct

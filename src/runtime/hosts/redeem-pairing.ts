@@ -1,5 +1,4 @@
 import { type ConnectionCandidate, pairingRedeemed, type PairingRedemption } from '../../contract/devices'
-import { isRecord } from '../../lib/is-record'
 import { randomId } from '../../lib/random-id'
 import { readInstallId } from '../app-descriptor'
 import { operatingSystem } from '../platform'
@@ -8,13 +7,13 @@ import { createRelayTunnelClient } from '../relay/relay-tunnel-client'
 import { joinServerPath } from '../server-address'
 import { type ConnectLinkPayload, relayOf } from './connect-link'
 import type { DesktopHost } from './desktop-hosts'
-import { hostApiUrl, hostDisplayLabel, normalizeHostUrl, relayDisplayAddress } from './host-addresses'
+import { hostApiUrl, hostDisplayLabel, hostServerId, normalizeHostUrl, relayDisplayAddress } from './host-addresses'
+import { readServerId } from './server-id'
 
 // A device gets its own token for the secret of a link.
 
 const redeemPath = '/api/client-auth/pairing/redeem'
 const longestAttempt = 15_000
-const longestSearch = 4_000
 
 type RedeemAnswer =
   | { kind: 'success'; token: string; serverName: string }
@@ -78,15 +77,9 @@ function readDeviceKey(kind: Device['clientKind']): string | null {
 async function findAddresses({ candidates }: ConnectLinkPayload, serverId: string | undefined): Promise<ConnectionCandidate[]> {
   const found = candidates.map(async (candidate) => {
     if (candidate.type === 'relay') return []
-    return serverId === undefined || (await readServerId(candidate.url).catch(() => null)) === serverId ? [candidate] : []
+    return serverId === undefined || (await readServerId(candidate.url)) === serverId ? [candidate] : []
   })
   return (await Promise.all(found)).flat()
-}
-
-async function readServerId(url: string): Promise<unknown> {
-  const answer = await platformFetch(joinServerPath(url, '/health'), { credentials: 'omit', signal: AbortSignal.timeout(longestSearch) })
-  const health: unknown = await answer.json()
-  return isRecord(health) ? health.serverId : undefined
 }
 
 /** Rejects when nobody answers. */
@@ -121,8 +114,9 @@ export function describePairedHost(
   const apiUrl = direct && direct.type !== 'relay' ? direct.url : undefined
   const url = apiUrl ?? (relay && relayDisplayAddress(relay.serverId))
   if (!url) return null
+  const serverId = relay?.serverId ?? link.fingerprint
   const known = hosts.find((host) =>
-    relay ? host.relay?.serverId === relay.serverId : !host.relay && normalizeHostUrl(hostApiUrl(host)) === url)
+    hostServerId(host) ? hostServerId(host) === serverId : !relay && normalizeHostUrl(hostApiUrl(host)) === url)
   // An earlier address is gone with the link that named it.
   const { apiUrl: _former, ...kept } = known ?? {}
   return {
@@ -133,5 +127,6 @@ export function describePairedHost(
     ...(apiUrl && { apiUrl }),
     clientToken: token,
     ...(relay && { relay }),
+    ...(serverId && !relay && { serverId }),
   }
 }

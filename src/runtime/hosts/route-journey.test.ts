@@ -1,4 +1,6 @@
+import { once } from 'node:events'
 import { mkdtemp, rm } from 'node:fs/promises'
+import { type AddressInfo, connect, createServer, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -9,6 +11,7 @@ import { pairingCreated } from '../../contract/devices'
 import { getApiBaseUrl, getRelayTunnel, getRuntimeKey, onRuntimeEndpointChanged, setRuntimeEndpoint } from '../endpoint'
 import { runtimeFetch } from '../request'
 import { reportRouteTrouble } from '../route-trouble'
+import { ensureRealtimeAuthToken } from '../url-token'
 import { parseConnectLink } from './connect-link'
 import { type DesktopHost, saveDesktopHost } from './desktop-hosts'
 import { keepRoute } from './keep-route'
@@ -101,3 +104,72 @@ test('the window stays with its server and its work, at home and away', async ()
   for (const stop of stops) stop()
   shell.remove()
 })
+
+test('in another network whoever has the address of the server learns nothing, and at home the window goes on', async () => {
+  const shell = installDesktopShell()
+  const connection = new EventTarget()
+  vi.stubGlobal('navigator', { connection })
+  const network = await startNetwork(home)
+  const answer = await fetch(`${home.address}/api/client-auth/clients`, { method: 'POST', body: JSON.stringify({ label: 'Notebook' }) })
+  const { token } = (await answer.json()) as { token: string }
+  // Saved by an earlier version, which did not note who answers there.
+  await saveDesktopHost({ id: 'desk', label: 'Desk', url: network.address, clientToken: token })
+  setRuntimeEndpoint({ apiBaseUrl: network.address, clientToken: token, runtimeKey: 'host:desk' })
+  const stop = keepRoute()
+  await vi.waitFor(() => expect(shell.config.hosts).toMatchObject([{ serverId: home.services.serverId }]))
+
+  const ask = async () => {
+    connection.dispatchEvent(new Event('change'))
+    await ensureRealtimeAuthToken().catch(() => {})
+    return runtimeFetch('/api/version').then(({ status }) => status, () => 'no answer')
+  }
+  expect(await ask()).toBe(200)
+  network.move(stranger)
+  expect([await ask(), await ask()]).toEqual(['no answer', 'no answer'])
+  expect(network.heard()).toContain('GET /health')
+  expect(network.heard()).not.toMatch(/bearer|mv_url_token|\/api\//i)
+  network.move(home)
+  expect(await ask()).toBe(200)
+  stop()
+  shell.remove()
+  await network.close()
+})
+
+/** One address, which leads to another server in each network. `heard`: what the present one was told there. */
+async function startNetwork(first: RunningServer) {
+  let { port } = new URL(first.address)
+  let heard = ''
+  const open = new Set<Socket>()
+  const listener = createServer((near) => {
+    const far = connect(Number(port), '127.0.0.1')
+    near.on('data', (data) => void (heard += data.toString('latin1')))
+    near.pipe(far).pipe(near)
+    for (const end of [near, far]) {
+      open.add(end)
+      end.on('error', () => {})
+      end.once('close', () => {
+        open.delete(end)
+        near.destroy()
+        far.destroy()
+      })
+    }
+  })
+  await once(listener.listen(0, '127.0.0.1'), 'listening')
+  const hangUp = () => {
+    for (const socket of open) socket.destroy()
+  }
+  return {
+    address: `http://127.0.0.1:${(listener.address() as AddressInfo).port}`,
+    heard: () => heard,
+    move(server: RunningServer) {
+      hangUp()
+      heard = ''
+      port = new URL(server.address).port
+    },
+    async close() {
+      hangUp()
+      listener.close()
+      await once(listener, 'close')
+    },
+  }
+}

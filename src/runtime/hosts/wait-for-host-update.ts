@@ -1,6 +1,6 @@
 import { pause } from '../../lib/pause'
 import { readDesktopHosts } from './desktop-hosts'
-import { hostApiUrl } from './host-addresses'
+import { hostApiUrl, hostServerId } from './host-addresses'
 import { isUsableStatus, probeDesktopHost } from './probes'
 
 type WaitOptions = { maxWaitMs?: number; intervalMs?: number; readHosts?: typeof readDesktopHosts; probe?: typeof probeDesktopHost }
@@ -13,8 +13,8 @@ export async function waitForHostUpdate(hostId: string, options: WaitOptions = {
     await pause(Math.min(intervalMs, left))
     const host = (await readHosts()).hosts.find(({ id }) => id === hostId)
     if (!host) return 'timeout'
-    const { clientToken, requestHeaders, relay } = host
-    const { status } = await probe(hostApiUrl(host), { clientToken, requestHeaders, expectedServerId: relay?.serverId })
+    const { clientToken, requestHeaders } = host
+    const { status } = await probe(hostApiUrl(host), { clientToken, requestHeaders, expectedServerId: hostServerId(host) })
     if (isUsableStatus(status)) return 'updated'
   }
   return 'timeout'

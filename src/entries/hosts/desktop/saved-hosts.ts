@@ -14,6 +14,7 @@ export const savedHostSchema = z.strictObject({
   clientToken: z.string().optional(),
   requestHeaders: headersSchema.optional(),
   relay: relaySchema.optional(),
+  serverId: z.string().optional(),
   sshForwarded: z.literal(true).optional(),
 })
 

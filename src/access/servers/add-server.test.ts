@@ -1,0 +1,27 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import type { DesktopHost } from '../../runtime/hosts/desktop-hosts'
+import { installDesktopShell } from '../../runtime/hosts/test-desktop-shell'
+import { saveServerByAddress } from './add-server'
+
+afterEach(() => vi.unstubAllGlobals())
+
+const relay = { relayUrl: 'wss://relay.test', serverId: 'desk', hostEncPubJwk: { kty: 'EC', crv: 'P-256', x: 'x', y: 'y' } } as const
+const there = 'http://10.0.0.1:4780'
+const saved: DesktopHost = { id: 'a', label: 'Desk', url: there, apiUrl: there, clientToken: 'secret', requestHeaders: { 'x-key': 'k' }, serverId: 'desk' }
+
+/** `by`: the saved server that the form changes, else one is added. */
+test.each<[string, { answers: string | null; address: string; by?: DesktopHost }, object]>([
+  ['a new name, far from home', { answers: null, address: there, by: saved }, saved],
+  ['the same server once more', { answers: 'desk', address: there }, saved],
+  ['one whose address another server has by now', { answers: 'other', address: there }, { id: 'a', label: 'Desk', url: there, apiUrl: there, serverId: 'other' }],
+  ['another address', { answers: 'desk', address: 'http://10.0.0.2', by: saved }, { id: 'a', label: 'Desk', url: 'http://10.0.0.2', apiUrl: 'http://10.0.0.2', serverId: 'desk' }],
+  ['another address of a server with a relay', { answers: 'desk', address: 'http://10.0.0.2', by: { ...saved, relay } }, { id: 'a', relay, serverId: 'desk' }],
+])('saving %s keeps its secrets for the server that they belong to', async (_name, { answers, address, by }, expected) => {
+  const shell = installDesktopShell({ hosts: [by ?? saved], defaultHostId: 'local' })
+  vi.stubGlobal('fetch', async () => (answers === null ? Promise.reject(new TypeError('Failed to fetch')) : Response.json({ serverId: answers })))
+  expect(await saveServerByAddress(address, '', () => true, by)).toMatchObject({ kind: 'saved', host: expected })
+  const [host] = shell.config.hosts as DesktopHost[]
+  expect(host?.clientToken).toBe('clientToken' in expected ? 'secret' : undefined)
+  expect(host?.requestHeaders).toEqual('requestHeaders' in expected ? saved.requestHeaders : undefined)
+  shell.remove()
+})

@@ -1,0 +1,29 @@
+import { getApiBaseUrl, onRuntimeEndpointChanged, onRuntimeRouteChanged } from '../endpoint'
+import { runtimeFetch } from '../request'
+import { captureRuntime } from '../runtime-guard'
+import { currentHostId, findHost } from './current-host'
+import { updateDesktopHost } from './desktop-hosts'
+import { hostServerId } from './host-addresses'
+import { readServerId } from './server-id'
+
+const longestAnswer = 10_000
+
+/** Notes for servers that were saved without it who they are: those that let this window in. Answers how to stop. */
+export function learnServerIds(): () => void {
+  const learn = () => void learnServerId().catch(() => {})
+  const stops = [onRuntimeEndpointChanged(learn), onRuntimeRouteChanged(learn)]
+  learn()
+  return () => {
+    for (const stop of stops) stop()
+  }
+}
+
+async function learnServerId(): Promise<void> {
+  const runtime = captureRuntime()
+  const host = await findHost(currentHostId())
+  // The way over SSH knows its machine by itself.
+  if (!host || hostServerId(host) || host.sshForwarded) return
+  const { ok } = await runtimeFetch('/auth/session', { signal: AbortSignal.timeout(longestAnswer) })
+  const serverId = ok && runtime.isCurrent() ? await readServerId(getApiBaseUrl()) : undefined
+  if (serverId && runtime.isCurrent()) await updateDesktopHost(host.id, { serverId })
+}

@@ -1,0 +1,17 @@
+let check: Promise<unknown> | null = null
+
+/**
+ * Whoever answers at the address of the window's server has yet to say who it is, as after a change of network. Until then nothing is
+ * sent there.
+ */
+export function holdRequests(until: Promise<unknown>): void {
+  check = until.catch(() => {}).finally(() => {
+    if (check === own) check = null
+  })
+  const own = check
+}
+
+/** Null: the way is sure. */
+export function routeCheck(): Promise<unknown> | null {
+  return check
+}
