@@ -4,6 +4,7 @@ import { startLinear } from '../server/linear/test-linear'
 import { projectIdForPath } from '../src/contract/projects'
 import { findBarriers } from './barriers'
 import { chatOf, openChat } from './composer'
+import { panelOf } from './panels-and-settings'
 import { expect, startWorkspace, test as base } from './workspace'
 
 const test = base.extend<{ linear: Awaited<ReturnType<typeof startLinear>> }>({
@@ -42,6 +43,8 @@ test('a workspace of Linear is connected, and an agent gets its issues', async (
   await card.getByRole('textbox', { name: 'API key' }).fill('token-north')
   await page.keyboard.press('Enter')
   await expect(card.getByText('Northwind')).toBeVisible()
+  await card.getByRole('switch', { name: 'Comment on issues that sessions work on' }).click()
+  await expect(card.getByRole('switch')).toBeChecked()
 
   const chat = await openChat(page, session)
   await page.getByRole('button', { name: 'Issues and pull requests' }).click()
@@ -53,8 +56,11 @@ test('a workspace of Linear is connected, and an agent gets its issues', async (
   await board.getByRole('searchbox').fill('crane')
   await expect(board.getByRole('option')).toHaveCount(1)
   await expect(board.getByRole('heading', { name: 'The crane squeaks' })).toBeVisible()
-  await expect(board.getByText('ENG-3 Oil it')).toBeVisible()
   expect(await findBarriers(page)).toEqual([])
+  await board.getByRole('button', { name: 'ENG-3 Oil it' }).click()
+  await expect(board.getByRole('heading', { name: 'Oil it' })).toBeVisible()
+  await board.getByRole('button', { name: 'ENG-2 The crane squeaks' }).click()
+  await expect(board.getByRole('heading', { name: 'The crane squeaks' })).toBeVisible()
   await board.getByRole('button', { name: 'State: Todo' }).click()
   await page.getByRole('menuitemradio', { name: 'In Progress' }).click()
   await expect(board.getByRole('button', { name: 'State: In Progress' })).toBeVisible()
@@ -85,4 +91,8 @@ test('a workspace of Linear is connected, and an agent gets its issues', async (
   await expect.poll(readWords).toContain('> Since Monday.')
   expect(await readWords()).toContain('Attached Linear issue ENG-2: "The crane squeaks"')
   expect(await readWords()).not.toContain('Unseen')
+  // Both hear of the session, which shows them beside the chat.
+  await expect.poll(() => second.comments).toEqual([expect.stringContaining(`?session=${session}`)])
+  await page.getByRole('button', { name: 'Open ENG-2 The crane squeaks' }).click()
+  await expect(panelOf(page).getByRole('button', { name: 'State: In Progress' })).toBeVisible()
 })

@@ -82,6 +82,8 @@ test('the pull request of a branch is read, answered and merged beside the chat'
   await togglePanel(page, 'Git')
   await togglePanel(page, 'Pull requests')
   await expect(reply).toHaveValue('Looks good')
+  await page.reload()
+  await expect(reply).toHaveValue('Looks good')
   await panel.getByRole('button', { name: /^Comment/ }).click()
   await expect(reply).toHaveValue('')
   await expect(panel.getByText('Looks good')).toBeVisible()

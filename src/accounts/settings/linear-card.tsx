@@ -13,6 +13,7 @@ import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { callAboutLinear, cancelLinearSignIn, loadLinear, startLinearSignIn, useLinearStore, type LinearSignIn } from '../linear-workspaces'
 import { AccountEntry } from './account-entry'
+import { LinearCommentsRow } from './linear-comments-row'
 
 const keyPage = 'https://linear.app/settings/account/security'
 
@@ -42,6 +43,7 @@ export function LinearCard() {
       {signIn && <SignInRow signIn={signIn} />}
       {status && workspaces.length === 0 && !signIn && !isAdding && <p className="px-3.5 py-3 text-ui text-muted-foreground">{t('settings.integrations.linear.none')}</p>}
       {!status && !failure && <p className="px-3.5 py-3"><Spinner className="size-4 text-muted-foreground" /></p>}
+      {workspaces.length > 0 && <LinearCommentsRow />}
       {isAdding && <KeyForm offersPage={status?.methods.includes('browser') ?? false} onClose={() => setAdding(false)} />}
       {dialog}
     </SettingsCard>

@@ -25,6 +25,7 @@ import { askFirstSideQuestion } from '../side/first-question'
 import { wrapSystemNote } from '../../lib/prompt/agent-notes'
 import { trimLineBreaks } from '../../lib/prompt/read-notation'
 import { beginGoal } from './begin-goal'
+import { tellOfWork } from './tell-of-work'
 import { reportEarlierArrival } from '../sending/dispatch-input'
 import { hasArrived, hasArrivedEarlier, reconcileWithFailedSends, settleFailedSend } from '../sending/failed-sends'
 import { readWindowChoice } from '../sending/remember-choice'
@@ -236,6 +237,7 @@ async function send(entry: OutboxEntry, choice: SendChoice): Promise<void> {
     onProgress: entry.noteProgress,
   })
   if (goal) await beginGoal(entry.message, goal)
+  tellOfWork(entry.message)
 }
 
 /** The files that a message names are those of its new worktree, once that is there, and not of the checkout that it was written in. */
@@ -273,6 +275,7 @@ async function queue(entry: OutboxEntry): Promise<void> {
     await addToQueue(queueTarget, item, attempt.messageId, content.precedes).catch(async (error: unknown) => {
       if (!(await settleFailedSend(queueTarget, attempt, !isQueueRefusal(error)))) throw error
     })
+    tellOfWork(entry.message)
     say(translateNow('chat.queuedMessage.said'))
     if (pushesOut) toast.warning(translateNow('chat.queuedMessage.toast.full', { limit: longestQueue }))
   } finally {

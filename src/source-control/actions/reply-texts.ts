@@ -1,18 +1,30 @@
 import { create } from 'zustand'
-import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { persist } from 'zustand/middleware'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { createWindowStorage, joinEntries } from '../../shell/window-storage'
 
-/** What is being written to a host, by what it answers. It outlives the view: who looks elsewhere meanwhile goes on writing. */
-const useReplyTexts = create<Readonly<Record<string, string>>>()(() => ({}))
+type ReplyTexts = { texts: Readonly<Record<string, string>> }
 
-export const useReplyText = (key: string): string => useReplyTexts((texts) => texts[key]) ?? ''
+const mostKept = 100
+
+/** What is being written to hosts, by server and by what it answers. It outlives the view and the page: who looks elsewhere goes on writing. */
+const useReplyTexts = create<ReplyTexts>()(persist((): ReplyTexts => ({ texts: {} }), {
+  name: 'morvalen.host-replies', version: 1, storage: createWindowStorage<ReplyTexts>({ texts: joinEntries }),
+}))
+
+const entryOf = (key: string) => `${getRuntimeKey()} ${key}`
+
+export const useReplyText = (key: string): string => useReplyTexts(({ texts }) => texts[entryOf(key)]) ?? ''
 
 export function setReplyText(key: string, text: string): void {
-  useReplyTexts.setState(({ [key]: _former, ...others }) => (text ? { ...others, [key]: text } : others), true)
+  const entry = entryOf(key)
+  useReplyTexts.setState(({ texts: { [entry]: _former, ...others } }) => {
+    const kept = Object.entries(others).slice(1 - mostKept)
+    return { texts: Object.fromEntries(text ? [...kept, [entry, text]] : kept) }
+  })
 }
 
 /** What was written on since stays. */
 export function endReply(key: string, sent: string): void {
-  if (useReplyTexts.getState()[key] === sent) setReplyText(key, '')
+  if (useReplyTexts.getState().texts[entryOf(key)] === sent) setReplyText(key, '')
 }
-
-registerRuntimeReset('change-request-context', () => useReplyTexts.setState({}, true))

@@ -7,6 +7,8 @@ import { onReturnToWindow } from '../../ui/after-paint'
 /** In milliseconds. So long an answer serves all views that ask the same. */
 const freshTime = 60_000
 const mostKept = 40
+/** In milliseconds. Whoever goes down a list by keys passes many items and reads one. */
+const browsingPace = 250
 
 export type Loaded<Value> = {
   /** Undefined until it has been read once. It stays when reading it again fails. */
@@ -24,9 +26,12 @@ const unread = { isLoading: true, loadedAt: 0 }
 
 /**
  * What was read from a host, by the question that was asked, which has to be plain data. Each question goes out once, however many
- * views wait for its answer.
+ * views wait for its answer. `isBrowsed`: one view shows one after the other, and what it shows for a moment only isn't read.
  */
-export function createLoadCache<Question, Value>(read: (question: Question, options: ReadOptions<Value>) => Promise<Value>) {
+export function createLoadCache<Question, Value>(
+  read: (question: Question, options: ReadOptions<Value>) => Promise<Value>, { isBrowsed = false } = {},
+) {
+  let shownAt = 0
   const useEntries = create<Readonly<Record<string, Loaded<Value>>>>()(() => ({}))
   const running = new Map<string, { done: Promise<void> }>()
   const watchers = new Map<string, number>()
@@ -78,9 +83,13 @@ export function createLoadCache<Question, Value>(read: (question: Question, opti
       if (key === null) return undefined
       watchers.set(key, (watchers.get(key) ?? 0) + 1)
       const look = () => void load(JSON.parse(key) as Question)
-      look()
+      const isHurried = isBrowsed && Date.now() - shownAt < browsingPace
+      shownAt = Date.now()
+      const begin = isHurried ? setTimeout(look, browsingPace) : undefined
+      if (!isHurried) look()
       const stop = onReturnToWindow(look)
       return () => {
+        clearTimeout(begin)
         stop()
         const left = watchers.get(key)! - 1
         if (left > 0) watchers.set(key, left)

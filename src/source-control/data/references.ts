@@ -45,7 +45,7 @@ type ItemQuestion = { context: SourceControlContext; kind: RepositoryReference['
 
 const details = createLoadCache<ItemQuestion, TrackerDetail>(({ context, kind, number }, { isFresh }) => {
   return readFromHost('reference', trackerDetailSchema, context, { kind, number: String(number) }, isFresh)
-})
+}, { isBrowsed: true })
 export const useReferenceDetail = details.useLoaded
 
 const checks = createLoadCache<Omit<ItemQuestion, 'kind'>, PullChecks>(({ context, number }, { isFresh }) => {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { readItemLink } from './item-links'
+import { readItemLink, readLinearLink } from './item-links'
 
 test.each([
   ['https://github.com/harbor/quay/issues/12#issuecomment-1', 'issue harbor quay 12'],
@@ -13,4 +13,14 @@ test.each([
 ])('%s', (address, expected) => {
   const link = readItemLink(address)
   expect(link && `${link.kind} ${link.owner} ${link.repo} ${link.number}`).toBe(expected)
+})
+
+test.each([
+  ['https://linear.app/north/issue/eng-12/the-lamp-is-dark#comment-1', 'north ENG-12'],
+  ['https://linear.app/North/issue/ENG-12', 'north ENG-12'],
+  ['https://linear.app/north/team/ENG/all', null],
+  ['https://linear.app.example/north/issue/ENG-12', null],
+])('%s', (address, expected) => {
+  const link = readLinearLink(address)
+  expect(link && `${link.urlKey} ${link.identifier}`).toBe(expected)
 })

@@ -1,3 +1,4 @@
+import { useLinearStore } from '../../accounts/linear-workspaces'
 import { peekBinding } from '../../accounts/repository-bindings'
 import { originOf } from '../../contract/source-control'
 import type { RepositoryReference } from '../../contract/trackers'
@@ -24,12 +25,33 @@ export function readItemLink(address: string): ItemLink | null {
   return { origin: url.origin, owner, repo, kind: kind === 'issues' ? 'issue' : 'pull', number: Number(number) }
 }
 
-/** Shows an item of the chat's own repository beside the chat. All others are left to the browser, which can sign in there. */
+/** The issue of Linear behind an address. Null: it is something else. */
+export function readLinearLink(address: string): { urlKey: string; identifier: string } | null {
+  const url = parseUrl(address)
+  const [, urlKey, identifier] = /^\/([^/]+)\/issue\/([a-z][a-z\d]*-\d+)(?:\/|$)/i.exec(url?.origin === 'https://linear.app' ? url.pathname : '') ?? []
+  return urlKey && identifier ? { urlKey: urlKey.toLowerCase(), identifier: identifier.toUpperCase() } : null
+}
+
+/** The workspace of such an address, where somebody is signed in there. */
+export function findLinearWorkspace(urlKey: string) {
+  return useLinearStore.getState().status?.workspaces.find((workspace) => workspace.urlKey.toLowerCase() === urlKey)
+}
+
+/**
+ * Shows an item of the chat's own repository, or of Linear, beside the chat. All others are left to the browser, which can sign in there.
+ */
 export function openItemLink(address: string): boolean {
   const { openTrackerLinksOnBoard, openTrackerItem } = useUIStore.getState()
   const directory = getChatDirectory()
-  const link = openTrackerLinksOnBoard && !isVSCodeWebView() && directory ? readItemLink(address) : null
-  if (!link || !directory) return false
+  if (!openTrackerLinksOnBoard || isVSCodeWebView() || !directory) return false
+  const issue = readLinearLink(address)
+  if (issue) {
+    if (!findLinearWorkspace(issue.urlKey)) return false
+    const { urlKey, identifier } = issue
+    return openTrackerItem(directory, { url: address, key: `linear:${urlKey}/${identifier}`, label: identifier, targetDirectory: null }) !== null
+  }
+  const link = readItemLink(address)
+  if (!link) return false
   const isSame = (one: { owner: string; repo: string }) => `${one.owner}/${one.repo}`.toLowerCase() === `${link.owner}/${link.repo}`.toLowerCase()
   const isOwn = peekBinding(normalizePath(directory))?.hosted.some(({ remote: _remote, accountId, ...place }) => {
     if (accountId === null || originOf(place) !== link.origin) return false

@@ -48,7 +48,7 @@ export function LinearBoard({ usualProject }: { usualProject: ProjectRecord }) {
               onChoose={(chosen) => void setTeamProject(workspace.id, highlighted.team.id, chosen.path).catch((error: Error) => toast.error(error.message))}
             />
           </div>
-          <LinearIssueView key={`${workspace.id} ${highlighted.identifier}`} issue={highlighted} workspaceId={workspace.id} onChanged={() => void list.reload()} />
+          <LinearIssueView key={`${workspace.id} ${highlighted.identifier}`} issue={highlighted} workspaceId={workspace.id} onOpen={(identifier) => void browser.openIssue(identifier)} onChanged={() => void list.reload()} />
         </>
       )}
     </ListAndItem>

@@ -16,27 +16,31 @@ import { setLinearState, useLinearIssue, useLinearStates } from './linear-issues
 import { looks, priorityKey } from './linear-looks'
 
 type LinearIssueViewProps = {
-  /** As lists tell it. */
-  issue: LinearIssueSummary
+  /** As lists tell it, or only which one it is. */
+  issue: LinearIssueSummary | Pick<LinearIssueSummary, 'identifier'>
   workspaceId: string
   /** The issue's state was changed. Left out: the issue is only looked at. */
   onChanged?: () => void
+  /** Shows what it is a part of, or one of its parts. */
+  onOpen(identifier: string): void
 }
 
 const personOf = (who: LinearIssue['assignee']) => who && { login: who.displayName, avatarUrl: who.avatarUrl }
 
 /** One issue with all that was said about it. Give it the issue as its key. */
-export function LinearIssueView({ issue: listed, workspaceId, onChanged }: LinearIssueViewProps) {
+export function LinearIssueView({ issue, workspaceId, onChanged, onOpen }: LinearIssueViewProps) {
   const { t } = useI18n()
-  const { identifier } = listed
+  const { identifier } = issue
   const { value: detail, failure, isLoading, reload } = useLinearIssue({ workspaceId, identifier })
-  const { title, url, state, priority, assignee, team, labels, parent, updatedAt } = detail ?? listed
   const place = useMemo(() => ({ provider: 'linear' as const, workspaceId }), [workspaceId])
+  const known = detail ?? ('title' in issue ? issue : null)
+  if (!known) return failure ? <FailureLine className="p-4" onTryAgain={reload}>{failure}</FailureLine> : <Loading />
+  const { title, url, state, priority, assignee, team, labels, parent, updatedAt } = known
   return (
     <article className="flex flex-col gap-5 p-4">
       <header className="flex flex-col gap-2">
         <div className="flex items-center gap-2">
-          {onChanged ? <StateControl {...{ workspaceId, identifier, onChanged }} issue={detail ?? listed} /> : <StatePill state={state} />}
+          {onChanged ? <StateControl {...{ workspaceId, identifier, onChanged }} issue={known} /> : <StatePill state={state} />}
           <bdi className="min-w-0 truncate text-muted-foreground">{team.name} {identifier}</bdi>
           <span className="ms-auto flex shrink-0">
             <IconButton icon="refresh" label={t('references.picker.preview.refresh')} iconClassName={isLoading ? 'animate-spin' : undefined} onClick={() => void reload()} />
@@ -53,15 +57,30 @@ export function LinearIssueView({ issue: listed, workspaceId, onChanged }: Linea
         </ItemField>
         {priority > 0 && <ItemField label={t('linear.priority')}>{t(priorityKey(priority))}</ItemField>}
         {labels.length > 0 && <ItemField label={t('references.picker.preview.labels')}><LabelChips labels={labels} /></ItemField>}
-        {parent && <ItemField label={t('linear.partOf')}><bdi>{parent.identifier} {parent.title}</bdi></ItemField>}
+        {parent && <ItemField label={t('linear.partOf')}><IssueLink issue={parent} onOpen={onOpen} /></ItemField>}
       </dl>
-      {detail && <TextPlace value={place}><Body issue={detail} /></TextPlace>}
-      {!detail && !failure && <div role="status" aria-label={t('references.picker.loading')} className="mv-after-a-while flex justify-center p-8"><Spinner /></div>}
+      {detail && <TextPlace value={place}><Body issue={detail} onOpen={onOpen} /></TextPlace>}
+      {!detail && !failure && <Loading />}
     </article>
   )
 }
 
-function Body({ issue: { description, subIssues, comments } }: { issue: LinearIssue }) {
+function Loading() {
+  const { t } = useI18n()
+  return <div role="status" aria-label={t('references.picker.loading')} className="mv-after-a-while flex justify-center p-8"><Spinner /></div>
+}
+
+type IssueLinkProps = Pick<LinearIssueViewProps, 'onOpen'> & { issue: Pick<LinearIssueSummary, 'identifier' | 'title'> }
+
+function IssueLink({ issue: { identifier, title }, onOpen }: IssueLinkProps) {
+  return (
+    <button type="button" className="min-w-0 text-start wrap-anywhere hover:underline" onClick={() => onOpen(identifier)}>
+      <bdi>{identifier} {title}</bdi>
+    </button>
+  )
+}
+
+function Body({ issue: { description, subIssues, comments }, onOpen }: Pick<LinearIssueViewProps, 'onOpen'> & { issue: LinearIssue }) {
   const { t } = useI18n()
   return (
     <>
@@ -72,7 +91,7 @@ function Body({ issue: { description, subIssues, comments } }: { issue: LinearIs
             {subIssues.map((part) => (
               <li key={part.id} className="flex items-start gap-2">
                 <Icon name={looks[part.state.type].icon} aria-label={part.state.name} className={`mt-0.5 shrink-0 ${looks[part.state.type].color}`} />
-                <bdi className="min-w-0 wrap-anywhere">{part.identifier} {part.title}</bdi>
+                <IssueLink issue={part} onOpen={onOpen} />
               </li>
             ))}
           </ul>

@@ -27,8 +27,16 @@ export async function readLinearIssue(workspaceId: string, id: string): Promise<
 
 type IssueQuestion = { workspaceId: string; identifier: string }
 
-const details = createLoadCache<IssueQuestion, LinearIssue>(({ workspaceId, identifier }) => readLinearIssue(workspaceId, identifier))
+const details = createLoadCache<IssueQuestion, LinearIssue>(({ workspaceId, identifier }) => readLinearIssue(workspaceId, identifier), { isBrowsed: true })
 export const useLinearIssue = details.useLoaded
+
+/** Rejects with a sentence for the user. */
+export async function loadLinearIssue(question: IssueQuestion): Promise<LinearIssue> {
+  await details.load(question)
+  const { value, failure: problem = failure } = details.get(question) ?? {}
+  if (!value) throw new Error(problem)
+  return value
+}
 
 /** In the order of the team's workflow. */
 export const useLinearStates = createLoadCache<{ workspaceId: string; teamId: string }, LinearState[]>(async (query) => {

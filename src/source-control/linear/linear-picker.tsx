@@ -19,7 +19,7 @@ export function LinearPicker({ target }: { target: AttachTarget }) {
       emptyText={t('references.picker.empty.issues')}
       title={t('linear.attachTitle')}
       head={<LinearHead browser={browser} />}
-      preview={highlighted && workspace && <LinearIssueView key={`${workspace.id} ${highlighted.identifier}`} issue={highlighted} workspaceId={workspace.id} />}
+      preview={highlighted && workspace && <LinearIssueView key={`${workspace.id} ${highlighted.identifier}`} issue={highlighted} workspaceId={workspace.id} onOpen={(identifier) => void browser.openIssue(identifier)} />}
       onAttach={(issues) => workspace && linkLinearIssues(target, workspace.id, issues)}
     />
   )

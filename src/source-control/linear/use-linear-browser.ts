@@ -1,8 +1,9 @@
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { useLinearWorkspaces } from '../../accounts/linear-workspaces'
 import type { LinearIssueSummary } from '../../contract/linear'
+import { toast } from '../../ui/toast'
 import { type ListMemory, useListBrowser, useSearchWords } from '../browser/use-list-browser'
-import { keyOfIssue, useLinearIssues, type LinearFilter } from './linear-issues'
+import { keyOfIssue, loadLinearIssue, useLinearIssues, type LinearFilter } from './linear-issues'
 
 type Choice = {
   /** Null: the one that is in use. */
@@ -22,6 +23,10 @@ export function useLinearBrowser(memory?: ListMemory<LinearIssueSummary>) {
   const words = useSearchWords(memory)
   const list = useLinearIssues(workspace && { workspaceId: workspace.id, filter, query: words.settled })
   const browser = useListBrowser({ words, list, keyOf: keyOfIssue, memory })
+  const shown = useRef(browser.highlighted)
+  useEffect(() => {
+    shown.current = browser.highlighted
+  })
   const choose = (next: Choice) => {
     remembered = next
     setChoice(next)
@@ -29,6 +34,13 @@ export function useLinearBrowser(memory?: ListMemory<LinearIssueSummary>) {
   }
   return {
     ...browser, workspaces, workspace, filter,
+    /** Shows an issue that may not be in the list, unless the user has gone on to another one by then. */
+    async openIssue(identifier: string) {
+      const before = shown.current
+      if (!workspace || !before) return
+      const issue = await loadLinearIssue({ workspaceId: workspace.id, identifier }).catch((error: Error) => void toast.error(error.message))
+      if (issue && shown.current && keyOfIssue(shown.current) === keyOfIssue(before)) browser.highlight(issue)
+    },
     changeFilter: (change: Partial<LinearFilter>) => choose({ ...choice, filter: { ...filter, ...change } }),
     /** Teams are those of one workspace. */
     chooseWorkspace: (workspaceId: string) => choose({ workspaceId, filter: { ...filter, teamId: undefined } }),

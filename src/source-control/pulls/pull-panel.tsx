@@ -11,8 +11,9 @@ import { Placeholder } from '../../ui/placeholder'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { HostObstacle } from '../data/host-obstacle'
 import { placeOfItem, useHostPlace } from '../data/host-place'
-import { readItemLink } from '../items/item-links'
+import { readItemLink, readLinearLink } from '../items/item-links'
 import { ItemView } from '../items/item-view'
+import { LinkedLinearIssue } from '../linear/linked-linear-issue'
 import { refreshBranchPulls } from './follow-branch-pulls'
 import { NewPullForm } from './new-pull-form'
 
@@ -20,6 +21,8 @@ import { NewPullForm } from './new-pull-form'
 export function PullPanel({ directory, tab, visible }: SurfacePlace) {
   const { t } = useI18n()
   const { repository, hasNone } = useProjectRepository(directory, visible)
+  const issue = readLinearLink(tab.targetPath ?? '')
+  if (issue) return <LinkedLinearIssue {...issue} />
   if (hasNone) return <Placeholder icon="git-pull-request" title={t('gitView.pr.noRepository')}>{t('gitView.pr.noRepositoryHint')}</Placeholder>
   if (tab.targetPath) return <LinkedItem directory={repository} url={tab.targetPath} />
   return <BranchPanel key={repository} directory={repository} visible={visible} />

@@ -34,6 +34,8 @@ export const integrations = {
   'settings.integrations.linear.title': 'Linear',
   'settings.integrations.linear.add': 'Add workspace',
   'settings.integrations.linear.none': 'No workspace yet. With one, its issues can be read here and given to agents.',
+  'settings.integrations.linear.sessionComments.label': 'Comment on issues that sessions work on',
+  'settings.integrations.linear.sessionComments.info': 'An issue that you attach to a message gets a comment with a link to the session, once. Everybody in the workspace can read it.',
   'settings.integrations.linear.key': 'API key',
   'settings.integrations.linear.keyHint': 'It stays on the server and is sent to Linear only.',
   'settings.integrations.linear.withPage': 'Sign in at Linear',
