@@ -6,9 +6,32 @@ export function versionOf(...texts: readonly string[]): string {
   return createHash('sha256').update(texts.join('\0')).digest('base64url').slice(0, 16)
 }
 
+const mostKept = 5_000
+/** Which text was saved over which other one, by place: whoever didn't hear of it sends it again. */
+const saved = new Set<string>()
+
+/** All three are versions. `known`: of the text that the caller has begun with. `isRepeated`: the same call may have arrived before. */
+export type Save = { held: string; next: string; known: string; isRepeated?: boolean }
+
+/**
+ * Null: it may be saved. Else the text is another one by now; `isTaken`: the caller's own was saved before, and others have gone on
+ * from there. Saved again, it would bring back what they have deleted since.
+ */
+export function findHindrance(place: string, { held, next, known, isRepeated }: Save): { code: 'TEXT_CHANGED'; isTaken: boolean } | null {
+  const key = [place, known, next].join(' ')
+  const isTaken = isRepeated === true && held !== next && saved.has(key)
+  if (isTaken || (held !== known && held !== next)) return { code: 'TEXT_CHANGED', isTaken }
+  saved.delete(key)
+  saved.add(key)
+  if (saved.size > mostKept) saved.delete(saved.values().next().value!)
+  return null
+}
+
+type TextChange = { text: string; version: string; isRepeated?: boolean }
+
 /** `version`: of the text that the caller has begun with. Who saves the same text again has lost the answer only. */
-export function refuseStaleText(held: string, { text, version }: { text: string; version: string }): void {
-  const current = versionOf(held)
-  if (current === version || held === text) return
-  throw new HttpFailure(409, 'This text has changed meanwhile.', { code: 'TEXT_CHANGED', text: held, version: current })
+export function refuseStaleText(place: string, held: string, { text, version: known, isRepeated }: TextChange): void {
+  const version = versionOf(held)
+  const hindrance = findHindrance(place, { held: version, next: versionOf(text), known, isRepeated })
+  if (hindrance) throw new HttpFailure(409, 'This text has changed meanwhile.', { ...hindrance, text: held, version })
 }

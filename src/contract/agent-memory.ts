@@ -26,7 +26,7 @@ const memoryEntrySchema = z.object({
   createdAt: z.number(),
   /** Moves when title or body really change. */
   updatedAt: z.number(),
-  /** The memory reads like orders to the agent, which wrote it itself. No session is told of it until the user has edited it. */
+  /** The memory reads like orders to the agent, which wrote it itself. No session is told of it until the user has edited or allowed it. */
   flagged: z.literal(true).optional(),
   /** Where it was written. */
   sessionId: z.string().optional(),
@@ -44,9 +44,14 @@ export type AllMemory = z.output<typeof allMemorySchema>
 
 /**
  * PATCH /{id}?scope=…&projectId=…. When the entry is another one than `version` by now, the answer is 409 with the code
- * "TEXT_CHANGED" and the `entry` as it is.
+ * "TEXT_CHANGED", the `entry` as it is, and `isTaken` as for notes; `isRepeated` as for them, too.
  */
-export const memoryChangeSchema = memoryTextSchema.extend({ version: z.string() })
+export const memoryChangeSchema = memoryTextSchema.extend({
+  version: z.string(),
+  isRepeated: z.boolean().optional(),
+  /** The user has read it, and lets agents know it as it is. */
+  isAllowed: z.literal(true).optional(),
+})
 export const changedMemorySchema = z.object({ entry: memoryEntrySchema })
 
 /** DELETE /{id}?scope=…&projectId=…. False: it was gone already. */

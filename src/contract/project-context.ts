@@ -11,6 +11,8 @@ export const longestPlanTitle = 200
 export const longestPlan = 1_000_000
 
 const id = z.string().min(1).max(100)
+/** With a text whose answer never came: it may have been saved already, and is not saved again over what others made of it. */
+const isRepeated = z.boolean().optional()
 const noteBody = z.string().trim().min(1).max(longestNote)
 
 const noteSchema = z.object({
@@ -57,7 +59,13 @@ export const projectContextSchema = z.object({
 export type ProjectContext = z.output<typeof projectContextSchema>
 
 /** 409: this is the text now. Missing fields of a note or plan that is gone come with 404 instead. */
-export const changedTextSchema = z.object({ code: z.literal('TEXT_CHANGED'), text: z.string(), version: z.string() })
+export const changedTextSchema = z.object({
+  code: z.literal('TEXT_CHANGED'),
+  text: z.string(),
+  version: z.string(),
+  /** The caller's own text was saved before, and others have gone on from there. */
+  isTaken: z.boolean(),
+})
 
 // ---- notes
 
@@ -66,7 +74,7 @@ export const newNoteSchema = z.object({ id: id.optional(), body: noteBody, sourc
 export const createdNoteSchema = z.object({ note: noteSchema, context: projectContextSchema })
 
 /** PATCH /notes/{id} */
-export const noteChangeSchema = z.union([z.object({ body: noteBody, version: z.string() }), z.object({ pinned: z.boolean() })])
+export const noteChangeSchema = z.union([z.object({ body: noteBody, version: z.string(), isRepeated }), z.object({ pinned: z.boolean() })])
 export const changedNoteSchema = z.object({ note: noteSchema })
 
 // ---- to-dos
@@ -99,7 +107,7 @@ export const createdPlanSchema = z.object({ plan: planSchema, context: projectCo
 export const planTextSchema = z.object({ plan: planSchema, raw: z.string(), version: z.string(), path: z.string().optional() })
 export type PlanText = z.output<typeof planTextSchema>
 /** PUT /plans/{id} */
-export const planTextChangeSchema = z.object({ raw: z.string().max(longestPlan), version: z.string() })
+export const planTextChangeSchema = z.object({ raw: z.string().max(longestPlan), version: z.string(), isRepeated })
 
 /** PATCH /plans/{id} */
 export const planChangeSchema = z.object({ pinned: z.boolean() })

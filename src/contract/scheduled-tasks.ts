@@ -43,7 +43,12 @@ export const taskDraftSchema = z.object({
   execution: executionSchema.refine(({ prompt }) => prompt.trim() !== '', { path: ['prompt'] }),
 })
 export type TaskDraft = z.output<typeof taskDraftSchema>
-export const saveTaskSchema = z.object({ task: taskDraftSchema })
+
+/**
+ * `version`: of the task that the caller has begun with. When it is another one by now, the answer is 409 with the code "TASK_CHANGED"
+ * and the `task` as it is.
+ */
+export const saveTaskSchema = z.object({ task: taskDraftSchema, version: z.string().optional() })
 
 const taskStateSchema = z.object({
   /**
@@ -64,6 +69,8 @@ export type TaskState = z.output<typeof taskStateSchema>
 export const scheduledTaskSchema = taskDraftSchema.extend({
   id: z.string(),
   execution: executionSchema,
+  /** Stands for all that the user has written. */
+  version: z.string(),
   state: taskStateSchema,
   /** The file of the project that the task comes from. It can't be saved here. */
   loopFile: z.string().optional(),
@@ -71,6 +78,8 @@ export const scheduledTaskSchema = taskDraftSchema.extend({
   loopApproval: z.enum(['outdated', 'never']).optional(),
 })
 export type ScheduledTask = z.output<typeof scheduledTaskSchema>
+
+export const changedTaskSchema = z.object({ code: z.literal('TASK_CHANGED'), task: scheduledTaskSchema })
 
 /** The answer to GET and to every change. */
 export const taskListSchema = z.object({ tasks: z.array(scheduledTaskSchema) })

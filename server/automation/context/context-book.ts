@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { watch } from 'node:fs'
 import type { z } from 'zod'
 import {
-  completeTodo, type newNoteSchema, type newPlanSchema, orderTodos, type PlanText, type ProjectContext, type ProjectNote, type ProjectPlan,
-  type todoListSchema,
+  completeTodo, type newNoteSchema, type newPlanSchema, type noteChangeSchema, orderTodos, type PlanText, type planTextChangeSchema,
+  type ProjectContext, type ProjectNote, type ProjectPlan, type todoListSchema,
 } from '../../../src/contract/project-context'
 import { oneAtATimeByKey } from '../../../src/lib/in-turn'
 import { writePath } from '../../files/paths'
@@ -100,13 +100,13 @@ export class ContextBook {
     })
   }
 
-  changeNote(projectId: string, id: string, change: { body: string; version: string } | { pinned: boolean }): Promise<ProjectNote> {
+  changeNote(projectId: string, id: string, change: z.output<typeof noteChangeSchema>): Promise<ProjectNote> {
     return this.#change(projectId, async ({ file }) => {
       await file.change((context) => {
         const note = findNote(context, id)
         if (!note) throw new HttpFailure(404, 'This note is gone.')
         if ('pinned' in change) return withNote(context, { ...note, pinned: change.pinned })
-        refuseStaleText(note.body, { text: change.body, version: change.version })
+        refuseStaleText(`${projectId} ${id}`, note.body, { ...change, text: change.body })
         return note.body === change.body ? context : withNote(context, { ...note, body: change.body, updatedAt: Date.now() })
       })
       return withVersion(findNote(file.value, id)!)
@@ -178,10 +178,10 @@ export class ContextBook {
     return (await this.#readPlan(shelf, id)).plan
   }
 
-  savePlan(projectId: string, id: string, { raw, version }: { raw: string; version: string }): Promise<PlanText> {
+  savePlan(projectId: string, id: string, { raw, ...change }: z.output<typeof planTextChangeSchema>): Promise<PlanText> {
     return this.#change(projectId, async (shelf) => {
       await changePlanText(shelf, await findPlan(shelf, id), (held) => {
-        refuseStaleText(held, { text: raw, version })
+        refuseStaleText(`${projectId} ${id}`, held, { ...change, text: raw })
         return raw
       })
       return this.#readPlan(shelf, id)

@@ -37,6 +37,16 @@ test('nobody saves a note over words that they have not seen, and a lost answer 
   expect(publish).toHaveBeenLastCalledWith('morvalen:project-context-changed', { projectId: projectIdForPath(room.project) })
 })
 
+test('a text that comes a second time brings back nothing that was deleted in between', async () => {
+  await call('POST', '/notes', { id: 'n1', body: 'Milk' })
+  const { version } = (await read()).notes[0]!
+  const save = (body: string, over: string, isRepeated: boolean) => call<{ note: ProjectNote }>('PATCH', '/notes/n1', { body, version: over, isRepeated })
+  const first = await save('Milk\nand bread', version, true)
+  await save('Milk', first.body.note.version, false)
+  expect(await save('Milk\nand bread', version, true)).toMatchObject({ status: 409, body: { isTaken: true, text: 'Milk' } })
+  expect((await save('Milk\nand bread', version, false)).status).toBe(200)
+})
+
 test('to-dos that a window has not seen yet outlast its new order', async () => {
   for (const id of ['a', 'b', 'c']) await call('POST', '/todos', { id, text: id })
   await call('PATCH', '/todos/a', { completed: true })

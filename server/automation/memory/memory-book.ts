@@ -7,7 +7,7 @@ import {
 import { HttpFailure } from '../../http/failure'
 import type { Services } from '../../services'
 import { JsonFile, openWhenAsked } from '../../storage/json-file'
-import { versionOf } from '../text-version'
+import { findHindrance, versionOf } from '../text-version'
 import { readsLikeOrders } from './suspicious-text'
 
 const storedEntry = allMemorySchema.shape.global.element.omit({ version: true })
@@ -76,15 +76,16 @@ export class MemoryBook {
   }
 
   /** What the user writes, whose word nobody doubts. */
-  async edit(place: MemoryPlace, id: string, { title, body, version }: z.output<typeof memoryChangeSchema>): Promise<MemoryEntry> {
+  async edit(place: MemoryPlace, id: string, { title, body, version, isRepeated, isAllowed }: z.output<typeof memoryChangeSchema>): Promise<MemoryEntry> {
     const entries = await this.#change(place, (held) => {
       const former = held.find((entry) => entry.id === id)
       if (!former) throw new HttpFailure(404, 'This entry is gone.')
-      if (former.title === title && former.body === body) return held
       const entry = withVersion(former)
-      if (entry.version !== version) throw new HttpFailure(409, 'This entry has changed meanwhile.', { code: 'TEXT_CHANGED', entry })
-      const { flagged: _flagged, ...trusted } = former
-      return held.map((one) => (one === former ? { ...trusted, title, body, updatedAt: Date.now() } : one))
+      const hindrance = findHindrance(`${keyOf(place)} ${id}`, { held: entry.version, next: versionOf(title, body), known: version, isRepeated })
+      if (hindrance) throw new HttpFailure(409, 'This entry has changed meanwhile.', { ...hindrance, entry })
+      const { flagged, ...trusted } = former
+      if (former.title !== title || former.body !== body) return held.map((one) => (one === former ? { ...trusted, title, body, updatedAt: Date.now() } : one))
+      return flagged && isAllowed ? held.map((one) => (one === former ? trusted : one)) : held
     })
     return withVersion(entries.find((entry) => entry.id === id)!)
   }

@@ -19,8 +19,8 @@ export const scheduledTasksRoom: Room = ({ http }, services) => {
 
   http.get(base, answerList)
   http.put(base, async (context) => {
-    const { task } = await readBody(context.req.raw, saveTaskSchema)
-    await (await open()).save(context.req.param('projectId'), task)
+    const { task, version } = await readBody(context.req.raw, saveTaskSchema)
+    await (await open()).save(context.req.param('projectId'), task, version)
     return answerList(context)
   })
   http.post(`${base}/targets/eligible`, async (context) => {

@@ -6,12 +6,14 @@ import type { Services } from '../../services'
 import { requireApproval } from './loop-approval'
 import { isLoopTask, listLoopFiles, type LoopFile } from './loop-files'
 import type { TaskRuns } from './task-runs'
-import { type StoredTask, type TaskStore, type TaskWork, withNextRun } from './task-store'
+import { type StoredTask, type TaskStore, type TaskWork, withNextRun, withoutDue } from './task-store'
 
 /** A timer doesn't notice that the computer has slept or that its clock was set. */
 const longestNap = 30_000
-/** Who comes later than that finds another day's work. */
-const longestDelay = 5 * 60_000
+/** Who is later than that says so. */
+const punctuality = 5 * 60_000
+/** So late a run is made up for, as when the computer has slept. Later it would find another day's work. */
+const longestDelay = 24 * 60 * 60_000
 const openCodePatience = 60_000
 /** So far a clock may be put back without a run coming twice. */
 const clockCorrection = 60 * 60_000
@@ -19,6 +21,8 @@ const clockCorrection = 60 * 60_000
 /** Sends the prompts of scheduled tasks when it is time, whether or not a window is open. */
 export class Scheduler {
   readonly #inTurn = oneAtATime()
+  /** Tasks whose due run is being begun. */
+  readonly #beginning = new Set<string>()
   #timer: NodeJS.Timeout | undefined
   #isStopped = false
 
@@ -56,13 +60,18 @@ export class Scheduler {
   }
 
   async #considerTime(task: StoredTask): Promise<void> {
-    if (!task.enabled || this.#isStopped) return
+    if (this.#isStopped || (!task.enabled && task.dueAt === undefined)) return
     const project = findProjectPlace(this.services, task.projectId)
-    // Nobody sees what a closed project does. Its tasks rest until it is back.
-    if (!project) return void (await this.store.change(task, (held) => withNextRun(held, undefined)))
-    const loop = isLoopTask(task.id) ? (await listLoopFiles(project.path)).find(({ id }) => id === task.id) : undefined
+    const loop = project && isLoopTask(task.id) ? (await listLoopFiles(project.path)).find(({ id }) => id === task.id) : undefined
     const work = task.draft ?? loop?.task
-    if (!work || loop?.fault) return void (await this.store.change(task, (held) => withNextRun(held, undefined)))
+    // Nobody sees what a closed project does. Its tasks rest until it is back.
+    if (!project || !work || loop?.fault) return void (await this.store.change(task, (held) => withoutDue(withNextRun(held, undefined))))
+    if (task.enabled) await this.#takeUpTime(task, work)
+    this.#beginDue(task, work, project, loop).catch((error: unknown) => this.#warn('A scheduled task could not begin', error))
+  }
+
+  /** Notes that a run is due, and plans the next one. It is still due when this server ends before it could begin. */
+  async #takeUpTime(task: StoredTask, work: TaskWork): Promise<void> {
     const now = Date.now()
     const planned = task.state.nextRunAt
     const next = findNextRun(task, work, now)
@@ -72,29 +81,52 @@ export class Scheduler {
       return
     }
     const isOver = work.schedule.kind === 'once'
+    // Of all that was missed only one run is made up for.
+    const dueAt = [planned, ...nextRuns(work.schedule, now - longestDelay)].find((time) => time <= now && now - time <= longestDelay)
     let isDue = false
     await this.store.change(task, (held) => {
       // The user may have paused it, or given it another time, in this moment.
       isDue = held.enabled && held.state.nextRunAt === planned
-      return isDue ? { ...withNextRun(held, isOver ? undefined : next), enabled: !isOver, lastDueAt: planned } : held
+      if (!isDue) return held
+      return { ...withNextRun(held, isOver ? undefined : next), enabled: !isOver, lastDueAt: planned, dueAt }
     })
-    if (!isDue) return
-    const at = new Date(planned).toLocaleString('en', { timeZone: work.schedule.timezone, dateStyle: 'medium', timeStyle: 'short' })
-    if (now - planned > longestDelay) return this.#skip(task, work, `The server was off, or the computer asleep, on ${at}.`)
-    // The start of a task takes time, and others may be due.
-    this.#runWhenDue(task, work, project, loop, at).catch((error: unknown) => this.#warn('A scheduled task could not begin', error))
+    if (isDue && dueAt === undefined) await this.#skip(task, work, `The server was off, or the computer asleep, on ${formatTime(planned, work)}.`)
   }
 
-  async #runWhenDue(task: StoredTask, work: TaskWork, project: ProjectPlace, loop: LoopFile | undefined, at: string): Promise<void> {
-    const running = this.store.find(task.projectId, task.id)?.run
-    if (running) return this.#tellOfDelay(task, work, at)
-    if (!(await this.services.openCode.waitUntilReady(openCodePatience))) return this.#skip(task, work, `OpenCode could not be reached on ${at}.`)
+  /** The start of a task takes time, and others may be due. */
+  async #beginDue(task: StoredTask, work: TaskWork, project: ProjectPlace, loop: LoopFile | undefined): Promise<void> {
+    const key = `${task.projectId} ${task.id}`
+    const dueAt = this.store.find(task.projectId, task.id)?.dueAt
+    if (dueAt === undefined || this.#beginning.has(key)) return
+    this.#beginning.add(key)
     try {
+      const at = formatTime(dueAt, work)
+      if (Date.now() - dueAt > longestDelay) return await this.#skip(task, work, `OpenCode could not be reached since ${at}.`)
+      if (this.store.find(task.projectId, task.id)?.run) return await this.#tellOfDelay(task, work, at)
+      const isReady = await this.services.openCode.waitUntilReady(openCodePatience)
+      // The user may have paused, changed or deleted it meanwhile.
+      const held = this.store.find(task.projectId, task.id)
+      if (held?.dueAt !== dueAt || this.#isStopped) return
+      if (!isReady) return await this.#tellOfOutage(held, work, at)
       if (loop) await requireApproval(this.services.openCode, this.store, task, project, loop)
-      await this.runs.begin(task, work, project)
+      const run = await this.runs.begin(held, held.draft ?? work, project)
+      if (Date.now() - dueAt < punctuality) return
+      this.#notify(task, work, 'completion', `The run of ${at} begins only now: the server was off, the computer asleep or OpenCode away.`, run)
     } catch (error) {
+      // The user was a moment earlier.
+      if (this.store.find(task.projectId, task.id)?.run) return await this.#tellOfDelay(task, work, formatTime(dueAt, work))
       await this.#skip(task, work, (error as Error).message, 'failed')
+    } finally {
+      this.#beginning.delete(key)
     }
+  }
+
+  /** It begins as soon as OpenCode is back. */
+  async #tellOfOutage(task: StoredTask, work: TaskWork, at: string): Promise<void> {
+    const lastError = `OpenCode could not be reached on ${at}. The task runs as soon as it is back.`
+    if (task.state.lastError === lastError) return
+    await this.store.change(task, (held) => ({ ...held, state: { ...held.state, lastError } }))
+    this.#notify(task, work, 'error', lastError)
   }
 
   /** A run that waits for its user would hold up all later ones without a word. */
@@ -104,22 +136,26 @@ export class Scheduler {
     const isWaiting = (await this.services.activity.stateOf(run.sessionId).catch(() => 'working')) === 'waiting'
     const lastError = `The run before ${isWaiting ? 'waits for you' : 'was still at work'}, so the one on ${at} was left out.`
     await this.store.change(task, (held) => ({
-      ...held, state: { ...held.state, lastError }, run: held.run && { ...held.run, hasToldOfDelay: isWaiting || held.run.hasToldOfDelay },
+      ...withoutDue(held), state: { ...held.state, lastError }, run: held.run && { ...held.run, hasToldOfDelay: isWaiting || held.run.hasToldOfDelay },
     }))
-    if (isWaiting && !run.hasToldOfDelay) this.#notify(task, work, lastError, run)
+    if (isWaiting && !run.hasToldOfDelay) this.#notify(task, work, 'error', lastError, run)
   }
 
   async #skip(task: StoredTask, work: TaskWork, lastError: string, lastStatus: 'skipped' | 'failed' = 'skipped'): Promise<void> {
-    await this.store.change(task, (held) => ({ ...held, state: { ...held.state, lastStatus, lastError } }))
+    await this.store.change(task, (held) => ({ ...withoutDue(held), state: { ...held.state, lastStatus, lastError } }))
     this.services.notices.publish('morvalen:scheduled-task-ran', { projectId: task.projectId, taskId: task.id, ranAt: Date.now(), status: 'error' })
-    this.#notify(task, work, lastError)
+    this.#notify(task, work, 'error', lastError)
   }
 
-  #notify({ id }: StoredTask, { name }: TaskWork, body: string, run?: { sessionId: string; directory: string }): void {
+  #notify({ id }: StoredTask, { name }: TaskWork, kind: 'error' | 'completion', body: string, run?: { sessionId: string; directory: string }): void {
     const { notifier, settings } = this.services
-    if (!readSetting(settings.read(), 'notifyOnError')) return
-    notifier.notify({ kind: 'error', title: `Scheduled task: ${name}`, body, tag: `scheduled-${id}`, sessionId: run?.sessionId, directory: run?.directory })
+    if (!readSetting(settings.read(), kind === 'error' ? 'notifyOnError' : 'notifyOnCompletion')) return
+    notifier.notify({ kind, title: `Scheduled task: ${name}`, body, tag: `scheduled-${id}`, sessionId: run?.sessionId, directory: run?.directory })
   }
+}
+
+function formatTime(time: number, { schedule }: TaskWork): string {
+  return new Date(time).toLocaleString('en', { timeZone: schedule.timezone, dateStyle: 'medium', timeStyle: 'short' })
 }
 
 /** The same time doesn't come again when the clock was put back a little. */

@@ -79,7 +79,7 @@ async function setClock(time: number): Promise<void> {
 
 const promptsOf = async (sessionID: string) => (await client.message.list({ sessionID, order: 'asc' })).data.flatMap((message) => (message.type === 'user' ? message.text : []))
 
-test('a task that is due runs in a session of its own; one that is late by more than a few minutes is left out, and the user hears why', async () => {
+test('a task that is due runs in a session of its own; what was missed is made up for once, and after a day only told', async () => {
   await save({ name: 'Nightly' })
   const { nextRunAt } = (await named('Nightly')).state
   await setClock(nextRunAt! + 1_000)
@@ -94,11 +94,46 @@ test('a task that is due runs in a session of its own; one that is late by more 
   await setClock(nextRunAt! - 2_000)
   expect((await named('Nightly')).state).toMatchObject({ lastSessionId, nextRunAt: second })
 
-  await setClock(second! + 6 * minute)
-  const skipped = { lastStatus: 'skipped', lastSessionId, nextRunAt: second! + 24 * 60 * minute }
-  await eventually(async () => expect((await named('Nightly')).state).toMatchObject(skipped))
-  const told = expect.objectContaining({ title: 'Scheduled task: Nightly', body: expect.stringContaining('asleep') })
-  await eventually(() => expect(notices).toEqual([told]))
+  const day = 24 * 60 * minute
+  await setClock(second! + 2 * day + 60 * minute)
+  await eventually(async () => {
+    expect((await named('Nightly')).state).toMatchObject({ lastStatus: 'success', nextRunAt: second! + 3 * day, lastSessionId: expect.not.stringMatching(lastSessionId!) })
+  })
+  const { lastSessionId: late } = (await named('Nightly')).state
+  expect(await promptsOf(late!)).toEqual(['Good morning'])
+  const { data: sessions } = await client.session.list({ limit: 50 })
+  expect(sessions.filter(({ title }) => title === 'Nightly')).toHaveLength(2)
+  const told = (body: string) => expect.objectContaining({ title: 'Scheduled task: Nightly', body: expect.stringContaining(body) })
+  expect(notices).toEqual([told('begins only now')])
+
+  await save({ name: 'Nightly', id: (await named('Nightly')).id, schedule: { kind: 'weekly', timezone: 'UTC', times: ['09:00'], weekdays: [1] } })
+  const { nextRunAt: monday } = (await named('Nightly')).state
+  await setClock(monday! + 2 * day)
+  await eventually(async () => expect((await named('Nightly')).state).toMatchObject({ lastStatus: 'skipped', lastSessionId: late, nextRunAt: monday! + 7 * day }))
+  expect(notices).toEqual([told('begins only now'), told('asleep')])
+})
+
+test('a run that was due when the server was killed begins after its restart, unless the user has paused the task', async () => {
+  await save({ name: 'Nightly' })
+  await save({ name: 'Paused' })
+  const { nextRunAt } = (await named('Nightly')).state
+  const whenReady = vi.spyOn(server.services.openCode, 'waitUntilReady').mockReturnValue(new Promise(() => {}))
+  await setClock(nextRunAt!)
+  await eventually(async () => expect((await named('Paused')).state.nextRunAt).toBeGreaterThan(nextRunAt!))
+  await call('PATCH', `/${(await named('Paused')).id}`, { enabled: false })
+  await server.close()
+  whenReady.mockRestore()
+  await openServer()
+  await eventually(async () => expect(await statusOf('Nightly')).toBe('success'))
+  expect(await statusOf('Paused')).toBe('idle')
+})
+
+test('two who edit one task at the same time do not write over each other', async () => {
+  const { id } = await save({ name: 'Nightly' })
+  const { version, schedule, execution } = await named('Nightly')
+  const saveOn = (name: string) => call('PUT', '', { task: { id, name, enabled: true, schedule, execution }, version })
+  expect([(await saveOn('At night')).status, (await saveOn('At night')).status]).toEqual([200, 200])
+  expect(await saveOn('Late')).toMatchObject({ status: 409, body: { code: 'TASK_CHANGED', task: { name: 'At night' } } })
 })
 
 test('the tasks of a closed project rest until it is back, and a single date switches itself off', async () => {

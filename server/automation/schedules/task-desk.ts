@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { isDeepStrictEqual } from 'node:util'
 import { findScheduleFault, nextRuns } from '../../../src/contract/schedule-times'
 import type { LoopText, ScheduledTask, TaskDraft, TaskRun } from '../../../src/contract/scheduled-tasks'
 import { longestObjective } from '../../../src/contract/session-goals'
@@ -6,11 +7,12 @@ import { writePath } from '../../files/paths'
 import { HttpFailure } from '../../http/failure'
 import { type ProjectPlace, requireProject } from '../../projects/project-of-folder'
 import type { Services } from '../../services'
+import { versionOf } from '../text-version'
 import { findApproval, requireApproval } from './loop-approval'
 import { deleteLoopFile, isLoopTask, listLoopFiles, type LoopFile, readLoopText, requireLoopFile } from './loop-files'
 import { Scheduler } from './scheduler'
 import { busy, TaskRuns } from './task-runs'
-import { type StoredTask, TaskStore, type TaskWork, withNextRun } from './task-store'
+import { type StoredTask, TaskStore, type TaskWork, withNextRun, withoutDue } from './task-store'
 
 const neverRun = { lastStatus: 'idle' } as const
 
@@ -56,7 +58,7 @@ export class TaskDesk {
     }
   }
 
-  async save(projectId: string, { id, enabled, ...draft }: TaskDraft): Promise<void> {
+  async save(projectId: string, { id, enabled, ...draft }: TaskDraft, version?: string): Promise<void> {
     await requireProject(this.services, projectId)
     const fault = findScheduleFault(draft.schedule) ?? findFault(draft)
     if (fault) throw new HttpFailure(400, fault)
@@ -65,7 +67,7 @@ export class TaskDesk {
     const former = id ? this.#require(projectId, id) : null
     if (former && !former.draft) throw new HttpFailure(409, 'This task stands in a file of the project. Edit that.')
     const task: StoredTask = { id: randomUUID(), projectId, state: neverRun, ...former, draft, enabled }
-    if (former) await this.store.change(former, (held) => withNextRun({ ...held, draft, enabled }, enabled ? next : undefined))
+    if (former) await this.store.change(former, (held) => replaceDraft(held, { draft, enabled }, enabled ? next : undefined, version))
     else await this.store.put(withNextRun(task, enabled ? next : undefined))
     if (!enabled) await this.runs.callOff(task)
     this.scheduler.look()
@@ -76,7 +78,7 @@ export class TaskDesk {
     if (!task.draft) throw new HttpFailure(409, 'This task stands in a file of the project.')
     const [next] = nextRuns(task.draft.schedule, Date.now())
     if (enabled && next === undefined) throw new HttpFailure(400, 'This time is over. Choose another one first.')
-    await this.store.change(task, (held) => withNextRun({ ...held, enabled }, enabled ? next : undefined))
+    await this.store.change(task, (held) => withNextRun({ ...(enabled ? held : withoutDue(held)), enabled }, enabled ? next : undefined))
     if (!enabled) await this.runs.callOff(this.#require(projectId, id))
     this.scheduler.look()
   }
@@ -124,7 +126,7 @@ export class TaskDesk {
       }
     }
     const next = enabled ? nextRuns(file.task.schedule, Date.now())[0] : undefined
-    await this.store.change(task, (held) => withNextRun({ ...held, enabled, approvedHash: hash ?? held.approvedHash }, next))
+    await this.store.change(task, (held) => withNextRun({ ...(enabled ? held : withoutDue(held)), enabled, approvedHash: hash ?? held.approvedHash }, next))
     if (!enabled) await this.runs.callOff(task)
     this.scheduler.look()
   }
@@ -150,6 +152,17 @@ function findFault({ execution: { useDefaults, providerID, modelID, goalEnabled,
   return null
 }
 
+function replaceDraft(held: StoredTask, change: Required<Pick<StoredTask, 'draft' | 'enabled'>>, next: number | undefined, version?: string): StoredTask {
+  const task = describe(held, held.draft!)
+  const changed = { ...held, ...change }
+  // Who saves the same again has lost the answer only.
+  if (version && version !== task.version && describe(changed, change.draft).version !== task.version) {
+    throw new HttpFailure(409, 'This task was changed elsewhere meanwhile.', { code: 'TASK_CHANGED', task })
+  }
+  const isStillDue = change.enabled && isDeepStrictEqual(change.draft.schedule, held.draft?.schedule)
+  return withNextRun(isStillDue ? changed : withoutDue(changed), next)
+}
+
 function describe({ id, enabled, state }: StoredTask, work: TaskWork): ScheduledTask {
-  return { id, enabled, ...work, state }
+  return { id, enabled, ...work, version: versionOf(JSON.stringify([enabled, work])), state }
 }

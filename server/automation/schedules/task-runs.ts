@@ -20,7 +20,7 @@ import { goalOf } from '../../sessions/session-book'
 import { beginGoal } from '../goals/begin-goal'
 import { isLoopTask } from './loop-files'
 import { parseModelName } from './model-name'
-import type { StoredRun, StoredTask, TaskStore, TaskWork } from './task-store'
+import { type StoredRun, type StoredTask, type TaskStore, type TaskWork, withoutDue } from './task-store'
 
 type Outcome = Pick<TaskState, 'lastStatus' | 'lastError'>
 
@@ -31,6 +31,8 @@ const longestSilence = 60_000
 export class TaskRuns {
   /** By run: whether something has happened since somebody began to look at it. */
   readonly #looking = new Map<string, { isOutdated: boolean }>()
+  /** Runs that were begun since this server was started. */
+  readonly #begun = new Set<string>()
 
   constructor(
     private readonly services: Services,
@@ -61,11 +63,13 @@ export class TaskRuns {
     const { name, targetSessionId, execution } = work
     const sessionId = session?.id ?? createSessionId()
     const run: StoredRun = { id: randomUUID(), sessionId, directory, startedAt: Date.now(), work: { name, targetSessionId, execution } }
-    await this.store.change(task, (held) => {
-      if (held.run) throw busy(held.run)
-      const { nextRunAt } = held.state
-      return { ...held, run, state: { lastStatus: isTarget ? 'queued' : 'running', lastRunAt: run.startedAt, lastSessionId: sessionId, nextRunAt } }
+    this.#begun.add(run.id)
+    const held = await this.store.change(task, (stored) => {
+      if (stored.run) throw busy(stored.run)
+      const { nextRunAt } = stored.state
+      return { ...withoutDue(stored), run, state: { lastStatus: isTarget ? 'queued' : 'running', lastRunAt: run.startedAt, lastSessionId: sessionId, nextRunAt } }
     })
+    if (!held) throw new HttpFailure(404, 'This task is gone.')
     try {
       await this.#sendPrompt(task, run)
     } catch (error) {
@@ -207,9 +211,11 @@ export class TaskRuns {
     const { openCode, sessions, activity } = this.services
     if (!run.deliveredAt) return this.#lookIntoQueue(task, run)
     if (await isSessionGone(openCode, run.sessionId)) return this.#end(task, run, { lastStatus: 'cancelled', lastError: 'Its session was deleted.' })
+    // The answer is looked for first: found after a look at a session that was about to begin, it would seem to be over.
+    const hasAnswered = await this.#hasAnswered(run)
     if ((await activity.stateOf(run.sessionId)) !== 'resting') return
     if (sessions.archivedAt(run.sessionId) !== null) return this.#end(task, run, { lastStatus: 'cancelled', lastError: 'Its session was archived.' })
-    if (!(await this.#hasAnswered(run))) return
+    if (!hasAnswered) return
     const goal = goalOf(sessions.metadata(run.sessionId))
     // Without a checker nobody goes on with it.
     if (run.goalId && goal?.id === run.goalId && readSetting(this.services.settings.read(), 'sessionGoalEnabled')) {
@@ -223,11 +229,18 @@ export class TaskRuns {
     else await this.#end(task, run, outcome === 'interrupted' ? { lastStatus: 'cancelled', lastError: 'It was stopped.' } : { lastStatus: 'success' })
   }
 
-  /** This server may have been stopped before it could send the prompt, or before it could note that it has. */
+  /** The server may have been stopped before it could send the prompt, or before it could note that it has. */
   async #lookIntoQueue(task: StoredTask, run: StoredRun): Promise<void> {
     const isInQueue = () => this.services.queues.queueOf(run.sessionId).items.some(({ scheduledTask }) => isOf(task, scheduledTask))
-    if (isInQueue() || Date.now() - run.startedAt < longestSilence) return
-    await this.#sendPrompt(task, run)
+    const mayBeOnItsWay = this.#begun.has(run.id) && Date.now() - run.startedAt < longestSilence
+    if (isInQueue() || mayBeOnItsWay) return
+    try {
+      await this.#sendPrompt(task, run)
+    } catch (error) {
+      // OpenCode may be away. Whatever else is in the way stays there.
+      if (this.services.openCode.state().ready) await this.#end(task, run, { lastStatus: 'failed', lastError: (error as Error).message })
+      return
+    }
     if (!isInQueue()) await this.#noteDelivery(task, run, undefined)
   }
 

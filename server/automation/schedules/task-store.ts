@@ -34,6 +34,8 @@ const storedTask = z.object({
   state: scheduledTaskSchema.shape.state,
   /** The time that was taken up last, so that a clock put back doesn't bring it again. */
   lastDueAt: z.number().optional(),
+  /** This time has come, and its run has not begun yet. */
+  dueAt: z.number().optional(),
   run: storedRun.optional(),
 })
 export type StoredTask = z.output<typeof storedTask>
@@ -45,6 +47,11 @@ export type TaskWork = NonNullable<StoredTask['draft']>
 export function withNextRun(task: StoredTask, nextRunAt: number | undefined): StoredTask {
   const { nextRunAt: planned, ...state } = task.state
   return planned === nextRunAt ? task : { ...task, state: nextRunAt === undefined ? state : { ...state, nextRunAt } }
+}
+
+/** Its run has begun, or never will. */
+export function withoutDue(task: StoredTask): StoredTask {
+  return task.dueAt === undefined ? task : { ...task, dueAt: undefined }
 }
 
 /** All scheduled tasks, with their runs under way. */

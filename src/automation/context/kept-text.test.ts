@@ -1,10 +1,15 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { ServerCallError } from '../../runtime/call-server'
 import { KeptText, type SavedText } from './kept-text'
+import type { FormerText } from './project-context-store'
 
 let held: SavedText
-const save = vi.fn(async (text: string, version: string): Promise<SavedText> => {
-  if (version !== held.version && text !== held.text) throw new ServerCallError('Changed', 409, 'TEXT_CHANGED', held)
+const taken = new Set<string>()
+const save = vi.fn(async (text: string, { version, isRepeated }: FormerText): Promise<SavedText> => {
+  const key = JSON.stringify([text, version])
+  const isTaken = isRepeated && text !== held.text && taken.has(key)
+  if (isTaken || (version !== held.version && text !== held.text)) throw new ServerCallError('Changed', 409, 'TEXT_CHANGED', { ...held, isTaken })
+  taken.add(key)
   return write(text)
 })
 
@@ -18,6 +23,7 @@ const place = { key: 'note', save, measure: ({ length: count }: string) => ({ co
 let kept: KeptText
 beforeEach(() => {
   save.mockClear()
+  taken.clear()
   kept = new KeptText(place, write(lines('one', 'two', 'three')))
 })
 
@@ -60,4 +66,26 @@ test('what a page could not send is joined with what was written since', async (
   const next = new KeptText(place, write(lines('one, theirs', 'two', 'three')))
   await next.flush()
   expect(held.text).toBe(lines('one, theirs', 'two', 'three, mine'))
+})
+
+test('what a page has sent as it was left, and others have deleted since, does not come back', async () => {
+  const answer = save.getMockImplementation()!
+  save.mockImplementationOnce(async (text, former) => {
+    await answer(text, former)
+    return new Promise(() => {})
+  })
+  kept.type(lines('one', 'two', 'three', 'mine'))
+  kept.leave()
+  const found = write(lines('one', 'two', 'three'))
+  const next = new KeptText(place, found)
+  expect([await next.flush(), next.store.getState(), held.text]).toEqual([true, { text: found.text, status: 'saved' }, found.text])
+})
+
+test('lines that were to be decided about as the page was left still are', async () => {
+  kept.type(lines('ONE', 'two', 'three'))
+  const found = write(lines('uno', 'two', 'three'))
+  await kept.flush()
+  kept.leave()
+  const next = new KeptText(place, found)
+  expect([await next.flush(), next.store.getState().status, held.text]).toEqual([false, 'clash', found.text])
 })

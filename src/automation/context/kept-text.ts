@@ -8,7 +8,7 @@ import { getRuntimeKey, onRuntimeEndpointWillChange } from '../../runtime/endpoi
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { getLocalStorage, registerPageHideFlush } from '../../runtime/storage'
 import { followStream } from '../../sync/events/event-followers'
-import { isGone } from './project-context-store'
+import { type FormerText, isGone } from './project-context-store'
 
 // Texts that save themselves while somebody writes, though others and the agent write them as well.
 
@@ -16,14 +16,14 @@ export type SavedText = { text: string; version: string }
 
 /**
  * Where a text lies on the server. `save` rejects with what the server answers: 409 with the text as it is there by now, 404 when it
- * is gone. `isLeaving`: the page or its server goes away, and only a request that begins at once still arrives.
+ * is gone.
  */
 export type TextPlace = {
   /** Unique on the server. */
   key: string
   /** In characters. */
   measure(text: string): { count: number; longest: number }
-  save(text: string, version: string, isLeaving: boolean): Promise<SavedText>
+  save(text: string, former: FormerText, isLeaving: boolean): Promise<SavedText>
   /** Where saved texts may not be empty. */
   isOptional?: boolean
 }
@@ -48,15 +48,21 @@ export class KeptText {
   #known: SavedText
   /** What the user's changes are changes to. */
   #base: string
+  /** Sent, and nobody knows whether it arrived. It is sent again before anything newer, so that the server can tell. */
+  #unanswered: string | null = null
   #timer: ReturnType<typeof setTimeout> | undefined
   #saving: Promise<void> | null = null
 
   constructor(readonly place: TextPlace, found: SavedText) {
     const left = takeLeftText(place.key)
-    this.#known = found
-    this.#base = left?.base ?? found.text
+    this.#known = left ? { text: left.base, version: left.version } : found
+    this.#base = this.#known.text
     this.store.setState({ text: left?.text ?? found.text })
-    if (left) this.#merge()
+    if (!left) return
+    // It may have arrived all the same, which only the server knows.
+    this.#unanswered = left.text
+    this.store.setState({ status: this.#statusOf(left.text) })
+    void this.flush()
   }
 
   get #text(): string {
@@ -106,6 +112,7 @@ export class KeptText {
   /** The words are somewhere else by now. */
   giveUp(): void {
     clearTimeout(this.#timer)
+    this.#unanswered = null
     dropLeftText(this.runtime.runtimeKey, this.place.key)
     this.store.setState({ text: this.#known.text, status: 'saved' })
   }
@@ -138,17 +145,22 @@ export class KeptText {
   }
 
   async #save(): Promise<void> {
-    const sent = this.#text
+    const isRepeated = this.#unanswered !== null
+    const sent = this.#unanswered ?? this.#text
+    this.#unanswered = sent
     try {
-      const saved = await this.place.save(sent, this.#known.version, false)
+      const saved = await this.place.save(sent, { version: this.#known.version, isRepeated }, false)
+      this.#unanswered = null
       this.#known = saved
       this.#base = sent
       dropLeftText(this.runtime.runtimeKey, this.place.key)
       // The server may have trimmed it, which nobody who writes on wants to see.
       this.store.setState({ status: this.#text === sent ? 'saved' : this.#statusOf(this.#text) })
     } catch (error) {
+      if (error instanceof ServerCallError) this.#unanswered = null
       const changed = readChangedText(error)
       if (changed) {
+        if (changed.isTaken) this.#base = sent
         this.#known = changed
         this.#merge()
       } else this.store.setState({ status: isGone(error) ? 'gone' : 'failed' })
@@ -160,10 +172,15 @@ export class KeptText {
     const { text, status } = this.store.getState()
     if (status === 'saved' || status === 'empty') return
     clearTimeout(this.#timer)
-    keepLeftText(this.runtime.runtimeKey, this.place.key, { text, base: this.#base })
+    // What the user has yet to decide about is theirs to decide also next time.
+    const version = status === 'clash' ? '' : this.#known.version
+    keepLeftText(this.runtime.runtimeKey, this.place.key, { text, base: this.#base, version })
     if (!this.isWaiting || new Blob([text]).size > mostWhenLeaving) return
-    this.place.save(text, this.#known.version, true).then((saved) => {
+    const isRepeated = this.#unanswered === text
+    this.#unanswered = text
+    this.place.save(text, { version: this.#known.version, isRepeated }, true).then((saved) => {
       // The page has stayed after all.
+      this.#unanswered = null
       this.#known = saved
       this.#base = text
       if (this.#text === text) this.store.setState({ status: 'saved' })
@@ -172,10 +189,10 @@ export class KeptText {
   }
 }
 
-function readChangedText(error: unknown): SavedText | null {
+function readChangedText(error: unknown): (SavedText & { isTaken: boolean }) | null {
   if (!(error instanceof ServerCallError) || error.code !== 'TEXT_CHANGED' || !isRecord(error.answer)) return null
-  const { text, version } = error.answer
-  return typeof text === 'string' && typeof version === 'string' ? { text, version } : null
+  const { text, version, isTaken } = error.answer
+  return typeof text === 'string' && typeof version === 'string' ? { text, version, isTaken: isTaken === true } : null
 }
 
 // ---- those that are open
@@ -223,7 +240,8 @@ onRuntimeEndpointWillChange(({ runtimeKey }) => {
 
 // ---- what an earlier page could not send
 
-type LeftText = { text: string; base: string }
+/** `version`: of what the server had when it was left. */
+type LeftText = { text: string; base: string; version: string }
 
 const storageKey = (runtimeKey: string, key: string) => `morvalen.unsaved-text:${runtimeKey}:${key}`
 
@@ -246,7 +264,9 @@ function takeLeftText(key: string): LeftText | null {
   dropLeftText(runtimeKey, key)
   try {
     const left: unknown = JSON.parse(stored)
-    return isRecord(left) && typeof left.text === 'string' && typeof left.base === 'string' ? { text: left.text, base: left.base } : null
+    if (!isRecord(left)) return null
+    const { text, base, version } = left
+    return typeof text === 'string' && typeof base === 'string' && typeof version === 'string' ? { text, base, version } : null
   } catch {
     return null
   }

@@ -23,6 +23,9 @@ export const emptyEntry: ProjectContextEntry = { ...nothing, isLoaded: false, fa
 
 export const useProjectContextStore = create<{ entries: Readonly<Record<string, ProjectContextEntry>> }>()(() => ({ entries: {} }))
 
+/** What a text was written over. `isRepeated`: it may have been saved already. */
+export type FormerText = { version: string; isRepeated: boolean }
+
 type Change = (context: ProjectContext) => ProjectContext
 type Call = { method?: string; body?: unknown; failure: string; keepalive?: boolean }
 export type NewNote = Pick<z.input<typeof newNoteSchema>, 'body' | 'source' | 'origin'>
@@ -68,8 +71,8 @@ export class LiveProjectContext {
     })
   }
 
-  saveNote(id: string, body: string, version: string, keepalive = false) {
-    return this.#changeNote(id, { body }, { body, version }, keepalive)
+  saveNote(id: string, body: string, former: FormerText, keepalive = false) {
+    return this.#changeNote(id, { body }, { body, ...former }, keepalive)
   }
 
   setNotePinned(id: string, pinned: boolean) {
@@ -147,9 +150,9 @@ export class LiveProjectContext {
     return this.#inTurn(() => this.#call(`/plans/${encodeURIComponent(id)}`, planTextSchema, { failure: 'Failed to load plan' }))
   }
 
-  async savePlan(id: string, raw: string, version: string, keepalive = false): Promise<PlanText> {
+  async savePlan(id: string, raw: string, former: FormerText, keepalive = false): Promise<PlanText> {
     let saved: PlanText | undefined
-    const call = { method: 'PUT', body: { raw, version }, keepalive, failure: 'Failed to save plan' }
+    const call = { method: 'PUT', body: { raw, ...former }, keepalive, failure: 'Failed to save plan' }
     const send = async () => {
       saved = await this.#call(`/plans/${encodeURIComponent(id)}`, planTextSchema, call)
       return withPlan(saved.plan)(this.#known)

@@ -1,7 +1,8 @@
 import { useEffect } from 'react'
+import type { z } from 'zod'
 import { create } from 'zustand'
 import {
-  type AllMemory, allMemorySchema, changedMemorySchema, memoryDisabledCode, type MemoryEntry, type MemoryScope, removedMemorySchema,
+  type AllMemory, allMemorySchema, changedMemorySchema, type memoryChangeSchema, memoryDisabledCode, type MemoryEntry, type MemoryScope, removedMemorySchema,
 } from '../../contract/agent-memory'
 import { oneAtATime } from '../../lib/in-turn'
 import { callServer, ServerCallError } from '../../runtime/call-server'
@@ -66,11 +67,18 @@ const addressOf = ({ id, scope, projectId }: MemoryPlace) => {
   return { path: `/api/agent-memory/${encodeURIComponent(id)}`, query: { scope, ...(scope === 'project' && projectId && { projectId }) } }
 }
 
-export async function saveMemory(place: MemoryPlace, change: Pick<MemoryEntry, 'title' | 'body' | 'version'>, keepalive: boolean): Promise<MemoryEntry> {
+type MemoryChange = z.input<typeof memoryChangeSchema>
+
+export async function saveMemory(place: MemoryPlace, change: MemoryChange, keepalive: boolean): Promise<MemoryEntry> {
   const { path, query } = addressOf(place)
   const { entry } = await callServer(path, changedMemorySchema, { method: 'PATCH', query, body: change, keepalive, failure: 'Failed to save memory' })
   set(({ [place.scope]: entries }) => ({ [place.scope]: entries.map((other) => (other.id === entry.id ? entry : other)) }))
   return entry
+}
+
+/** Agents are told of it from now on, though it reads like orders. */
+export async function allowMemory(place: MemoryPlace, { title, body, version }: MemoryEntry): Promise<void> {
+  await saveMemory(place, { title, body, version, isAllowed: true }, false)
 }
 
 export async function deleteMemory(place: MemoryPlace, keepalive: boolean): Promise<void> {

@@ -10,11 +10,13 @@ import { useUIStore } from '../../shell/ui-store'
 import { StatusBadge } from '../../ui/badges'
 import { Button } from '../../ui/button'
 import { Input } from '../../ui/input'
+import { PanelNotice } from '../../ui/panel-notice'
 import { Placeholder } from '../../ui/placeholder'
 import { Textarea } from '../../ui/textarea'
 import { toast } from '../../ui/toast'
 import { useKeptText } from '../context/kept-text'
-import { deleteMemory, type MemoryPlace, saveMemory, useAgentMemoryStore } from '../memory/agent-memory-store'
+import type { FormerText } from '../context/project-context-store'
+import { allowMemory, deleteMemory, type MemoryPlace, saveMemory, useAgentMemoryStore } from '../memory/agent-memory-store'
 import { fillMemory, joinMemory, measureMemory, splitMemory } from '../memory/memory-text'
 import { TidyButton } from '../memory/tidy-button'
 import { type Novelty, noveltyOf, viewKey } from '../memory/unseen-memory'
@@ -180,9 +182,9 @@ function MemoryEditor({ place, entry }: { place: MemoryPlace; entry: MemoryEntry
   const [textPlace] = useState(() => ({
     key: memoryKey(place),
     measure: measureMemory,
-    async save(text: string, version: string, isLeaving: boolean) {
+    async save(text: string, sentOver: FormerText, isLeaving: boolean) {
       try {
-        const saved = await saveMemory(place, { ...fillMemory(text, former.current), version }, isLeaving)
+        const saved = await saveMemory(place, { ...fillMemory(text, former.current), ...sentOver }, isLeaving)
         return { text: joinMemory(saved), version: saved.version }
       } catch (error) {
         throw withChangedText(error)
@@ -195,9 +197,14 @@ function MemoryEditor({ place, entry }: { place: MemoryPlace; entry: MemoryEntry
     kept.type(fillMemoryText(kept.store.getState().text, former.current))
     void kept.flush()
   }
+  const allow = () => allowMemory(place, entry).catch((error: unknown) => toast.failure(t('rightSidebar.contextNotesTodo.memory.toast.allowFailed'), error))
   return (
     <>
-      {entry.flagged && <p className="border-b bg-warning-background px-3 py-2">{t('rightSidebar.contextNotesTodo.memory.flaggedHint')}</p>}
+      {entry.flagged && (
+        <PanelNotice tone="warning" actions={<Button variant="outline" size="xs" onClick={() => void allow()}>{t('rightSidebar.contextNotesTodo.memory.actions.allow')}</Button>}>
+          {t('rightSidebar.contextNotesTodo.memory.flaggedHint')}
+        </PanelNotice>
+      )}
       <KeptTextNotice kept={kept} {...state} />
       <div className="flex min-h-0 grow flex-col gap-2 p-3">
         <Input
@@ -224,5 +231,5 @@ const fillMemoryText = (text: string, former: MemoryEntry) => joinMemory(fillMem
 function withChangedText(error: unknown): unknown {
   if (!(error instanceof ServerCallError) || !isRecord(error.answer) || !isRecord(error.answer.entry)) return error
   const { title, body, version } = error.answer.entry as MemoryEntry
-  return new ServerCallError(error.message, error.status, error.code, { text: joinMemory({ title, body }), version })
+  return new ServerCallError(error.message, error.status, error.code, { ...error.answer, text: joinMemory({ title, body }), version })
 }

@@ -11,7 +11,7 @@ import { Placeholder } from '../../ui/placeholder'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { toast } from '../../ui/toast'
 import { useKeptText } from '../context/kept-text'
-import { projectContextOf } from '../context/project-context-store'
+import { type FormerText, projectContextOf } from '../context/project-context-store'
 import { useSessionPins } from '../context/use-session-pins'
 import { EntryCard, EntryDetail, EntryMenu, PinButton } from './entry-parts'
 import { EntryField } from './entry-field'
@@ -161,8 +161,8 @@ function OpenNote({ projectId, note, isGone, onSaveAsNew }: OpenNoteProps) {
     return {
       key: noteKey(projectId, note.id),
       measure: ({ length: count }: string) => ({ count, longest: longestNote }),
-      async save(text: string, version: string, isLeaving: boolean) {
-        const saved = await context.saveNote(note.id, text, version, isLeaving)
+      async save(text: string, former: FormerText, isLeaving: boolean) {
+        const saved = await context.saveNote(note.id, text, former, isLeaving)
         return { text: saved.body, version: saved.version }
       },
     }

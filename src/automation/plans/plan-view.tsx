@@ -19,7 +19,7 @@ import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigge
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { toast } from '../../ui/toast'
 import { useKeptText } from '../context/kept-text'
-import { isGone, projectContextOf } from '../context/project-context-store'
+import { type FormerText, isGone, projectContextOf } from '../context/project-context-store'
 import { watchProjectContext } from '../context/watch-project-context'
 import { usualBudget } from '../goals/usual-budget'
 import { KeptTextNotice } from '../notes/kept-text-notice'
@@ -91,8 +91,8 @@ function OpenPlan({ project, directory, found: { plan, raw, version, path }, isG
   const [place] = useState(() => ({
     key: `plan:${project.id}:${plan.id}`,
     measure: ({ length: count }: string) => ({ count, longest: longestPlan }),
-    async save(text: string, known: string, isLeaving: boolean) {
-      const saved = await context.savePlan(plan.id, text, known, isLeaving)
+    async save(text: string, former: FormerText, isLeaving: boolean) {
+      const saved = await context.savePlan(plan.id, text, former, isLeaving)
       return { text: saved.raw, version: saved.version }
     },
   }))

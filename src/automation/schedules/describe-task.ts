@@ -1,12 +1,22 @@
 import type { ScheduledTask, TaskSchedule } from '../../contract/scheduled-tasks'
 import { formatDate } from '../../i18n/format-date'
+import { getCurrentLocale } from '../../i18n/i18n-store'
 import type { Translate, TranslationKey } from '../../i18n/translate'
+import { currentZoneName, ownZone } from './time-zones'
 
 /** 0 is Sunday, and 1970 began with a Thursday. */
 export const weekdayName = (day: number) => formatDate(new Date(Date.UTC(1970, 0, 4 + day)), { weekday: 'short', timeZone: 'UTC' })
 
+/** In the order in which the user's language has them. */
+export function listWeekdays(): number[] {
+  const locale = new Intl.Locale(getCurrentLocale()) as Intl.Locale & { getWeekInfo?(): { firstDay: number }; weekInfo?: { firstDay: number } }
+  const first = (locale.getWeekInfo?.() ?? locale.weekInfo)?.firstDay ?? 1
+  return Array.from({ length: 7 }, (_, index) => (first + index) % 7)
+}
+
 export function describeSchedule(schedule: TaskSchedule, t: Translate): string {
-  const zone = schedule.timezone === Intl.DateTimeFormat().resolvedOptions().timeZone ? '' : ` (${schedule.timezone})`
+  const timezone = currentZoneName(schedule.timezone)
+  const zone = timezone === ownZone() ? '' : ` (${timezone})`
   if (schedule.kind === 'cron') return t('sessions.scheduledTasks.dialog.schedule.cron', { cron: schedule.cron }) + zone
   if (schedule.kind === 'once') {
     const date = formatDate(new Date(`${schedule.date}T00:00:00Z`), { dateStyle: 'medium', timeZone: 'UTC' })

@@ -1,8 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react'
-import type { ScheduledTask, TaskDraft, TaskSchedule } from '../../contract/scheduled-tasks'
-import { findScheduleFault, nextRuns } from '../../contract/schedule-times'
+import type { ScheduledTask, TaskDraft } from '../../contract/scheduled-tasks'
 import { useI18n } from '../../i18n/i18n-provider'
-import type { TranslationKey } from '../../i18n/translate'
+import type { Translate } from '../../i18n/translate'
 import { readSessionChoice, SessionChoiceRows, useOfferedChoice } from '../../kit/pickers/session-choice-rows'
 import type { ScopeProject } from '../../sessions/directories/session-scope'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
@@ -10,8 +9,6 @@ import { resolveSessionDirectory } from '../../sessions/lists/session-records'
 import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
-import { Icon } from '../../ui/icons/icon'
-import { IconButton } from '../../ui/icon-button'
 import { Input } from '../../ui/input'
 import { NumberInput } from '../../ui/number-input'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
@@ -19,51 +16,10 @@ import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-c
 import { Textarea } from '../../ui/textarea'
 import { toast } from '../../ui/toast'
 import { ToggleSwitch } from '../../ui/toggle-switch'
-import { formatRun, weekdayName } from './describe-task'
-import { resolveEligibleTargets, saveScheduledTask } from './tasks-api'
-
-type Kind = TaskSchedule['kind']
-/** All that the form can hold at once: who tries another kind finds the former one as it was. */
-type When = { kind: Kind; times: string[]; weekdays: number[]; date: string; time: string; cron: string; timezone: string }
-
-const kinds: readonly Kind[] = ['daily', 'weekly', 'once', 'cron']
-const ownZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC'
-const today = () => {
-  const now = new Date()
-  return new Date(now.getTime() - now.getTimezoneOffset() * 60_000).toISOString().slice(0, 10)
-}
-
-function readWhen(schedule: TaskSchedule | undefined): When {
-  return { kind: 'daily', times: ['09:00'], weekdays: [1], date: today(), time: '09:00', cron: '', timezone: ownZone(), ...schedule }
-}
-
-function writeSchedule({ kind, times, weekdays, date, time, cron, timezone }: When): TaskSchedule {
-  const sorted = [...new Set(times.filter(Boolean))].sort()
-  if (kind === 'cron') return { kind, timezone, cron: cron.trim() }
-  if (kind === 'once') return { kind, timezone, date, time }
-  return kind === 'daily' ? { kind, timezone, times: sorted } : { kind, timezone, times: sorted, weekdays: weekdays.toSorted() }
-}
-
-/** Empty while the schedule can't run. */
-function listNextRuns(schedule: TaskSchedule): number[] {
-  if (findGap(schedule) !== null || findScheduleFault(schedule)) return []
-  return nextRuns(schedule, Date.now(), schedule.kind === 'once' ? 1 : 3)
-}
-
-/** What is still to be filled in. Browsers answer a date or time that is half written as an empty one. */
-function findGap(schedule: TaskSchedule): TranslationKey | null {
-  const { kind } = schedule
-  if (kind === 'cron') return schedule.cron ? null : 'sessions.scheduledTasks.editor.validation.cronRequired'
-  if (kind === 'once') return schedule.date && schedule.time ? null : 'sessions.scheduledTasks.editor.validation.dateAndTimeRequired'
-  if (schedule.times.length === 0) return 'sessions.scheduledTasks.editor.validation.atLeastOneTime'
-  return kind === 'weekly' && schedule.weekdays.length === 0 ? 'sessions.scheduledTasks.editor.validation.atLeastOneWeekday' : null
-}
-
-/** Why a schedule without a next run can't be saved. */
-function findHindrance(schedule: TaskSchedule): TranslationKey {
-  const fault = schedule.kind === 'cron' ? 'sessions.scheduledTasks.editor.validation.cronInvalid' : 'sessions.scheduledTasks.editor.validation.timeIsOver'
-  return findGap(schedule) ?? fault
-}
+import { describeSchedule, formatRun } from './describe-task'
+import { joinDrafts } from './join-drafts'
+import { isTaskGone, readChangedTask, resolveEligibleTargets, saveScheduledTask } from './tasks-api'
+import { findHindrance, listNextRuns, readWhen, scheduleKinds, type When, WhenFields, writeSchedule } from './when-fields'
 
 type TaskEditorProps = {
   project: ScopeProject
@@ -107,22 +63,27 @@ function TaskForm({ project, task, onSaved, onChange, onClose, onLeave }: TaskEd
   const { useDefaults, permissionAutoAccept, goalEnabled, goalTokenBudget } = execution
   const canSave = name.trim() !== '' && prompt.trim() !== '' && runs.length > 0 && (useDefaults || Boolean(choice.modelID)) && !isSaving
 
+  const writeDraft = (): TaskDraft => ({
+    // A task whose time was over has been switched off by that alone: it gets a new time in order to run.
+    id: task?.id, name: name.trim(), targetSessionId: target, enabled: !task || task.enabled || listNextRuns(task.schedule).length === 0, schedule,
+    execution: {
+      prompt, providerID: choice.providerID, modelID: choice.modelID, agent: choice.agent || undefined,
+      // Who saves before the models are there has chosen nothing else.
+      variant: choice.variant || (variants.length === 0 && choice.modelID === execution.modelID ? execution.variant : '') || undefined,
+      useDefaults, permissionAutoAccept, goalEnabled, goalTokenBudget: goalEnabled && goalTokenBudget,
+    },
+  })
   const save = async () => {
     setSaving(true)
-    const draft: TaskDraft = {
-      // A task whose time was over has been switched off by that alone: it gets a new time in order to run.
-      id: task?.id, name: name.trim(), targetSessionId: target, enabled: !task || task.enabled || listNextRuns(task.schedule).length === 0, schedule,
-      execution: {
-        prompt, providerID: choice.providerID, modelID: choice.modelID, variant: choice.variant || undefined, agent: choice.agent || undefined,
-        useDefaults, permissionAutoAccept, goalEnabled, goalTokenBudget: goalEnabled && goalTokenBudget,
-      },
-    }
     try {
-      onSaved(await saveScheduledTask(project.id, draft))
+      const tasks = await saveWithOthers(project.id, task, writeDraft(), t)
+      if (!tasks) return
+      onSaved(tasks)
       onClose()
       toast.success(t('sessions.scheduledTasks.dialog.toast.saved'))
     } catch (error) {
       toast.failure(t('sessions.scheduledTasks.editor.toast.saveFailed'), error)
+    } finally {
       setSaving(false)
     }
   }
@@ -137,7 +98,7 @@ function TaskForm({ project, task, onSaved, onChange, onClose, onLeave }: TaskEd
           <SettingsSegmentedControl
             aria-label={t('sessions.scheduledTasks.editor.when')}
             value={when.kind}
-            options={kinds.map((kind) => ({ value: kind, label: t(`sessions.scheduledTasks.editor.kind.${kind}`) }))}
+            options={scheduleKinds.map((kind) => ({ value: kind, label: t(`sessions.scheduledTasks.editor.kind.${kind}`) }))}
             onChange={(kind) => changeWhen({ kind })}
           />
           <WhenFields when={when} onChange={changeWhen} />
@@ -177,6 +138,26 @@ function TaskForm({ project, task, onSaved, onChange, onClose, onLeave }: TaskEd
   )
 }
 
+/** Others may have changed the task since it was opened, or deleted it. Null: the user wants to go on editing. */
+async function saveWithOthers(projectId: string, task: ScheduledTask | null, draft: TaskDraft, t: Translate): Promise<ScheduledTask[] | null> {
+  try {
+    return await saveScheduledTask(projectId, draft, task?.version)
+  } catch (error) {
+    const theirs = readChangedTask(error)
+    if (!theirs && !(task && isTaskGone(error))) throw error
+    if (!theirs) {
+      const isNew = await confirmQuestion.ask({ title: t('sessions.scheduledTasks.editor.gone.question'), action: t('sessions.scheduledTasks.editor.gone.action') })
+      return isNew ? saveWithOthers(projectId, null, { ...draft, id: undefined }, t) : null
+    }
+    const joined = joinDrafts(task!, draft, theirs)
+    const question = {
+      title: t('sessions.scheduledTasks.editor.clash.question'), action: t('sessions.scheduledTasks.editor.clash.action'),
+      message: t('sessions.scheduledTasks.editor.clash.message', { schedule: describeSchedule(theirs.schedule, t), prompt: theirs.execution.prompt }),
+    }
+    return joined.isClash && !(await confirmQuestion.ask(question)) ? null : saveWithOthers(projectId, theirs, joined.draft, t)
+  }
+}
+
 function Field({ label, children }: { label: string; children: ReactNode }) {
   return <label className="flex flex-col gap-1.5"><span className="text-muted-foreground">{label}</span>{children}</label>
 }
@@ -187,76 +168,6 @@ function SwitchRow({ label, hint, isOn, onSwitch }: { label: string; hint?: stri
       <span>{label}{hint && <span className="block text-meta text-muted-foreground">{hint}</span>}</span>
       <ToggleSwitch checked={isOn} onCheckedChange={onSwitch} />
     </label>
-  )
-}
-
-const cronExamples = [
-  ['*/5 * * * *', 'every5min'], ['0 * * * *', 'everyHour'], ['0 9 * * 1', 'monday9am'], ['0 9,17 * * *', '9am5pm'], ['0 0 1 * *', 'firstOfMonth'],
-] as const
-
-function WhenFields({ when, onChange }: { when: When; onChange(change: Partial<When>): void }) {
-  const { t } = useI18n()
-  const { kind, times, weekdays, date, time, cron, timezone } = when
-  const zones = [...new Set([timezone, ...(Intl.supportedValuesOf?.('timeZone') ?? ['UTC'])])]
-  const timeLabel = t('sessions.scheduledTasks.editor.time')
-  return (
-    <>
-      {kind === 'weekly' && (
-        <div role="group" aria-label={t('sessions.scheduledTasks.editor.weekdays')} className="flex flex-wrap gap-1">
-          {[1, 2, 3, 4, 5, 6, 0].map((day) => (
-            <Button
-              key={day} variant="chip" size="xs" className="pointer-coarse:h-9" aria-pressed={weekdays.includes(day)}
-              onClick={() => onChange({ weekdays: weekdays.includes(day) ? weekdays.filter((other) => other !== day) : [...weekdays, day] })}
-            >
-              {weekdayName(day)}
-            </Button>
-          ))}
-        </div>
-      )}
-      {kind === 'cron' && (
-        <>
-          <Input
-            aria-label={t('sessions.scheduledTasks.editor.cronExpression.label')} title={t('sessions.scheduledTasks.editor.cronExpression.label')}
-            placeholder={t('sessions.scheduledTasks.editor.cronExpression.placeholder')} value={cron} className="font-mono" onChange={(event) => onChange({ cron: event.target.value })}
-          />
-          <div role="group" aria-label={t('sessions.scheduledTasks.editor.cronExpression.examples')} className="flex flex-wrap gap-1">
-            {cronExamples.map(([example, name]) => (
-              <Button
-                key={example} variant="chip" size="xs" className="pointer-coarse:h-9" title={example} aria-pressed={cron.trim() === example}
-                onClick={() => onChange({ cron: example })}
-              >
-                {t(`sessions.scheduledTasks.editor.cronExpression.examples.${name}`)}
-              </Button>
-            ))}
-          </div>
-        </>
-      )}
-      <div className="flex flex-wrap items-center gap-2">
-        {kind === 'once' && (
-          <>
-            <Input type="date" aria-label={t('sessions.scheduledTasks.editor.date')} value={date} className="w-auto" onChange={(event) => onChange({ date: event.target.value })} />
-            <Input type="time" aria-label={timeLabel} value={time} className="w-auto" onChange={(event) => onChange({ time: event.target.value })} />
-          </>
-        )}
-        {(kind === 'daily' || kind === 'weekly') && (
-          <>
-            {times.map((each, index) => (
-              <span key={index} className="flex items-center">
-                <Input type="time" aria-label={timeLabel} value={each} className="w-auto" onChange={(event) => onChange({ times: times.with(index, event.target.value) })} />
-                {times.length > 1 && (
-                  <IconButton icon="close" label={t('sessions.scheduledTasks.editor.removeTime', { time: each })} onClick={() => onChange({ times: times.toSpliced(index, 1) })} />
-                )}
-              </span>
-            ))}
-            <Button variant="ghost" size="sm" className="px-2" onClick={() => onChange({ times: [...times, '17:00'] })}><Icon name="add" />{t('sessions.scheduledTasks.editor.addTime')}</Button>
-          </>
-        )}
-        <Select value={timezone} onValueChange={(zone) => onChange({ timezone: zone })}>
-          <SelectTrigger aria-label={t('sessions.scheduledTasks.editor.timezone.label')} className="ms-auto max-w-52"><SelectValue>{timezone}</SelectValue></SelectTrigger>
-          <SelectContent>{zones.map((zone) => <SelectItem key={zone} value={zone}>{zone}</SelectItem>)}</SelectContent>
-        </Select>
-      </div>
-    </>
   )
 }
 

@@ -1,6 +1,6 @@
 import type { z } from 'zod'
 import {
-  busyTaskSchema, eligibleTargetsSchema, type LoopText, loopTextSchema, mostTargetCandidates, type ScheduledTask, type TaskDraft, taskListSchema,
+  busyTaskSchema, changedTaskSchema, eligibleTargetsSchema, type LoopText, loopTextSchema, mostTargetCandidates, type ScheduledTask, type TaskDraft, taskListSchema,
   type TaskRun, taskRunSchema,
 } from '../../contract/scheduled-tasks'
 import { callServer, ServerCallError } from '../../runtime/call-server'
@@ -18,9 +18,18 @@ const listAfter = async (projectId: string, path: string, options: Call) => (awa
 
 export const listScheduledTasks = (projectId: string) => listAfter(projectId, '', { failure: 'Failed to load scheduled tasks' })
 
-export function saveScheduledTask(projectId: string, task: TaskDraft): Promise<ScheduledTask[]> {
-  return listAfter(projectId, '', { method: 'PUT', body: { task }, failure: 'Failed to save scheduled task' })
+/** `version`: of the task that the user has edited. */
+export function saveScheduledTask(projectId: string, task: TaskDraft, version?: string): Promise<ScheduledTask[]> {
+  return listAfter(projectId, '', { method: 'PUT', body: { task, version }, failure: 'Failed to save scheduled task' })
 }
+
+/** The task as somebody else has written it meanwhile, when that is why it was not saved. */
+export function readChangedTask(error: unknown): ScheduledTask | undefined {
+  return error instanceof ServerCallError && error.status === 409 ? changedTaskSchema.safeParse(error.answer).data?.task : undefined
+}
+
+/** It was deleted meanwhile. */
+export const isTaskGone = (error: unknown) => error instanceof ServerCallError && error.status === 404
 
 /** `hash`: of the loop file's text, which the user has read. */
 export function switchTask(projectId: string, task: ScheduledTask, enabled: boolean, hash?: string): Promise<ScheduledTask[]> {

@@ -85,8 +85,9 @@ export const rightSidebar = {
   'rightSidebar.contextNotesTodo.memory.type.reference': 'Reference',
   'rightSidebar.contextNotesTodo.memory.type.fact': 'Fact',
   'rightSidebar.contextNotesTodo.memory.flagged': 'Not in use',
-  'rightSidebar.contextNotesTodo.memory.flaggedHint': 'It reads like orders to the agent. No chat is told of it until you have edited it.',
+  'rightSidebar.contextNotesTodo.memory.flaggedHint': 'It reads like orders to the agent. No chat is told of it until you have edited or allowed it.',
   'rightSidebar.contextNotesTodo.memory.actions.delete': 'Delete',
+  'rightSidebar.contextNotesTodo.memory.actions.allow': 'Allow',
   'rightSidebar.contextNotesTodo.memory.actions.back': 'All memories',
   'rightSidebar.contextNotesTodo.memory.actions.editTitle': 'Title',
   'rightSidebar.contextNotesTodo.memory.actions.editBody': 'Text',
@@ -101,6 +102,7 @@ export const rightSidebar = {
   'rightSidebar.contextNotesTodo.memory.tidy.started': 'The agent tidies up its memory',
   'rightSidebar.contextNotesTodo.memory.tidy.noModel': 'Choose a model first',
   'rightSidebar.contextNotesTodo.memory.tidy.failed': 'The memory could not be tidied up',
+  'rightSidebar.contextNotesTodo.memory.toast.allowFailed': 'The entry could not be allowed',
   'rightSidebar.contextNotesTodo.memory.toast.deleteFailed': 'The entry could not be deleted',
 
   'rightSidebar.contextNotesTodo.sendDialog.title.newSession': 'Work on it in a new chat',

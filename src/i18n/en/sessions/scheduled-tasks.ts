@@ -84,5 +84,10 @@ export const scheduledTasks = {
   'sessions.scheduledTasks.editor.save': 'Save',
   'sessions.scheduledTasks.editor.discard.question': 'Discard your changes?',
   'sessions.scheduledTasks.editor.discard.action': 'Discard',
+  'sessions.scheduledTasks.editor.clash.question': 'This task was changed elsewhere, too',
+  'sessions.scheduledTasks.editor.clash.message': 'There it runs like this: {schedule}\n\n{prompt}',
+  'sessions.scheduledTasks.editor.clash.action': 'Save mine',
+  'sessions.scheduledTasks.editor.gone.question': 'This task was deleted elsewhere. Save it as a new one?',
+  'sessions.scheduledTasks.editor.gone.action': 'Save as new',
   'sessions.scheduledTasks.editor.toast.saveFailed': 'The task could not be saved',
 }
