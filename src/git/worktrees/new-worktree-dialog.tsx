@@ -17,6 +17,7 @@ import { BranchSelect } from '../branches/branch-select'
 import { fetchBranches } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
 import { startDraftWorktree } from './draft-worktree'
+import { ItemField, useItemPickers } from './item-field'
 import { useWorktreeForm } from './use-worktree-form'
 import { setWishToMend } from './wish-to-mend'
 
@@ -52,12 +53,14 @@ function WorktreeForm({ project, onDone }: { project: ProjectRecord; onDone(): v
   const { branches, branchesError: failure } = useGitStore((state) => state.directories.get(directory)) ?? {}
   const retry = () => void fetchBranches(directory)
   useEffect(() => void fetchBranches(directory), [directory])
-  const { form, change, branch, folderAfterBranch, problemOf, check, toWish } = useWorktreeForm(project.path)
+  const { form, change, branch, hasOwnBranch, folderAfterBranch, problemOf, check, toWish } = useWorktreeForm(project.path)
+  const pickers = useItemPickers()
   const [isTouched, setTouched] = useState(false)
   const [isChecking, setChecking] = useState(false)
   const [checkFailure, setCheckFailure] = useState<string | null>(null)
   const all = branches?.all ?? []
-  const isNew = form.source === 'new'
+  const { item, source } = form
+  const isItemMissing = source === 'item' && !item
   const current = branches?.current === 'HEAD' ? t('session.newWorktree.currentCommit') : (branches?.current ?? '')
   const renaming = branch && branch !== form.newBranch.trim() ? t('session.newWorktree.becomes', { name: branch }) : undefined
   const missing = isTouched && !branch && t('session.newWorktree.error.branchNameRequired')
@@ -65,7 +68,7 @@ function WorktreeForm({ project, onDone }: { project: ProjectRecord; onDone(): v
   async function submit(event: FormEvent): Promise<void> {
     event.preventDefault()
     setTouched(true)
-    if (!branch || isChecking) return
+    if (isItemMissing || !(branch || hasOwnBranch) || isChecking) return
     setChecking(true)
     setCheckFailure(null)
     const runtime = captureRuntime()
@@ -77,6 +80,7 @@ function WorktreeForm({ project, onDone }: { project: ProjectRecord; onDone(): v
       closeMainSurfaces()
       setSessionSwitcherOpen(false)
       void startDraftWorktree(project, toWish())
+      if (source === 'item') item?.link()
       if (!isFingerAtWork()) focusChatInput()
     } catch (error) {
       setCheckFailure(error instanceof Error ? error.message : String(error))
@@ -90,15 +94,24 @@ function WorktreeForm({ project, onDone }: { project: ProjectRecord; onDone(): v
     <form className="flex min-w-0 flex-col gap-4" onSubmit={(event) => void submit(event)}>
       <SettingsSegmentedControl
         aria-label={t('session.newWorktree.source')}
-        value={form.source}
-        options={(['new', 'existing'] as const).map((value) => ({ value, label: t(`session.newWorktree.source.${value}`) }))}
-        onChange={(source) => change({ source })}
+        value={source}
+        options={(['new', 'existing', ...(pickers.length > 0 ? ['item' as const] : [])] as const).map((value) => ({ value, label: t(`session.newWorktree.source.${value}`) }))}
+        onChange={(next) => change({ source: next })}
       />
-      {isNew ? (
+      {source === 'item' && (
+        <ItemField
+          item={item}
+          directory={directory}
+          pickers={pickers}
+          problem={isTouched && isItemMissing && t('session.newWorktree.error.itemRequired')}
+          onPick={(picked) => change({ item: picked, newBranch: picked.wish.preferredName ?? '' })}
+        />
+      )}
+      {isItemMissing || hasOwnBranch ? null : source !== 'existing' ? (
         <>
           <Field label={t('session.newWorktree.branchName')} problem={missing || problemOf('branch')} note={renaming}>
             {(field) => (
-              <Input {...field} autoFocus dir="ltr" value={form.newBranch} onChange={(event) => change({ newBranch: event.target.value })} />
+              <Input {...field} autoFocus={source === 'new'} dir="ltr" value={form.newBranch} onChange={(event) => change({ newBranch: event.target.value })} />
             )}
           </Field>
           <Field label={baseLabel}>
@@ -128,17 +141,19 @@ function WorktreeForm({ project, onDone }: { project: ProjectRecord; onDone(): v
           )}
         </Field>
       )}
-      <Field label={t('session.newWorktree.folderName')} problem={problemOf('folder')}>
-        {(field) => (
-          <Input
-            {...field}
-            dir="ltr"
-            value={form.folderName ?? folderAfterBranch}
-            placeholder={folderAfterBranch}
-            onChange={(event) => change({ folderName: event.target.value })}
-          />
-        )}
-      </Field>
+      {!isItemMissing && !hasOwnBranch && (
+        <Field label={t('session.newWorktree.folderName')} problem={problemOf('folder')}>
+          {(field) => (
+            <Input
+              {...field}
+              dir="ltr"
+              value={form.folderName ?? folderAfterBranch}
+              placeholder={folderAfterBranch}
+              onChange={(event) => change({ folderName: event.target.value })}
+            />
+          )}
+        </Field>
+      )}
       {(failure ?? checkFailure) && (
         <div role="alert" className="flex items-center gap-2 text-error">
           <p className="min-w-0 flex-1 wrap-anywhere">{failure ?? checkFailure}</p>

@@ -4,10 +4,13 @@ import type { WorktreeWish } from '../../sessions/worktrees/awaited-worktree'
 import { useDebouncedValue } from '../../ui/use-debounced-value'
 import { normalizeBranchName } from '../branches/branch-name'
 import { getWishToMend } from './wish-to-mend'
+import type { WorktreeItem } from './worktree-items'
 import { validateWorktreeCreate } from './worktrees-api'
 
 export type WorktreeForm = {
-  source: 'new' | 'existing'
+  source: 'new' | 'existing' | 'item'
+  /** What it is made for. Null until it is chosen. */
+  item: WorktreeItem | null
   /** As it is typed. */
   newBranch: string
   existingBranch: string
@@ -23,9 +26,12 @@ const fieldOf = ({ code }: WorktreeProblem) => (code === 'worktree_exists' ? 'fo
 export function useWorktreeForm(directory: string) {
   const [form, setForm] = useState(() => beginForm(getWishToMend()))
   const [checked, setChecked] = useState<{ request: string; problems: WorktreeProblem[] }>({ request: '', problems: [] })
-  const branch = form.source === 'new' ? normalizeBranchName(form.newBranch) : form.existingBranch
-  const folder = form.folderName === null ? '' : normalizeBranchName(form.folderName)
-  const request: ValidateWorktreeRequest = { mode: form.source, branchName: branch || undefined, worktreeName: folder || undefined }
+  // A pull request brings its branch along.
+  const pullWish = form.source === 'item' && form.item?.wish.pull ? form.item.wish : null
+  const mode = form.source === 'existing' ? 'existing' : 'new'
+  const branch = pullWish ? '' : mode === 'new' ? normalizeBranchName(form.newBranch) : form.existingBranch
+  const folder = form.folderName === null || pullWish ? '' : normalizeBranchName(form.folderName)
+  const request: ValidateWorktreeRequest = { mode, branchName: branch || undefined, worktreeName: folder || undefined }
   const text = JSON.stringify(request)
   const settled = useDebouncedValue(text, 200)
 
@@ -45,18 +51,21 @@ export function useWorktreeForm(directory: string) {
     form,
     change: (fields: Partial<WorktreeForm>) => setForm((held) => ({ ...held, ...fields })),
     branch,
+    /** There is nothing more to say about the branch. */
+    hasOwnBranch: pullWish !== null,
     /** The folder's name unless the user gives it one. */
     folderAfterBranch: branch.replace(/^remotes\/[^/]+\//, '').replaceAll('/', '-'),
     problemOf,
     /** Answers whether nothing stands in the way. */
     async check(): Promise<boolean> {
+      if (pullWish) return true
       const found = await validateWorktreeCreate(directory, request)
       setChecked({ request: text, problems: found })
       return found.length === 0
     },
-    toWish: (): WorktreeWish => ({
-      mode: form.source,
-      ...(form.source === 'new' ? { branchName: branch, startRef: form.baseBranch ?? undefined } : { existingBranch: branch }),
+    toWish: (): WorktreeWish => pullWish ?? ({
+      mode,
+      ...(mode === 'new' ? { branchName: branch, startRef: form.baseBranch ?? undefined } : { existingBranch: branch }),
       worktreeName: folder || undefined,
     }),
   }
@@ -64,5 +73,5 @@ export function useWorktreeForm(directory: string) {
 
 function beginForm(wish: WorktreeWish | null): WorktreeForm {
   const { mode = 'new', branchName = '', existingBranch = '', startRef = null, worktreeName = null } = wish ?? {}
-  return { source: mode, newBranch: branchName, existingBranch, baseBranch: startRef, folderName: worktreeName }
+  return { source: mode, item: null, newBranch: branchName, existingBranch, baseBranch: startRef, folderName: worktreeName }
 }

@@ -1,6 +1,7 @@
 export const linear = {
   'linear.attach': 'Attach an issue of Linear',
   'linear.attachTitle': 'Attach issues of Linear',
+  'linear.worktreeTitle': 'Choose an issue of Linear',
   'linear.search': 'Search, or type an identifier',
   'linear.open': 'Open at Linear',
   'linear.workspace': 'Workspace',

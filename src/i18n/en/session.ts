@@ -20,6 +20,10 @@ export const session = {
   'session.newWorktree.source': 'Where it begins',
   'session.newWorktree.source.new': 'New branch',
   'session.newWorktree.source.existing': 'Existing branch',
+  'session.newWorktree.source.item': 'Issue or pull request',
+  'session.newWorktree.item.repository': 'Choose an issue or pull request',
+  'session.newWorktree.item.linear': 'Choose an issue of Linear',
+  'session.newWorktree.item.chosen': 'Made for',
   'session.newWorktree.branchName': 'Branch name',
   'session.newWorktree.becomes': 'The branch will be called {name}',
   'session.newWorktree.baseBranch': 'Starts from',
@@ -30,5 +34,6 @@ export const session = {
   'session.newWorktree.actions.cancel': 'Cancel',
   'session.newWorktree.actions.change': 'Change',
   'session.newWorktree.error.noActiveProject': 'Choose a project first.',
+  'session.newWorktree.error.itemRequired': 'Choose what the worktree is for.',
   'session.newWorktree.error.branchNameRequired': 'A worktree needs a branch.',
 } as const

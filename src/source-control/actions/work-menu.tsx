@@ -12,7 +12,7 @@ import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
 import { findChat } from '../attaching/attach-to-chat'
-import { giveToNewSession } from '../attaching/give-to-new-session'
+import { giveToDraft } from '../attaching/give-to-draft'
 
 type WorkMenuProps = {
   project: ProjectRecord
@@ -26,14 +26,19 @@ export function WorkMenu({ project, wish, onLink }: WorkMenuProps) {
   const { t } = useI18n()
   const current = useSessionUiStore((state) => (state.newSessionDraft.open ? null : state.currentSessionId))
   const title = useGlobalSessions(({ entityById }) => entityById.get(current ?? '')?.title)
-  /** Once the chat is the one that is meant. */
-  const link = (give = onLink) => {
-    const chat = findChat()
-    if (chat) give(chat)
+  const goToChat = () => {
     showChat()
     requestAnimationFrame(focusChatInput)
   }
-  const linkNew = () => link((chat) => giveToNewSession(chat, onLink))
+  const linkCurrent = () => {
+    const chat = findChat()
+    if (chat) onLink(chat)
+    goToChat()
+  }
+  const linkNew = () => {
+    giveToDraft(onLink)
+    goToChat()
+  }
   const startSession = () => {
     openNewSessionDraft({ selectedProjectId: project.id, directoryOverride: project.path })
     linkNew()
@@ -50,7 +55,7 @@ export function WorkMenu({ project, wish, onLink }: WorkMenuProps) {
       </DropdownMenuTrigger>
       <DropdownMenuContent align="start" className="max-w-80">
         {current && (
-          <DropdownMenuItem onSelect={() => link()}>
+          <DropdownMenuItem onSelect={linkCurrent}>
             <Icon name="chat-4" />
             <span className="min-w-0">
               {t('sourceBoard.actions.currentSession')}

@@ -6,7 +6,7 @@ import type { LinkedItem } from '../../sync/comment-draft-storage'
 import { placeOfItem } from '../data/host-place'
 import { itemLabel } from '../items/item-looks'
 
-type Link = { item: RepositoryReference; withDiff: boolean }
+export type Link = { item: RepositoryReference; withDiff: boolean }
 
 /** Has the next message of a chat take them along. One that it takes already is only changed. */
 export function linkItems(target: ContextDraftTarget, context: SourceControlContext, links: readonly Link[]): void {

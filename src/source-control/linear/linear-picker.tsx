@@ -1,6 +1,11 @@
+import type { LinearIssueSummary } from '../../contract/linear'
+import type { WorktreeItemPickerProps } from '../../git/worktrees/worktree-items'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { AttachTarget } from '../../shell/chat/attachables'
+import { wishForIssue } from '../actions/worktree-wish'
+import { giveToDraft } from '../attaching/give-to-draft'
 import { linkLinearIssues } from '../attaching/link-items'
+import { closePicker } from '../picker/open-picker'
 import { PickerFrame } from '../picker/picker-frame'
 import { LinearHead } from './linear-head'
 import { LinearIssueView } from './linear-issue-view'
@@ -10,6 +15,24 @@ import { useLinearBrowser } from './use-linear-browser'
 /** Issues of Linear for the next message. */
 export function LinearPicker({ target }: { target: AttachTarget }) {
   const { t } = useI18n()
+  return <IssuePicker title={t('linear.attachTitle')} onPick={(workspaceId, issues) => linkLinearIssues(target, workspaceId, issues)} onClose={closePicker} />
+}
+
+/** The issue of Linear that a worktree is made for. */
+export function WorktreeIssuePicker({ onPick, onClose }: WorktreeItemPickerProps) {
+  const { t } = useI18n()
+  const pick = (workspaceId: string, [issue]: readonly LinearIssueSummary[]) => issue && onPick({
+    label: `${issue.identifier} ${issue.title}`,
+    wish: wishForIssue(issue.identifier.toLowerCase(), issue.title),
+    link: () => giveToDraft((draft) => linkLinearIssues(draft, workspaceId, [issue])),
+  })
+  return <IssuePicker title={t('linear.worktreeTitle')} isSingle onPick={pick} onClose={onClose} />
+}
+
+type IssuePickerProps = { title: string; isSingle?: boolean; onPick(workspaceId: string, issues: readonly LinearIssueSummary[]): void; onClose(): void }
+
+function IssuePicker({ title, isSingle, onPick, onClose }: IssuePickerProps) {
+  const { t } = useI18n()
   const browser = useLinearBrowser()
   const { highlighted, workspace } = browser
   return (
@@ -17,10 +40,12 @@ export function LinearPicker({ target }: { target: AttachTarget }) {
       browser={browser}
       describe={describeIssue}
       emptyText={t('references.picker.empty.issues')}
-      title={t('linear.attachTitle')}
+      title={title}
       head={<LinearHead browser={browser} />}
       preview={highlighted && workspace && <LinearIssueView key={`${workspace.id} ${highlighted.identifier}`} issue={highlighted} workspaceId={workspace.id} onOpen={(identifier) => void browser.openIssue(identifier)} />}
-      onAttach={(issues) => workspace && linkLinearIssues(target, workspace.id, issues)}
+      onAttach={(issues) => workspace && onPick(workspace.id, issues)}
+      onClose={onClose}
+      isSingle={isSingle}
     />
   )
 }

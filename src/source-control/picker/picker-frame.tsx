@@ -10,7 +10,6 @@ import { isImeComposing } from '../../ui/ime-composing'
 import { handleListNavigationKeys } from '../../ui/list-keys'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { ItemList, type ItemListProps } from '../browser/item-list'
-import { closePicker } from './open-picker'
 
 type PickerFrameProps<Item extends object> = Pick<ItemListProps<Item>, 'browser' | 'describe' | 'emptyText'> & {
   title: string
@@ -23,10 +22,14 @@ type PickerFrameProps<Item extends object> = Pick<ItemListProps<Item>, 'browser'
   /** What can be said about it. */
   option?: ReactNode
   onAttach(items: readonly Item[]): void
+  onClose(): void
+  /** Only one can be chosen. */
+  isSingle?: boolean
 }
 
-/** A dialog in which one or several items are chosen for the next message. */
-export function PickerFrame<Item extends object>({ browser, describe, emptyText, title, head, obstacle, preview, option, onAttach }: PickerFrameProps<Item>) {
+/** A dialog in which one or several items are chosen. */
+export function PickerFrame<Item extends object>(props: PickerFrameProps<Item>) {
+  const { browser, describe, emptyText, title, head, obstacle, preview, option, onAttach, onClose, isSingle = false } = props
   const { t } = useI18n()
   const { isMobile } = useDeviceInfo()
   const { highlighted, isSettled, items, keyOf } = browser
@@ -43,7 +46,7 @@ export function PickerFrame<Item extends object>({ browser, describe, emptyText,
     if (extra) all.set(keyOf(extra), extra)
     if (all.size === 0) return
     onAttach([...all.values()])
-    closePicker()
+    onClose()
   }
   const attachHighlighted = () => attach(picked.size > 0 ? null : highlighted)
 
@@ -61,7 +64,7 @@ export function PickerFrame<Item extends object>({ browser, describe, emptyText,
     const step = (key: string) => browser.step(key === 'ArrowDown' ? 1 : -1)
     if (handleListNavigationKeys(event, step)) return
     if (event.key === 'ArrowDown' || event.key === 'ArrowUp') step(event.key)
-    else if (event.key === 'Enter' && event.shiftKey && highlighted && isSettled) toggle(highlighted)
+    else if (event.key === 'Enter' && event.shiftKey && highlighted && isSettled && !isSingle) toggle(highlighted)
     else if (event.key === 'Enter' && isSettled) attachHighlighted()
     else {
       isEnterHeld.current = event.key === 'Enter'
@@ -75,7 +78,7 @@ export function PickerFrame<Item extends object>({ browser, describe, emptyText,
     <ItemList
       {...{ browser, describe, emptyText }}
       label={title}
-      ticked={new Set(picked.keys())}
+      ticked={isSingle ? undefined : new Set(picked.keys())}
       onToggle={toggle}
       onActivate={attach}
       onShow={() => setPreviewOpen(true)}
@@ -83,13 +86,13 @@ export function PickerFrame<Item extends object>({ browser, describe, emptyText,
   )
   const confirm = (
     <Button disabled={picked.size === 0 && !highlighted} size={isMobile ? 'touch' : undefined} onClick={() => attach(isPreviewOpen || picked.size === 0 ? highlighted : null)}>
-      {picked.size > 1 ? t('references.picker.actions.attachCount', { count: picked.size }) : t('references.picker.actions.attach')}
+      {picked.size > 1 ? t('references.picker.actions.attachCount', { count: picked.size }) : t(`references.picker.actions.${isSingle ? 'choose' : 'attach'}`)}
     </Button>
   )
 
   if (isMobile) {
     return (
-      <MobileOverlay open title={title} onClose={closePicker}>
+      <MobileOverlay open title={title} onClose={onClose}>
         <div className="flex h-[70dvh] flex-col gap-2">
           {obstacle ?? (isPreviewOpen ? (
             <>
@@ -109,8 +112,8 @@ export function PickerFrame<Item extends object>({ browser, describe, emptyText,
     )
   }
   return (
-    <Dialog open onOpenChange={(open) => !open && closePicker()}>
-      <DialogContent finalFocus={() => findChatInput() ?? true} className="h-[min(90dvh,52rem)] w-[min(72rem,calc(100vw-1.5rem))] max-w-none gap-0 overflow-hidden p-0">
+    <Dialog open onOpenChange={(open) => !open && onClose()}>
+      <DialogContent finalFocus={isSingle ? undefined : () => findChatInput() ?? true} className="h-[min(90dvh,52rem)] w-[min(72rem,calc(100vw-1.5rem))] max-w-none gap-0 overflow-hidden p-0">
         <header className="flex flex-col gap-3 border-b p-4">
           <DialogTitle>{title}</DialogTitle>
           {!obstacle && <div onKeyDown={onKeyDown}>{head}</div>}
@@ -123,10 +126,10 @@ export function PickerFrame<Item extends object>({ browser, describe, emptyText,
             </div>
             <footer className="flex items-center gap-4 border-t px-4 py-3">
               <span className="text-meta text-muted-foreground max-sm:hidden">
-                {picked.size > 0 ? t('references.picker.footer.selected', { count: picked.size }) : t('references.picker.footer.hint')}
+                {picked.size > 0 ? t('references.picker.footer.selected', { count: picked.size }) : t(`references.picker.footer.hint${isSingle ? 'Single' : ''}`)}
               </span>
               <span className="ms-auto">{option}</span>
-              <Button variant="ghost" onClick={closePicker}>{t('references.picker.actions.cancel')}</Button>
+              <Button variant="ghost" onClick={onClose}>{t('references.picker.actions.cancel')}</Button>
               {confirm}
             </footer>
           </>
