@@ -9,6 +9,7 @@ import { droppableFunctions, nameSchemaMaker } from './scripts/vite/droppable-sc
 import { fileIconSymbols } from './scripts/vite/file-icon-symbols.mjs'
 import { iconMarkup } from './scripts/vite/icon-markup.mjs'
 import { leaveOutJsonSchemas } from './scripts/vite/leave-out-json-schemas.mjs'
+import { bringGrammars, leaveGrammarsToFiles } from './scripts/vite/shared-grammars.mjs'
 import { fetchFirstScreenEarly, isStartChunk, startChunks } from './scripts/vite/start-chunks.mjs'
 import { splitStartData } from './scripts/vite/start-data.mjs'
 
@@ -28,8 +29,8 @@ const treeshake = { manualPureFunctions: droppableFunctions }
 
 // One build makes all programs: the pages in dist/client, the server with the demonstration agent and the speech engine in dist/server.
 const program: UserConfig = {
-  worker,
-  plugins: [splitStartData(), ...pagePlugins, fetchFirstScreenEarly(), packPages()],
+  worker: { ...worker, plugins: () => [leaveGrammarsToFiles()] },
+  plugins: [leaveGrammarsToFiles(), bringGrammars(), splitStartData(), ...pagePlugins, fetchFirstScreenEarly(), packPages()],
   environments: {
     client: {
       build: {
