@@ -2,6 +2,7 @@ import type { Locator, Page } from '@playwright/test'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { chatOf, shownSession } from './composer'
+import { swipe } from './swipe'
 import { expect, openWindow, test } from './workspace'
 
 test.use({ viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true })
@@ -60,9 +61,11 @@ test('a panel over the chat does not hide that the agent asks there', async ({ p
   const panels = page.getByRole('navigation', { name: 'Panels' })
   await panels.getByRole('button', { name: 'Files' }).tap()
   await agent.show(session, 'permission')
-  await panels.getByRole('button', { name: 'Chat. The agent waits for you.' }).tap()
+  await expect(panels.getByRole('button', { name: 'Chat. The agent waits for you.' })).toBeVisible()
+  await page.getByRole('button', { name: 'Open session' }).tap()
   await expect(page.getByLabel('Right panel', { exact: true })).toBeHidden()
   await expect(panels.getByRole('button', { name: 'Chat', exact: true })).toBeVisible()
+  await expect(page.getByRole('button', { name: 'Open session' })).toBeHidden()
 })
 
 test('a panel made large on a wide screen gives the chat back on a narrow one', async ({ page, workspace: { agent } }) => {
@@ -206,4 +209,42 @@ test('phones open the palette by a button', async ({ page }) => {
   await page.keyboard.type('readme')
   await page.getByRole('option', { name: /README\.md/ }).tap()
   await expect(page.getByLabel('Right panel', { exact: true }).getByRole('heading', { name: 'Harbor' })).toBeVisible()
+})
+
+test('swipes lead to the sessions, to what is done with one of them, to the last panel and back', async ({ page, workspace: { agent } }) => {
+  await agent.createSession({ title: 'Old' })
+  await openWindow(page, await agent.createSession({ title: 'New' }))
+  const sessions = page.getByRole('dialog', { name: 'Sessions' })
+  const panel = page.getByLabel('Right panel', { exact: true })
+  // What listens to the finger comes after the first picture.
+  await expect(async () => {
+    await swipe(page, { x: 10, y: 300 }, { x: 150, y: 20 })
+    await expect(sessions).toBeVisible({ timeout: 1000 })
+  }).toPass()
+
+  const old = sessions.locator('[data-session-row]', { hasText: 'Old' })
+  const archive = sessions.getByRole('button', { name: 'Archive', exact: true }).first()
+  const pushAside = async () => {
+    // Once the sheet rests.
+    await old.tap({ trial: true })
+    const { x, y } = (await old.boundingBox())!
+    await swipe(page, { x: x + 40, y: y + 20 }, { x: 280 })
+    await expect(archive).toBeInViewport()
+  }
+  await pushAside()
+  await old.getByText('Old').tap()
+  await expect(archive).toBeHidden()
+  await expect(sessions).toBeVisible()
+  await pushAside()
+  await archive.tap()
+  await page.getByRole('dialog', { name: 'Archive this session?' }).getByRole('button', { name: 'Archive' }).tap()
+  await expect(sessions).toBeVisible()
+  await expect(old).toBeHidden()
+  await page.goBack()
+  await expect(sessions).toBeHidden()
+
+  await swipe(page, { x: 385, y: 300 }, { x: -150 })
+  await expect(panel).toBeVisible()
+  await swipe(page, { x: 10, y: 600 }, { x: 150 })
+  await expect(panel).toBeHidden()
 })

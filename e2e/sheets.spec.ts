@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './gallery'
 import { compose } from './input-method'
+import { swipe } from './swipe'
 
 test.use({ viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true })
 
@@ -16,17 +17,6 @@ async function listen(page: Page): Promise<() => Promise<string[]>> {
   return () => page.evaluate(() => Reflect.get(window, 'heard') as string[])
 }
 
-/** Moves a finger over the screen. Playwright itself only taps. */
-async function swipe(page: Page, from: { x: number; y: number }, distance: number, beforeRelease = async () => {}) {
-  const session = await page.context().newCDPSession(page)
-  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', y: number) =>
-    session.send('Input.dispatchTouchEvent', { type, touchPoints: type === 'touchEnd' ? [] : [{ x: from.x, y }] })
-  await touch('touchStart', from.y)
-  for (let step = 1; step <= 8; step += 1) await touch('touchMove', from.y + (distance * step) / 8)
-  await beforeRelease()
-  await touch('touchEnd', from.y + distance)
-}
-
 test('a sheet follows the finger, comes back from a short drag and closes after a long one', async ({ page, openGallery }) => {
   await openGallery({ page: 'sheets' })
   const heard = await listen(page)
@@ -38,9 +28,9 @@ test('a sheet follows the finger, comes back from a short drag and closes after 
   await page.waitForTimeout(300)
   const rest = await top()
 
-  await swipe(page, { x: 150, y: rest + 5 }, 60, async () => expect(await top()).toBeGreaterThan(rest + 30))
+  await swipe(page, { x: 150, y: rest + 5 }, { y: 60 }, async () => expect(await top()).toBeGreaterThan(rest + 30))
   await expect.poll(top).toBe(rest)
-  await swipe(page, { x: 150, y: rest + 5 }, 420)
+  await swipe(page, { x: 150, y: rest + 5 }, { y: 420 })
   await expect(sheet(page, 'Model')).toBeHidden()
   await expect(page.locator('#mobile-overlay-root > *')).toHaveCount(0)
   expect(await heard()).toEqual(['opened', 'closed'])
@@ -51,9 +41,9 @@ test('a list in a sheet scrolls by itself, and moves the sheet only from its top
   await page.getByRole('button', { name: 'Aria 3' }).tap()
   const list = sheet(page, 'Model').locator('.overlay-scrollbar-container')
   await page.waitForTimeout(300)
-  await swipe(page, { x: 150, y: 600 }, -200)
+  await swipe(page, { x: 150, y: 600 }, { y: -200 })
   await expect.poll(() => list.evaluate((element) => element.scrollTop)).toBeGreaterThan(100)
-  await swipe(page, { x: 150, y: 400 }, 60)
+  await swipe(page, { x: 150, y: 400 }, { y: 60 })
   await expect(sheet(page, 'Model')).toBeVisible()
 })
 

@@ -5,6 +5,7 @@ import { SessionListSync } from '../effects/session-list-sync'
 import { useFileOpenRequests } from '../panels/use-file-open-requests'
 import { FireworksProvider } from './fireworks/fireworks'
 import { ReachedGoal } from './fireworks/reached-goal'
+import { CoverOfChat } from './cover-of-chat'
 import { LayoutFrame } from './layout-frame'
 
 /** The main window, once it has started: everything people see, and what keeps it current. */
@@ -17,6 +18,7 @@ export function MainLayout() {
     <FireworksProvider>
       <SessionListSync />
       <ReachedGoal />
+      <CoverOfChat isPhone={isMobile} />
       <LayoutFrame />
     </FireworksProvider>
   )

@@ -1,18 +1,17 @@
 import { useEffect } from 'react'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
+import { showForAgent } from '../../shell/context-panel/show-for-agent'
 import { useUIStore } from '../../shell/ui-store'
 import { subscribeAppEvents } from '../../sync/events/app-event-stream'
-import { isTextEntryTarget } from '../../ui/text-entry'
 
-/** Opens the plans that the agent wants to show. Whoever writes into a panel goes on doing so: the plan then only gets its tab. */
+/** Opens the plans that the agent wants to show. */
 export function PlanOpenRequests(): null {
   useEffect(() => subscribeAppEvents((event) => {
     if (event.type !== 'plan-open-request') return
     const directory = event.directory || getChatDirectory()
     if (!directory) return
-    const { isMobile, openProjectKnowledgePlan } = useUIStore.getState()
-    const isWriting = isTextEntryTarget(document.activeElement) && (isMobile || document.activeElement?.closest('[data-context-zone]'))
-    openProjectKnowledgePlan(directory, event.projectId, event.planId, { label: event.title, reveal: !isWriting })
+    const { title, projectId, planId } = event
+    showForAgent(title, ({ reveal }) => useUIStore.getState().openProjectKnowledgePlan(directory, projectId, planId, { label: title, reveal }))
   }), [])
   return null
 }

@@ -20,6 +20,9 @@ export const contextPanel = {
   'contextPanel.moveRunningPage.message': 'A page is running in it. This browser restarts pages when they move, and what you entered there is lost.',
   'contextPanel.moveRunningPage.action': 'Move and restart',
 
+  'contextPanel.offer.title': 'The agent wants to show you {name}',
+  'contextPanel.offer.open': 'Open',
+
   'contextPanel.actions.close': 'Close panel',
   'contextPanel.actions.expand': 'Expand panel',
   'contextPanel.actions.restore': 'Restore panel size',

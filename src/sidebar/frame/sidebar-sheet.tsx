@@ -1,6 +1,7 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import { useUIStore } from '../../shell/ui-store'
 import { MobileOverlay } from '../../ui/dialogs/mobile-overlay'
+import { SwipedRow } from '../rows/swipe/swiped-row'
 import { SessionSidebar } from '../session-sidebar'
 
 /** A window that is too narrow for the sidebar shows it as a sheet. */
@@ -16,7 +17,7 @@ export function SidebarSheet() {
       onClose={() => setOpen(false)}
     >
       <div className="h-[72dvh] [--sidebar:var(--surface-elevated)]">
-        <SessionSidebar mobileVariant />
+        <SessionSidebar mobileVariant SessionRowFrame={SwipedRow} />
       </div>
     </MobileOverlay>
   )

@@ -1,5 +1,6 @@
 import { normalizePath } from '../../lib/paths'
 import { neighbour } from '../messages/neighbours'
+import { useChatCoverStore } from './chat-cover-store'
 
 /** Whoever shows a session repeats it within this time. */
 const externalViewTime = 12_000
@@ -30,9 +31,14 @@ export function isSessionViewed(directory: string, sessionId: string): boolean {
   return isOpenHere(sessionId) || isViewedElsewhere(directory, sessionId)
 }
 
+/** The same, and nothing lies over it. */
+export function isSessionInSight(directory: string, sessionId: string): boolean {
+  return (isOpenHere(sessionId) && !useChatCoverStore.getState().isCovered) || isViewedElsewhere(directory, sessionId)
+}
+
 /** What happens in the session now happens before the user's eyes. */
 export function isSessionWatched(directory: string, sessionId: string): boolean {
-  return (isOpenHere(sessionId) && hasPageFocus()) || isViewedElsewhere(directory, sessionId)
+  return isSessionInSight(directory, sessionId) && (hasPageFocus() || isViewedElsewhere(directory, sessionId))
 }
 
 export function hasPageFocus(): boolean {

@@ -5,7 +5,7 @@ import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { RecentKeys } from '../recent-keys'
 import { findSession, listAncestors } from '../session-family'
 import { dismissToast, openSession, showInfo, type ShowToast } from '../toasts'
-import { isSessionViewed } from '../activity/viewed-sessions'
+import { isSessionInSight } from '../activity/viewed-sessions'
 import { globalFormSessionId } from '../events/event-directory'
 
 // Tells the user of requests in sessions that are on no screen, of each request once.
@@ -67,7 +67,7 @@ function nameAsker(sessionId: string): string | undefined {
 
 /** What a subagent asks shows in the chat of the session that it works for. */
 function isRequestViewed(directory: string, sessionId: string): boolean {
-  return [sessionId, ...listAncestors(sessionId)].some((id) => isSessionViewed(directory, id))
+  return [sessionId, ...listAncestors(sessionId)].some((id) => isSessionInSight(directory, id))
 }
 
 function announcementFor(directory: string, sessionId: string, pendingIds: RecentKeys): Announcement {

@@ -1,0 +1,7 @@
+import { registerBackgroundWork } from '../shell/window-parts'
+
+// What only devices with a touch screen need.
+
+const hasTouch = () => navigator.maxTouchPoints > 0
+
+if (hasTouch()) registerBackgroundWork('main', () => import('./swipes/edge-swipes').then((module) => module.EdgeSwipes))

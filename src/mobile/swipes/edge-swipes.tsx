@@ -1,0 +1,60 @@
+import { useEffect } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { operatingSystem } from '../../runtime/platform'
+import { getChatDirectory } from '../../sessions/directories/chat-directory'
+import { contextPanelDirectoryKey, getActiveZoneTab } from '../../shell/context-panel/context-panel'
+import { countLayerEntries } from '../../shell/history-places'
+import { useUIStore } from '../../shell/ui-store'
+import { classifyEdgeTouch, type Edge, findEdge, isSwipe, listScrollers } from './edge-swipe'
+
+/** A finger from the side where lines begin leads back, or to the sessions; from the other side to the panel that was open last. */
+export function EdgeSwipes() {
+  const startEdge = useI18n().direction === 'rtl' ? 'right' : 'left'
+  useEffect(() => watchSwipes((edge) => (edge === startEdge ? goBack() : openLastPanel())), [startEdge])
+  return null
+}
+
+function goBack(): void {
+  // As Back does: it closes what lies over the chat.
+  if (countLayerEntries() > 0) return history.back()
+  const { isMobile, setSessionSwitcherOpen, setSidebarOpen } = useUIStore.getState()
+  if (isMobile) setSessionSwitcherOpen(true)
+  else setSidebarOpen(true)
+}
+
+function openLastPanel(): void {
+  const directory = getChatDirectory()
+  if (!directory || countLayerEntries() > 0) return
+  const { contextPanelByDirectory, contextSurfaceZones, showContextSurface } = useUIStore.getState()
+  const panel = contextPanelByDirectory[contextPanelDirectoryKey(directory)]
+  showContextSurface(directory, (panel && getActiveZoneTab(panel, contextSurfaceZones, 'right')?.mode) ?? 'git')
+}
+
+const isSelecting = () => getSelection()?.isCollapsed === false
+
+/** Sheets and dialogs lie outside of the layout, and have ways of their own to close. Answers how to stop. */
+function watchSwipes(act: (edge: Edge) => void): () => void {
+  const stopped = new AbortController()
+  const options = { signal: stopped.signal, passive: true }
+  const isAndroid = operatingSystem() === 'android'
+  let swipe: { edge: Edge; touch: ReturnType<typeof classifyEdgeTouch>; x: number; y: number } | null = null
+  const forget = () => {
+    swipe = null
+  }
+  document.addEventListener('touchstart', ({ touches, target }) => {
+    forget()
+    const [finger] = touches
+    const layout = target instanceof Element ? target.closest('.mv-main-layout') : null
+    if (!layout || !finger || touches.length > 1 || isSelecting()) return
+    const edge = findEdge(finger.clientX, window.innerWidth, isAndroid)
+    if (edge) swipe = { edge, touch: classifyEdgeTouch(listScrollers(target as Element, layout), edge), x: finger.clientX, y: finger.clientY }
+  }, options)
+  document.addEventListener('touchend', ({ changedTouches: [finger] }) => {
+    const started = swipe
+    forget()
+    if (!started || !finger || isSelecting()) return
+    if (isSwipe(started.edge, started.touch, { x: finger.clientX - started.x, y: finger.clientY - started.y })) act(started.edge)
+  }, options)
+  document.addEventListener('touchcancel', forget, options)
+  return () => stopped.abort()
+}
