@@ -17,15 +17,16 @@ test('a space is made, stopped and deleted, and what was done there comes into t
   const spaces: SpaceEntry[] = []
   const requests: [string, unknown][] = []
   const preview: ApplyPreview = {
-    changesRoute: 'closed', changedPaths: 2, changedBytes: 1536, lastApplied: null, newPaths: null, newPathsUndecided: false,
+    changesRoute: 'closed', changedPaths: 2, changedBytes: 1536, lastApplied: null, isInterrupted: false, newPaths: null, newPathsUndecided: false,
     nestedRepositories: noPaths, unmerged: noPaths, changedMeanwhile: { count: 1, paths: ['README.md'] }, state: 'seen',
   }
   await page.route(/\/api\/spaces(\/(places|s-1\/?.*))?(\?.*)?$/, async (route) => {
     const request = route.request()
     const path = new URL(request.url()).pathname.replace('/api/spaces', '')
     if (request.method() !== 'GET') requests.push([`${request.method()} ${path}`, request.postDataJSON()])
-    if (path === '/places') return route.fulfill({ json: [{ id: 'docker', available: true, machine: null, version: '1', hostIsolation: true, setup: null }] })
+    if (path === '/places') return route.fulfill({ json: [{ id: 'docker', available: true, machine: null, version: '1', hostIsolation: true, setup: { remedy: null, memoryBytes: null } }] })
     if (path === '/s-1/stop') spaces[0]!.state = 'exited'
+    if (path === '/s-1/changes') return route.fulfill({ json: { hasChanges: true, isAtWork: false, queued: 0 } })
     if (path === '/s-1/apply') return route.fulfill({ json: request.method() === 'GET' ? preview : { applied: { status: 'applied', branch: 'lighthouse' } } })
     if (request.method() === 'DELETE') spaces.length = 0
     if (request.method() === 'DELETE') return route.fulfill({ json: { chats: { archived: 0 }, failures: [] } })
@@ -70,7 +71,7 @@ test('a space is made, stopped and deleted, and what was done there comes into t
   await expect(apply).toContainText('README.md')
   await apply.getByRole('button', { name: 'Bring over' }).click()
   await expect(page.getByText('The branch lighthouse holds the changes.')).toBeVisible()
-  expect(requests.pop()).toEqual(['POST /s-1/apply', { as: 'branch', branch: 'lighthouse', removeAfterwards: false, state: 'seen' }])
+  expect(requests.pop()).toEqual(['POST /s-1/apply', { as: 'branch', branch: 'lighthouse', removeAfterwards: true, state: 'seen' }])
 
   await choose('Stop')
   await page.getByRole('dialog', { name: 'Stop “Lighthouse”?' }).getByRole('button', { name: 'Stop', exact: true }).click()

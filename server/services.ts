@@ -330,6 +330,8 @@ export type FolderServices = {
 export type IsolatedSpaces = {
   /** The user has switched them on. */
   isEnabled: boolean
+  /** Whether this folder was that of a space which has gone: its chats can only be read. */
+  isDeleted(directory: string): boolean
   /** Stops them all. */
   close(): Promise<void>
 }

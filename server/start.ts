@@ -143,7 +143,7 @@ async function openClaimed(
     const queues = await QueueBook.open(dataDirectory, notices)
     const permissionModes = await ModeBook.open(dataDirectory, stream)
     const workspace = createWorkspace({ environment, settings, sessions })
-    spaces = await SpaceKeeper.open({ environment, identity, settings, stream, queues, terminals, openCode, log })
+    spaces = await SpaceKeeper.open({ environment, identity, settings, sessions, stream, queues, terminals, openCode, log })
     const services: Services = {
       environment,
       get serverId() {

@@ -17,7 +17,7 @@ import { sessionKnowledgeRoom } from './session-knowledge'
 export const sessionsRoom: Room = (routes, services) => {
   for (const room of [sessionFoldersRoom, sessionKnowledgeRoom, sessionAssistRoom, imageGrantsRoom]) room(routes, services)
   const { http } = routes
-  const { openCode, stream, activity, log } = services
+  const { openCode, stream, activity, spaces, log } = services
   // The other rooms know less of the book than the room it belongs to.
   const book = services.sessions as SessionArchive
   const projects = new ProjectRoots(openCode)
@@ -44,7 +44,9 @@ export const sessionsRoom: Room = (routes, services) => {
 
   http.post('/api/morvalen/sessions/unarchive', async (context) => {
     const { ids } = await readBody(context.req.raw, unarchiveRequest)
-    const { found, failedIds } = await readWithSides(ids)
+    const { found: all, failedIds } = await readWithSides(ids)
+    const found = all.filter(({ location }) => !spaces.isDeleted(location.directory))
+    failedIds.push(...all.filter((session) => !found.includes(session) && ids.includes(session.id)).map(({ id }) => id))
     await book.restore(found.map((session) => session.id))
     await projects.learn(found.map((session) => session.projectID))
     const restored = found.map((session) => {

@@ -53,7 +53,7 @@ async function openServer() {
   const activity = new SessionActivityView(openCode, { list: () => [] }, log)
   const notices = { publish: () => {} }
   const environment = { dataDirectory: folder }
-  sessionsRoom({ http, socket: () => {} }, { openCode, activity, stream, log, sessions: book, environment, notices } as unknown as Services)
+  sessionsRoom({ http, socket: () => {} }, { openCode, activity, stream, log, sessions: book, environment, notices, spaces: { isDeleted: () => false } } as unknown as Services)
 
   const call = async (path: string, body?: string | object) => {
     const text = typeof body === 'string' ? body : JSON.stringify(body)

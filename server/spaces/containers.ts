@@ -12,7 +12,6 @@ import { gatePort } from './running-space'
 
 // The containers of spaces. Each one has no network, sees no folder of this machine, and does nothing by itself.
 
-const longestPull = 60 * 60_000
 const serverLabel = 'org.morvalen.server'
 
 /** What installing programs takes, and nothing that reaches beyond the container. */
@@ -34,11 +33,6 @@ const variables = {
 }
 
 export const containerOf = (spaceId: string) => `morvalen-${spaceId}`
-
-export async function provideImage(engine: Engine, image: string): Promise<void> {
-  if ((await engine.try(['image', 'inspect', image])).isFine) return
-  await engine.run(['pull', image], { longest: longestPull })
-}
 
 export async function createContainer(engine: Engine, id: string, { image, serverId }: { image: string; serverId: string }): Promise<void> {
   await engine.run([

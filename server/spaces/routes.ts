@@ -1,7 +1,8 @@
 import type { Context, Hono } from 'hono'
 import { z } from 'zod'
+import { spaceDirectory } from '../../src/contract/space-folders'
 import {
-  allowlistDomain, applyRequest, grantRequest, idleStop, newSpace, type NetworkJournal, type SetupOutput, type SpacePlace, type SpaceRemoval,
+  allowlistDomain, applyRequest, type DeletedSpaces, grantRequest, idleStop, newSpace, type NetworkJournal, type SetupOutput, type SpaceLoss, type SpacePlace, type SpaceRemoval,
 } from '../../src/contract/spaces'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
@@ -10,6 +11,7 @@ import type { Room } from '../services'
 import { registerComputedSetting } from '../settings/settings-answer'
 import { SpaceChanges } from './changes/space-changes'
 import { placeId } from './describe-space'
+import { findRemedy } from './engine/remedy'
 import { SpaceError } from './space-error'
 import type { SpaceKeeper } from './space-keeper'
 
@@ -38,6 +40,10 @@ export const spacesRoom: Room = ({ http }, services) => {
     services.notices.publish('morvalen:settings-changed', { keys: ['isolatedSpacesEnabled'] })
     return answerJson({ enabled, stillRunning })
   })
+  // Their chats stay in the archive also when spaces are switched off.
+  http.get(`${path}/deleted`, () => {
+    return answerJson(Object.fromEntries(book.deleted.map(({ id, name }) => [spaceDirectory(id), { name }])) satisfies DeletedSpaces)
+  })
   http.use(`${path}/*`, refuseWhileOff)
   http.use(path, refuseWhileOff)
   async function refuseWhileOff(_context: Context, next: () => Promise<void>): Promise<void> {
@@ -48,6 +54,17 @@ export const spacesRoom: Room = ({ http }, services) => {
   http.get(path, () => answerJson(keeper.list()))
   http.post(path, async ({ req }) => answerJson(await keeper.create(await readBody(req.raw, newSpace))))
   http.get(`${path}/places`, async () => answerJson([await describePlace(keeper)]))
+  const readDisk = async () => answerJson(await keeper.image.readDisk(await keeper.findEngine(), keeper.folder))
+  http.get(`${path}/places/${placeId}/disk`, readDisk)
+  http.post(`${path}/places/${placeId}/image`, async () => {
+    // The window asks again how far it is.
+    void keeper.image.provide(await keeper.findEngine()).catch(() => {})
+    return readDisk()
+  })
+  http.post(`${path}/places/${placeId}/clean-up`, async () => {
+    await keeper.image.remove(await keeper.findEngine())
+    return readDisk()
+  })
   http.get(`${path}/idle-stop`, () => answerJson(book.settings.idleStop))
   http.put(`${path}/idle-stop`, async ({ req }) => {
     await book.changeSettings({ idleStop: await readBody(req.raw, idleStop) })
@@ -63,8 +80,8 @@ export const spacesRoom: Room = ({ http }, services) => {
   for (const [name, act] of Object.entries(actions)) http.post(`${path}/:id/${name}`, async (context) => act(idOf(context)).then(done))
 
   http.delete(`${path}/:id`, async (context) => {
-    await keeper.remove(idOf(context), { deleteUnsavedChats: context.req.query('deleteUnsavedChats') === 'true' })
-    return answerJson({ chats: { archived: 0 }, failures: [] } satisfies SpaceRemoval)
+    const archived = await keeper.remove(idOf(context), { deleteUnsavedChats: context.req.query('deleteUnsavedChats') === 'true' })
+    return answerJson({ chats: { archived }, failures: [] } satisfies SpaceRemoval)
   })
 
   enterSetupCalls(http, keeper, idOf)
@@ -82,6 +99,7 @@ export const spacesRoom: Room = ({ http }, services) => {
     return answerJson(keeper.requireWork(idOf(context)).running.gatekeeper.journal satisfies NetworkJournal)
   })
 
+  http.get(`${path}/:id/changes`, async (context) => answerJson((await keeper.describeLoss(idOf(context))) satisfies SpaceLoss))
   http.get(`${path}/:id/apply`, async (context) => answerJson(await changes.preview(idOf(context))))
   http.post(`${path}/:id/apply`, async (context) => answerJson(await changes.apply(idOf(context), await readBody(context.req.raw, applyRequest))))
   http.delete(`${path}/:id/apply`, async (context) => answerJson(await changes.takeBack(idOf(context))))
@@ -104,11 +122,12 @@ function enterSetupCalls(http: Hono, keeper: SpaceKeeper, idOf: (context: Contex
 }
 
 async function describePlace(keeper: SpaceKeeper): Promise<SpacePlace> {
-  const place = { id: placeId, machine: null, hostIsolation: true, setup: null }
+  const place = { id: placeId, machine: null, hostIsolation: true }
   try {
-    return { ...place, available: true, version: (await keeper.findEngine()).version }
+    const engine = await keeper.findEngine()
+    return { ...place, available: true, version: engine.version, setup: { remedy: null, memoryBytes: await engine.readMemory() } }
   } catch (error) {
     if (!(error instanceof HttpFailure)) throw error
-    return { ...place, available: false, version: '', code: 'place_unavailable', message: error.message }
+    return { ...place, available: false, version: '', setup: { remedy: findRemedy(), memoryBytes: null }, code: 'place_unavailable', message: error.message }
   }
 }

@@ -3,6 +3,9 @@ import { z } from 'zod'
 import { idleStop, setupOutput, spaceFailure, spaceGrant, spaceNetwork } from '../../src/contract/spaces'
 import { JsonFile } from '../storage/json-file'
 
+/** The commit by which a space knows a state of its files, and their tree here. */
+const filesState = z.object({ commit: z.string(), tree: z.string() })
+
 const spaceRecord = z.object({
   id: z.string(),
   name: z.string(),
@@ -22,29 +25,57 @@ const spaceRecord = z.object({
   setupOutput: z.string().nullable(),
   /** The commit that it began with. */
   start: z.string(),
-  /** Which of its states the project has: the commit by which the space knows it, and its tree here. */
-  base: z.object({ commit: z.string(), tree: z.string() }).nullable(),
-  /** What the last writing into the project can be taken back to. */
-  undo: z.object({ at: z.string(), base: z.object({ commit: z.string(), tree: z.string() }) }).nullable(),
+  /** Which of its states the project has. */
+  base: filesState.nullable(),
+  /** What the last writing into the project can be taken back to. `id`: of that writing. */
+  undo: z.object({ id: z.string().default(''), at: z.string(), base: filesState }).nullable(),
+  /** What is being written into the project, or was when the server ended. */
+  writing: z.object({ id: z.string(), at: z.string(), to: filesState }).nullable().default(null),
+  /** The commit of the files that were brought over as a branch. */
+  inBranch: z.string().nullable().default(null),
   isApplicable: z.boolean(),
+  /** Somebody has looked for changes after the last of them could be made. */
+  isLookedThrough: z.boolean().default(false),
   /** Its chats, as OpenCode lists them. */
   sessions: z.array(z.unknown()),
 })
 export type SpaceRecord = z.output<typeof spaceRecord>
 
-const book = z.object({ isEnabled: z.boolean(), idleStop, spaces: z.array(spaceRecord) })
+/** A space that was deleted, as long as there are chats of it. */
+const deletedSpace = spaceRecord.pick({ id: true, name: true, directory: true, sessions: true })
+export type DeletedSpace = z.output<typeof deletedSpace>
+
+const book = z.object({
+  isEnabled: z.boolean(),
+  idleStop,
+  spaces: z.array(spaceRecord),
+  deleted: z.array(deletedSpace).default([]),
+  /** Images that this server has fetched. Others may be there for something else. */
+  fetchedImages: z.array(z.string()).default([]),
+})
 
 /** The spaces on disk, the oldest first. No key is among it. */
 export class SpaceBook {
   private constructor(private readonly file: JsonFile<z.output<typeof book>>) {}
 
   static async open(dataDirectory: string): Promise<SpaceBook> {
-    const initial = { isEnabled: false, idleStop: { enabled: true, hours: 8 }, spaces: [] }
+    const initial = { isEnabled: false, idleStop: { enabled: true, hours: 8 }, spaces: [], deleted: [], fetchedImages: [] }
     return new SpaceBook(await JsonFile.open(join(dataDirectory, 'spaces.json'), initial, (raw) => book.parse(raw)))
   }
 
   get settings(): Pick<z.output<typeof book>, 'isEnabled' | 'idleStop'> {
     return this.file.value
+  }
+
+  get fetchedImages(): readonly string[] {
+    return this.file.value.fetchedImages
+  }
+
+  noteImage(image: string, isFetched: boolean): Promise<void> {
+    return this.file.change((value) => {
+      const others = value.fetchedImages.filter((name) => name !== image)
+      return { ...value, fetchedImages: isFetched ? [...others, image] : others }
+    })
   }
 
   changeSettings(change: Partial<SpaceBook['settings']>): Promise<void> {
@@ -67,7 +98,24 @@ export class SpaceBook {
     return this.file.change((value) => ({ ...value, spaces: value.spaces.map((space) => (space.id === id ? { ...space, ...change } : space)) }))
   }
 
-  remove(id: string): Promise<void> {
-    return this.file.change((value) => ({ ...value, spaces: value.spaces.filter((space) => space.id !== id) }))
+  get deleted(): readonly DeletedSpace[] {
+    return this.file.value.deleted
+  }
+
+  /** `sessions`: the chats of it that stay. */
+  remove(id: string, sessions: readonly unknown[]): Promise<void> {
+    return this.file.change((value) => {
+      const { name, directory } = value.spaces.find((space) => space.id === id)!
+      const deleted = sessions.length > 0 ? [...value.deleted, { id, name, directory, sessions: [...sessions] }] : value.deleted
+      return { ...value, spaces: value.spaces.filter((space) => space.id !== id), deleted }
+    })
+  }
+
+  /** Forgets the deleted space with its last chat. */
+  changeDeleted(id: string, sessions: readonly unknown[]): Promise<void> {
+    return this.file.change((value) => {
+      const deleted = value.deleted.map((space) => (space.id === id ? { ...space, sessions: [...sessions] } : space))
+      return { ...value, deleted: deleted.filter((space) => space.sessions.length > 0) }
+    })
   }
 }

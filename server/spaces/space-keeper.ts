@@ -1,30 +1,41 @@
+import type { SessionInfo } from '@opencode-ai/client'
 import { randomInt } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import { join, sep } from 'node:path'
 import type { ServerEvents } from '../../src/contract/opencode'
 import { spaceDirectory, spaceIdOfDirectory } from '../../src/contract/space-folders'
-import type { GrantRequest, NewSpace, newSpace, SpaceEntry, SpaceFailure } from '../../src/contract/spaces'
+import type { GrantRequest, NewSpace, newSpace, SpaceEntry, SpaceFailure, SpaceLoss } from '../../src/contract/spaces'
+import { decodeAddress } from '../../src/lib/decode-address'
 import { oneAtATimeByKey } from '../../src/lib/in-turn'
+import { normalizePath } from '../../src/lib/paths'
 import type { z } from 'zod'
 import { nameFromFolder, requireCheckout } from '../git/checkout'
 import type { JoinedLink } from '../opencode/link/joined-link'
 import { readProjects } from '../projects/known-projects'
-import type { Services } from '../services'
+import type { OpenCodeEvent, Services } from '../services'
+import type { SessionArchive } from '../sessions/session-book'
 import { commitSpaceFiles } from './changes/read-space-state'
 import { SpaceRepository } from './changes/space-repository'
 import {
-  containerOf, copyPrograms, copyProject, createContainer, layOutFiles, provideImage, readContainerState, removeContainer, removeForgotten,
+  containerOf, copyPrograms, copyProject, createContainer, layOutFiles, readContainerState, removeContainer, removeForgotten,
 } from './containers'
 import { describeSpace, placeId } from './describe-space'
 import { Engine } from './engine/engine'
-import { stoppedSpace, unknownSpace } from './refusals'
+import { KeptAnswers } from './kept-answers'
+import { KeptChats } from './kept-chats'
+import { PlaceImage } from './place-image'
+import { deletedSpace, stoppedSpace, unknownSpace } from './refusals'
 import { RunningSpace } from './running-space'
 import { SpaceBook, type SpaceRecord } from './space-book'
 import { describeFailure, SpaceError } from './space-error'
 import { runSetupCommands } from './setup-commands'
 import { SpaceKeys } from './space-keys'
 
-type SpaceNeeds = Pick<Services, 'environment' | 'settings' | 'stream' | 'queues' | 'terminals' | 'log'> & { identity: Pick<Services, 'serverId'>; openCode: JoinedLink }
+type SpaceNeeds = Pick<Services, 'environment' | 'settings' | 'stream' | 'queues' | 'terminals' | 'log'> & {
+  identity: Pick<Services, 'serverId'>
+  openCode: JoinedLink
+  sessions: Pick<SessionArchive, 'archive' | 'forget'>
+}
 
 /** What is done for a space at the moment. */
 type Work = { running: RunningSpace; isGateLost: boolean; heardAt: number }
@@ -38,12 +49,20 @@ export class SpaceKeeper {
   readonly #keys = new SpaceKeys()
   readonly #inTurn = oneAtATimeByKey()
   readonly #idleTimer = setInterval(() => void this.#stopIdle(), idleCheck).unref()
+  readonly #chats: KeptChats
+  readonly #answers: KeptAnswers
+  readonly image: PlaceImage
   #engine: Promise<Engine> | null = null
 
   private constructor(
     readonly needs: SpaceNeeds,
     readonly book: SpaceBook,
-  ) {}
+  ) {
+    this.image = new PlaceImage(needs.environment.spaceImage, book)
+    const folder = join(needs.environment.dataDirectory, 'space-chats')
+    this.#chats = new KeptChats(folder, needs.openCode, needs.log)
+    this.#answers = new KeptAnswers(folder, needs.openCode)
+  }
 
   static async open(needs: SpaceNeeds): Promise<SpaceKeeper> {
     const keeper = new SpaceKeeper(needs, await SpaceBook.open(needs.environment.dataDirectory))
@@ -61,12 +80,10 @@ export class SpaceKeeper {
       if (state !== 'preparing') continue
       await book.change(id, { state: 'failed', step: 'failed', failure: { code: 'create_failed', message: 'The server ended before this space was ready.' } })
     }
-    needs.openCode.onEvent((event) => {
-      const id = spaceIdOfDirectory(event.location?.directory)
-      const work = id === null ? undefined : this.#work.get(id)
-      if (work) work.heardAt = Date.now()
-      if (work && event.type.startsWith('session.execution.') && event.type !== 'session.execution.started') void this.noteChanges(id!)
-    })
+    for (const { id, sessions } of book.deleted) needs.openCode.addSpace(id, sessions as never)
+    needs.openCode.answerForStill = (...question) => this.#answerForStill(...question)
+    needs.openCode.onEvent((event) => this.#hear(event))
+    needs.settings.onChange((keys) => keys.has('projects') && void this.#stopOfClosedProjects())
     if (!book.settings.isEnabled) return
     const names = book.spaces.map(({ id }) => id)
     const tidyUp = async () => {
@@ -74,10 +91,51 @@ export class SpaceKeeper {
       await removeForgotten(engine, needs.identity.serverId, names)
       await Promise.all(names.map((id) => this.#inTurn(id, async () => {
         // A start may have come first.
-        if (!this.#work.has(id) && (await readContainerState(engine, id)) === 'running') await this.#stopContainer(engine, id)
+        if (this.#work.has(id) || !this.book.find(id)) return
+        const state = await readContainerState(engine, id)
+        if (state === 'running') await this.#stopContainer(engine, id)
+        if (state === null && this.require(id).state === 'exited') await this.#change(id, { state: 'missing' })
       })))
     }
     void tidyUp().catch((error: unknown) => needs.log.warn('spaces', 'Spaces that an earlier server has left could not be looked at', error))
+  }
+
+  #hear({ type, location, data }: OpenCodeEvent): void {
+    const id = spaceIdOfDirectory(location?.directory)
+    const work = id === null ? undefined : this.#work.get(id)
+    if (!work) return
+    work.heardAt = Date.now()
+    const sessionId = typeof data.sessionID === 'string' ? data.sessionID : null
+    if (sessionId) this.#chats.noteChange(sessionId)
+    if (type === 'session.deleted' && sessionId) void this.#chats.forget(id!, sessionId)
+    if (!type.startsWith('session.execution.') || type === 'session.execution.started') return
+    void this.noteChanges(id!)
+    // The container may end at any time, and the chat with it.
+    if (sessionId) void this.#keepForLater(id!, [{ id: sessionId } as SessionInfo])
+  }
+
+  async #keepForLater(id: string, sessions: readonly SessionInfo[]): Promise<void> {
+    const space = this.book.find(id)
+    if (!space) return
+    await this.#chats.keep(id, sessions, { isRunning: true })
+    await this.#answers.keep(id, space.directory, Object.values(this.#keys.read(space))).catch((error: unknown) => {
+      this.needs.log.warn('spaces', 'What the agent of a space has told could not be kept', error)
+    })
+  }
+
+  /** What can still be read of the chats of a space that has stopped or was deleted. */
+  async #answerForStill(id: string, path: string, method: string): Promise<Response | null> {
+    const kept = method === 'GET' ? ((await this.#chats.answer(id, path)) ?? (await this.#answers.answer(id, path))) : null
+    const deleted = this.book.deleted.find((space) => space.id === id)
+    if (kept || !deleted) return kept
+    const sessionId = decodeAddress(/^\/api\/session\/([^/?]+)$/.exec(path)?.[1] ?? '')
+    if (method !== 'DELETE' || !sessionId) throw deletedSpace()
+    const left = (deleted.sessions as SessionInfo[]).filter((session) => session.id !== sessionId)
+    await this.book.changeDeleted(id, left)
+    await this.#chats.forget(id, left.length > 0 ? sessionId : undefined)
+    this.needs.openCode.dropSession(id, sessionId)
+    if (left.length === 0) this.needs.openCode.removeSpace(id)
+    return new Response(null, { status: 204 })
   }
 
   /** Looked for again after a failure: somebody may have started it. */
@@ -90,6 +148,11 @@ export class SpaceKeeper {
 
   get isEnabled(): boolean {
     return this.book.settings.isEnabled
+  }
+
+  isDeleted(directory: string): boolean {
+    const id = spaceIdOfDirectory(directory)
+    return this.book.deleted.some((space) => space.id === id)
   }
 
   // ---- what there is
@@ -134,8 +197,13 @@ export class SpaceKeeper {
     return new SpaceRepository(join(this.#folderOf(id), 'repository'))
   }
 
+  /** What this server keeps of all spaces. */
+  get folder(): string {
+    return join(this.needs.environment.dataDirectory, 'spaces')
+  }
+
   #folderOf(id: string): string {
-    return join(this.needs.environment.dataDirectory, 'spaces', id)
+    return join(this.folder, id)
   }
 
   #tell(id: string): void {
@@ -162,9 +230,9 @@ export class SpaceKeeper {
       state: 'queued' as const, index: 0, total: setupCommands.length, command: setupCommands[0]!, timedOut: false, exitCode: null, startedAt: null, finishedAt: null,
     } : null
     await this.book.add({
-      id, name, projectDirectory, root, network, setupCommands, setup, setupOutput: null, start: '', base: null, undo: null,
+      id, name, projectDirectory, root, network, setupCommands, setup, setupOutput: null, start: '', base: null, undo: null, writing: null,
       directory: [spaceDirectory(id), ...pathInRoot.split(sep).filter(Boolean)].join('/'),
-      state: 'preparing', step: 'image', failure: null, grants: grants.map((grant) => this.#keys.give(id, grant)), isApplicable: false, sessions: [],
+      state: 'preparing', step: 'image', failure: null, grants: grants.map((grant) => this.#keys.give(id, grant)), isApplicable: false, inBranch: null, isLookedThrough: false, sessions: [],
     })
     this.needs.openCode.addSpace(id)
     void this.#inTurn(id, () => this.#prepare(id, start)).catch((error: unknown) => this.needs.log.warn('spaces', 'A space could not be prepared', error))
@@ -183,7 +251,7 @@ export class SpaceKeeper {
       const engine = await this.findEngine()
       const repository = this.repositoryOf(id)
       const project = await requireCheckout(this.require(id).root)
-      await step('image', 'image_failed', () => provideImage(engine, environment.spaceImage))
+      await step('image', 'image_failed', () => this.image.provide(engine))
       await step('create', 'create_failed', () => createContainer(engine, id, { image: environment.spaceImage, serverId }))
       await step('copy', 'copy_failed', async () => {
         await this.book.change(id, { start: await repository.create(project, start) })
@@ -234,6 +302,7 @@ export class SpaceKeeper {
     const work = this.#work.get(id)
     if (!work) return
     const sessions = await this.needs.openCode.listSpaceSessions(id)
+    await this.#keepForLater(id, sessions)
     this.needs.openCode.disconnectSpace(id)
     this.#work.delete(id)
     await work.running.close()
@@ -263,7 +332,7 @@ export class SpaceKeeper {
         if (left === null) await this.#change(id, { state: 'missing' })
         throw describeError(error, 'start_failed')
       }
-      await this.#change(id, { state: 'running', failure: null })
+      await this.#change(id, { state: 'running', failure: null, isLookedThrough: false })
     })
   }
 
@@ -280,8 +349,9 @@ export class SpaceKeeper {
       const engine = await this.findEngine()
       // The end of the container would look like a failure of the command.
       if (setup?.state === 'running') await this.book.change(id, { setup: { ...setup, state: 'interrupted' } })
+      const isLookedThrough = await this.#lookForChanges(id).then(() => true, () => false)
       await this.#stopContainer(engine, id)
-      await this.#change(id, { state: 'exited' })
+      await this.#change(id, { state: 'exited', isLookedThrough })
     })
   }
 
@@ -299,13 +369,15 @@ export class SpaceKeeper {
     })
   }
 
-  /** Everything in the space is lost, also its chats: their number is what the caller has to know of. */
-  remove(id: string, { deleteUnsavedChats }: { deleteUnsavedChats: boolean }): Promise<void> {
+  /** Its files are lost. Its chats go into the archive, where they can be read; answers how many. */
+  remove(id: string, { deleteUnsavedChats }: { deleteUnsavedChats: boolean }): Promise<number> {
     if (this.require(id).state === 'preparing') throw new SpaceError('space_busy', 'This space is still being prepared.')
     return this.#inTurn(id, async () => {
-      const chats = await this.needs.openCode.listSpaceSessions(id)
-      if (chats.length > 0 && !deleteUnsavedChats) {
-        throw new SpaceError('chats_not_saved', 'The chats of this space cannot be kept without it.', { tooLarge: [], failed: chats.length })
+      const { openCode, sessions } = this.needs
+      const isRunning = this.#work.has(id)
+      const { kept, ...unkept } = await this.#chats.keep(id, await openCode.listSpaceSessions(id), { isRunning })
+      if (unkept.failed + unkept.tooLarge.length > 0 && !deleteUnsavedChats) {
+        throw new SpaceError('chats_not_saved', 'Not all chats of this space can be kept without it.', unkept)
       }
       const { state } = this.require(id)
       await this.#close(id)
@@ -315,9 +387,13 @@ export class SpaceKeeper {
       })
       if (engine) await removeContainer(engine, id)
       await rm(this.#folderOf(id), { recursive: true, force: true, maxRetries: 5 })
-      this.needs.openCode.removeSpace(id)
+      await sessions.archive(kept.map((session) => session.id), Date.now())
+      await this.book.remove(id, kept)
+      openCode.removeSpace(id)
+      if (kept.length > 0) openCode.addSpace(id, kept)
+      else await this.#chats.forget(id)
       this.#keys.forget(id)
-      await this.book.remove(id)
+      return kept.filter(({ parentID }) => !parentID).length
     })
   }
 
@@ -326,7 +402,7 @@ export class SpaceKeeper {
   /** The agent gets its keys as it starts, so it starts anew, unless it is at work. */
   async giveKey(id: string, request: GrantRequest): Promise<SpaceRecord['grants'][number]> {
     this.requireWork(id)
-    if (await this.#isAtWork(id)) throw new SpaceError('space_busy', 'An agent is at work in this space. Give it the key when that is done.')
+    if (await this.isAtWork(id)) throw new SpaceError('space_busy', 'An agent is at work in this space. Give it the key when that is done.')
     const grant = this.#keys.give(id, request)
     await this.#change(id, { grants: [...this.require(id).grants.filter((known) => known.id !== grant.id), grant] })
     await this.restartAgent(id)
@@ -341,19 +417,41 @@ export class SpaceKeeper {
 
   // ---- what happens in it
 
-  async #isAtWork(id: string): Promise<boolean> {
+  async isAtWork(id: string): Promise<boolean> {
     const answer = await this.needs.openCode.request('/api/session/active', { directory: spaceDirectory(id), signal: AbortSignal.timeout(10_000) })
     return Object.keys(((await answer.json()) as { data: object }).data).length > 0
   }
 
   async noteChanges(id: string): Promise<void> {
-    try {
-      const { commit } = await commitSpaceFiles(await this.requirePlace(id))
-      const isApplicable = commit !== this.require(id).base?.commit
-      if (isApplicable !== this.require(id).isApplicable) await this.#change(id, { isApplicable })
-    } catch (error) {
+    await this.#lookForChanges(id).catch((error: unknown) => {
       if (this.#work.has(id)) this.needs.log.warn('spaces', 'Nobody knows whether a space has changes', error)
-    }
+    })
+  }
+
+  async #lookForChanges(id: string): Promise<void> {
+    const { commit } = await commitSpaceFiles(await this.requirePlace(id))
+    const { base, inBranch, isApplicable: before } = this.require(id)
+    const isApplicable = commit !== base?.commit && commit !== inBranch
+    if (isApplicable !== before) await this.#change(id, { isApplicable })
+  }
+
+  /** What would be lost if the space went now. */
+  async describeLoss(id: string): Promise<SpaceLoss> {
+    const [hasChanges, isAtWork] = await Promise.all([this.#hasChanges(id), this.#work.has(id) && this.isAtWork(id).catch(() => false)])
+    const queued = this.#listQueued(id).reduce((sum, session) => sum + this.needs.queues.queueOf(session).items.length, 0)
+    return { hasChanges, isAtWork, queued }
+  }
+
+  async #hasChanges(id: string): Promise<boolean | null> {
+    const { state } = this.require(id)
+    if (state === 'failed' || state === 'missing') return false
+    const isSure = state === 'running' ? await this.#lookForChanges(id).then(() => true, () => false) : this.require(id).isLookedThrough
+    return this.require(id).isApplicable || (isSure ? false : null)
+  }
+
+  #listQueued(id: string): string[] {
+    const { queues } = this.needs
+    return queues.sessionIds().filter((session) => spaceIdOfDirectory(queues.queueOf(session).directory) === id)
   }
 
   async runSetup(id: string, commands = this.require(id).setupCommands): Promise<void> {
@@ -369,17 +467,31 @@ export class SpaceKeeper {
       this.needs.stream.publish({ type: 'morvalen:space-setup', properties: { spaceId: id } satisfies ServerEvents['morvalen:space-setup'] })
       return true
     })
+    await this.noteChanges(id)
   }
 
   async #stopIdle(): Promise<void> {
     const { enabled, hours } = this.book.settings.idleStop
     if (!enabled) return
     for (const [id, { heardAt }] of this.#work) {
-      const isWaiting = this.needs.queues.sessionIds().some((session) => spaceIdOfDirectory(this.needs.queues.queueOf(session).directory) === id)
-      const isBusy = isWaiting || this.require(id).setup?.state === 'running' || Date.now() - heardAt < hours * hour
-      const hasTerminal = (await this.needs.terminals.listCommandsBelow(spaceDirectory(id))).length > 0
-      if (isBusy || hasTerminal || (await this.#isAtWork(id).catch(() => true))) continue
+      if (Date.now() - heardAt < hours * hour || !(await this.#isIdle(id))) continue
       await this.stop(id).catch((error: unknown) => this.needs.log.warn('spaces', 'An idle space could not be stopped', error))
+    }
+  }
+
+  async #isIdle(id: string): Promise<boolean> {
+    if (this.#listQueued(id).length > 0 || this.require(id).setup?.state === 'running') return false
+    const hasTerminal = (await this.needs.terminals.listCommandsBelow(spaceDirectory(id))).length > 0
+    return !hasTerminal && !(await this.isAtWork(id).catch(() => true))
+  }
+
+  /** Nobody sees them any more. Where something goes on, that comes first; typed keys are kept for another start. */
+  async #stopOfClosedProjects(): Promise<void> {
+    const projects = readProjects(this.needs.settings).map(({ path }) => normalizePath(path))
+    for (const id of this.#work.keys()) {
+      const { state, projectDirectory } = this.require(id)
+      if (state !== 'running' || projects.includes(normalizePath(projectDirectory)) || !(await this.#isIdle(id))) continue
+      await this.#halt(id).catch((error: unknown) => this.needs.log.warn('spaces', 'A space of a closed project could not be stopped', error))
     }
   }
 

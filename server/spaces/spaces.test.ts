@@ -10,9 +10,9 @@ import { type RunningServer, startServer } from '../start'
 import { buildPrograms, hasPodman, openTestEngine } from './test-engine'
 
 const log = { info: () => {}, warn: () => {} }
-const patience = { timeout: 60_000, interval: 200 }
+const patience = { timeout: 120_000, interval: 200 }
 
-describe.skipIf(!hasPodman)(`spaces in real containers${hasPodman ? '' : ' (not tried: that takes Podman, runc and root)'}`, { timeout: 120_000 }, () => {
+describe.skipIf(!hasPodman)(`spaces in real containers${hasPodman ? '' : ' (not tried: that takes Podman, runc and root)'}`, { timeout: 300_000 }, () => {
   let engine: ReturnType<typeof openTestEngine>
   let server: RunningServer
   let folder: string
@@ -69,7 +69,7 @@ describe.skipIf(!hasPodman)(`spaces in real containers${hasPodman ? '' : ' (not 
     await server.services.settings.change({ projects: [{ id: 'p', path: project }] })
     expect(await call('GET', '/api/spaces')).toMatchObject({ code: 'spaces_off' })
     await call('PUT', '/api/spaces/status', { enabled: true })
-  }, 120_000)
+  }, 300_000)
   afterAll(async () => {
     await server?.close()
     engine?.close()
@@ -170,12 +170,28 @@ describe.skipIf(!hasPodman)(`spaces in real containers${hasPodman ? '' : ' (not 
     expect(await call('POST', `${address}/prompt`, { text: 'Go on' })).toHaveProperty('data')
   })
 
-  test('a space whose container ends unseen counts as stopped, and one that is removed leaves nothing behind', async () => {
+  test('a space whose container ends unseen counts as stopped, and only its chats outlive it', async () => {
+    const { data: [session] } = await call<{ data: { id: string }[] }>('GET', `/api/session?directory=/spaces/${id}`)
+    const address = `/api/session/${session!.id}`
     await engine.run('kill', `morvalen-${id}`)
     await expect.poll(readEntry, patience).toMatchObject({ state: 'exited' })
-    expect(await ofSpace('DELETE', '')).toMatchObject({ code: 'chats_not_saved', details: { failed: 1 } })
-    expect(await ofSpace('DELETE', '?deleteUnsavedChats=true')).toMatchObject({ failures: [] })
+    expect(await ofSpace('GET', '/changes')).toEqual({ hasChanges: null, isAtWork: false, queued: 0 })
+    expect(await ofSpace('DELETE', '')).toEqual({ chats: { archived: 1 }, failures: [] })
     expect([await call('GET', '/api/spaces'), await engine.run('ps', '--all', '--quiet'), existsSync(join(folder, 'data', 'spaces', id))]).toEqual([[], '', false])
     await eventually(() => server.services.openCode.state(`/spaces/${id}`).ready).toBe(false)
+
+    await server.close()
+    await start()
+    expect(await call('GET', '/api/spaces/deleted')).toEqual({ [`/spaces/${id}`]: { name: 'Try it' } })
+    expect(await call('GET', address)).toMatchObject({ data: { time: { archived: expect.any(Number) } } })
+    const newest = await call<{ data: { id: string; type: string }[]; cursor: { next: string } }>('GET', `${address}/message?limit=1`)
+    const older = await call<typeof newest>('GET', `${address}/message?limit=500&cursor=${newest.cursor.next}`)
+    expect(older.data.at(-1)?.type).toBe('user')
+    expect(older.data.map((message) => message.id)).not.toContain(newest.data[0]!.id)
+    expect(await call('POST', `${address}/prompt`, { text: 'Go on' })).toMatchObject({ code: 'space_not_found' })
+    expect(await call('POST', '/api/morvalen/sessions/unarchive', { ids: [session!.id] })).toEqual({ restored: [], failedIds: [session!.id] })
+    await call('DELETE', address)
+    expect([await call('GET', '/api/spaces/deleted'), existsSync(join(folder, 'data', 'space-chats', id))]).toEqual([{}, false])
+    expect(JSON.stringify(await call('GET', '/api/session'))).not.toContain(session!.id)
   })
 })

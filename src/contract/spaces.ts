@@ -120,6 +120,8 @@ export const applyPreview = z.object({
   changedBytes: z.number(),
   /** When its changes were last written into the project, and can still be taken back. */
   lastApplied: z.string().nullable(),
+  /** Only a part of that was written, as the server ended or the disk was full. It has to be taken back first. */
+  isInterrupted: z.boolean(),
   newPaths: z.number().nullable(),
   newPathsUndecided: z.boolean(),
   nestedRepositories: paths,
@@ -138,8 +140,17 @@ export const applyRequest = z.discriminatedUnion('as', [
 ])
 export type ApplyRequest = z.output<typeof applyRequest>
 
+/** GET /api/spaces/{id}/changes: what would be lost with the space. Null: nobody can tell. */
+export const spaceLoss = z.object({ hasChanges: z.boolean().nullable(), isAtWork: z.boolean(), /** Messages that wait. */ queued: z.number() })
+export type SpaceLoss = z.output<typeof spaceLoss>
+
+/** DELETE /api/spaces/{id}. `archived`: chats that can still be read. */
 export const spaceRemoval = z.object({ chats: z.object({ archived: z.number() }), failures: z.array(spaceFailure) })
 export type SpaceRemoval = z.output<typeof spaceRemoval>
+
+/** GET /api/spaces/deleted: spaces that have gone, and of which there are chats in the archive; by the folder of these. */
+export const deletedSpaces = z.record(z.string(), z.object({ name: z.string() }))
+export type DeletedSpaces = z.output<typeof deletedSpaces>
 
 export const applyOutcome = z.object({
   applied: z.object({ status: z.enum(['applied', 'nothing_to_apply']), branch: z.string().optional(), appliedPaths: z.number().optional() }),
@@ -156,6 +167,10 @@ export const spacesSwitch = z.object({
   stillRunning: z.array(spaceFailure.extend({ id: z.string(), name: z.string() })),
 })
 
+/** A command that the user can run in a terminal of their own. */
+const placeRemedy = z.object({ kind: z.enum(['install', 'start']), command: z.string() })
+export type PlaceRemedy = z.output<typeof placeRemedy>
+
 /** GET /api/spaces/places */
 export const spacePlace = z.object({
   id: z.string(),
@@ -164,12 +179,25 @@ export const spacePlace = z.object({
   version: z.string(),
   /** Whether spaces in this place can be held to an allowlist. */
   hostIsolation: z.boolean(),
-  setup: z.null(),
+  /** `memoryBytes`: what all containers have together, where the engine tells. */
+  setup: z.object({ remedy: placeRemedy.nullable(), memoryBytes: z.number().nullable() }),
   /** Why it is not available. */
   code: z.string().optional(),
   message: z.string().optional(),
 })
 export type SpacePlace = z.output<typeof spacePlace>
+
+/** GET /api/spaces/places/{id}/disk; also what POST .../image answers, which fetches the image, and POST .../clean-up, which removes it. */
+export const placeDisk = z.object({
+  /** What new spaces are made from. Null: it is not here. */
+  imageBytes: z.number().nullable(),
+  imagePulling: z.boolean(),
+  imageFailure: spaceFailure.nullable(),
+  spacesBytes: z.number(),
+  /** It was fetched for spaces, and there are none. */
+  freesImage: z.boolean(),
+})
+export type PlaceDisk = z.output<typeof placeDisk>
 
 /** GET and PUT /api/spaces/idle-stop: when a space in which nothing happens is stopped. */
 export const idleStop = z.object({ enabled: z.boolean(), hours: z.number().transform((hours) => Math.min(168, Math.max(1, Math.round(hours)))) })

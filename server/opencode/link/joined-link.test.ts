@@ -51,7 +51,6 @@ test('nothing that is meant for a space is ever done by the OpenCode of this mac
   const anywhere = (directory: string) => [
     joined.request('/api/agent', { directory }),
     joined.request(`/api/agent?location[directory]=${directory}`),
-    joined.request(`/api/session?directory=${directory}`),
     post('/api/session', { location: { directory } }, places.own),
     post('/api/session/import', { info: { location: { directory } } }, places.own),
     post('/api/session/a/move', { directory }),
@@ -87,6 +86,7 @@ test('lists hold the sessions of all, also of a space that has stopped', async (
   expect(await list()).toMatchObject(whole)
   expect(await active()).toEqual(['a'])
   expect(await refusal(post('/api/session/b/prompt', {}))).toBe('space_not_running')
+  expect(await (await joined.request('/api/session?directory=/spaces/s-1')).json()).toMatchObject({ data: [{ id: 'b' }] })
   expect(await (await joined.request('/api/session/b')).json()).toMatchObject({ data: { id: 'b' } })
   joined.removeSpace('s-1')
   expect((await list()).data).toHaveLength(1)

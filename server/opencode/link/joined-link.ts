@@ -1,4 +1,5 @@
 import type { SessionActive, SessionInfo, SessionsResponse } from '@opencode-ai/client'
+import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
 import { spaceDirectory, spaceIdOfDirectory } from '../../../src/contract/space-folders'
 import { decodeAddress } from '../../../src/lib/decode-address'
@@ -36,6 +37,9 @@ export class JoinedLink implements OpenCodeLink {
   readonly #owners = new Map<string, string | null>()
   readonly #eventListeners: Listeners<[event: OpenCodeEvent, json?: string]>
   readonly #gapListeners: Listeners<[space: string | null]>
+
+  /** Answers in place of a space that stands still, or refuses. Null: there is nothing more to say than that. */
+  answerForStill: (spaceId: string, path: string, method: string) => Promise<Response | null> = async () => null
 
   constructor(
     private readonly own: OpenCodeConnection,
@@ -80,6 +84,17 @@ export class JoinedLink implements OpenCodeLink {
     this.disconnectSpace(id)
     this.#spaces.delete(id)
     for (const [session, owner] of this.#owners) if (owner === id) this.#owners.delete(session)
+  }
+
+  /** A chat of a space that stands still has been deleted. */
+  dropSession(id: string, sessionId: string): void {
+    const space = this.#requireSpace(id)
+    const session = space.sessions.get(sessionId)
+    if (!session) return
+    space.sessions = new Map([...space.sessions].filter(([other]) => other !== sessionId))
+    this.#owners.delete(sessionId)
+    const event = { id: randomUUID(), created: Date.now(), type: 'session.deleted', location: session.location, data: { sessionID: sessionId } }
+    this.#eventListeners.tell(event)
   }
 
   /** What the space's OpenCode has; what it had last when it can't tell. */
@@ -163,11 +178,16 @@ export class JoinedLink implements OpenCodeLink {
 
   async #askSpace(id: string, path: string, init: Init): Promise<Response> {
     const { link, sessions } = this.#requireSpace(id)
-    const { pathname } = new URL(path, 'http://opencode')
+    const { pathname, searchParams } = new URL(path, 'http://opencode')
     const method = init.method ?? 'GET'
     if (!link) {
       const listed = method === 'GET' && /^\/api\/session\/[^/]+$/.test(pathname) && sessions.get(sessionOf(pathname) ?? '')
       if (listed) return Response.json({ data: listed })
+      if (method === 'GET' && pathname === '/api/session') {
+        return Response.json({ data: [...sessions.values()].filter((session) => isWanted(session, searchParams)), cursor: {} })
+      }
+      const answer = await this.answerForStill(id, path, method)
+      if (answer) return answer
       throw stoppedSpace()
     }
     const answer = await link.request(path, init)

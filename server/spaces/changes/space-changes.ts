@@ -1,11 +1,16 @@
+import { randomUUID } from 'node:crypto'
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { ApplyOutcome, ApplyPreview, ApplyRequest } from '../../../src/contract/spaces'
 import { requireCheckout, type Checkout } from '../../git/checkout'
+import { changeCheckout } from '../../git/run/change-checkout'
 import { refuseIfChanged, stateOf } from '../../http/asked-state'
 import { SpaceError } from '../space-error'
 import type { SpaceKeeper } from '../space-keeper'
+import { describePaths, findChangedMeanwhile } from './changed-meanwhile'
 import { makeBranch } from './make-branch'
 import { commitSpaceFiles, listUnmerged, readSpacePack } from './read-space-state'
-import { describePaths, findChangedMeanwhile, writeChanges } from './write-changes'
+import { prepareWriting, readProgress, takeBack, write, type Writing } from './write-changes'
 
 type State = { commit: string; tree: string; nested: string[] }
 
@@ -29,16 +34,18 @@ export class SpaceChanges {
   }
 
   async preview(id: string): Promise<ApplyPreview> {
+    const isInterrupted = await this.#isInterrupted(id)
     const state = await this.#read(id)
-    const { start, base, undo } = this.keeper.require(id)
+    const { start, base, undo, writing } = this.keeper.require(id)
     const repository = this.keeper.repositoryOf(id)
     const [all, sinceLast] = await Promise.all([repository.compare(start, state.tree), repository.compare(base!.tree, state.tree)])
-    const changedMeanwhile = await findChangedMeanwhile(await this.#projectOf(id), sinceLast)
+    const changedMeanwhile = isInterrupted ? [] : await findChangedMeanwhile(await this.#projectOf(id), sinceLast)
     return {
-      changesRoute: changedMeanwhile.length > 0 ? 'closed' : 'open',
+      changesRoute: isInterrupted || changedMeanwhile.length > 0 ? 'closed' : 'open',
       changedPaths: all.length,
       changedBytes: await repository.countBytes(all),
-      lastApplied: undo?.at ?? null,
+      lastApplied: (isInterrupted ? writing : undo)?.at ?? null,
+      isInterrupted,
       newPaths: undo ? sinceLast.length : null,
       newPathsUndecided: false,
       nestedRepositories: describePaths(state.nested),
@@ -56,41 +63,93 @@ export class SpaceChanges {
     return { applied, ...(await this.#remove(id, state)) }
   }
 
-  async #applyAsBranch(id: string, { tree }: State, branch: string): Promise<ApplyOutcome['applied']> {
+  async #applyAsBranch(id: string, { commit, tree }: State, branch: string): Promise<ApplyOutcome['applied']> {
     const { start, name } = this.keeper.require(id)
     const repository = this.keeper.repositoryOf(id)
     if ((await repository.readTree(start)) === tree) return { status: 'nothing_to_apply' }
     await makeBranch(await this.#projectOf(id), repository, { branch, tree, start, name })
+    await this.keeper.book.change(id, { inBranch: commit, isApplicable: false })
     return { status: 'applied', branch }
   }
 
-  async #applyAsChanges(id: string, { commit, tree }: State): Promise<ApplyOutcome['applied']> {
-    const base = this.keeper.require(id).base!
-    if (base.tree === tree) return { status: 'nothing_to_apply' }
-    const appliedPaths = await writeChanges(await this.#projectOf(id), this.keeper.repositoryOf(id), base.tree, tree)
-    const undo = { at: new Date().toISOString(), base }
-    await this.keeper.book.change(id, { base: { commit, tree }, undo, isApplicable: false })
-    return { status: 'applied', appliedPaths }
+  async #applyAsChanges(id: string, to: State): Promise<ApplyOutcome['applied']> {
+    if (await this.#isInterrupted(id)) throw new SpaceError('changes_partly_applied', 'The last writing was interrupted. Take it back first.')
+    const project = await this.#projectOf(id)
+    return changeCheckout(project, async () => {
+      const base = this.keeper.require(id).base!
+      if (base.tree === to.tree) return { status: 'nothing_to_apply' }
+      const note = { id: randomUUID(), at: new Date().toISOString(), to: { commit: to.commit, tree: to.tree } }
+      const writing = await prepareWriting(project, this.keeper.repositoryOf(id), { from: base.tree, to: to.tree, folder: this.#folderOf(id, note.id) })
+      // Whenever the server ends from here on, the next one can take back what was written.
+      await this.keeper.book.change(id, { writing: note })
+      await write(writing).catch(async (error: unknown) => {
+        if (!(error instanceof SpaceError && error.code === 'changes_partly_applied')) await this.#forgetWriting(id, note.id)
+        throw error
+      })
+      await this.#noteWritten(id)
+      return { status: 'applied', appliedPaths: writing.paths.length }
+    })
+  }
+
+  #folderOf(id: string, writing: string): string {
+    return join(this.keeper.repositoryOf(id).folder, 'written', writing)
+  }
+
+  async #forgetWriting(id: string, writing: string): Promise<void> {
+    await this.keeper.book.change(id, { writing: null })
+    await rm(this.#folderOf(id, writing), { recursive: true, force: true })
+  }
+
+  async #noteWritten(id: string): Promise<void> {
+    const { base, undo, writing } = this.keeper.require(id)
+    await this.keeper.book.change(id, { base: writing!.to, undo: { id: writing!.id, at: writing!.at, base: base! }, writing: null, isApplicable: false })
+    if (undo?.id) await rm(this.#folderOf(id, undo.id), { recursive: true, force: true })
+  }
+
+  /** Whether only a part of the changes has reached the project. What ended between two steps is brought to its end here. */
+  async #isInterrupted(id: string): Promise<boolean> {
+    if (!this.keeper.require(id).writing) return false
+    const project = await this.#projectOf(id)
+    return changeCheckout(project, async () => {
+      const { base, writing } = this.keeper.require(id)
+      if (!writing) return false
+      const progress = await readProgress(await this.#describeWriting(project, id, { writing: writing.id, from: base!.tree, to: writing.to.tree }))
+      if (progress === 'all') await this.#noteWritten(id)
+      if (progress === 'none') await this.#forgetWriting(id, writing.id)
+      return progress === 'some'
+    })
+  }
+
+  async #describeWriting(project: Checkout, id: string, { writing, from, to }: { writing: string; from: string; to: string }): Promise<Writing> {
+    const changes = await this.keeper.repositoryOf(id).compare(from, to)
+    return { project, paths: changes.map(({ path }) => path), folder: this.#folderOf(id, writing) }
   }
 
   /** Gives the project's files back what they were before the last writing. Refuses where they have changed since. */
   async takeBack(id: string): Promise<{ paths: number }> {
-    const { base, undo } = this.keeper.require(id)
-    if (!base || !undo) throw new SpaceError('nothing_to_apply', 'There is nothing that could be taken back.')
-    const paths = await writeChanges(await this.#projectOf(id), this.keeper.repositoryOf(id), base.tree, undo.base.tree)
-    await this.keeper.book.change(id, { base: undo.base, undo: null, isApplicable: true })
-    return { paths }
+    const project = await this.#projectOf(id)
+    return changeCheckout(project, async () => {
+      const { base, undo, writing } = this.keeper.require(id)
+      if (!base || !(undo ?? writing)) throw new SpaceError('nothing_to_apply', 'There is nothing that could be taken back.')
+      const last = writing ? { writing: writing.id, from: base.tree, to: writing.to.tree } : { writing: undo!.id, from: undo!.base.tree, to: base.tree }
+      const written = await this.#describeWriting(project, id, last)
+      await takeBack(written)
+      if (!writing) await this.keeper.book.change(id, { base: undo!.base, undo: null, isApplicable: true })
+      await this.#forgetWriting(id, last.writing)
+      return { paths: written.paths.length }
+    })
   }
 
   /** Not when something would go with it that nobody has elsewhere. */
   async #remove(id: string, state: State): Promise<Partial<ApplyOutcome>> {
     const failure = (message: string) => ({ removal: { chats: { archived: 0 }, failures: [{ code: 'space_busy', message }] } })
     if (state.nested.length > 0) return failure('The space stays, because it holds repositories of their own that were not brought over.')
+    if (await this.keeper.isAtWork(id)) return failure('The space stays, because an agent is at work there.')
     const { commit } = await commitSpaceFiles(await this.keeper.requirePlace(id))
     if (commit !== state.commit) return failure('The space stays, because something was changed there meanwhile.')
     try {
-      await this.keeper.remove(id, { deleteUnsavedChats: false })
-      return { removal: { chats: { archived: 0 }, failures: [] } }
+      const archived = await this.keeper.remove(id, { deleteUnsavedChats: false })
+      return { removal: { chats: { archived }, failures: [] } }
     } catch (error) {
       if (!(error instanceof SpaceError) || error.code !== 'chats_not_saved') throw error
       return { kept: error.fields.details as NonNullable<ApplyOutcome['kept']> }

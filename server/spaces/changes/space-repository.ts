@@ -15,7 +15,7 @@ const nobody = { GIT_AUTHOR_NAME: 'Morvalen', GIT_AUTHOR_EMAIL: 'space@morvalen.
 export type ChangedPath = { path: string; status: string; from: { mode: string; id: string }; to: { mode: string; id: string } }
 
 const repositoryMode = '160000'
-const isNested = ({ from, to }: ChangedPath) => to.mode === repositoryMode && from.mode !== repositoryMode
+const isOfRepository = ({ from, to }: ChangedPath) => to.mode === repositoryMode || from.mode === repositoryMode
 
 /**
  * A repository beside the project's own, which holds the states of a space: how it began, and how it was whenever somebody looked.
@@ -81,17 +81,18 @@ export class SpaceRepository {
       await rm(file, { force: true })
       throw new SpaceError('patch_not_possible', 'The changes of this space are damaged, or hold names that git allows nowhere.')
     }
-    const nested = (await this.compare(start, commit)).filter(isNested).map(({ path }) => path)
-    const tree = nested.length > 0 ? await this.#leaveOut(commit, nested) : `${commit}^{tree}`
-    return { tree: (await runGit(this.folder, ['rev-parse', '--verify', tree])).trim(), nested }
+    const inner = (await this.compare(start, commit)).filter(isOfRepository)
+    const tree = inner.length > 0 ? await this.#leaveOut(commit, inner) : `${commit}^{tree}`
+    return { tree: (await runGit(this.folder, ['rev-parse', '--verify', tree])).trim(), nested: inner.map(({ path }) => path) }
   }
 
-  async #leaveOut(commit: string, paths: readonly string[]): Promise<string> {
+  /** Inner repositories that the space began with stay as they were. */
+  async #leaveOut(commit: string, changes: readonly ChangedPath[]): Promise<string> {
     const variables = { GIT_INDEX_FILE: join(this.folder, `index-${randomBytes(4).toString('hex')}`) }
     try {
       await runGit(this.folder, ['read-tree', commit], { variables })
-      const input = paths.map((path) => `0 ${'0'.repeat(commit.length)}\t${path}\0`).join('')
-      await runGit(this.folder, ['update-index', '-z', '--index-info'], { variables, input })
+      const input = changes.map(({ path, from }) => `${from.mode === repositoryMode ? repositoryMode : '0'} ${from.id}\t${path}\0`).join('')
+      await runGit(this.folder, ['update-index', '--replace', '-z', '--index-info'], { variables, input })
       return (await runGit(this.folder, ['write-tree'], { variables })).trim()
     } finally {
       await rm(variables.GIT_INDEX_FILE, { force: true })
@@ -114,12 +115,6 @@ export class SpaceRepository {
     const input = files.map(({ to }) => `${to.id}\n`).join('')
     const output = await runGit(this.folder, ['cat-file', '--batch-check=%(objectsize)'], { input })
     return output.split('\n').reduce((sum, size) => sum + (Number(size) || 0), 0)
-  }
-
-  /** Writes what makes the files of one state into those of the other. */
-  async writePatch(from: string, to: string, file: string): Promise<void> {
-    const exact = ['--binary', '--full-index', '--no-renames', '--no-ext-diff', '--no-textconv', '--ignore-submodules=all']
-    await runGit(this.folder, ['diff', ...exact, `--output=${file}`, from, to])
   }
 }
 

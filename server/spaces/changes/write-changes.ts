@@ -1,104 +1,84 @@
-import { createHash } from 'node:crypto'
-import { lstat, readdir, readlink, realpath, rm } from 'node:fs/promises'
-import { dirname, join, sep } from 'node:path'
-import type { SpacePaths } from '../../../src/contract/spaces'
+import { mkdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { Checkout } from '../../git/checkout'
-import { changeCheckout, tryChange } from '../../git/run/change-checkout'
-import { askGit, describeMessages, tryAskGit } from '../../git/run/run-git'
+import { describeMessages, runGit, tryGit } from '../../git/run/run-git'
 import { SpaceError } from '../space-error'
-import type { ChangedPath, SpaceRepository } from './space-repository'
+import { describePaths, refuseIfChangedMeanwhile } from './changed-meanwhile'
+import { copyFiles, exchangeFiles, findEdited, isAllAsIn } from './exchange-files'
+import type { SpaceRepository } from './space-repository'
 
-const linkMode = '120000'
-const nothing = '000000'
-const mostListed = 50
-const oddAtOnce = 100
+/** Files of the project that are written, or were. `folder` has copies of the old ones and the new ones until nobody needs them. */
+export type Writing = { project: Checkout; paths: readonly string[]; folder: string }
 
-export const describePaths = (paths: readonly string[]): SpacePaths => ({ count: paths.length, paths: paths.slice(0, mostListed) })
+const oldFiles = ({ folder }: Writing) => join(folder, 'old')
+const newFiles = ({ folder }: Writing) => join(folder, 'new')
 
-/** The changed files that are not in the project as they were in `from`, the state that the changes are made upon. */
-export async function findChangedMeanwhile({ root }: Checkout, changes: readonly ChangedPath[]): Promise<string[]> {
-  const goesAway = listWithFolders(changes.filter(({ to }) => to.mode === nothing).map(({ path }) => path))
-  const present = await Promise.all(changes.map(async ({ path }) => {
-    const place = join(root, path)
-    const stats = await lstat(place).catch(() => null)
-    if (!stats) return 'nothing'
-    // A folder on the way may have become a link since, to somewhere outside.
-    if ((await realpath(dirname(place)).catch(() => null)) !== dirname(place)) return 'elsewhere'
-    // A file may take the place of a folder that the changes empty.
-    if (stats.isDirectory() && goesAway.has(path) && (await listBelow(root, path)).every((below) => goesAway.has(below))) return 'nothing'
-    return stats.isSymbolicLink() ? `link ${await readlink(place)}` : stats.isFile() ? 'file' : 'other'
-  }))
-  const files = changes.filter((_, index) => present[index] === 'file').map(({ path }) => path)
-  const ids = await hashFiles(root, files)
-  return changes.filter(({ path, from }, index) => {
-    if (from.mode === nothing) return present[index] !== 'nothing'
-    if (from.mode === linkMode) return present[index]?.startsWith('link ') !== true || hashText(present[index].slice(5)) !== from.id
-    return present[index] !== 'file' || ids.get(path) !== from.id
-  }).map(({ path }) => path)
-}
-
-function listWithFolders(paths: readonly string[]): ReadonlySet<string> {
-  const all = new Set(paths)
-  for (const path of paths) for (let end = path.lastIndexOf('/'); end > 0; end = path.lastIndexOf('/', end - 1)) all.add(path.slice(0, end))
-  return all
-}
-
-async function listBelow(root: string, folder: string): Promise<string[]> {
-  const names = await readdir(join(root, folder), { recursive: true })
-  return names.map((name) => `${folder}/${name}`.replaceAll(sep, '/'))
-}
-
-/** As git would store them, with the user's own settings for line ends and large files. */
-async function hashFiles(root: string, paths: readonly string[]): Promise<Map<string, string>> {
-  const usual = paths.filter((path) => !path.includes('\n'))
-  // These names can't be told apart in a list of lines, and a command line holds only some of them.
-  const odd = paths.filter((path) => path.includes('\n'))
-  const ids = new Map<string, string>()
-  const note = (names: readonly string[], output: string) => output.trim().split('\n').forEach((id, index) => ids.set(names[index]!, id))
-  if (usual.length > 0) note(usual, await askGit(root, ['hash-object', '--stdin-paths'], { input: usual.map((path) => `${path}\n`).join('') }))
-  for (let from = 0; from < odd.length; from += oddAtOnce) {
-    const names = odd.slice(from, from + oddAtOnce)
-    note(names, await askGit(root, ['hash-object', '--', ...names]))
+/** Rejects when the project's files are not those of `from`, with respect to what changes between both. Nothing is written yet. */
+export async function prepareWriting(project: Checkout, repository: SpaceRepository, { from, to, folder }: { from: string; to: string; folder: string }): Promise<Writing> {
+  const changes = await repository.compare(from, to)
+  await refuseIfChangedMeanwhile(project, changes)
+  const writing = { project, paths: changes.map(({ path }) => path), folder }
+  try {
+    await copyFiles(project.root, writing.paths, oldFiles(writing))
+    const incoming = changes.filter(({ status }) => status !== 'D').map(({ path }) => path)
+    await checkOut(project, repository, { tree: to, paths: incoming, folder: newFiles(writing) })
+  } catch (error) {
+    await rm(folder, { recursive: true, force: true })
+    throw error
   }
-  return ids
+  return writing
 }
 
-function hashText(text: string): string {
-  const bytes = Buffer.from(text)
-  return createHash('sha1').update(`blob ${bytes.length}\0`).update(bytes).digest('hex')
+/** With the line ends and filters that the new state asks for itself, as when git switches to it. */
+async function checkOut(project: Checkout, repository: SpaceRepository, { tree, paths, folder }: { tree: string; paths: readonly string[]; folder: string }): Promise<void> {
+  await mkdir(folder, { recursive: true })
+  const index = join(folder, '..', 'index')
+  const variables = {
+    GIT_DIR: project.ownData,
+    GIT_WORK_TREE: folder,
+    GIT_INDEX_FILE: index,
+    GIT_ALTERNATE_OBJECT_DIRECTORIES: join(repository.folder, 'objects'),
+  }
+  await runGit(folder, ['read-tree', tree], { variables })
+  const result = await tryGit(folder, ['checkout-index', '-z', '--stdin'], { variables, input: paths.map((path) => `${path}\0`).join('') })
+  await rm(index, { force: true })
+  if (!result.isFine) throw new SpaceError('changes_do_not_apply', `Nothing was written. ${describeMessages(result.messages)}`)
 }
 
-/** Makes the project's files, which have to be those of `from`, into those of `to`: all of them, or none. Answers how many changed. */
-export async function writeChanges(project: Checkout, repository: SpaceRepository, from: string, to: string): Promise<number> {
-  return changeCheckout(project, async (signal) => {
-    const changes = await repository.compare(from, to)
-    const changed = await findChangedMeanwhile(project, changes)
-    if (changed.length > 0) {
-      const ignored = await tryAskGit(project.root, ['check-ignore', '-z', '--stdin'], { input: changed.map((path) => `${path}\0`).join('') })
-      const ignoredPaths = ignored.output.split('\0').filter(Boolean)
-      throw new SpaceError('changes_do_not_apply', 'The project has changed where the space has, so nothing was written.', {
-        changedMeanwhile: describePaths(changed),
-        ...(ignoredPaths.length > 0 && { ignoredInTheWay: { paths: ignoredPaths.slice(0, mostListed) } }),
-      })
-    }
-    const patch = join(repository.folder, 'changes.patch')
-    await repository.writePatch(from, to, patch)
-    try {
-      if (changes.length === 0) return 0
-      const result = await tryChange(project.root, ['apply', '--whitespace=nowarn', patch], { signal })
-      if (!result.isFine) throw await describeRefusal(project, changes, result.messages)
-      return changes.length
-    } finally {
-      await rm(patch, { force: true })
-    }
+/** All of them, or none. Where not even that works out, `takeBack` can be called later. */
+export async function write(writing: Writing): Promise<void> {
+  const { project: { root }, paths } = writing
+  const way = { paths, from: oldFiles(writing), to: newFiles(writing) }
+  await exchangeFiles(root, way).catch(async (error: Error) => {
+    await exchangeBack(root, { paths, from: way.to, to: way.from }).catch(() => {
+      throw new SpaceError('changes_partly_applied', `Only a part of the changes could be written. ${error.message}`)
+    })
+    throw new SpaceError(error instanceof SpaceError ? error.code : 'changes_do_not_apply', `Nothing was written. ${error.message}`)
   })
 }
 
-/** Git looks at everything before it writes anything. But a disk can become full halfway. */
-async function describeRefusal(project: Checkout, changes: readonly ChangedPath[], messages: string): Promise<SpaceError> {
-  const reason = describeMessages(messages)
-  const isUntouched = (await findChangedMeanwhile(project, changes)).length === 0
-  if (!isUntouched) return new SpaceError('changes_partly_applied', `Only a part of the changes could be written. ${reason}`)
-  const code = reason.includes('beyond a symbolic link') ? 'changes_blocked_by_link' : 'changes_do_not_apply'
-  return new SpaceError(code, `Nothing was written. ${reason}`)
+async function exchangeBack(root: string, way: Parameters<typeof exchangeFiles>[1]): Promise<void> {
+  // What somebody else has put there was not written from here.
+  const others = new Set(await findEdited(root, way))
+  await exchangeFiles(root, { ...way, paths: way.paths.filter((path) => !others.has(path)) })
+}
+
+/** Gives the project the files that it had before, to the letter. Refuses where somebody has changed them since. */
+export async function takeBack(writing: Writing): Promise<void> {
+  const { project: { root }, paths } = writing
+  const way = { paths, from: newFiles(writing), to: oldFiles(writing) }
+  const edited = await findEdited(root, way)
+  if (edited.length > 0) {
+    throw new SpaceError('changes_do_not_apply', `Nothing was taken back, because you have changed ${edited.length === 1 ? edited[0] : `${edited.length} of these files`} since.`, {
+      changedMeanwhile: describePaths(edited),
+    })
+  }
+  await exchangeFiles(root, way)
+}
+
+/** How far a writing came that nobody saw the end of. */
+export async function readProgress(writing: Writing): Promise<'none' | 'all' | 'some'> {
+  const { project: { root }, paths } = writing
+  if (await isAllAsIn(root, paths, newFiles(writing))) return 'all'
+  return (await isAllAsIn(root, paths, oldFiles(writing))) ? 'none' : 'some'
 }

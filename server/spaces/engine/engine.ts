@@ -21,16 +21,23 @@ export class Engine {
 
   /** The first one that answers. Rejects with a reason for the user. */
   static async find(): Promise<Engine> {
-    let hasProgram = false
+    let reason: string | null = null
     for (const program of programs) {
       const format = program === 'docker' ? '{{.Server.Version}}' : '{{.Client.Version}}'
-      const { isFine, output, isMissing } = await runProgram(program, ['version', '--format', format], { longest: 15_000 })
+      const { isFine, output, messages, isMissing } = await runProgram(program, ['version', '--format', format], { longest: 15_000 })
       if (isFine && output.trim()) return new Engine(program, output.trim())
-      hasProgram ||= !isMissing
+      if (!isMissing) reason ??= messages.trim().split('\n').at(-1) ?? ''
     }
-    throw new SpaceError('place_unavailable', hasProgram
-      ? 'The container engine of this machine does not answer. Start it, then try again.'
-      : 'Isolated spaces need Docker or Podman on this machine.')
+    throw new SpaceError('place_unavailable', reason === null
+      ? 'Isolated spaces need Docker or Podman on this machine.'
+      : `The container engine of this machine does not answer. ${reason}`.trim())
+  }
+
+  /** In bytes. Null: it doesn't tell. */
+  async readMemory(): Promise<number | null> {
+    const format = this.program === 'docker' ? '{{.MemTotal}}' : '{{.Host.MemTotal}}'
+    const { output } = await this.try(['info', '--format', format], { longest: 10_000 })
+    return Number(output.trim()) || null
   }
 
   try(args: readonly string[], { longest = usualTime, ...options }: Options = {}): Promise<RunResult> {

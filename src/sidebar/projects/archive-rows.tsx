@@ -1,4 +1,5 @@
 import { useEffectEvent, useLayoutEffect, useRef, type ReactNode, type RefObject } from 'react'
+import { spaceDirectory, spaceIdOfDirectory } from '../../contract/space-folders'
 import { useI18n } from '../../i18n/i18n-provider'
 import { formatPathForDisplay, isPathWithin, normalizePath, pathBaseName } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
@@ -6,6 +7,7 @@ import { chatDirectoryRootOf } from '../../sessions/directories/chat-directories
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { resolveSessionDirectory } from '../../sessions/lists/session-records'
 import { formatRelativeTimeShort } from '../../sessions/lists/time-labels'
+import { useDeletedSpace, useDeletedSpaces } from '../../sessions/spaces/deleted-spaces'
 import { mergeClassNames } from '../../ui/class-names'
 import { IconButton } from '../../ui/icon-button'
 import { moveThroughRows } from '../../ui/row-keys'
@@ -23,8 +25,12 @@ const mainButton = 'flex min-w-0 grow items-center gap-2 rounded-md px-2 text-st
 function usePlaceLabel(): (session: SessionRecord) => string {
   const { t } = useI18n()
   const home = useDirectoryStore((state) => state.homeDirectory)
+  const deletedSpaces = useDeletedSpaces((state) => state.spaces)
   return (session) => {
     const directory = archiveDirectoryOf(session)
+    const spaceId = spaceIdOfDirectory(directory)
+    const space = spaceId && deletedSpaces[spaceDirectory(spaceId)]
+    if (space) return t('sessions.archivePage.deletedSpace', { name: space.name })
     if (!directory) return t('sessions.archivePage.otherProjects')
     if (chatDirectoryRootOf(resolveSessionDirectory(session))) return t('sessions.sidebar.activity.chats')
     // Worktrees lie wherever the server keeps them. Their project and their own name say more.
@@ -129,6 +135,7 @@ function ArchiveFolder({ directory, count, action, children, selected, onSelect,
 export function ArchivedRow({ session, findFocus }: { session: SessionRecord; findFocus: FindFocus }) {
   const { t } = useI18n()
   const labelOf = usePlaceLabel()
+  const isReadOnly = useDeletedSpace(archiveDirectoryOf(session)) !== undefined
   const { time } = session
   const title = titleOf(session)
 
@@ -149,14 +156,16 @@ export function ArchivedRow({ session, findFocus }: { session: SessionRecord; fi
           {formatRelativeTimeShort(time.archived || time.updated || time.created)}
         </bdi>
       </button>
-      <IconButton
-        icon="inbox-unarchive"
-        label={t('sessions.archivePage.restore')}
-        aria-label={t('sessions.archivePage.restoreSessionAria', { title })}
-        className="pointer-coarse:size-10"
-        // The second half of a double click meets the row that has moved up.
-        onClick={({ detail }) => detail < 2 && void restoreSession(session)}
-      />
+      {!isReadOnly && (
+        <IconButton
+          icon="inbox-unarchive"
+          label={t('sessions.archivePage.restore')}
+          aria-label={t('sessions.archivePage.restoreSessionAria', { title })}
+          className="pointer-coarse:size-10"
+          // The second half of a double click meets the row that has moved up.
+          onClick={({ detail }) => detail < 2 && void restoreSession(session)}
+        />
+      )}
     </li>
   )
 }

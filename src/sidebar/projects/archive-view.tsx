@@ -3,6 +3,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
 import { useDeviceInfo } from '../../runtime/platform'
 import { useGlobalSessions, type GlobalSessionsStatus } from '../../sessions/lists/global-sessions'
+import { refreshDeletedSpaces } from '../../sessions/spaces/deleted-spaces'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { FullPage } from '../../ui/full-page'
@@ -29,6 +30,8 @@ export function ArchiveView() {
   // A search looks in all folders, and a folder goes with its last session.
   const directory = !view.search && archive.groups.some((group) => group.directory === view.directory) ? view.directory : null
   const found = useMemo(() => filterArchive(archive, view.search, directory), [archive, view.search, directory])
+
+  useEffect(() => void refreshDeletedSpaces(), [])
 
   const searchRef = useRef<HTMLInputElement>(null)
   const { hasTouchOnlyPointer } = useDeviceInfo()

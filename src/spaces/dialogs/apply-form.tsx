@@ -1,16 +1,21 @@
 import { type FormEvent, useCallback, useState } from 'react'
 import { z } from 'zod'
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { applyOutcome, applyPreview, type ApplyRequest, type SpaceEntry, type SpacePaths } from '../../contract/spaces'
 import { askBesideSessions } from '../../git/ask-beside-sessions'
 import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
 import { formatFileSize } from '../../i18n/file-size'
 import { callServer, ServerCallError } from '../../runtime/call-server'
+import { reloadSessions } from '../../sessions/lists/load-sessions'
+import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { Button } from '../../ui/button'
+import { Checkbox } from '../../ui/checkbox'
 import { DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { Input } from '../../ui/input'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
+import { tellOfArchivedChats } from '../state/remove-space'
 import { closeSpaceDialog, refreshSpaces } from '../state/spaces-store'
 import { spaceBranchSlug } from './branch-slug'
 import { Choice } from './choice'
@@ -23,15 +28,20 @@ export function ApplyForm({ space: { id, name, projectFolder } }: { space: Space
   const read = useCallback((signal: AbortSignal) => {
     return callServer(address, applyPreview, { signal, failure: t('spaces.apply.failed') })
   }, [address, t])
-  const { value: preview, failure, again } = useRead(read)
+  const { value: preview, failure, isReading, again } = useRead(read)
   const [as, setAs] = useState<ApplyRequest['as']>('branch')
   const [branch, setBranch] = useState(() => spaceBranchSlug(name))
+  const [chosenRemoval, setRemoval] = useState<boolean | null>(null)
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
   const isClosed = preview?.changesRoute === 'closed'
   const hasNothingNew = preview?.newPaths === 0
   const way = isClosed || hasNothingNew ? 'branch' : as
-  const canConfirm = preview !== null && preview.changedPaths > 0 && !isBusy && (way === 'changes' || branch.trim() !== '')
+  const isWorking = useSessionStatusStore(({ statusById }) => [...statusById.values()].some(({ directory }) => spaceIdOfDirectory(directory) === id))
+  // A branch holds everything. What was written into files can only be taken back while there is the space.
+  const mayGo = !isWorking && way === 'branch' && preview?.nestedRepositories.count === 0 && preview.unmerged.count === 0
+  const removeAfterwards = chosenRemoval ?? mayGo
+  const canConfirm = preview !== null && preview.changedPaths > 0 && !isBusy && !isReading && (way === 'changes' || branch.trim() !== '')
 
   /** An agent that works in the project would lose its ground. */
   const isAgreed = () => askBesideSessions(projectFolder.path ?? '')
@@ -42,15 +52,21 @@ export function ApplyForm({ space: { id, name, projectFolder } }: { space: Space
     setBusy(true)
     setError(null)
     if (way === 'changes' && !(await isAgreed())) return setBusy(false)
-    const shared = { removeAfterwards: false, state: preview.state }
+    const shared = { removeAfterwards, state: preview.state }
     const body: ApplyRequest = way === 'branch' ? { as: 'branch', branch: branch.trim(), ...shared } : { as: 'changes', ...shared }
     try {
-      const { applied: { branch: made, appliedPaths: count = 0 } } = await callServer(address, applyOutcome, { method: 'POST', body, failure: t('spaces.apply.failed') })
-      const undo = { label: t('spaces.apply.undo'), onClick: () => void takeBack() }
+      const outcome = await callServer(address, applyOutcome, { method: 'POST', body, failure: t('spaces.apply.failed') })
+      const { applied: { branch: made, appliedPaths: count = 0 }, removal } = outcome
+      const isRemoved = removal?.failures.length === 0
+      const undo = isRemoved ? undefined : { label: t('spaces.apply.undo'), onClick: () => void takeBack() }
       if (made) toast.success(t('spaces.apply.done.branch', { branch: made }))
       else toast.success(t(byCount(count, 'spaces.apply.done.single', 'spaces.apply.done.plural'), { count }), { action: undo, duration: 10_000 })
+      if (outcome.kept) toast.warning(t('spaces.apply.stays'))
+      for (const { message } of removal?.failures ?? []) toast.warning(message)
+      if (isRemoved) tellOfArchivedChats(name, removal!.chats)
       closeSpaceDialog()
       void refreshSpaces()
+      if (isRemoved) reloadSessions()
     } catch (refusal) {
       setError((refusal as Error).message)
       // What is shown may be outdated. The name of a branch has nothing to do with it.
@@ -60,11 +76,13 @@ export function ApplyForm({ space: { id, name, projectFolder } }: { space: Space
   }
   const takeBack = async () => {
     if (!(await isAgreed())) return
+    setBusy(true)
     await callServer(address, z.object({ paths: z.number() }), { method: 'DELETE', failure: t('spaces.apply.undoFailed') }).then(
       () => toast.success(t('spaces.apply.undone')),
       (refusal: Error) => toast.failure(t('spaces.apply.undoFailed'), refusal),
     )
     void refreshSpaces()
+    setBusy(false)
     again()
   }
 
@@ -80,10 +98,11 @@ export function ApplyForm({ space: { id, name, projectFolder } }: { space: Space
               count: preview.changedPaths, size: formatFileSize(preview.changedBytes),
             })}
           </p>
+          {preview.changedPaths > 0 && <p className="text-meta text-muted-foreground">{t('spaces.apply.look')}</p>}
           {preview.lastApplied && (
             <p className="flex items-center gap-2 text-muted-foreground">
-              {t('spaces.apply.lastApplied', { time: new Date(preview.lastApplied).toLocaleTimeString() })}
-              <Button type="button" variant="outline" size="xs" disabled={isBusy} onClick={() => void takeBack()}>{t('spaces.apply.undo')}</Button>
+              {t(preview.isInterrupted ? 'spaces.apply.interrupted' : 'spaces.apply.lastApplied', { time: new Date(preview.lastApplied).toLocaleTimeString() })}
+              <Button type="button" variant="outline" size="xs" disabled={isBusy || isReading} onClick={() => void takeBack()}>{t('spaces.apply.undo')}</Button>
             </p>
           )}
           <PathList heading={t('spaces.apply.nested')} paths={preview.nestedRepositories} />
@@ -112,12 +131,20 @@ export function ApplyForm({ space: { id, name, projectFolder } }: { space: Space
             onChoose={() => setAs('changes')}
           />
           <PathList heading={t('spaces.apply.changedMeanwhile')} paths={preview.changedMeanwhile} />
+          {isWorking && <p className="text-warning">{t('spaces.apply.working')}</p>}
+          <label className="flex items-start gap-2 border-t pt-3">
+            <Checkbox className="mt-0.5" checked={removeAfterwards} disabled={isBusy} onChange={setRemoval} />
+            <span className="flex min-w-0 flex-col">
+              {t('spaces.apply.remove')}
+              <span className="text-meta text-muted-foreground">{t(way === 'branch' ? 'spaces.apply.removeInfo' : 'spaces.apply.removeInfoChanges')}</span>
+            </span>
+          </label>
         </fieldset>
       )}
       {error && <p role="alert" className="text-error">{error}</p>}
       <DialogFooter>
         <Button type="button" variant="outline" size="sm" disabled={isBusy} onClick={closeSpaceDialog}>{t('spaces.apply.cancel')}</Button>
-        <Button type="submit" size="sm" disabled={!canConfirm}>{isBusy && <Spinner />}{t('spaces.apply.confirm')}</Button>
+        <Button type="submit" size="sm" disabled={!canConfirm}>{(isBusy || (preview && isReading)) && <Spinner />}{t('spaces.apply.confirm')}</Button>
       </DialogFooter>
     </form>
   )

@@ -3,6 +3,7 @@ import { z } from 'zod'
 import { type NewSpace, spaceEntry, type SpacePlace, spacePlace } from '../../contract/spaces'
 import { getGitStatus } from '../../git/api/repository-api'
 import { useI18n } from '../../i18n/i18n-provider'
+import { formatFileSize } from '../../i18n/file-size'
 import { byCount } from '../../i18n/plural-forms'
 import { callServer } from '../../runtime/call-server'
 import { projectSetupCommandsFor } from '../../sessions/projects/project-setup'
@@ -10,13 +11,16 @@ import type { ProjectRecord } from '../../sessions/projects/projects-store'
 import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { Input } from '../../ui/input'
-import { LinkButton } from '../../ui/link-button'
 import { Spinner } from '../../ui/spinner'
 import { refreshSpaces } from '../state/spaces-store'
 import { Choice } from './choice'
 import { DomainList } from './domain-list'
 import { KeyField } from './key-field'
+import { PlaceProblem } from './place-problem'
 import { isKeyComplete, type KeyChoice, noKey, toGrantRequest, useKeyProviders } from './provider-keys'
+
+/** In bytes. An agent and a build fit in it. */
+const usualMemory = 3.5 * 1024 ** 3
 
 type CreateSpaceDialogProps = { project: ProjectRecord; projectName: string; number: number; onClose(): void }
 
@@ -34,6 +38,9 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
 
+  const problem = placeFailure ?? place?.message
+  const memory = place?.setup.memoryBytes ?? null
+  const isSmall = memory !== null && memory < usualMemory
   const start = chosenStart ?? (uncommitted ? 'uncommitted' : 'clean')
   const given = providers.filter(({ id }) => (keys[id] ?? noKey).source !== 'none')
   // A key is of no use to a space that can't ask its provider.
@@ -116,11 +123,8 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
             </Part>
           )}
           {!place && !placeFailure && <p className="flex items-center gap-2 text-muted-foreground"><Spinner />{t('spaces.create.checking')}</p>}
-          {(placeFailure ?? place?.message) && (
-            <p role="alert" className="text-error">
-              {placeFailure ?? place?.message} <LinkButton type="button" onClick={check}>{t('spaces.create.recheck')}</LinkButton>
-            </p>
-          )}
+          {problem && <PlaceProblem message={problem} remedy={place?.setup.remedy} onCheck={check} />}
+          {isSmall && <p className="text-warning">{t('spaces.place.lowMemory', { size: formatFileSize(memory!) })}</p>}
           {error && <p role="alert" className="text-error">{error}</p>}
           <DialogFooter>
             <Button type="button" variant="outline" size="sm" disabled={isBusy} onClick={onClose}>{t('spaces.create.cancel')}</Button>

@@ -1,6 +1,7 @@
 import { useEffect, useRef } from 'react'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { useI18n } from '../../i18n/i18n-provider'
+import { refreshDeletedSpaces, useDeletedSpace } from '../../sessions/spaces/deleted-spaces'
 import type { StripProps } from '../../shell/chat/session-strips'
 import { Icon } from '../../ui/icons/icon'
 import { LinkButton } from '../../ui/link-button'
@@ -18,6 +19,17 @@ export function SpaceStrip({ sessionId, directory }: StripProps) {
   const isBusy = useSpacesStore((state) => id !== null && state.actions.get(id)?.failure === null)
   const isRunning = space?.state === 'running'
   useReadingAfterStart({ sessionId, directory }, space ? isRunning : null)
+  const deleted = useDeletedSpace(directory)
+  const isGone = useSpacesStore((state) => id !== null && state.journey !== null && !state.journey.has(id))
+  useEffect(() => void (isGone && refreshDeletedSpaces()), [isGone])
+  if (!space && deleted) {
+    return (
+      <p role="status" className="flex min-w-0 items-center gap-2 px-3 py-1 text-meta text-muted-foreground">
+        <Icon name="box-3" className="size-3.5" />
+        {t('spaces.strip.deleted', { name: deleted.name })}
+      </p>
+    )
+  }
   if (!space) return null
   const { name, state } = space
   return (

@@ -6,15 +6,16 @@ import { SettingsPageFrame } from '../../kit/settings/page-frame'
 import { SettingsCard, SettingsCardRow } from '../../kit/settings/settings-card'
 import { callServer } from '../../runtime/call-server'
 import { useUIStore } from '../../shell/ui-store'
-import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { NumberInput } from '../../ui/number-input'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { ToggleSwitch } from '../../ui/toggle-switch'
 import { usePlace } from '../dialogs/create-space-dialog'
+import { PlaceProblem } from '../dialogs/place-problem'
 import { SpaceRow } from '../page/space-row'
 import { refreshSpaces, useSpacesStore } from '../state/spaces-store'
+import { DiskRows } from './disk-rows'
 
 const status = '/api/spaces/status'
 
@@ -121,10 +122,9 @@ function PlaceCard() {
     <SettingsCard title={t('settings.morvalen.spaces.places.title')}>
       {!place && !failure && <SettingsCardRow label={t('settings.morvalen.spaces.places.reading')}><Spinner /></SettingsCardRow>}
       {place?.available && <SettingsCardRow label={t('settings.morvalen.spaces.places.ready', { version: place.version })} />}
+      {place?.available && <DiskRows placeId={place.id} />}
       {problem && (
-        <SettingsCardRow label={problem}>
-          <Button variant="outline" size="sm" onClick={check}>{t('settings.morvalen.spaces.places.retry')}</Button>
-        </SettingsCardRow>
+        <div className="px-3.5 py-2.5"><PlaceProblem message={problem} remedy={place?.setup.remedy} onCheck={check} /></div>
       )}
     </SettingsCard>
   )

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { type SpaceEntry, spaceRemoval } from '../../contract/spaces'
+import type { SpaceEntry } from '../../contract/spaces'
 import { translateNow } from '../../i18n/translate-now'
 import { callServer } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -7,6 +7,7 @@ import { refreshSessionsForDirectories, reloadSessions } from '../../sessions/li
 import { projectSetupCommandsFor } from '../../sessions/projects/project-setup'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { askToRemoveSpace, removeSpace } from './remove-space'
 import { noteSpaceAction, refreshSpaces, type SpaceAction, useSpacesStore } from './spaces-store'
 
 /** Asks first where something would be lost. One action at a time; what fails stands at the space. Never rejects. */
@@ -28,9 +29,8 @@ export async function runSpaceAction(spaceId: string, action: SpaceAction): Prom
 async function perform(entry: SpaceEntry, action: SpaceAction): Promise<void> {
   const address = `/api/spaces/${entry.id}`
   const failure = translateNow('common.failure.noAnswer')
-  if (action === 'remove') {
-    await callServer(address, spaceRemoval, { method: 'DELETE', query: { deleteUnsavedChats: 'true' }, failure })
-  } else if (action === 'setup') {
+  if (action === 'remove') await removeSpace(entry)
+  else if (action === 'setup') {
     const project = useProjectsStore.getState().projects.find(({ path }) => path === entry.projectDirectory)
     const commands = project ? await projectSetupCommandsFor(project) : []
     if (commands.length === 0) throw new Error(translateNow('spaces.setup.noCommands'))
@@ -40,21 +40,11 @@ async function perform(entry: SpaceEntry, action: SpaceAction): Promise<void> {
   }
 }
 
-async function isAgreed({ name, state, applicable }: SpaceEntry, action: SpaceAction): Promise<boolean> {
-  if (action === 'remove') {
-    // A space that doesn't run can't be asked, and what it said last may be old.
-    const warning = applicable ? 'spaces.delete.unapplied' : state === 'exited' ? 'spaces.delete.unknown' : null
-    return confirmQuestion.ask({
-      title: translateNow('spaces.delete.title', { name }),
-      message: [translateNow('spaces.delete.body'), warning && translateNow(warning)].filter(Boolean).join('\n\n'),
-      action: translateNow('spaces.delete.confirm'),
-      decline: translateNow('spaces.delete.cancel'),
-      destructive: true,
-    })
-  }
+async function isAgreed(entry: SpaceEntry, action: SpaceAction): Promise<boolean> {
+  if (action === 'remove') return askToRemoveSpace(entry)
   if (action === 'start' || action === 'setup') return true
   const label = action === 'stop' ? 'spaces.actions.stop' : 'spaces.actions.restart'
   return confirmQuestion.ask({
-    title: translateNow('spaces.stop.title', { name }), message: translateNow('spaces.stop.body'), action: translateNow(label),
+    title: translateNow('spaces.stop.title', { name: entry.name }), message: translateNow('spaces.stop.body'), action: translateNow(label),
   })
 }

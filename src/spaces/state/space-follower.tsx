@@ -3,10 +3,13 @@ import { translateNow } from '../../i18n/translate-now'
 import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
 import { refreshSessionsForDirectories } from '../../sessions/lists/load-sessions'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
+import { refreshDeletedSpaces } from '../../sessions/spaces/deleted-spaces'
+import { enterSendCheck } from '../../shell/chat/send-checks'
 import { sessionStrips } from '../../shell/chat/session-strips'
 import { useUIStore } from '../../shell/ui-store'
 import { followSpaces, followStream } from '../../sync/events/event-followers'
 import { toast } from '../../ui/toast'
+import { refuseInStillSpace } from './check-space-sending'
 import { refreshSpaces, useSpacesStore } from './spaces-store'
 
 /** Keeps the list of spaces as the server has it, while there are any to be had. */
@@ -15,7 +18,9 @@ export function SpaceFollower() {
   useEffect(() => {
     if (!isEnabled) return undefined
     void refreshSpaces()
+    void refreshDeletedSpaces()
     const stops = [
+      enterSendCheck(refuseInStillSpace),
       sessionStrips.enter('spaces', () => import('../page/space-strip').then((module) => module.SpaceStrip)),
       followStream((change) => change.type === 'connected' && void refreshSpaces()),
       followSpaces(({ type, properties }) => {

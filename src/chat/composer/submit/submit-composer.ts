@@ -5,6 +5,7 @@ import { getBtwPanelState } from '../../../sessions/btw-panel-store'
 import { chooseQueued } from '../../../sessions/queue/choose-queued'
 import { isQueueHeld, type QueuedMessage } from '../../../sessions/queue/message-queue-store'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
+import { isSendRefusedIn } from '../../../shell/chat/send-checks'
 import { useRefusedMessage } from '../../../shell/refused-message'
 import { getSessionStatusType } from '../../../sync/sync-reads'
 import { toast } from '../../../ui/toast'
@@ -55,6 +56,7 @@ export async function submitComposer(composer: Composer, request: ComposerSendRe
   if (command?.kind === 'side-question') return openSideConversation(target, command.argument)
   if (!isSignedIn()) return
   if (command?.kind === 'action') return runAction(composer, command)
+  if (isSendRefusedIn(target.directory)) return
   if (!hasModel(composer, request, queuedOnly ? queued : [])) return
 
   const isFirstOnTheSide = isSide && !target.side?.sessionId
@@ -79,7 +81,7 @@ export async function queueComposerMessage(composer: Composer): Promise<void> {
   if (!hasContent(content)) return
   const isCommand = content.inputMode === 'shell' || parseComposerCommand(content.text, content.inputMode, true) !== null
   if (!target.queueTarget || isCommand) return submitComposer(composer)
-  if (!isSignedIn() || !hasModel(composer, {})) return
+  if (!isSignedIn() || isSendRefusedIn(target.directory) || !hasModel(composer, {})) return
   const choice = composer.readChoice()
   await post(composer, {}, { road: 'queue', choice, command: null, answersRequests: false, wantsQueued: null })
 }

@@ -11,6 +11,7 @@ export const archive = {
   'sessions.archivePage.sessions': 'Archived sessions',
   'sessions.archivePage.allDirectories': 'All folders',
   'sessions.archivePage.otherProjects': 'Other projects',
+  'sessions.archivePage.deletedSpace': 'Deleted space “{name}”',
   'sessions.archivePage.searchPlaceholder': 'Search the archive',
   'sessions.archivePage.countSingle': '{count} session',
   'sessions.archivePage.countPlural': '{count} sessions',

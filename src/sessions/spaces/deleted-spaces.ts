@@ -1,0 +1,23 @@
+import { create } from 'zustand'
+import { spaceDirectory, spaceIdOfDirectory } from '../../contract/space-folders'
+import { type DeletedSpaces, deletedSpaces } from '../../contract/spaces'
+import { callServer } from '../../runtime/call-server'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
+
+/** Isolated spaces that have gone, by the folder of their chats. These are in the archive, and can only be read. */
+export const useDeletedSpaces = create<{ spaces: DeletedSpaces }>(() => ({ spaces: {} }))
+
+registerRuntimeReset('space-caches', () => useDeletedSpaces.setState({ spaces: {} }))
+
+/** Never rejects: without an answer the server still refuses what can't be. */
+export async function refreshDeletedSpaces(): Promise<void> {
+  const runtime = captureRuntime()
+  const spaces = await callServer('/api/spaces/deleted', deletedSpaces, { failure: 'The deleted spaces could not be read.' }).catch(() => null)
+  if (spaces && runtime.isCurrent()) useDeletedSpaces.setState({ spaces })
+}
+
+export function useDeletedSpace(directory: string | null | undefined): DeletedSpaces[string] | undefined {
+  const id = spaceIdOfDirectory(directory)
+  return useDeletedSpaces(({ spaces }) => (id === null ? undefined : spaces[spaceDirectory(id)]))
+}

@@ -1,0 +1,14 @@
+type SendCheck = (directory: string) => boolean
+
+const checks = new Set<SendCheck>()
+
+/** For whoever knows that nobody takes messages in some folders: answers true there, and tells the user why. Answers how to leave. */
+export function enterSendCheck(isRefused: SendCheck): () => void {
+  checks.add(isRefused)
+  return () => void checks.delete(isRefused)
+}
+
+/** The message then stays where it was written. */
+export function isSendRefusedIn(directory: string | null | undefined): boolean {
+  return Boolean(directory) && [...checks].some((isRefused) => isRefused(directory!))
+}

@@ -1,0 +1,23 @@
+import { spaceDirectory, spaceIdOfDirectory } from '../../contract/space-folders'
+import { translateNow } from '../../i18n/translate-now'
+import { useDeletedSpaces } from '../../sessions/spaces/deleted-spaces'
+import { toast } from '../../ui/toast'
+import { runSpaceAction } from './space-actions'
+import { useSpacesStore } from './spaces-store'
+
+/** Whether a message could reach nobody in this folder, because its space doesn't run. Says so, with the way out. */
+export function refuseInStillSpace(directory: string): boolean {
+  const id = spaceIdOfDirectory(directory)
+  if (id === null) return false
+  const space = useSpacesStore.getState().journey?.get(id)
+  const deleted = useDeletedSpaces.getState().spaces[spaceDirectory(id)]
+  if (deleted && !space) {
+    toast.error(translateNow('spaces.strip.deleted', { name: deleted.name }))
+    return true
+  }
+  // One that is being prepared takes messages soon. Of others the server knows more.
+  if (space?.state !== 'exited') return false
+  const start = { label: translateNow('spaces.actions.start'), onClick: () => void runSpaceAction(id, 'start') }
+  toast.error(translateNow('spaces.strip.stopped', { name: space.name }), { action: start })
+  return true
+}
