@@ -5,6 +5,7 @@ import { sessionGoalsRoom } from './automation/goals/routes'
 import { agentMemoryRoom } from './automation/memory/routes'
 import { scheduledTasksRoom } from './automation/schedules/routes'
 import { configRoom } from './config/routes'
+import { diagnosticsRoom, failedCallsRoom } from './diagnostics/routes'
 import { filesRoom, previewFilesRoom } from './files/routes'
 import { gitRoom } from './git/routes'
 import type { RoomTable } from './http/app'
@@ -37,10 +38,11 @@ import { voiceRoom } from './voice/routes'
 import { walkthroughsRoom } from './walkthroughs/routes'
 
 export const rooms: RoomTable = {
-  open: [pagesRoom, entranceRoom, tunnelGuestsRoom, previewFilesRoom, agentToolsRoom, linearCallbackRoom],
+  open: [failedCallsRoom, pagesRoom, entranceRoom, tunnelGuestsRoom, previewFilesRoom, agentToolsRoom, linearCallbackRoom],
   // Whatever no other room knows goes on to OpenCode, so its room comes last.
   guarded: [
     accessRoom,
+    diagnosticsRoom,
     relayRoom,
     realtimeProxyRoom,
     tunnelRoom,

@@ -6,6 +6,7 @@ import type { WebSocket } from 'ws'
 import type { ServerHealth, UrlToken } from '../src/contract/access'
 import type { PageAnswer } from '../src/contract/agent-tools'
 import type { ConnectionCandidate } from '../src/contract/devices'
+import type { LocalDiagnostics } from '../src/contract/diagnostics'
 import type { CommandStatus } from '../src/contract/environment-variables'
 import type { AskedState } from '../src/contract/asked-state'
 import type { CreatedWorktree, WorktreeBootstrap } from '../src/contract/git'
@@ -30,6 +31,7 @@ export type Services = {
   /** Tells this server from all others, however it is reached. */
   serverId: string
   log: Log
+  journal: Journal
   authority: Authority
   /**
    * A connection from within this program on which the other end speaks HTTP to this server, as over the network. Whatever comes
@@ -131,6 +133,12 @@ export type Environment = {
 export type Log = {
   info(room: string, message: string): void
   warn(room: string, message: string, error?: unknown): void
+}
+
+/** Remembers the latest of what is logged, for reports about a fault (diagnostics/). */
+export type Journal = {
+  note(room: string, action: string, detail?: string): void
+  read(): LocalDiagnostics
 }
 
 // ---- who calls (access/)

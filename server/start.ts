@@ -9,6 +9,7 @@ import { openServerIdentity } from './access/server-identity'
 import { createWaitingPages } from './agent-tools/waiting-pages'
 import { KnowledgeDesk } from './automation/knowledge'
 import { openVariables } from './config/environment-variables'
+import { Journal } from './diagnostics/journal'
 import { createWorkspace } from './files/workspace'
 import { IdentityBook } from './git/identities/identity-book'
 import { SshKeyStore } from './git/ssh/ssh-key-store'
@@ -54,7 +55,8 @@ export type RunningServer = {
 }
 
 /** Starts the whole server. Rejects with a StartFailure when the person at the terminal can do something about it. */
-export async function startServer(environment: Environment, log: Log = terminalLog): Promise<RunningServer> {
+export async function startServer(environment: Environment, output: Log = terminalLog): Promise<RunningServer> {
+  const log = new Journal(output)
   // The port comes first: a second server with the same one must not touch the first one's data.
   const listener = await listen(environment.host, environment.port)
   const address = `http://${nameForBrowsers(environment.host)}:${listener.port}`
@@ -82,7 +84,7 @@ export async function startServer(environment: Environment, log: Log = terminalL
 
 type OpenServices = { services: Services; close(): Promise<void> }
 
-async function openServices(environment: Environment, address: string, listener: Listener, log: Log): Promise<OpenServices> {
+async function openServices(environment: Environment, address: string, listener: Listener, log: Journal): Promise<OpenServices> {
   const { dataDirectory } = environment
   await prepareDataDirectory(dataDirectory)
   const folder = await claimFolder(dataDirectory, address, async () => (await openServerIdentity(dataDirectory)).serverId)
@@ -97,7 +99,7 @@ async function openServices(environment: Environment, address: string, listener:
 }
 
 async function openClaimed(
-  environment: Environment, folder: { release(): Promise<void> }, listener: Listener, log: Log,
+  environment: Environment, folder: { release(): Promise<void> }, listener: Listener, log: Journal,
 ): Promise<OpenServices> {
   const { dataDirectory } = environment
   const settings = await openSettingsFile(dataDirectory, log)
@@ -150,6 +152,7 @@ async function openClaimed(
         return identity.serverId
       },
       log,
+      journal: log,
       authority,
       connect: listener.connect,
       openPort: listener.openPort,

@@ -1,3 +1,4 @@
+import { aboutDialog } from './en/about-dialog'
 import { chat } from './en/chat'
 import { commandPalette } from './en/command-palette'
 import { common } from './en/common'
@@ -29,6 +30,7 @@ import { multirun } from './en/multirun'
 import { notifications } from './en/notifications'
 import { numberInput } from './en/number-input'
 import { onboarding } from './en/onboarding'
+import { openCodeStatusDialog } from './en/opencode-status-dialog'
 import { opencodeCompatibility } from './en/opencode-compatibility'
 import { projectConfigError } from './en/project-config-error'
 import { projectActions } from './en/project-actions'
@@ -64,6 +66,7 @@ import { worktree } from './en/worktree'
 
 /** Every text of the application in English, by key. A new area of keys joins here. */
 export const english = {
+  ...aboutDialog,
   ...chat,
   ...commandPalette,
   ...common,
@@ -96,6 +99,7 @@ export const english = {
   ...numberInput,
   ...onboarding,
   ...opencodeCompatibility,
+  ...openCodeStatusDialog,
   ...projectConfigError,
   ...projectActions,
   ...projects,

@@ -2,6 +2,7 @@ import { withCode } from '../lib/error-code'
 import { parseUrl } from '../lib/parse-url'
 import { runtimeState } from './endpoint-state'
 import { platformFetch, wrapPlatformFetch } from './platform-fetch'
+import { logRequest } from './request-log'
 import { routeCheck } from './route-check'
 import { reportRouteTrouble } from './route-trouble'
 import { appendQuery, joinServerPath, originOf, pageOrigin, type Query, toServerPath, withoutTrailingSlash } from './server-address'
@@ -119,8 +120,22 @@ function pathAtRuntime(address: string, isRequest: boolean): string | null {
 }
 
 async function sendAlong(route: Route, request: Request | null, init: RequestInit): Promise<Response> {
-  if (route.tunnel) return route.tunnel.fetch(request ?? route.address, init)
-  return platformFetch(request ? await readdress(request, route.address) : route.address, init)
+  const { path, runtimeKey } = route
+  const settle = path === null ? undefined : logRequest({ runtimeKey, method: init.method ?? request?.method ?? 'GET', address: path })
+  try {
+    const response = await sendBy(route, request, init)
+    settle?.(response.status)
+    return response
+  } catch (failure) {
+    const isCalledOff = init.signal?.aborted && (init.signal.reason as Error | undefined)?.name !== 'TimeoutError'
+    settle?.(isCalledOff ? null : 0)
+    throw failure
+  }
+}
+
+async function sendBy({ tunnel, address }: Route, request: Request | null, init: RequestInit): Promise<Response> {
+  if (tunnel) return tunnel.fetch(request ?? address, init)
+  return platformFetch(request ? await readdress(request, address) : address, init)
 }
 
 /** The same request for another address. The body is read first: browsers don't send a stream over every protocol. */

@@ -6,7 +6,6 @@ import { applyMobileKeyboardMode } from '../../shell/preferences/mobile-keyboard
 import { useUIStore } from '../../shell/ui-store'
 import { useAppFontEffects } from '../../theme/fonts/app-fonts'
 import { lateModule, useLateModule } from '../../ui/late-module'
-import { useGlobalActions } from '../keys/use-global-actions'
 import { useDeepLinkRouting } from '../routing/use-deep-link-routing'
 import { useIdlePrefetch } from '../start-up/idle-prefetch'
 import { usePwaInstallPrompt } from '../start-up/install-prompt'
@@ -18,7 +17,9 @@ import { useRootScrollLock } from './root-scroll-lock'
 import { useRoutingEvents } from './routing-events'
 import { useWindowTitle } from './window-title'
 
+const lateActions = lateModule(() => import('../keys/global-actions'), { isUrgent: true })
 const lateSpeech = lateModule(() => import('./spoken-session'))
+const lateDiagnostics = lateModule(() => import('../diagnostics/late-work'))
 const lateKeyboardRoom = lateModule(() => import('./keyboard-room'))
 
 /** What the main window keeps up for as long as it lives, whichever screen it shows. It draws nothing. */
@@ -33,19 +34,30 @@ export function WindowEffects({ runtimeGeneration }: { runtimeGeneration: number
   usePwaInstallPrompt()
   useWindowTitle()
   useDeepLinkRouting()
-  useGlobalActions()
+  useHostMenus()
   useRootScrollLock()
   useEffect(syncContextSurfaceZonesFromStorage, [])
   useSpokenSessions()
+  useDiagnostics()
   useDamagedFiles(runtimeGeneration)
   useDocumentFlags()
   useFadingSessionError()
   return null
 }
 
+function useHostMenus(): void {
+  const actions = useLateModule(lateActions)
+  useEffect(() => actions?.followGlobalActions(), [actions])
+}
+
 function useSpokenSessions(): void {
   const speech = useLateModule(lateSpeech)
   useEffect(() => speech?.speakOfSessions(), [speech])
+}
+
+function useDiagnostics(): void {
+  const diagnostics = useLateModule(lateDiagnostics)
+  useEffect(() => diagnostics?.startDiagnostics(), [diagnostics])
 }
 
 function useDamagedFiles(runtimeGeneration: number): void {

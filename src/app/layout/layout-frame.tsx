@@ -3,9 +3,8 @@ import { MainLayoutContext, useLayoutViews } from '../../shell/layout-views'
 import { isChatRowNarrow } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
 import { ErrorBoundary } from '../../ui/error-boundary'
-import { LateView } from '../../ui/late-view'
+import { LateView, lateView } from '../../ui/late-view'
 import { ContextPanel } from '../panels/context-panel'
-import { SurfaceDragGhost } from '../panels/dragging/surface-drag-ghost'
 import { usePanelDirectory } from '../panels/panel-directory'
 import { ContextRail } from '../panels/rail/context-rail'
 import { ContextZoneFrame } from '../panels/zones/context-zone-frame'
@@ -24,6 +23,10 @@ import { useSidebarPeek } from './sidebar/use-sidebar-peek'
 import { TitleBarDragRegion } from './title-bar-drag-region'
 import { useToastRoom } from './use-toast-room'
 import { WindowControlsSlot } from './window-controls-slot'
+
+const SurfaceDragGhost = lateView(
+  () => import('../panels/dragging/surface-drag-ghost').then((module) => module.SurfaceDragGhost), { isInFirstPicture: true },
+)
 
 /** The places of the main window. What is in them comes from the features (src/shell/layout-views.ts). */
 export function LayoutFrame() {

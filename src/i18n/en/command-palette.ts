@@ -52,6 +52,8 @@ export const commandPalette = {
   'commandPalette.item.copySessionId': 'Copy session ID',
   'commandPalette.item.openArchive': 'Show archived sessions',
   'commandPalette.item.openUsage': 'Show usage: tokens, cost, tools',
+  'commandPalette.item.showOpenCodeStatus': 'Report for finding faults (OpenCode status)',
+  'commandPalette.item.toggleMemoryDebug': 'Show or hide what this window holds and does',
   'commandPalette.item.restartOpenCode': 'Restart OpenCode',
   'commandPalette.item.openNotes': 'Notes of this project',
   'commandPalette.item.openTodos': 'To-dos of this project',

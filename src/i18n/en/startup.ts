@@ -9,6 +9,7 @@ export const startup = {
   'startup.initRecovery.binary': 'Program',
   'startup.initRecovery.error': 'Message',
   'startup.initRecovery.retrying': 'Trying…',
+  'startup.initRecovery.report': 'Full report…',
 
   'startup.serverOutdated.title': 'The server is too old',
   'startup.serverOutdated.checking': 'Looking for an update',

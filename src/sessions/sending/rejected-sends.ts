@@ -1,3 +1,5 @@
+import { getRuntimeKey } from '../../runtime/endpoint'
+
 /** A prompt that did not reach OpenCode. */
 export type RejectedSendReport = {
   sessionId: string
@@ -13,13 +15,13 @@ export type RejectedSendReport = {
 }
 
 const kept = 100
-let reports: (RejectedSendReport & { at: number })[] = []
+let reports: (RejectedSendReport & { at: number; runtimeKey: string })[] = []
 
 export function recordRejectedSend(report: RejectedSendReport): void {
-  reports = [...reports, { ...report, at: Date.now() }].slice(-kept)
+  reports = [...reports, { ...report, at: Date.now(), runtimeKey: getRuntimeKey() }].slice(-kept)
 }
 
 /** Of this page's life, the newest last. For diagnostics. */
 export function listRecentRejectedSends(): readonly (RejectedSendReport & { at: number })[] {
-  return reports
+  return reports.filter(({ runtimeKey }) => runtimeKey === getRuntimeKey())
 }

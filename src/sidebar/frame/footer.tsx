@@ -2,7 +2,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
 import { isDesktopShell, useDeviceInfo } from '../../runtime/platform'
 import { type RailFacts, useRailFacts } from '../../shell/context-panel/rail-facts-store'
-import { useLayoutViews, type LayoutViews } from '../../shell/layout-views'
+import { hasLayoutDialog, useLayoutViews, type LayoutViews } from '../../shell/layout-views'
 import { useServicesMenu } from '../../shell/services-menu'
 import { useUIStore, type UIState } from '../../shell/ui-store'
 import { showUpdate } from '../../shell/updates/update-actions'
@@ -92,10 +92,19 @@ export function SidebarFooter() {
   )
 }
 
+const aboutButton: FooterButton = {
+  icon: 'information',
+  labelKey: 'sessions.sidebar.footer.actions.aboutMorvalen',
+  isOffered: (views) => hasLayoutDialog('isAboutDialogOpen', views),
+  press: (state) => state.setAboutDialogOpen(true),
+}
+
+/** While there is no update it tells what runs here. */
 function UpdateButton() {
   const { t } = useI18n()
+  const views = useLayoutViews()
   const kind = useUpdateStore((state) => (state.available ? state.runtimeType : null))
-  if (kind !== 'desktop' && kind !== 'web') return null
+  if (kind !== 'desktop' && kind !== 'web') return aboutButton.isOffered(views, false, false) && <FooterIcon {...aboutButton} />
   const label = t(kind === 'desktop' ? 'sessions.sidebar.footer.actions.updateApp' : 'sessions.sidebar.footer.actions.update')
   const className = 'text-info pointer-coarse:size-touch'
   return <IconButton icon="download" {...{ label, className }} tooltipSide="top" onClick={showUpdate} />

@@ -9,7 +9,10 @@ import type { TurnError } from './turn-notices'
 
 export type RecordedSessionError = { time: number; error: TurnError }
 
+export type SessionErrorReport = { at: number; runtimeKey: string; sessionId: string; directory: string; error: TurnError }
+
 const kept = 100
+let reports: readonly SessionErrorReport[] = []
 /** Some runs fail before there is a message that could carry the reason: the browser keeps it, for after a reload. */
 const longestStored = 1000
 const storageKey = (runtimeKey: string) => `morvalen.sessionErrors.${runtimeKey}`
@@ -46,12 +49,18 @@ function readResponseBody(error: object | undefined): string | null {
 
 /** `at` is by OpenCode's clock, as the times of messages are: whoever shows the error compares them. */
 export function recordSessionError(sessionId: string, directory: string, error: TurnError, at: number): void {
+  reports = [...reports, { at: Date.now(), runtimeKey: getRuntimeKey(), sessionId, directory, error }].slice(-kept)
   const bySession = new Map(useRecordedErrors.getState().bySession)
   bySession.delete(sessionId)
   bySession.set(sessionId, { time: at, error })
   const [oldest] = bySession.keys()
   if (bySession.size > kept && oldest) bySession.delete(oldest)
   keep(bySession)
+}
+
+/** Of this page's life, the newest last, also when the next run has begun. For diagnostics. */
+export function listRecentSessionErrors(): readonly SessionErrorReport[] {
+  return reports.filter(({ runtimeKey }) => runtimeKey === getRuntimeKey())
 }
 
 /** Why the run failed that a message of this time belongs to, where that was heard. */

@@ -1,6 +1,8 @@
 import { createContext, useContext, useMemo, type ReactNode } from 'react'
-import { FireworksOverlay } from './fireworks-overlay'
+import { lateView } from '../../../ui/late-view'
 import { useFireworks, type Fireworks } from './use-fireworks'
+
+const FireworksOverlay = lateView(() => import('./fireworks-overlay').then((module) => module.FireworksOverlay))
 
 type FireworksActions = Pick<Fireworks, 'triggerFireworks' | 'dismissFireworks'>
 
@@ -13,7 +15,7 @@ export function FireworksProvider({ children }: { children: ReactNode }) {
   return (
     <FireworksContext value={actions}>
       {children}
-      <FireworksOverlay isActive={isActive} burstKey={burstKey} />
+      {isActive && <FireworksOverlay isActive burstKey={burstKey} />}
     </FireworksContext>
   )
 }

@@ -4,6 +4,7 @@ import { initializeApp } from '../../../config/loading/initialize-app'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { TranslationKey } from '../../../i18n/translate'
 import { captureRuntime } from '../../../runtime/runtime-guard'
+import { useUIStore } from '../../../shell/ui-store'
 import { Button } from '../../../ui/button'
 import { OutdatedServer } from './outdated-server'
 import { findOutdatedServer } from './find-outdated-server'
@@ -34,9 +35,14 @@ export function StartFailure() {
           <FailureDetails diagnostics={diagnostics} failure={failure} />
         </>
       )}
-      <Button variant="secondary" size="sm" disabled={isRetrying} onClick={retry}>
-        {t(isRetrying ? 'startup.initRecovery.retrying' : 'common.tryAgain')}
-      </Button>
+      <div className="flex flex-wrap gap-2">
+        <Button variant="secondary" size="sm" disabled={isRetrying} onClick={retry}>
+          {t(isRetrying ? 'startup.initRecovery.retrying' : 'common.tryAgain')}
+        </Button>
+        <Button variant="ghost" size="sm" onClick={() => useUIStore.getState().setOpenCodeStatusDialogOpen(true)}>
+          {t('startup.initRecovery.report')}
+        </Button>
+      </div>
     </div>
   )
 }

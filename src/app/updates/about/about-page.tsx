@@ -12,6 +12,7 @@ import { RetryRow } from '../../../kit/settings/retry-row'
 import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-card'
 import { readShellVersion } from '../../../shell/updates/update-actions'
 import { useUpdateStore } from '../../../shell/updates/update-store'
+import { useUIStore } from '../../../shell/ui-store'
 import { useThemeSystem } from '../../../theme/theme-system'
 import { Button } from '../../../ui/button'
 import { openExternalLink } from '../../../ui/external-link'
@@ -145,6 +146,9 @@ function Diagnostics({ facts }: { facts: ServerFacts | null }) {
         <Button variant="outline" size="sm" onClick={() => copy(text)}>
           <Icon name={isCopied ? 'check' : 'file-copy'} />
           {t(isCopied ? 'settings.morvalen.about.diagnostics.copied' : 'settings.morvalen.about.diagnostics.copy')}
+        </Button>
+        <Button variant="outline" size="sm" onClick={() => useUIStore.getState().setOpenCodeStatusDialogOpen(true)}>
+          {t('settings.morvalen.about.diagnostics.report')}
         </Button>
       </SettingsCardRow>
     </SettingsCard>

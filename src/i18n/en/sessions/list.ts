@@ -140,6 +140,7 @@ export const sessionList = {
   'sessions.sidebar.footer.actions.archive': 'Archived sessions',
   'sessions.sidebar.footer.actions.settings': 'Settings',
   'sessions.sidebar.footer.actions.shortcuts': 'Keyboard shortcuts',
+  'sessions.sidebar.footer.actions.aboutMorvalen': 'About Morvalen',
 
   'sessions.sidebar.session.untitled': 'Untitled session',
   'sessions.sidebar.session.status.permission': 'Permission',

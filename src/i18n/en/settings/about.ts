@@ -30,6 +30,7 @@ export const about = {
   'settings.morvalen.about.diagnostics.label': 'Diagnostics',
   'settings.morvalen.about.diagnostics.description': 'Exactly this text is copied. It holds no names, paths or keys.',
   'settings.morvalen.about.diagnostics.copy': 'Copy',
+  'settings.morvalen.about.diagnostics.report': 'Full report…',
   'settings.morvalen.about.diagnostics.copied': 'Copied',
   'settings.morvalen.about.failed': 'The server does not answer.',
 } as const

@@ -1,4 +1,3 @@
-import { useEffect, useEffectEvent } from 'react'
 import { copyText } from '../../ui/copy-text'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
@@ -57,20 +56,17 @@ const actions: Record<string, () => unknown> = {
   'theme-dark': () => setThemeMode('dark'),
   'theme-system': () => setThemeMode('system'),
   'download-logs': () => runPaletteCommand('open-status'),
+  'toggle-memory-debug': () => runPaletteCommand('toggle-memory-debug'),
 }
 
-/** Does what the menus of a host ask for. Mounted once by the application's root. */
-export function useGlobalActions(toggleMemoryDebug?: () => void): void {
-  const perform = useEffectEvent((event: Event) => {
+/** Does what the menus of a host ask for, until the answered function is called. */
+export function followGlobalActions(): () => void {
+  const perform = (event: Event) => {
     const name = (event as CustomEvent<unknown>).detail
-    if (name === 'toggle-memory-debug') toggleMemoryDebug?.()
-    else if (typeof name === 'string' && Object.hasOwn(actions, name)) actions[name]?.()
-  })
-  useEffect(() => {
-    const listener = (event: Event) => perform(event)
-    window.addEventListener('morvalen:menu-action', listener)
-    return () => window.removeEventListener('morvalen:menu-action', listener)
-  }, [])
+    if (typeof name === 'string' && Object.hasOwn(actions, name)) actions[name]?.()
+  }
+  window.addEventListener('morvalen:menu-action', perform)
+  return () => window.removeEventListener('morvalen:menu-action', perform)
 }
 
 // ---- sessions and projects

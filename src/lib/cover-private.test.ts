@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest'
+import { coverPrivate } from './cover-private'
+
+test.each([
+  ['Authorization: Bearer abc.def', 'Authorization: ••••'],
+  ['sent Bearer abc.def', 'sent Bearer ••••'],
+  ['{"apiKey":"hunter2","retry":true}', '{"apiKey":••••,"retry":true}'],
+  ['serve --api-token hunter2 --port 80', 'serve --api-token •••• --port 80'],
+  ['OPENAI_API_KEY=hunter2 started', 'OPENAI_API_KEY=•••• started'],
+  ['invalid key sk-proj-aaaaBBBBcccc1111', 'invalid key ••••'],
+  ['got eyJhbGciOi.eyJzdWIiOiIx.c2lnbmF0dXJl', 'got ••••'],
+  ['push to https://ada:love@git.example.com/ada/repo.git?x=1 failed', 'push to https://••••/ada/repo.git failed'],
+  ['https://hooks.example.com/T0AB12/x9', 'https://••••/••••/••••'],
+  ['Nothing answers at http://127.0.0.1:4096/api.', 'Nothing answers at http://127.0.0.1:4096/api.'],
+  ['getaddrinfo ENOTFOUND nas', 'getaddrinfo ENOTFOUND ••••'],
+  ['connect ECONNREFUSED 192.168.1.20:443', 'connect ECONNREFUSED ••••'],
+  ['connect ECONNREFUSED 127.0.0.1:4096', 'connect ECONNREFUSED 127.0.0.1:4096'],
+  ['10.1.2.3 and fe80::1ff:fe23:4567:890a, ada@example.org', '•••• and ••••, ••••'],
+  ['certificate for build.corp.example.com', 'certificate for ••••'],
+  ['ENOENT: open /home/ada/shop/src/main.ts', 'ENOENT: open ~/shop/src/main.ts'],
+  [String.raw`C:\Users\ada\shop`, String.raw`~\shop`],
+  ['-----BEGIN PRIVATE KEY-----\nabc\n-----END PRIVATE KEY-----', '••••'],
+])('%s', (text, shown) => {
+  expect(coverPrivate(text)).toBe(shown)
+})
+
+test.each([
+  'Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/140.0.0.0 Safari/537.36',
+  '2026-12-28T17:58:57.123Z session.error turn failed session=session-1 type=ProviderError',
+  '- config: ok status=200 time=12ms json[object] keys=model,provider,agent',
+  'renderer/session-directory console.warn asset=session-chat-pane line=10 column=5',
+  'OpenCode auth source: environment',
+  'src/sync/sync-hooks.test.ts and .env.local',
+])('%s stays', (text) => {
+  expect(coverPrivate(text)).toBe(text)
+})
+
+test('what the caller knows to be private', () => {
+  expect(coverPrivate('mybox refused short-one', ['mybox', 'short-one', ''])).toBe('•••• refused ••••')
+})

@@ -1,0 +1,62 @@
+// What a report for strangers must not hold: keys, and where people and their machines are found. Folders keep their names, but for
+// the one that names the person.
+
+const cover = '••••'
+
+const secretName = String.raw`[\w.-]*(?:key|token|secret|passw|pwd|auth|credential|bearer|cookie)[\w.-]*`
+/** "keys=" lists the names of fields. */
+const harmless = /^(true|false|null|undefined|yes|no|none|unknown|\d{1,4})$/i
+
+const endings = 'com|net|org|io|dev|app|cloud|ai|co|me|xyz|site|tech|gov|edu|internal|local|localdomain|lan|home|corp|intranet|private|'
+  + 'example|invalid|test|eu|de|fr|uk|nl|ch|es|se|dk|fi|jp|cn|kr|br|au|ca|us|ru|ua'
+
+type Rule = [pattern: RegExp, shown: string | ((match: string, ...groups: string[]) => string)]
+
+const rules: readonly Rule[] = [
+  [/-----BEGIN [^-]+-----[\s\S]*?(?:-----END [^-]+-----|$)/g, cover],
+  [/\b([a-z][a-z\d+.-]*):\/\/([^\s"'`<>()]+)/gi, (_match, scheme = '', rest = '') => `${scheme}://${coverAddress(scheme, rest)}`],
+  [
+    new RegExp(String.raw`(${secretName})(["']?\s*[=:]\s*)("[^"\n]*"|'[^'\n]*'|(?:(?:Bearer|Basic|Digest) )?[^\s,;&)}\]]+)`, 'gi'),
+    (match, name = '', sign = '', value = '') => (name === 'keys' || harmless.test(value) ? match : name + sign + cover),
+  ],
+  [/\b(Bearer|Basic|Digest) (?!auth)[^\s,;"'•]+/g, `$1 ${cover}`],
+  [new RegExp(String.raw`(?<=\s|^)(--?${secretName})\s+(?!-)\S+`, 'gim'), `$1 ${cover}`],
+  [/\b(ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|EHOSTUNREACH) (\S+)/g, (_match, code = '', host = '') => {
+    return `${code} ${isOwnHost(host) ? host : cover}`
+  }],
+  [/[\w.+-]+@[\w-]+(?:\.[\w-]+)+/g, cover],
+  // Versions of browsers look alike, but stand behind a slash.
+  [/(?<![\w./])\d{1,3}(?:\.\d{1,3}){3}(?![\w.]*\.\d)/g, (address) => (isOwnHost(address) ? address : cover)],
+  [/(?<![\w:])(?:[\da-f]{2}:){5}[\da-f]{2}(?![\w:])/gi, cover],
+  [/(?<![\w:])(?:[\da-f]{1,4}:){1,7}(?::[\da-f]{1,4}){0,6}:?[\da-f]{0,4}(?![\w:])/gi, (address) => {
+    const isAddress = address.includes('::') || address.split(':').length === 8
+    return isAddress ? cover : address
+  }],
+  [new RegExp(String.raw`(?<![\w./@\\-])(?:[a-z\d-]+\.)+(?:${endings})(?![\w(-]|\.\w)`, 'gi'), cover],
+  [/\b(?:sk|pk|rk|gh[a-z]|github_pat|glpat|xox[a-z]|npm|hf|lin_api|AIza|AKIA)[-_]?[\w-]{12,}|\beyJ[\w-]+(?:\.[\w-]+)+/g, cover],
+  // No word that anybody would choose.
+  [/(?<![\w-])(?=[\w-]*[A-Z])(?=[\w-]*[a-z])(?=[\w-]*\d)[\w-]{20,}/g, cover],
+  [/(?=[a-z]*\d)(?=\d*[a-z])[a-z\d]{16,}|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/gi, cover],
+  [/(?:\/home|\/Users|\b[a-z]:[\\/]+Users)[\\/]+[^\\/\s:"']+/gi, '~'],
+]
+
+/** `known`: further texts that must not show, such as the token of this window. */
+export function coverPrivate(text: string, known: readonly string[] = []): string {
+  const withoutKnown = known.filter(({ length }) => length >= 4).reduce((shown, secret) => shown.replaceAll(secret, cover), text)
+  return rules.reduce((shown, [pattern, replacement]) => shown.replace(pattern, replacement as string), withoutKnown)
+}
+
+function isOwnHost(host: string): boolean {
+  return /^(localhost|127\.\d+\.\d+\.\d+|0\.0\.0\.0|\[?::1?\]?)(:\d+)?$/i.test(host)
+}
+
+/** What comes after "://". Files have no host. */
+function coverAddress(scheme: string, rest: string): string {
+  if (scheme.toLowerCase() === 'file') return rest
+  const [place = ''] = rest.split(/[?#]/)
+  const [authority = '', ...path] = place.split('/')
+  const host = authority.slice(authority.lastIndexOf('@') + 1)
+  const isShown = isOwnHost(host) || scheme === 'morvalen-ui'
+  const words = path.map((part) => (/^(v\d+|[a-z][a-z._-]{0,23}|)$/i.test(part) ? part : cover))
+  return [isShown ? host : cover, ...words].join('/')
+}
