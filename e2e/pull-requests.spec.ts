@@ -120,6 +120,17 @@ test('what reviewers say goes to the agent with the answers to it, and checks th
   // A second click adds nothing.
   await addAll.click()
   await expect(chat.card.getByRole('button', { name: 'Pull request comments 2' })).toBeVisible()
+
+  // A comment on a line of it names the pull request: the file here may be another one.
+  await panel.getByRole('button', { name: 'Review its changes' }).click()
+  await panel.getByRole('region', { name: 'lamp.ts' }).locator('[data-line][tabindex="0"]').focus()
+  await page.keyboard.type('Ask for the sun')
+  await page.keyboard.press('Enter')
+  await expect(chat.card.getByRole('button', { name: 'Pull request comments 3' })).toBeVisible()
+  await panel.getByRole('button', { name: 'Have these changes explained' }).click()
+  await expect(panel.getByRole('button', { name: 'Explained change: Pull request #12' })).toBeVisible()
+  await expect(panel.getByText('1 changed parts in 1 files')).toBeVisible()
+  await panel.getByRole('tab', { name: /Pull requests/ }).click()
   await chat.send('Do what they ask for')
   await expect(chat.prompts).toHaveCount(1)
   const readWords = async () => {
@@ -127,6 +138,7 @@ test('what reviewers say goes to the agent with the answers to it, and checks th
     return data.flatMap((message) => (message.type === 'synthetic' ? message.text : [])).join('\n')
   }
   await expect.poll(readWords).toContain('Take the sun instead')
+  await expect.poll(readWords).toMatch(/PR #12 · lamp\.ts:1[^]+Ask for the sun/)
   expect(await readWords()).not.toContain('A letter is missing')
   await expect(panel.getByRole('button', { name: 'All checks passed' })).toBeVisible()
 })

@@ -2,7 +2,8 @@ import { createHash } from 'node:crypto'
 import type { Stats } from 'node:fs'
 import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { WalkthroughHunk, WalkthroughSource } from '../../src/contract/walkthroughs'
+import type { ComparedPull, WalkthroughHunk, WalkthroughSource } from '../../src/contract/walkthroughs'
+import type { PatchedFile } from '../../src/lib/patched-files'
 import type { Checkout } from '../git/checkout'
 import { requireCommit } from '../git/history/log'
 import { findBase } from '../git/repository'
@@ -18,8 +19,12 @@ const longestNewFile = 2_000_000
 /** Git compares no lines of a file above this size: nobody reads those, and they would hold up the server for seconds. */
 const withoutLargeFiles = { GIT_CONFIG_COUNT: '1', GIT_CONFIG_KEY_0: 'core.bigFileThreshold', GIT_CONFIG_VALUE_0: '5m' }
 
+/** Asks the host of a pull request for its files. */
+export type ReadPull = (pull: ComparedPull) => Promise<PatchedFile[]>
+
 /** The change as it is now, cut into its parts. */
-export async function readHunks({ root }: Checkout, source: WalkthroughSource): Promise<WalkthroughHunk[]> {
+export async function readHunks({ root }: Checkout, source: WalkthroughSource, readPull: ReadPull): Promise<WalkthroughHunk[]> {
+  if (source.kind === 'pull') return nameHunks((await readPull(source)).flatMap(cutPatch))
   const tracked = async () => {
     const args = ['diff', '--raw', '--patch', '-z', '--full-index', '--find-renames', ...(await rangeOf(root, source)), '--']
     return readPatches(await askGit(root, args, { variables: withoutLargeFiles }))
@@ -29,7 +34,7 @@ export async function readHunks({ root }: Checkout, source: WalkthroughSource): 
   return nameHunks([...known, ...created].flatMap(cutPatch))
 }
 
-async function rangeOf(root: string, source: WalkthroughSource): Promise<string[]> {
+async function rangeOf(root: string, source: Exclude<WalkthroughSource, { kind: 'pull' }>): Promise<string[]> {
   if (source.kind === 'branch') return ['--merge-base', await requireCommit(root, source.baseRef), await requireCommit(root, source.headRef)]
   if (source.kind === 'commit') {
     const hash = await requireCommit(root, source.hash)

@@ -10,6 +10,7 @@ import { readBody } from '../http/body'
 import { requestDirectory } from '../http/directory'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
+import { readPullFiles } from '../source-control/trackers/pull-files'
 import { JsonFile, openWhenAsked } from '../storage/json-file'
 import { type StoredWalkthroughs, Walkthroughs } from './walkthroughs'
 
@@ -17,7 +18,8 @@ import { type StoredWalkthroughs, Walkthroughs } from './walkthroughs'
 export const walkthroughsRoom: Room = ({ http }, services) => {
   const path = join(services.environment.dataDirectory, 'walkthroughs.json')
   const open = openWhenAsked(async () => {
-    return new Walkthroughs(services, await JsonFile.open<StoredWalkthroughs>(path, {}, (raw) => z.record(z.string(), walkthrough).parse(raw)))
+    const stored = await JsonFile.open<StoredWalkthroughs>(path, {}, (raw) => z.record(z.string(), walkthrough).parse(raw))
+    return new Walkthroughs(services, stored, (pull) => readPullFiles(services, pull))
   })
   const checkoutOf = async ({ req: { raw } }: Context) => requireCheckout(await findReadableFolder(services, raw, readPath(requestDirectory(raw))))
 

@@ -58,7 +58,7 @@ const openCode = {
 async function open(): Promise<Walkthroughs> {
   const file = await JsonFile.open<StoredWalkthroughs>(join(root, '.git', 'walkthroughs.json'), {}, (raw) => raw as StoredWalkthroughs)
   const settings = { read: () => ({}), change: async () => {}, onChange: () => () => {} }
-  return new Walkthroughs({ openCode, settings, log: { info() {}, warn() {} } }, file)
+  return new Walkthroughs({ openCode, settings, log: { info() {}, warn() {} } }, file, async () => [])
 }
 
 beforeEach(async () => {

@@ -9,7 +9,7 @@ import { HttpFailure } from '../http/failure'
 import type { Services } from '../services'
 import type { JsonFile } from '../storage/json-file'
 import { type Question, type Reply, readReply, writeQuestion } from './question'
-import { readHunks } from './read-hunks'
+import { readHunks, type ReadPull } from './read-hunks'
 import { chooseTellableHunks } from './withheld-files'
 
 /** By `keyOf`, the newest last. */
@@ -34,12 +34,13 @@ export class Walkthroughs {
   constructor(
     private readonly services: Pick<Services, 'openCode' | 'settings' | 'log'>,
     private readonly stored: JsonFile<StoredWalkthroughs>,
+    private readonly readPull: ReadPull,
   ) {}
 
   /** `model`: who would write one, as "provider/model"; left out: the model of the settings. */
   async read(checkout: Checkout, source: WalkthroughSource, model?: string): Promise<WalkthroughResult> {
     const key = keyOf(checkout, source)
-    const hunks = await readHunks(checkout, source)
+    const hunks = await readHunks(checkout, source, this.readPull)
     const failure = await this.#prepare(checkout, hunks, model).then(findObstacle, describeFailure)
     return {
       walkthrough: this.#find(key) ?? null,
@@ -93,7 +94,7 @@ export class Walkthroughs {
 
   async #write(checkout: Checkout, key: string, { source, force, model: chosen, language }: GenerateWalkthroughRequest, generation: Generation): Promise<void> {
     const { signal } = generation.stop
-    const hunks = await readHunks(checkout, source)
+    const hunks = await readHunks(checkout, source, this.readPull)
     const known = this.#find(key)
     if (known && !force && isUpToDate(known, hunks)) return
     const material = await this.#prepare(checkout, hunks, chosen)

@@ -1,7 +1,12 @@
 import { z } from 'zod'
+import { sourceControlContextSchema } from './source-control'
 
 // Tours through a change, written by a model. GET /api/walkthrough answers at once what there is; POST /generate answers when a new
 // one is finished, GET /progress tells meanwhile how far it is, POST /cancel ends it.
+
+/** A pull request as it was at the commit `headSha`. */
+const comparedPull = z.object({ context: sourceControlContextSchema, number: z.number().int().min(1), headSha: z.string() })
+export type ComparedPull = z.output<typeof comparedPull>
 
 /** The change that a tour is about. */
 export const walkthroughSource = z.discriminatedUnion('kind', [
@@ -9,6 +14,7 @@ export const walkthroughSource = z.discriminatedUnion('kind', [
   /** What the second has over the point where they parted. */
   z.object({ kind: z.literal('branch'), baseRef: z.string().min(1), headRef: z.string().min(1) }),
   z.object({ kind: z.literal('commit'), hash: z.string().min(1) }),
+  comparedPull.extend({ kind: z.literal('pull') }),
 ])
 export type WalkthroughSource = z.output<typeof walkthroughSource>
 

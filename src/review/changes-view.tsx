@@ -12,14 +12,17 @@ import { recoverFocus } from '../ui/row-focus'
 import { Button } from '../ui/button'
 import { LoadFailure } from '../ui/load-failure'
 import { Placeholder } from '../ui/placeholder'
+import { useHostPlace } from '../source-control/data/host-place'
 import { ChangedFiles } from './changed-files'
+import { ChangesOfPull } from './comments/changes-of-pull'
 import { CommentsElsewhere } from './comments/comments-elsewhere'
 import { useCommentsFollowRenames } from './comments/follow-renames'
 import { WaitingComments } from './comments/waiting-comments'
 import { useComparison } from './comparisons/use-comparison'
+import { usePullComparison } from './comparisons/use-pull-comparison'
 import { useDiffTexts } from './diff/diff-texts'
 import { getDiffWorkers } from './diff/diff-workers'
-import { listRepositoryFiles } from './files/review-files'
+import { listRepositoryFiles, type ReviewFile } from './files/review-files'
 import { useTurnFiles } from './files/use-turn-files'
 import { readReviewScope, type ReviewCounts, type ReviewScope } from './review-scopes'
 import { ReviewToolbar } from './review-toolbar'
@@ -58,19 +61,25 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
     const list = (side: 'working' | 'staged') => listRepositoryFiles(status, changedLines, side, place)
     return { working: list('working'), staged: list('staged') }
   }, [status, changedLines, place])
-  const comparison = useComparison({
+  const host = useHostPlace(repository)
+  const hasHost = hasRepository && host.state === 'ready'
+  const checkedOut = branch && branch !== 'HEAD' ? branch : null
+  const pulls = usePullComparison({ isWanted: scope === 'pr', folder: repository, host, repository: place, branch: checkedOut })
+  const ofBranch = useComparison({
     scope: scope === 'branch' || scope === 'commit' ? scope : null,
     folder: repository,
     repository: place,
-    branch: branch && branch !== 'HEAD' ? branch : null,
+    branch: checkedOut,
     version: useMemo(() => ({ status, changedLines }), [status, changedLines]),
   })
+  const comparison = pulls ?? ofBranch
   const files = comparison ? comparison.files : scope === 'turn' ? turn.files : scope === 'staged' ? changes?.staged : changes?.working
-  useCommentsFollowRenames(changes, files, place, repository)
+  useCommentsFollowRenames(changes, pulls ? null : files, place, repository)
   const counts: ReviewCounts = {
     ...(hasRepository && { working: changes?.working.length, staged: changes?.staged.length }),
     turn: turn.files?.length,
     ...(hasRepository && { branch: null, commit: null }),
+    ...(hasHost && { pr: null }),
     ...(comparison && { [scope]: comparison.files?.length ?? null }),
   }
   const setScope = (next: ReviewScope) => {
@@ -115,7 +124,7 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
       if (!files) return <Placeholder isBusy>{t('diffView.state.loadingRepositoryStatus')}</Placeholder>
     }
     if (files.length === 0) {
-      if (scope === 'branch' || scope === 'commit') {
+      if (scope === 'branch' || scope === 'commit' || scope === 'pr') {
         return <Placeholder icon="git-commit" title={t('gitView.empty.cleanTitle')}>{comparison?.emptyText}</Placeholder>
       }
       const commit = () => {
@@ -153,7 +162,8 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
         place={{ directory, folder, repository, source: comparison ? comparison.source : sources[scope] }}
         controls={setControls}
       />
-      <CommentsElsewhere files={files} />
+      {/* Comments on files here are not on those of a pull request. */}
+      <CommentsElsewhere files={pulls ? noFiles : files} />
       <div
         ref={body}
         tabIndex={-1}
@@ -162,17 +172,19 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
         // A button that goes with its file loses the focus to nobody.
         onBlur={({ relatedTarget }) => (hasFocus.current &&= relatedTarget === null)}
       >
-        {draw()}
+        <ChangesOfPull pull={pulls?.pull ?? null}>{draw()}</ChangesOfPull>
       </div>
       <WaitingComments directory={directory} />
     </div>
   )
 }
 
+const noFiles: readonly ReviewFile[] = []
+
 /** What a tour through the shown changes is about. */
 const sources = {
   working: { kind: 'working-tree', scope: 'working' }, staged: { kind: 'working-tree', scope: 'staged' }, turn: null,
-  branch: null, commit: null,
+  branch: null, commit: null, pr: null,
 } as const
 
 type NothingChangedProps = {

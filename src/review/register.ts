@@ -4,6 +4,7 @@ import { messageActions } from '../shell/chat/message-actions'
 import { sessionStrips } from '../shell/chat/session-strips'
 import { registerContextSurface } from '../shell/context-panel/context-surface-views'
 import { registerBackgroundWork } from '../shell/window-parts'
+import { pullLinks } from '../source-control/items/pull-links'
 
 // What the review of changes adds to the main window.
 
@@ -14,6 +15,7 @@ registerContextSurface('walkthrough', { load: async () => (await views()).loadWa
 registerBackgroundWork('all', () => import('./agents/review-loops').then((module) => module.ReviewLoops))
 sessionStrips.enter('review', async () => (await views()).loadReviewStrips())
 messageActions.enter('pass-on', async () => (await views()).loadPassOnAction())
+pullLinks.enter('review', async () => (await views()).loadPullLinks())
 fileDiffDialogs.enter('review', async () => (await views()).loadFileDiffDialog())
 enterComposerCommand({
   name: 'handoff-review',

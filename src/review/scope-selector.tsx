@@ -7,7 +7,7 @@ import { reviewScopes, type ReviewCounts, type ReviewScope } from './review-scop
 
 const labels: Record<ReviewScope, TranslationKey> = {
   working: 'diffView.scope.changed', staged: 'diffView.scope.staged', turn: 'diffView.scope.lastTurn', branch: 'diffView.scope.branch',
-  commit: 'commitComparison.mode',
+  commit: 'commitComparison.mode', pr: 'diffView.scope.pull',
 }
 
 const write = (count: number | null | undefined) => (count === undefined ? '…' : count)

@@ -6,3 +6,4 @@ export const loadReviewStrips = () => import('./agents/review-strips').then((mod
 export const loadPassOnAction = () => import('./agents/use-pass-on-action').then((module) => module.usePassOnAction)
 export const loadFileDiffDialog = () => import('./files/file-diff-dialog').then((module) => module.FileDiffDialog)
 export const requestReview = (sessionId: string) => import('./agents/requested-review').then((module) => module.requestReview(sessionId))
+export const loadPullLinks = () => import('./comparisons/pull-links').then((module) => module.PullLinks)

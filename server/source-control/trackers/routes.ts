@@ -13,9 +13,7 @@ import { openWhenAsked } from '../../storage/json-file'
 import type { AccountBook } from '../accounts'
 import { requireInstance } from '../host-api'
 import { ActBook } from './act-book'
-import { githubHosting } from './github/github-hosting'
-import { gitlabHosting } from './gitlab/gitlab-hosting'
-import { HostClient, type HostPauses } from './host-client'
+import { findHosting } from './find-hosting'
 import type { Hosting } from './hosting'
 import { pictureQuerySchema, readPicture } from './pictures'
 import { ReadCache } from './read-cache'
@@ -30,12 +28,7 @@ const longestDiff = 4 * 1024 * 1024
 /** Issues and pull requests at GitHub and GitLab. */
 export function enterTrackerCalls(http: Hono, services: Services): void {
   const accounts = services.accounts as AccountBook
-  const pauses: HostPauses = new Map()
-  const hostingOf = (account: AccountRef): Hosting => {
-    const { provider, instance } = requireInstance({ provider: account.provider, instance: account.instance })
-    const client = new HostClient(accounts, services.environment, pauses, { provider, instance, accountId: account.accountId })
-    return provider === 'github' ? githubHosting(client) : gitlabHosting(client)
-  }
+  const hostingOf = (account: AccountRef) => findHosting(services, account)
   const cache = new ReadCache()
   const statuses = new Statuses(hostingOf, services.bindings)
   const openActs = openWhenAsked(() => ActBook.open(services.environment.dataDirectory))

@@ -19,7 +19,8 @@ function convertDraft(draft: SentDraft): ContextPayload {
     case 'preview-annotation':
       return { kind: 'browser-annotation', pageUrl: fileLabel, prompt: code, text }
     case 'pr-comment':
-      return { kind: 'pr-comment', label: fileLabel, body: code, text, provider }
+      // Those of others name their line already.
+      return { kind: 'pr-comment', label: startLine > 0 ? `${fileLabel}:${startLine}` : fileLabel, body: code, text, provider }
     case 'pr-check':
       return { kind: 'pr-check', label: fileLabel, output: code, text, provider }
     case 'reference': {

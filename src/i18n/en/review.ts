@@ -5,6 +5,12 @@ export const review = {
   'diffView.scope.staged': 'Staged',
   'diffView.scope.lastTurn': 'Last turn',
   'diffView.scope.branch': 'Branch',
+  'diffView.scope.pull': 'Pull request',
+  'diffView.pull.select': 'Choose a pull request',
+  'diffView.pull.none': 'No pull request yet',
+  'diffView.pull.noneHint': 'This branch has none. Choose another one above.',
+  'diffView.pull.more': 'Show more',
+  'diffView.pull.review': 'Review its changes',
   'diffView.section.files': 'Changed files',
   'diffView.fileTree.resize': 'Width of the list of files',
 

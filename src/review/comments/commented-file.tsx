@@ -1,5 +1,6 @@
 import { createContext, type ReactNode, useContext, useMemo } from 'react'
 import { getLanguageForPath } from '../../lib/languages'
+import { useShownPull } from './changes-of-pull'
 import { type ChangedPlace, labelCommentedFile } from './comment-places'
 import { type InlineCommentController, useCommentTarget, useInlineCommentController } from './inline-comment-controller'
 
@@ -24,8 +25,13 @@ type CommentedFileProps = {
 /** Around the changes of a file: they can be commented on. */
 export function CommentedFile({ file, folder, isOnDisk, children }: CommentedFileProps) {
   const target = useCommentTarget()
-  const fileLabel = labelCommentedFile(file, folder, target.directory)
-  const controller = useInlineCommentController(target, { source: 'diff', fileLabel, language: getLanguageForPath(file.place) ?? '' })
+  const pull = useShownPull()
+  const controller = useInlineCommentController(target, {
+    ...(pull
+      ? { source: 'pr-comment', fileLabel: `${pull.label} · ${file.label}`, provider: pull.provider }
+      : { source: 'diff', fileLabel: labelCommentedFile(file, folder, target.directory) }),
+    language: getLanguageForPath(file.place) ?? '',
+  })
   const state = useMemo(() => ({ controller, isOnDisk }), [controller, isOnDisk])
   return <CommentedFileContext value={state}>{children}</CommentedFileContext>
 }

@@ -15,7 +15,7 @@ import { useUIStore } from '../../shell/ui-store'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
 import { toast } from '../../ui/toast'
 
-type Commented = Pick<InlineCommentDraft, 'source' | 'fileLabel' | 'language'>
+type Commented = Pick<InlineCommentDraft, 'source' | 'fileLabel' | 'language' | 'provider'>
 type CommentedPlace = Pick<InlineCommentDraft, 'startLine' | 'endLine' | 'side' | 'code' | 'around' | 'anchor'>
 
 export type InlineCommentController = {
@@ -49,13 +49,13 @@ const nothing: readonly never[] = []
 const waysBack = new Map<string, () => void>()
 
 /** The comments of the present chat on one file in one kind of view. */
-export function useInlineCommentController(target: ContextDraftTarget, { source, fileLabel, language }: Commented): InlineCommentController {
+export function useInlineCommentController(target: ContextDraftTarget, { source, fileLabel, language, provider }: Commented): InlineCommentController {
   const key = openCommentsKey(target)
   const other = source === 'diff' ? 'file' : source === 'file' ? 'diff' : null
   const isHere = (comment: InlineCommentDraft | OpenComment) => comment.fileLabel === fileLabel && [source, other].includes(comment.source)
   const saved = useContextDraftsStore(useShallow((state) => (state.drafts[key] ?? nothing).filter(isHere)))
   const written = useOpenCommentsStore(useShallow((state) => (state.comments[key] ?? nothing).filter(isHere)))
-  const actions = useMemo(() => commentActions(target, { source, fileLabel, language }), [target, source, fileLabel, language])
+  const actions = useMemo(() => commentActions(target, { source, fileLabel, language, provider }), [target, source, fileLabel, language, provider])
   return useMemo(() => {
     const isBeingChanged = ({ id }: InlineCommentDraft) => written.some((comment) => comment.id === id)
     const drafts = saved.filter((draft) => draft.text.trim() && !isBeingChanged(draft))

@@ -7,6 +7,7 @@ import type { ReviewFile } from '../files/review-files'
 import type { ComparedPoint } from '../files/diff-source'
 import { BaseBranchPicker } from './base-branch-picker'
 import { CommitPicker } from './commit-picker'
+import type { WalkthroughSource } from '../../contract/walkthroughs'
 import { formatBranchRefLabel, type Comparison } from './comparison'
 import { useCommitComparison } from './use-commit-comparison'
 import { useComparisonBase } from './use-comparison-base'
@@ -27,7 +28,7 @@ export type ShownComparison = {
   /** Null while there is nothing to show; `notice` says why. */
   files: ReviewFile[] | null
   point: ComparedPoint | null
-  source: Comparison | null
+  source: WalkthroughSource | null
   /** For the toolbar: what is compared with. */
   picker: ReactNode
   notice: ReactNode

@@ -12,6 +12,7 @@ import { isSameContent } from '../../sync/same-content'
 import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import { FileNameAndFolder } from '../../ui/text/file-name-and-folder'
+import { useShownPull } from '../comments/changes-of-pull'
 import { CommentCount } from '../comments/comment-count'
 import { CommentedFile, useCommentedFile } from '../comments/commented-file'
 import { useDiffScroller } from '../diff/diff-scroller'
@@ -109,9 +110,11 @@ type FileToolsProps = Pick<FileSectionProps, 'file' | 'directory' | 'panelDirect
 const FileTools = memo(function FileTools(props: FileToolsProps) {
   const { t } = useI18n()
   const { scope, file: { status, lines, isDeleted, change } } = props
+  // Its files may be others here, or missing.
+  const isOfPull = useShownPull() !== null
   return (
     <>
-      <CommentCount file={props.file} folder={props.directory} />
+      {!isOfPull && <CommentCount file={props.file} folder={props.directory} />}
       {lines && lines.insertions + lines.deletions > 0 && (
         <span className={drawnLate}><DiffCountsText added={lines.insertions} removed={lines.deletions} /></span>
       )}
@@ -127,7 +130,7 @@ const FileTools = memo(function FileTools(props: FileToolsProps) {
           onClick={({ detail, currentTarget }) => detail < 2 && moveFile(props, scope, currentTarget)}
         />
       )}
-      {!isDeleted && !change?.nested && (
+      {!isDeleted && !change?.nested && !isOfPull && (
         <IconButton icon="file-edit" label={t('diffView.actions.openFile')} className="size-6 pointer-coarse:size-9" iconClassName="size-3.5" onClick={() => void openAtChange(props)} />
       )}
     </>

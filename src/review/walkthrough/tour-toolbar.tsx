@@ -2,6 +2,7 @@ import type { WalkthroughSource } from '../../contract/walkthroughs'
 import { useI18n } from '../../i18n/i18n-provider'
 import { languageLabelKeys, type Locale, supportedLocales } from '../../i18n/locales'
 import type { Translate } from '../../i18n/translate'
+import { pullLabel } from '../../shell/branch-pulls'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
@@ -69,6 +70,7 @@ export function TourToolbar({ folder, source, entry: { status, result }, hasTour
 function describeSource(source: WalkthroughSource, t: Translate): string {
   if (source.kind === 'working-tree') return t(`walkthrough.target.${source.scope}`)
   if (source.kind === 'commit') return t('walkthrough.target.commit', { hash: source.hash.slice(0, 8) })
+  if (source.kind === 'pull') return t('walkthrough.target.pull', { reference: pullLabel({ provider: source.context.provider, number: source.number }) })
   return t('walkthrough.target.branch', { base: describeBase(source.baseRef), head: formatBranchRefLabel(source.headRef) })
 }
 

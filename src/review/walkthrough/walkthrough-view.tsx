@@ -12,6 +12,7 @@ import { followStream } from '../../sync/events/event-followers'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
 import { Button } from '../../ui/button'
 import { Placeholder } from '../../ui/placeholder'
+import { ChangesOfPull } from '../comments/changes-of-pull'
 import { getDiffWorkers } from '../diff/diff-workers'
 import { useDiffTexts } from '../diff/diff-texts'
 import { BlockedTour } from './blocked-tour'
@@ -66,7 +67,7 @@ function Tour({ folder, directory, isVisible }: WalkthroughProps) {
   const shown = result && result.hunks.length > 0 ? tour : null
   const obstacle = error ?? (result?.readiness.ready === false ? result.readiness : null)
   const draw = () => {
-    if (shown && repository) return <TourPages tour={shown} {...{ directory, repository, isVisible }} />
+    if (shown && repository) return <ChangesOfPull pull={source.kind === 'pull' ? source : null}><TourPages tour={shown} {...{ directory, repository, isVisible }} /></ChangesOfPull>
     if (step !== null || obstacle) return null
     if (!result || shown) return <Placeholder isBusy>{t('walkthrough.loading')}</Placeholder>
     const count = t('walkthrough.empty.count', { count: result.hunks.length, files: new Set(result.hunks.map(({ path }) => path)).size })
@@ -115,8 +116,8 @@ function useUpToDateTour(folder: string, source: WalkthroughSource, isVisible: b
       const begin = performance.now()
       await reading
       const rest = Math.min(longestRest, Math.max(lookingAgain, (performance.now() - begin) * restFactor))
-      // A commit stays what it is.
-      if (!isOver && source.kind !== 'commit') pause = setTimeout(() => void goOn(document.hidden ? null : readAgain()), rest)
+      // A commit stays what it is, and so do those of a pull request.
+      if (!isOver && source.kind !== 'commit' && source.kind !== 'pull') pause = setTimeout(() => void goOn(document.hidden ? null : readAgain()), rest)
     }
     void goOn(loadTour(folder, source))
     const stops = [

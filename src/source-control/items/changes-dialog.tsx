@@ -2,8 +2,8 @@ import { useMemo, useState } from 'react'
 import type { SourceControlContext } from '../../contract/source-control'
 import type { PullReference } from '../../contract/trackers'
 import { useI18n } from '../../i18n/i18n-provider'
-import { buildToolDiffSections, type ToolDiffSection } from '../../kit/diffs/patch-text'
 import { ToolDiffBlock } from '../../kit/diffs/tool-diff-block'
+import { listPatchedFiles, type PatchedFile } from '../../lib/patched-files'
 import { Dialog, DialogContent, DialogTitle } from '../../ui/dialogs/dialog'
 import { Icon } from '../../ui/icons/icon'
 import { LoadFailure } from '../../ui/load-failure'
@@ -24,7 +24,7 @@ export function ChangesDialog({ onClose, pull, context }: ChangesDialogProps) {
   const { t } = useI18n()
   // With other commits it is another diff.
   const { value, failure, reload } = usePullDiff({ context, number: pull.number, headSha: pull.headSha })
-  const files = useMemo(() => buildToolDiffSections(value?.diff ?? '', '', 'pull', (path) => path), [value])
+  const files = useMemo(() => listPatchedFiles(value?.diff ?? ''), [value])
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
       <DialogContent className="h-[85dvh] max-w-5xl gap-0 overflow-hidden p-0">
@@ -37,7 +37,7 @@ export function ChangesDialog({ onClose, pull, context }: ChangesDialogProps) {
         {files.length > 0 && (
           <ScrollableOverlay outerClassName="min-h-0 flex-1" preventOverscroll disableHorizontal tabIndex={0}>
             <ul className="flex flex-col divide-y">
-              {files.map((file, index) => <ChangedFile key={file.id} file={file} isOpenAtFirst={index < firstOpen && file.patch.length <= shortPatch} />)}
+              {files.map((file, index) => <ChangedFile key={file.path} file={file} isOpenAtFirst={index < firstOpen && file.patch.length <= shortPatch} />)}
             </ul>
             {value?.isCut && <p className="p-4 text-muted-foreground">{t('references.picker.changes.cut')}</p>}
           </ScrollableOverlay>
@@ -47,15 +47,15 @@ export function ChangesDialog({ onClose, pull, context }: ChangesDialogProps) {
   )
 }
 
-function ChangedFile({ file, isOpenAtFirst }: { file: ToolDiffSection; isOpenAtFirst: boolean }) {
+function ChangedFile({ file, isOpenAtFirst }: { file: PatchedFile; isOpenAtFirst: boolean }) {
   const [isOpen, setOpen] = useState(isOpenAtFirst)
   return (
     <li>
       <button type="button" aria-expanded={isOpen} className="sticky top-0 z-10 flex h-9 w-full items-center gap-2 bg-elevated px-4 hover:bg-hover" onClick={() => setOpen(!isOpen)}>
         <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="text-muted-foreground" />
-        <FileNameAndFolder path={file.title} />
+        <FileNameAndFolder path={file.path} />
       </button>
-      {isOpen && <div className="overflow-x-auto"><ToolDiffBlock diff={file.patch} filePath={file.filePath} /></div>}
+      {isOpen && <div className="overflow-x-auto"><ToolDiffBlock diff={file.patch} filePath={file.path} /></div>}
     </li>
   )
 }

@@ -25,6 +25,7 @@ import { TextPlace } from './host-pictures'
 import { HostText } from './host-text'
 import { itemLabel, lookOfItem } from './item-looks'
 import { ChecksSummary, ItemField, ItemTime, LabelChips, Person } from './item-parts'
+import { pullLinks } from './pull-links'
 import { useLookingAgain } from './use-looking-again'
 
 const ChecksDialog = lateView(() => import('../checks/checks-dialog').then((module) => module.ChecksDialog))
@@ -139,6 +140,7 @@ function Body({ detail, context, directory, actions, isReadOnly }: BodyProps) {
   // What is merged or approved is what the user has seen, though others push meanwhile.
   const headSha = reference.kind === 'pull' ? reference.headSha : ''
   const [seenSha, setSeenSha] = useState(headSha)
+  const links = pullLinks.useEntries()
   const { accounts } = useHostAccounts()
   const account = accounts.find(({ accountId, instance }) => accountId === context.accountId && instance === context.instance)?.account.user.username
   const failed = pull?.checks && (
@@ -168,6 +170,7 @@ function Body({ detail, context, directory, actions, isReadOnly }: BodyProps) {
               <span className="text-error">−{pull.deletions}</span>
               <span className="text-muted-foreground">{t('references.picker.preview.files', { count: pull.changedFiles })}</span>
             </button>
+            {!isReadOnly && links.map(({ id, part: Links }) => <Links key={id} {...{ context, directory, headSha }} number={reference.number} />)}
           </ItemField>
         )}
         {pull?.checks && pull.checks.total > 0 && <ItemField label={t('references.picker.preview.checks')}>{failed}</ItemField>}

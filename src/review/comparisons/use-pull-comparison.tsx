@@ -1,0 +1,62 @@
+import { useMemo } from 'react'
+import type { ComparedPull } from '../../contract/walkthroughs'
+import type { RepositoryPlace } from '../../git/state/repository-place'
+import { useI18n } from '../../i18n/i18n-provider'
+import { listPatchedFiles } from '../../lib/patched-files'
+import { normalizePath } from '../../lib/paths'
+import { pullLabel, useBranchPull } from '../../shell/branch-pulls'
+import { HostObstacle } from '../../source-control/data/host-obstacle'
+import { placeOfItem, type HostPlace } from '../../source-control/data/host-place'
+import { usePullDiff } from '../../source-control/data/references'
+import { LoadFailure } from '../../ui/load-failure'
+import { Placeholder } from '../../ui/placeholder'
+import { listComparedFiles } from '../files/review-files'
+import { useComparedPulls } from './compared-pull-store'
+import { PullPicker } from './pull-picker'
+import type { ShownComparison } from './use-comparison'
+
+type Options = {
+  isWanted: boolean
+  folder: string
+  host: HostPlace
+  /** Null until it is read. */
+  repository: RepositoryPlace | null
+  /** Null: none is checked out. */
+  branch: string | null
+}
+
+/** What a pull request changes, as its host tells it: that of the checked out branch until somebody chooses another one. */
+export function usePullComparison({ isWanted, folder, host, repository, branch }: Options): (ShownComparison & { pull: ComparedPull | null }) | null {
+  const { t } = useI18n()
+  const context = isWanted && host.state === 'ready' ? host.context : null
+  const own = useBranchPull(context && folder, branch)
+  const chosen = useComparedPulls(({ pulls }) => pulls[normalizePath(folder)])
+  const pull = useMemo((): ComparedPull | null => {
+    if (!context) return null
+    return chosen ?? (own ? { context: placeOfItem(context, own), number: own.number, headSha: own.headSha } : null)
+  }, [context, chosen, own])
+  const { value, failure, reload } = usePullDiff(pull)
+  const files = useMemo(() => {
+    if (!value || !repository) return null
+    const found = listPatchedFiles(value.diff)
+    const patches = new Map(found.map(({ path, patch }) => [path, patch]))
+    return listComparedFiles(found.map((file) => ({ ...file, isBinary: false })), repository).map((file) => ({ ...file, patch: patches.get(file.path) }))
+  }, [value, repository])
+  if (!isWanted) return null
+
+  const draw = () => {
+    if (!context) return <HostObstacle place={host} />
+    if (!pull && own === undefined && branch) return <Placeholder isBusy title={t('references.picker.loading')} />
+    if (!pull) return <Placeholder icon="git-pull-request" title={t('diffView.pull.none')}>{t('diffView.pull.noneHint')}</Placeholder>
+    if (failure) return <LoadFailure title={t('diffView.state.failedToLoadDiff')} onTryAgain={reload}>{failure}</LoadFailure>
+    return <Placeholder isBusy>{t('diffView.state.loadingDiff')}</Placeholder>
+  }
+  return {
+    files, pull,
+    point: null,
+    source: pull && { kind: 'pull', ...pull },
+    picker: context && <PullPicker folder={folder} context={context} label={pull && pullLabel({ provider: context.provider, number: pull.number })} />,
+    notice: !files && draw(),
+    emptyText: t('references.picker.changes.none'),
+  }
+}
