@@ -6,15 +6,22 @@ import { chatOf } from './composer'
 import { useHost } from './hosts'
 import { type RunningServer, startServer } from './server'
 import { expect, test as base } from './shared-server'
+import { type SshMachine, startSshMachine } from './ssh'
 
 // A window of the desktop application, which has a server of its own, and another server at home.
 
-const test = base.extend<{ variables: Record<string, string>; home: RunningServer }>({
+const test = base.extend<{ variables: Record<string, string>; home: RunningServer; machine: SshMachine }>({
   variables: [{}, { option: true }],
   home: async ({ server, variables }, provide) => {
     const home = await startServer({ MORVALEN_ALLOWED_ORIGINS: server.address, ...variables })
     await provide(home)
     await home.stop()
+  },
+  machine: async ({ page }, provide) => {
+    const machine = await startSshMachine()
+    await machine.lendClient(page)
+    await provide(machine)
+    await machine.stop()
   },
 })
 
@@ -133,13 +140,13 @@ test('the first start asks where agents shall work', async ({ page, home }) => {
   await chatOf(page).ready()
 })
 
-test('a machine is reached over SSH, and a choice that is called off moves no window', async ({ page, home }) => {
+test('a machine is reached over SSH, and a choice that is called off moves no window', async ({ page, home, machine }) => {
   const port = Number(new URL(home.address).port)
   await useHost(page, 'desktop')
   await page.goto('/')
   await openSettings(page, 'Devices and servers')
   await page.getByRole('button', { name: 'Add a machine' }).click()
-  await page.getByLabel('SSH command').fill('ssh ada@attic')
+  await page.getByLabel('SSH command').fill(machine.command.replace('ada@', '-o PubkeyAuthentication=no ada@'))
   await page.getByLabel('Name (optional)').fill('Attic')
   await page.getByRole('button', { name: 'More', exact: true }).click()
   await page.getByRole('button', { name: 'One runs already' }).click()
@@ -161,6 +168,19 @@ test('a machine is reached over SSH, and a choice that is called off moves no wi
   await page.waitForTimeout(4_000)
   await expect(serverButton(page, 'This computer')).toBeVisible()
   await choose()
+  await expect(page.getByRole('alert')).toContainText('Permission denied (publickey)')
+  await page.keyboard.press('Escape')
+  await openSettings(page, 'Devices and servers')
+  await page.getByRole('button', { name: 'Edit Attic' }).click()
+  await page.getByLabel('SSH command').fill(machine.command)
+  await page.getByRole('button', { name: 'Save changes' }).click()
+  await expect(page.getByLabel('SSH command')).toHaveCount(0)
+  await page.keyboard.press('Escape')
+
+  await choose()
   await expect(serverButton(page, 'Attic')).toBeVisible()
-  await chatOf(page).ready()
+  const chat = chatOf(page)
+  await chat.ready()
+  await chat.send('/show')
+  await expect(page.getByRole('main')).toContainText('permission')
 })

@@ -20,7 +20,7 @@ export const devicesRoom: Room = ({ http }, services) => {
   const markCaller = (client: Client, caller: Caller): Client =>
     caller.kind === 'client' && caller.id === client.id ? { ...client, isCaller: true } : client
 
-  http.get(path, ({ req }) => answerJson({ clients: devices.list().map((client) => markCaller(client, callerOf(req.raw))) }))
+  http.get(path, ({ req }) => answerJson({ clients: devices.list().map((client) => markCaller(client, callerOf(req.raw))), now: Date.now() }))
   http.post(path, async ({ req }) => {
     const { device, token } = await devices.add({ ...(await readBody(req.raw, clientCreation, largestBody)), isByPassword: false })
     return answerJson({ client: device, token })
@@ -48,13 +48,13 @@ export const pairingRoom: Room = ({ http }, services) => {
     const { id: pairingId, ...payload } = pairing
     const invitation = Buffer.from(JSON.stringify({ v: 2, pairingId, fingerprint: services.serverId, ...payload })).toString('base64url')
     const connectUrl = `morvalen://connect?v=2&p=${invitation}`
-    return answerJson({ pairing, server: describeServer(services), connectUrl } satisfies PairingCreated)
+    return answerJson({ pairing, now: Date.now(), server: describeServer(services), connectUrl } satisfies PairingCreated)
   })
 
   http.get(path, () => {
     const pending = pairings.listPending().map(({ id, label, createdAt, expiresAt }) =>
       ({ id, ...(label && { label }), createdAt: isoTime(createdAt), expiresAt: isoTime(expiresAt) }))
-    return answerJson({ pending, used: pairings.listUsed() })
+    return answerJson({ pending, used: pairings.listUsed(), now: Date.now() })
   })
   http.delete(`${path}/:id`, ({ req }) => answerJson({ cancelled: pairings.cancel(req.param('id')) }))
 

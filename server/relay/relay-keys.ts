@@ -1,5 +1,6 @@
 import { createHash, generateKeyPairSync } from 'node:crypto'
-import { open, readFile, rm, truncate } from 'node:fs/promises'
+import { constants } from 'node:fs'
+import { type FileHandle, open, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
 import { relayPublicKey } from '../../src/contract/devices'
@@ -14,9 +15,14 @@ type EncryptionKey = z.output<typeof encryptionKey>
 const markLength = 16
 const numberLength = 32
 
+/** Empty marks at the end of the file. While there are some, devices get in though the disk is full: somebody has to make room. */
+const unusedMark = '\0'.repeat(markLength)
+const leastUnused = 256
+const reserve = Buffer.alloc(1024 * markLength)
+
 /** The key by which devices know this server behind the relay, and what makes a recording of it worthless. */
 export class RelayKeys {
-  readonly #served: Set<string>
+  readonly #served = new Set<string>()
   readonly #inTurn = oneAtATime()
 
   private constructor(
@@ -24,8 +30,10 @@ export class RelayKeys {
     private readonly servedPath: string,
     served: Buffer,
   ) {
-    this.#served = new Set()
-    for (let start = 0; start < served.length; start += markLength) this.#served.add(served.toString('latin1', start, start + markLength))
+    for (let start = 0; start + markLength <= served.length; start += markLength) {
+      const mark = served.toString('latin1', start, start + markLength)
+      if (mark !== unusedMark) this.#served.add(mark)
+    }
   }
 
   static async open(dataDirectory: string): Promise<RelayKeys> {
@@ -35,10 +43,7 @@ export class RelayKeys {
       if (error.code === 'ENOENT') return Buffer.alloc(0)
       throw error
     })
-    const whole = served.length - (served.length % markLength)
-    // The program ended while it wrote the last one.
-    if (whole < served.length) await truncate(servedPath, whole)
-    const keys = new RelayKeys(file, servedPath, served.subarray(0, whole))
+    const keys = new RelayKeys(file, servedPath, served)
     if (!file.value) await keys.renew()
     return keys
   }
@@ -71,15 +76,25 @@ export class RelayKeys {
       const mark = createHash('sha256').update(Buffer.concat(numbers)).digest().subarray(0, markLength)
       const name = mark.toString('latin1')
       if (this.#served.has(name)) return false
-      const file = await open(this.servedPath, 'a', 0o600)
+      const file = await open(this.servedPath, constants.O_RDWR | constants.O_CREAT, 0o600)
       try {
-        await file.write(mark)
+        await this.#makeRoom(file)
+        await file.write(mark, 0, markLength, this.#served.size * markLength)
         await file.datasync()
       } finally {
         await file.close()
       }
       this.#served.add(name)
       return true
+    })
+  }
+
+  async #makeRoom(file: FileHandle): Promise<void> {
+    const { size } = await file.stat()
+    const unused = Math.floor(size / markLength) - this.#served.size
+    if (unused >= leastUnused) return
+    await file.write(reserve, 0, reserve.length, this.#served.size * markLength).catch((error) => {
+      if (unused < 1) throw error
     })
   }
 }

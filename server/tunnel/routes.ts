@@ -97,6 +97,7 @@ function describeState(services: Services, { kind, way }: Caller): TunnelState {
   const { running } = tunnel
   const { signIns } = services.authority as AccessControl
   const state = {
+    now: Date.now(),
     localPort: tunnel.localPort,
     activeSessions: signIns.guests().map(({ id, createdAt, expiresAt }) => ({ id, createdAt, expiresAt })),
     managedRemoteTunnelTokenPresetIds: tunnel.tokenPresetIds,

@@ -12,8 +12,9 @@ import { type RunningServer, startServer } from '../start'
 const provider = `#!/usr/bin/env node
 const { appendFileSync, readFileSync } = require('node:fs')
 appendFileSync(__dirname + '/runs', JSON.stringify({ pid: process.pid, args: process.argv.slice(2), token: process.env.TUNNEL_TOKEN }) + '\\n')
-console.error(readFileSync(__dirname + '/words', 'utf8'))
-if (process.argv.includes('/broken.yml')) process.exit(1)
+const words = readFileSync(__dirname + '/words', 'utf8')
+console.error(words)
+if (words === 'broken') process.exit(1)
 setInterval(() => {}, 1000)
 `
 const quickWords = '2026-01-01T00:00:00Z INF |  https://calm-river.trycloudflare.com  |'
@@ -109,6 +110,15 @@ test('a tunnel that does not come about can be stopped', async () => {
   expect((await starting).body).toMatchObject({ ok: false, error: expect.stringContaining('stopped') })
 })
 
+test('a tunnel that can not be replaced is there again', async () => {
+  await open({ provider: 'local' })
+  await say('broken')
+  expect((await open()).body.ok).toBe(false)
+  await expect.poll(readStatus).toMatchObject({ active: true, provider: 'local' })
+  await owner.ask('POST', '/api/morvalen/tunnel/stop')
+  expect(await readStatus()).toMatchObject({ active: false })
+})
+
 test('a configuration of the user’s that leads past the port for tunnels is not used', async () => {
   const config = join(folder, 'config.yml')
   await writeFile(config, 'ingress:\n  - hostname: desk.example\n    service: http://localhost\n  - service: http_status:404\n')
@@ -132,6 +142,7 @@ test('a configuration of the user’s that leads past the port for tunnels is no
   expect((await open({ ...remote, managedRemoteTunnelToken: 's3cret' })).body).toMatchObject({ ok: true, managedRemoteTunnelTokenPresetIds: ['a'] })
   expect((await runs()).at(-1)).toMatchObject({ token: 's3cret', args: expect.not.arrayContaining(['s3cret']) })
   expect((await open(remote)).body.ok).toBe(true)
+  await owner.ask('POST', '/api/morvalen/tunnel/stop')
 })
 
 test.each([

@@ -104,8 +104,15 @@ export class Tunnel implements PublicTunnel {
   start(wish: TunnelStart): Promise<{ links: number; guests: number } | null> {
     return this.#inTurn(async () => {
       const plan = await this.#plan(wish)
+      const { running } = this.file.value
       const former = await this.#end()
-      await this.#begin(wish, plan)
+      try {
+        await this.#begin(wish, plan)
+      } catch (error) {
+        // Whoever came by the former one has no other way back.
+        if (former && running) void this.#inTurn(() => this.#beginAgain(running))
+        throw error
+      }
       return former
     })
   }
@@ -139,13 +146,17 @@ export class Tunnel implements PublicTunnel {
   resume(): Promise<void> {
     return this.#inTurn(async () => {
       const { running } = this.file.value
-      if (running && this.options.environment.isRestart) {
-        await this.#plan(running).then((plan) => this.#begin(running, plan)).catch((error) => {
-          this.options.log.warn('tunnel', 'The tunnel could not be started again', error)
-        })
-      }
+      if (running && this.options.environment.isRestart) await this.#beginAgain(running)
       if (!this.#running) await this.#forget()
     })
+  }
+
+  async #beginAgain(wish: TunnelStart): Promise<void> {
+    try {
+      await this.#begin(wish, await this.#plan(wish))
+    } catch (error) {
+      this.options.log.warn('tunnel', 'The tunnel could not be started again', error)
+    }
   }
 
   close(): Promise<void> {

@@ -5,6 +5,8 @@ import { clientKind } from './access'
 
 const name = z.string().trim().max(200)
 const isoTime = z.string()
+/** What the server's clock says, in ms since 1970. Those of devices say something else. */
+export const serverNow = z.number().default(() => Date.now())
 
 export const client = z.object({
   id: z.string(),
@@ -23,7 +25,7 @@ export const client = z.object({
 export type Client = z.output<typeof client>
 
 /** GET /api/client-auth/clients: revoked ones too. */
-export const clientList = z.object({ clients: z.array(client) })
+export const clientList = z.object({ clients: z.array(client), now: serverNow })
 
 /** POST /api/client-auth/clients */
 export const clientCreation = z.object({
@@ -89,6 +91,7 @@ export const pairingCreated = z.object({
     expiresAt: isoTime,
     candidates: z.array(connectionCandidate),
   }),
+  now: serverNow,
   server: serverName,
   /** For the QR code: `morvalen://connect?v=2&p=...` */
   connectUrl: z.string(),
@@ -99,6 +102,7 @@ export type PairingCreated = z.output<typeof pairingCreated>
 export const pendingPairings = z.object({
   pending: z.array(z.object({ id: z.string(), label: z.string().optional(), createdAt: isoTime, expiresAt: isoTime })),
   used: z.array(z.string()).default([]),
+  now: serverNow,
 })
 
 /** DELETE /api/client-auth/pairing/sessions/{id} */

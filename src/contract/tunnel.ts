@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { serverNow } from './devices'
 
 // Publishing the server on the internet by the program of a tunnel provider. All calls lie below /api/morvalen/tunnel.
 
@@ -34,6 +35,7 @@ const tunnelState = z.object({
   connectUrl: z.string().optional(),
   /** ms since 1970. Missing with `connectUrl` there: as long as the tunnel. */
   bootstrapExpiresAt: z.number().optional(),
+  now: serverNow,
   mode: tunnelMode.optional(),
   activeTunnelMode: tunnelMode.optional(),
   /** Where the provider has to send requests on this machine: people enter it in configurations of their own. */

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { pause } from '../lib/pause'
 import { setRuntimeEndpoint } from './endpoint'
 import { runtimeFetch } from './request'
-import { SessionAuthState, watchSessionAuth } from './session-auth-store'
+import { checkSessionAuth, SessionAuthState, watchSessionAuth } from './session-auth-store'
 
 let answerCheck: () => Promise<number>
 
@@ -27,6 +27,14 @@ test('a refused call makes the window ask whether its session is over, and wheth
   answerCheck = async () => 200
   await runtimeFetch('/api/config')
   await vi.waitFor(() => expect(state()).toBe('ok'))
+})
+
+test('whoever asks while somebody else does gets the same answer', async () => {
+  answerCheck = () => pause(20).then(() => 401)
+  void checkSessionAuth()
+  await checkSessionAuth()
+  expect(state()).toBe('expired')
+  SessionAuthState.getState().markAuthenticated()
 })
 
 test('the refusal of a server that the window has left says nothing about the next one', async () => {

@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import { observeRequests, runtimeFetch } from './request'
-import { captureRuntime } from './runtime-guard'
+import { captureRuntime, type RuntimeGuard } from './runtime-guard'
 
 export type SessionAuth = {
   /** "reauthenticating": the window is locked until somebody signs in. */
@@ -18,15 +18,21 @@ export const SessionAuthState = create<SessionAuth>()((set) => ({
   requestAuthentication: () => set({ state: 'reauthenticating' }),
 }))
 
-let checking = false
+let running: { runtime: RuntimeGuard; check: Promise<void> } | null = null
+const longestCheck = 15_000
 
-/** Asks the server whether the session is valid. Never fails: no answer changes nothing. */
-export async function checkSessionAuth(): Promise<void> {
-  if (checking) return
-  checking = true
+/** Asks the server whether the session is valid. Never fails: no answer changes nothing. All who ask meanwhile wait for the one answer. */
+export function checkSessionAuth(): Promise<void> {
+  if (running?.runtime.isCurrent()) return running.check
   const runtime = captureRuntime()
+  const own = { runtime, check: check(runtime).finally(() => running === own && (running = null)) }
+  running = own
+  return own.check
+}
+
+async function check(runtime: RuntimeGuard): Promise<void> {
   try {
-    const { ok, status } = await runtimeFetch('/auth/session', { credentials: 'include' })
+    const { ok, status } = await runtimeFetch('/auth/session', { credentials: 'include', signal: AbortSignal.timeout(longestCheck) })
     if (!runtime.isCurrent()) return
     const { state, markExpired, markAuthenticated } = SessionAuthState.getState()
     // Whoever is signing in already needs not be told.
@@ -34,8 +40,6 @@ export async function checkSessionAuth(): Promise<void> {
     else if (ok && state !== 'ok') markAuthenticated()
   } catch {
     // Unreachable is not signed out.
-  } finally {
-    checking = false
   }
 }
 

@@ -3,9 +3,11 @@ import { useConfigStore } from '../../config/config-store'
 import { openCodeCompatibility, type OpenCodeCompatibility } from '../../contract/opencode'
 import { useI18n } from '../../i18n/i18n-provider'
 import { callServer } from '../../runtime/call-server'
+import { isDesktopShell } from '../../runtime/platform'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { OpenCodeProgramCard } from '../../settings/pages/general/opencode-program-card'
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
+import { ServerSwitcher } from '../servers/server-switcher'
 
 const readCompatibility = () => callServer('/api/opencode/compatibility', openCodeCompatibility, { failure: '' })
 
@@ -35,6 +37,7 @@ export function CompatibilityDialog() {
         </DialogHeader>
         {found?.binary && <p dir="ltr" className="rounded-md bg-muted px-2 py-1 font-mono text-code wrap-anywhere select-text">{found.binary}</p>}
         <OpenCodeProgramCard onRestarted={() => setClosed(true)} />
+        {isDesktopShell() && <div className="border-t pt-3"><ServerSwitcher onSwitched={() => setClosed(true)} /></div>}
       </DialogContent>
     </Dialog>
   )

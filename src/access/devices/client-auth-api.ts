@@ -4,16 +4,20 @@ import {
   type Client, type PairingCreated, type PairingCreation, type PairingTransports,
 } from '../../contract/devices'
 import { callServer } from '../../runtime/call-server'
+import { byOwnClock } from '../own-clock'
 
 // Devices that have been let in to the window's server, and links that let in another.
 
 const clients = '/api/client-auth/clients'
 const pairings = '/api/client-auth/pairing'
 
+const ownTime = (time: string, now: number) => new Date(byOwnClock(time, now)).toISOString()
+
 export type PendingPairing = z.output<typeof pendingPairings>['pending'][number]
 
 export async function listClients(): Promise<Client[]> {
-  return (await callServer(clients, clientList, { failure: 'Failed to load remote clients' })).clients
+  const known = await callServer(clients, clientList, { failure: 'Failed to load remote clients' })
+  return known.clients.map(({ lastUsedAt, ...client }) => ({ ...client, ...(lastUsedAt && { lastUsedAt: ownTime(lastUsedAt, known.now) }) }))
 }
 
 export async function renameClient(id: string, label: string): Promise<void> {
@@ -28,12 +32,14 @@ export async function purgeRevokedClients(): Promise<void> {
   await callServer(clients, purgedClients, { method: 'DELETE', failure: 'Failed to clear revoked clients' })
 }
 
-export function createPairingSession(body: PairingCreation): Promise<PairingCreated> {
-  return callServer(`${pairings}/sessions`, pairingCreated, { method: 'POST', body, failure: 'Failed to create pairing session' })
+export async function createPairingSession(body: PairingCreation): Promise<PairingCreated> {
+  const created = await callServer(`${pairings}/sessions`, pairingCreated, { method: 'POST', body, failure: 'Failed to create pairing session' })
+  return { ...created, pairing: { ...created.pairing, expiresAt: ownTime(created.pairing.expiresAt, created.now) } }
 }
 
-export function listPairings(): Promise<z.output<typeof pendingPairings>> {
-  return callServer(`${pairings}/sessions`, pendingPairings, { failure: 'Failed to load pending pairings' })
+export async function listPairings(): Promise<z.output<typeof pendingPairings>> {
+  const known = await callServer(`${pairings}/sessions`, pendingPairings, { failure: 'Failed to load pending pairings' })
+  return { ...known, pending: known.pending.map((pairing) => ({ ...pairing, expiresAt: ownTime(pairing.expiresAt, known.now) })) }
 }
 
 export async function cancelPairing(id: string): Promise<boolean> {

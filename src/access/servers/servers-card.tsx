@@ -11,6 +11,7 @@ import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { IconButton } from '../../ui/icon-button'
 import { toast } from '../../ui/toast'
 import { useProbeCache } from './probe-cache'
+import { useOpener } from '../use-opener'
 import { ServerForm } from './server-form'
 import { describeProbe } from './server-status'
 import { StatusDot } from './status-dot'
@@ -21,19 +22,20 @@ export function ServersCard({ servers }: { servers: Servers }) {
   const { t } = useI18n()
   const [isAdding, setAdding] = useState(false)
   const saved = servers.servers.filter(({ id }) => id !== 'local' && !servers.ssh.some((instance) => instance.id === id))
-  const close = async () => {
-    await servers.reload()
+  const { opener, returnFocus } = useOpener()
+  const close = () => {
     setAdding(false)
+    returnFocus()
   }
   return (
     <SettingsCard
       title={t('settings.remoteInstances.direct.title')}
       description={t('settings.remoteInstances.direct.description')}
       settingsItem="remote-instances.servers"
-      headerEnd={!isAdding && <Button size="sm" onClick={() => setAdding(true)}>{t('settings.remoteInstances.direct.actions.add')}</Button>}
+      headerEnd={!isAdding && <Button ref={opener} size="sm" onClick={() => setAdding(true)}>{t('settings.remoteInstances.direct.actions.add')}</Button>}
     >
       {isAdding && (
-        <div className="px-3.5 py-3"><ServerForm submitLabel={t('settings.remoteInstances.direct.actions.add')} onSaved={close} onCancel={() => setAdding(false)} /></div>
+        <div className="px-3.5 py-3"><ServerForm submitLabel={t('settings.remoteInstances.direct.actions.add')} onSaved={() => servers.reload().then(close)} onCancel={close} /></div>
       )}
       {servers.failure && <RetryRow problem={servers.failure} onRetry={servers.reload} />}
       {saved.map((host) => <ServerRow key={host.id} host={host} servers={servers} />)}
@@ -47,6 +49,11 @@ export function ServersCard({ servers }: { servers: Servers }) {
 function ServerRow({ host, servers }: { host: DesktopHost; servers: Servers }) {
   const { t } = useI18n()
   const [isEditing, setEditing] = useState(false)
+  const { opener, returnFocus } = useOpener()
+  const closeForm = () => {
+    setEditing(false)
+    returnFocus()
+  }
   const [isBusy, setBusy] = useState(false)
   const { tone, text } = describeProbe(t, useProbeCache(({ byHostId }) => byHostId[host.id]))
   const isDefault = servers.defaultId === host.id
@@ -85,11 +92,8 @@ function ServerRow({ host, servers }: { host: DesktopHost; servers: Servers }) {
         <ServerForm
           host={host}
           submitLabel={t('settings.common.actions.saveChanges')}
-          onCancel={() => setEditing(false)}
-          onSaved={async () => {
-            await servers.reload()
-            setEditing(false)
-          }}
+          onCancel={closeForm}
+          onSaved={() => servers.reload().then(closeForm)}
         />
       )}
     >
@@ -100,7 +104,7 @@ function ServerRow({ host, servers }: { host: DesktopHost; servers: Servers }) {
           disabled={isBusy || isDefault}
           onClick={() => void change(() => chooseDefaultHost(host.id))}
         />
-        {!isRelayOnly(host) && <IconButton icon="pencil" label={t('settings.remoteInstances.direct.editAria', { label })} disabled={isBusy} onClick={() => setEditing(!isEditing)} />}
+        {!isRelayOnly(host) && <IconButton ref={opener} icon="pencil" label={t('settings.remoteInstances.direct.editAria', { label })} disabled={isBusy} onClick={() => setEditing(!isEditing)} />}
         <IconButton icon="delete-bin" label={t('settings.remoteInstances.direct.removeAria', { label })} disabled={isBusy} onClick={() => void remove()} />
       </span>
     </SettingsCardRow>

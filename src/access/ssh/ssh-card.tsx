@@ -10,6 +10,7 @@ import { toast } from '../../ui/toast'
 import { describeSsh } from '../servers/server-status'
 import { StatusDot } from '../servers/status-dot'
 import type { Servers } from '../servers/use-servers'
+import { useOpener } from '../use-opener'
 import { connectSshInstance, disconnectSshInstance, openSshInstance, removeSshInstance } from './ssh-connections'
 import { SshEditor } from './ssh-editor'
 import { classifySshError, nameOfSshInstance, parseSshRemoteInstance, type SshRemoteInstance } from './ssh-instance'
@@ -20,13 +21,17 @@ const newInstance = (): SshRemoteInstance => ({ ...parseSshRemoteInstance({ id: 
 export function SshCard({ servers }: { servers: Servers }) {
   const { t } = useI18n()
   const [added, setAdded] = useState<SshRemoteInstance | null>(null)
-  const close = () => setAdded(null)
+  const { opener, returnFocus } = useOpener()
+  const close = () => {
+    setAdded(null)
+    returnFocus()
+  }
   return (
     <SettingsCard
       title={t('settings.remoteInstances.ssh.title')}
       description={t('settings.remoteInstances.ssh.description')}
       settingsItem="remote-instances.ssh"
-      headerEnd={!added && <Button variant="outline" size="sm" onClick={() => setAdded(newInstance())}>{t('settings.remoteInstances.ssh.add')}</Button>}
+      headerEnd={!added && <Button ref={opener} variant="outline" size="sm" onClick={() => setAdded(newInstance())}>{t('settings.remoteInstances.ssh.add')}</Button>}
     >
       {added && <div className="px-3.5 py-3"><SshEditor instance={added} onClose={close} onSaved={servers.reload} /></div>}
       {servers.ssh.map((instance) => <SshRow key={instance.id} instance={instance} servers={servers} />)}
@@ -40,6 +45,11 @@ export function SshCard({ servers }: { servers: Servers }) {
 function SshRow({ instance, servers }: { instance: SshRemoteInstance; servers: Servers }) {
   const { t } = useI18n()
   const [isEditing, setEditing] = useState(false)
+  const { opener, returnFocus } = useOpener()
+  const closeForm = () => {
+    setEditing(false)
+    returnFocus()
+  }
   const { id } = instance
   const name = nameOfSshInstance(instance)
   const status = servers.statuses.find((known) => known.id === id)
@@ -69,14 +79,14 @@ function SshRow({ instance, servers }: { instance: SshRemoteInstance; servers: S
           {phase === 'error' && <span role="alert" className="block text-error">{hint ? t(`settings.remoteInstances.ssh.hint.${hint}`) : status?.detail}</span>}
         </span>
       )}
-      footer={isEditing && <SshEditor instance={instance} onClose={() => setEditing(false)} onSaved={servers.reload} />}
+      footer={isEditing && <SshEditor instance={instance} onClose={closeForm} onSaved={servers.reload} />}
     >
       <span className="flex items-center gap-1">
         {phase === 'ready' && <Button variant="outline" size="sm" onClick={() => run(openSshInstance(id), 'openFailed')}>{t('settings.remoteInstances.ssh.open')}</Button>}
         {isOff
           ? <Button variant="outline" size="sm" onClick={() => run(connectSshInstance(id), 'connectFailed')}>{t('settings.remoteInstances.ssh.connect')}</Button>
           : <Button variant="outline" size="sm" onClick={() => run(disconnectSshInstance(id), 'disconnectFailed')}>{t('settings.remoteInstances.ssh.disconnect')}</Button>}
-        <IconButton icon="pencil" label={t('settings.remoteInstances.direct.editAria', { label: name })} onClick={() => setEditing(!isEditing)} />
+        <IconButton ref={opener} icon="pencil" label={t('settings.remoteInstances.direct.editAria', { label: name })} onClick={() => setEditing(!isEditing)} />
         <IconButton icon="delete-bin" label={t('settings.remoteInstances.direct.removeAria', { label: name })} onClick={() => void remove()} />
       </span>
     </SettingsCardRow>

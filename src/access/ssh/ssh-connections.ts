@@ -30,6 +30,8 @@ export const saveSshInstance = (instance: SshRemoteInstance) => invokeDesktopCom
 export const sshWaitCancelled = 'The wait for the SSH connection was cancelled'
 
 const pauseBetween = 700
+/** The shell begins soon after it was asked to. Later it rests only when another window has ended the connection. */
+const longestRest = 5_000
 
 type WaitOptions = {
   /** For how long no step may take. A long installation goes on for as long as it gets ahead. */
@@ -49,10 +51,11 @@ export async function waitForSshReady(id: string, { longestStep, onStatus, isCan
       onStatus(status)
       if (status.phase === 'ready') return status
       if (status.phase === 'error') throw new Error(status.detail ?? 'SSH connection failed')
-      if (status.phase !== phase) deadline = Date.now() + longestStep
+      if (status.phase !== phase) deadline = Date.now() + (status.phase === 'idle' ? longestRest : longestStep)
       phase = status.phase
     }
     await pause(pauseBetween)
   }
-  throw new Error(isCancelled() ? sshWaitCancelled : 'Timed out waiting for SSH connection')
+  if (isCancelled()) throw new Error(sshWaitCancelled)
+  throw new Error(phase === 'idle' ? 'The SSH connection was ended' : 'Timed out waiting for SSH connection')
 }

@@ -5,6 +5,7 @@ import {
 import { callServer } from '../../runtime/call-server'
 import { getApiBaseUrl } from '../../runtime/endpoint'
 import { originOf, pageOrigin } from '../../runtime/server-address'
+import { byOwnClock } from '../own-clock'
 
 const tunnel = '/api/morvalen/tunnel'
 const failure = 'The server does not answer.'
@@ -14,8 +15,9 @@ export type TunnelPreset = TunnelStatus['managedRemoteTunnelPresets'][number]
 
 export type TunnelKnowledge = { status: TunnelStatus; check: TunnelCheck; providers: readonly TunnelProvider[] }
 
-export function readTunnelStatus(): Promise<TunnelStatus> {
-  return callServer(`${tunnel}/status`, tunnelStatus, { failure })
+export async function readTunnelStatus(): Promise<TunnelStatus> {
+  const { bootstrapExpiresAt: end, ...status } = await callServer(`${tunnel}/status`, tunnelStatus, { failure })
+  return { ...status, ...(end !== undefined && { bootstrapExpiresAt: byOwnClock(end, status.now) }) }
 }
 
 export async function readTunnel(): Promise<TunnelKnowledge> {

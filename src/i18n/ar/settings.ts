@@ -28,7 +28,7 @@ export const settings: Dictionary = {
   'settings.view.home.title': 'الإعدادات',
   'settings.view.nav.aria': 'الصفحات',
   'settings.view.nav.group.general': 'Morvalen',
-  'settings.view.nav.group.projects': 'المشاريع',
+  'settings.view.nav.group.projects': 'المشاريع والاتصالات',
   'settings.view.nav.group.opencode': 'OpenCode',
   'settings.view.nav.group.content': 'المحتوى',
   'settings.view.search.placeholder': 'البحث في الإعدادات',

@@ -29,7 +29,7 @@ export const settings: Dictionary = {
   'settings.view.home.title': 'Einstellungen',
   'settings.view.nav.aria': 'Seiten',
   'settings.view.nav.group.general': 'Morvalen',
-  'settings.view.nav.group.projects': 'Projekte',
+  'settings.view.nav.group.projects': 'Projekte und Verbindungen',
   'settings.view.nav.group.opencode': 'OpenCode',
   'settings.view.nav.group.content': 'Inhalte',
   'settings.view.search.placeholder': 'Einstellungen suchen',

@@ -1,7 +1,8 @@
 import { useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { DesktopHost } from '../../../runtime/hosts/desktop-hosts'
-import { hostApiUrl } from '../../../runtime/hosts/host-addresses'
+import { hostApiUrl, hostServerId } from '../../../runtime/hosts/host-addresses'
+import { readServerId } from '../../../runtime/hosts/server-id'
 import { waitForHostUpdate } from '../../../runtime/hosts/wait-for-host-update'
 import { platformFetch } from '../../../runtime/platform-fetch'
 import { joinServerPath } from '../../../runtime/server-address'
@@ -19,6 +20,8 @@ export function HostUpdate({ host, onUpdated }: { host: DesktopHost; onUpdated: 
   const [state, setState] = useState<State>({ kind: 'idle' })
   const update = async () => {
     setState({ kind: 'updating' })
+    const serverId = hostServerId(host)
+    if (serverId && (await readServerId(hostApiUrl(host))) !== serverId) return setState({ kind: 'timeout' })
     let isRefused = false
     const outcome = await installServerUpdate(async (path, init) => {
       const { clientToken, requestHeaders } = host

@@ -5,6 +5,15 @@ import { readHostConfig, writeHostConfig } from './saved-hosts'
 import { openHostWindow } from './windows'
 
 // Machines that are reached over SSH. Here they are all this one: a server that is said to run there already is looked for on its port.
+// A test may lend the page a real SSH client, which then leads there.
+
+export type SshClient = {
+  /** Answers the port of this machine that leads to the one over there. */
+  __morvalenOpenSsh(command: string, port: number): Promise<number>
+  __morvalenCloseSsh(localPort: number): Promise<void>
+}
+
+const lentClient = () => ('__morvalenOpenSsh' in window ? (window as unknown as SshClient) : null)
 
 const instanceSchema = z.looseObject({
   id: z.string().min(1),
@@ -101,13 +110,28 @@ function connect(instance: Instance): void {
       return
     }
     timers.delete(id)
-    const localUrl = localAddress(instance)
-    report(failure ? { phase: 'error', detail: failure } : { phase: 'ready', localUrl, localPort: Number(new URL(localUrl).port) })
+    if (failure) report({ phase: 'error', detail: failure })
+    else void openForward(instance, report)
   }
   take(0)
 }
 
+async function openForward({ id, ...instance }: Instance, report: (change: Omit<Status, 'id' | 'updatedAtMs'>) => void): Promise<void> {
+  const address = new URL(localAddress({ id, ...instance }))
+  const client = lentClient()
+  const connecting = statuses.get(id)
+  try {
+    const localPort = client ? await client.__morvalenOpenSsh(instance.sshCommand, Number(address.port)) : Number(address.port)
+    if (statuses.get(id) === connecting) report({ phase: 'ready', localUrl: `http://localhost:${localPort}`, localPort })
+    else void client?.__morvalenCloseSsh(localPort)
+  } catch (error) {
+    if (statuses.get(id) === connecting) report({ phase: 'error', detail: error instanceof Error ? error.message : String(error) })
+  }
+}
+
 function disconnect(id: string): void {
+  const { localPort } = statuses.get(id) ?? {}
+  if (localPort) void lentClient()?.__morvalenCloseSsh(localPort)
   clearTimeout(timers.get(id))
   timers.delete(id)
   statuses.delete(id)

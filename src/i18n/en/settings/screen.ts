@@ -11,7 +11,7 @@ export const screen = {
   'settings.view.home.title': 'Settings',
   'settings.view.nav.aria': 'Pages',
   'settings.view.nav.group.general': 'Morvalen',
-  'settings.view.nav.group.projects': 'Projects',
+  'settings.view.nav.group.projects': 'Projects and connections',
   'settings.view.nav.group.opencode': 'OpenCode',
   'settings.view.nav.group.content': 'Content',
   'settings.view.search.placeholder': 'Search settings',

@@ -5,6 +5,7 @@ import { RetryRow } from '../../../kit/settings/retry-row'
 import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-card'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { formatMessageTime } from '../../../i18n/message-time'
+import { nameOfBrowser } from '../../../lib/browser-name'
 import {
   arePasskeysSupported, cancelPasskeyCeremony, isPasskeyCeremonyCancelled, listPasskeys, readPasskeyStatus, registerPasskey, removePasskey,
 } from '../../../runtime/sign-in/passkeys'
@@ -89,6 +90,7 @@ function PasskeyRow({ passkey, onRemoved }: { passkey: Passkey; onRemoved: () =>
   const [isBusy, setBusy] = useState(false)
   const timeFormat = useUIStore((state) => state.timeFormatPreference)
   const { id, label, rpID, createdAt, lastUsedAt } = passkey
+  const name = nameOfBrowser(label)
   const time = formatMessageTime(lastUsedAt ?? createdAt, timeFormat)
   const remove = async () => {
     setBusy(true)
@@ -103,13 +105,13 @@ function PasskeyRow({ passkey, onRemoved }: { passkey: Passkey; onRemoved: () =>
   }
   return (
     <SettingsCardRow
-      label={<bdi className="block truncate" title={label}>{label}</bdi>}
+      label={<bdi className="block truncate" title={label}>{name}</bdi>}
       description={[
         t(`settings.morvalen.passkeys.item.${lastUsedAt ? 'lastUsed' : 'added'}`, { time }),
         rpID !== location.hostname && t('settings.morvalen.passkeys.item.otherAddress', { address: rpID }),
       ].filter(Boolean).join(' · ')}
     >
-      <Button variant="outline" size="sm" disabled={isBusy} aria-label={t('settings.morvalen.passkeys.actions.deleteAria', { label })} onClick={() => void remove()}>
+      <Button variant="outline" size="sm" disabled={isBusy} aria-label={t('settings.morvalen.passkeys.actions.deleteAria', { label: name })} onClick={() => void remove()}>
         {t(isBusy ? 'settings.morvalen.passkeys.actions.removing' : 'settings.common.actions.delete')}
       </Button>
     </SettingsCardRow>
