@@ -6,6 +6,7 @@ import { agentMemoryRoom } from './automation/memory/routes'
 import { scheduledTasksRoom } from './automation/schedules/routes'
 import { configRoom } from './config/routes'
 import { diagnosticsRoom, failedCallsRoom } from './diagnostics/routes'
+import { extensionFilesRoom, extensionsRoom } from './extensions/routes'
 import { filesRoom, previewFilesRoom } from './files/routes'
 import { gitRoom } from './git/routes'
 import type { RoomTable } from './http/app'
@@ -38,7 +39,7 @@ import { voiceRoom } from './voice/routes'
 import { walkthroughsRoom } from './walkthroughs/routes'
 
 export const rooms: RoomTable = {
-  open: [failedCallsRoom, pagesRoom, entranceRoom, tunnelGuestsRoom, previewFilesRoom, agentToolsRoom, linearCallbackRoom],
+  open: [failedCallsRoom, pagesRoom, entranceRoom, tunnelGuestsRoom, previewFilesRoom, extensionFilesRoom, agentToolsRoom, linearCallbackRoom],
   // Whatever no other room knows goes on to OpenCode, so its room comes last.
   guarded: [
     accessRoom,
@@ -77,6 +78,7 @@ export const rooms: RoomTable = {
     scheduledTasksRoom,
     sessionGoalsRoom,
     spacesRoom,
+    extensionsRoom,
     openCodeRoom,
   ],
 }

@@ -7,27 +7,36 @@ import { agentTools, enabledTools } from './tool-table'
 /** A page may wait for its answer overnight. */
 const longestCall = 24 * 60 * 60 * 1000
 
+export function offerTools(services: Services, url: string, authorization: string): void {
+  const { settings } = services
+  const { offerAgain } = offerServer(services, agentToolServerName, () => ({ url, authorization, isDisabled: enabledTools(settings).length === 0 }))
+  settings.onChange((keys) => agentTools.some(({ enabledBy }) => keys.has(enabledBy)) && offerAgain())
+}
+
+type OfferedServer = { url: string; authorization: string; isDisabled: boolean }
+
 /**
- * Tells OpenCode of our tools. It keeps MCP servers by folder and only while it runs, so each folder is told when it is first
- * heard of, and again after a restart, a change of the settings, or when OpenCode has dropped what it held for the folder.
+ * Tells OpenCode of a server with tools of ours. It keeps MCP servers by folder and only while it runs, so each folder is told when it
+ * is first heard of, and again after a restart, a change of the settings, or when OpenCode has dropped what it held for the folder.
  */
-export function offerTools({ openCode, folders, settings, workspace, log }: Services, url: string, authorization: string): void {
+export function offerServer({ openCode, folders, settings, workspace, log }: Services, name: string, read: () => OfferedServer) {
   const told = new Set<string>()
 
   async function offer(directory: string): Promise<void> {
     told.add(directory)
+    const { url, authorization, isDisabled } = read()
     const config = {
       type: 'remote',
       url,
       headers: { authorization },
       oauth: false,
-      disabled: enabledTools(settings).length === 0,
+      disabled: isDisabled,
       codemode: readSetting(settings.read(), 'agentToolsCodeMode'),
       timeout: { execution: longestCall },
     }
     const request = { method: 'PUT', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ config }), directory }
     try {
-      const answer = await openCode.request(`/api/mcp/${agentToolServerName}`, request)
+      const answer = await openCode.request(`/api/mcp/${name}`, request)
       await answer.body?.cancel()
       if (!answer.ok) log.warn('agent-tools', `OpenCode answered ${answer.status} when it was offered the tools.`)
     } catch {
@@ -50,8 +59,9 @@ export function offerTools({ openCode, folders, settings, workspace, log }: Serv
     // An isolated space doesn't reach this server, and must not learn what opens it.
     if (location && !told.has(location.directory) && !spaceIdOfDirectory(location.directory)) void offer(location.directory)
   })
-  settings.onChange((keys) => {
-    if (!keys.has('agentToolsCodeMode') && !agentTools.some(({ enabledBy }) => keys.has(enabledBy))) return
+  const offerAgain = () => {
     for (const directory of told) void offer(directory)
-  })
+  }
+  settings.onChange((keys) => keys.has('agentToolsCodeMode') && offerAgain())
+  return { offerAgain }
 }

@@ -40,7 +40,7 @@ function digest(text: string): Buffer {
 }
 
 /** As a program on this machine reaches the server. */
-function ownAddress({ host, port }: Environment): string {
+export function ownAddress({ host, port }: Environment): string {
   const name = host === '0.0.0.0' ? '127.0.0.1' : host === '::' ? '::1' : host
   return `http://${isIP(name) === 6 ? `[${name}]` : name}:${port}`
 }

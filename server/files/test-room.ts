@@ -19,7 +19,7 @@ import { filesRoom, previewFilesRoom } from './routes'
 import { createWorkspace } from './workspace'
 
 /** For tests: rooms on a port of their own, over a temporary disk with one registered project. */
-export async function serveTestRoom(rooms: Room[] = [filesRoom], more: Partial<Services> = {}) {
+export async function serveTestRoom(rooms: Room[] = [filesRoom], more: Partial<Services> = {}, open: Room[] = []) {
   const disk = realpathSync(mkdtempSync(join(tmpdir(), 'morvalen-files-')))
   const project = join(disk, 'project')
   const outside = join(disk, 'outside')
@@ -62,7 +62,7 @@ export async function serveTestRoom(rooms: Room[] = [filesRoom], more: Partial<S
 
   const listener = await listen('127.0.0.1', 0)
   const rules = createOriginRules({ allowedOrigins: [], boundName: '127.0.0.1', machineName: 'workshop' })
-  const table = { open: [previewFilesRoom], guarded: rooms }
+  const table = { open: [previewFilesRoom, ...open], guarded: rooms }
   listener.serve(createApp(services, rules, table, () => {}), { upgrade: () => {} } as never)
   const origin = `http://127.0.0.1:${listener.port}`
 

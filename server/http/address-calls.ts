@@ -1,3 +1,4 @@
+import { extensionFilesPath } from '../../src/contract/extensions'
 import { proxiedStreamPath } from '../../src/contract/realtime-proxy'
 import { terminalSocketPath, terminalTokenScope } from '../../src/contract/terminal'
 
@@ -13,7 +14,7 @@ export function mayCarryUrlToken(path: string): boolean {
 
 /** Frames without an origin of their own load these. The address holds a secret for them. */
 export function holdsGrant(path: string): boolean {
-  return path.startsWith('/api/fs/preview/')
+  return path.startsWith('/api/fs/preview/') || path.startsWith(extensionFilesPath)
 }
 
 /** People copy the addresses of pictures and pass them on: the token in one must not open a shell. */

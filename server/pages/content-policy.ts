@@ -35,12 +35,20 @@ export function ownPageHeaders(page: string): Record<string, string> {
  * no content policy covers: WebRTC, and looking up or connecting to a host in advance. Not every browser knows the empty allowlist.
  */
 export function pageHostHeaders(page: string): Record<string, string> {
-  const own = /http-equiv="Content-Security-Policy"\s+content="([^"]+)"/.exec(page)?.[1] ?? "default-src 'none'"
   return {
-    'content-security-policy': `${own}; sandbox allow-scripts allow-forms; frame-ancestors 'self'`,
+    'content-security-policy': `${statedPolicy(page)}; sandbox allow-scripts allow-forms; frame-ancestors 'self'`,
     'connection-allowlist': '()',
     'x-dns-prefetch-control': 'off',
   }
+}
+
+/** The pages in it come from the server, each with a policy of its own (server/extensions/package-files.ts). */
+export function extensionHostHeaders(page: string): Record<string, string> {
+  return { 'content-security-policy': `${statedPolicy(page)}; sandbox allow-scripts; frame-ancestors 'self'` }
+}
+
+function statedPolicy(page: string): string {
+  return /http-equiv="Content-Security-Policy"\s+content="([^"]+)"/.exec(page)?.[1] ?? "default-src 'none'"
 }
 
 function inlineScriptHashes(page: string): string[] {

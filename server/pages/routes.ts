@@ -2,14 +2,18 @@ import { readFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import { join } from 'node:path'
 import { pageHostPath } from '../../src/contract/agent-tools'
+import { extensionHostPath } from '../../src/contract/extensions'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
-import { ownPageHeaders, pageHostHeaders } from './content-policy'
+import { extensionHostHeaders, ownPageHeaders, pageHostHeaders } from './content-policy'
 import { findProviderLogo } from './provider-logos'
 import { answerWithFile } from './static-file'
 
 const oneYear = 'public, max-age=31536000, immutable'
 const askEachTime = 'no-cache'
+
+/** Of the documents that stand around pages of others. */
+const hostHeaders: Record<string, typeof ownPageHeaders> = { [pageHostPath]: pageHostHeaders, [extensionHostPath]: extensionHostHeaders }
 
 /** The built pages with all they load, the fonts of the installed font packages, and the logos of providers. */
 export const pagesRoom: Room = ({ http }, { environment }) => {
@@ -29,7 +33,7 @@ export const pagesRoom: Room = ({ http }, { environment }) => {
 
   const answerWithPage = async (name: string, request: Request) => {
     const page = await readFile(join(folder, name), 'utf8').catch(() => noSuchFile())
-    const policy = `/${name}` === pageHostPath ? pageHostHeaders(page) : ownPageHeaders(page)
+    const policy = (hostHeaders[`/${name}`] ?? ownPageHeaders)(page)
     const headers = { 'cache-control': askEachTime, 'referrer-policy': 'same-origin', ...policy }
     return (await answerWithFile(join(folder, name), request, headers)) ?? noSuchFile()
   }

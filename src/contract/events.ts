@@ -59,4 +59,6 @@ export type AppEvents = {
     context: { sessionId: string | null; directory: string | null }
   }
   'morvalen:browser-provider-reset': { provider: string }
+  /** One was installed, removed, switched or given rights. */
+  'morvalen:extensions-changed': Record<string, never>
 }

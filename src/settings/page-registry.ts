@@ -52,6 +52,8 @@ export const settingsPageRegistry: readonly SettingsPageEntry[] = [
   page('shortcuts', 'settings.page.shortcuts.title', 'general', 'command', 'keyboard, hotkeys, shortcuts, bindings',
     { isAvailable: ({ isVSCode, isMobile }) => !isVSCode && !isMobile }),
   page('voice', 'settings.page.voice.title', 'general', 'mic', 'voice, dictation, speech, microphone, transcription, whisper, read aloud, tts', { isAvailable: outsideEditor }),
+  page('extensions', 'settings.page.extensions.title', 'general', 'puzzle', 'extensions, add-ons, packages, panels, install',
+    { isAvailable: ({ isVSCode, isMobile }) => !isVSCode && !isMobile }),
   page('usage', 'settings.page.usage.title', 'general', 'bar-chart-2', 'quota, billing, tokens, usage, limits'),
   page('about', 'settings.page.about.title', 'general', 'information', 'about, version, updates, release, changelog',
     { isAvailable: outsideEditor }),

@@ -5,7 +5,7 @@ import type { LoadView } from '../ui/late-view'
 // The pages of the settings screen. Each feature enters its own from its `register.ts`; a page that nobody entered isn't offered.
 
 export type SettingsPageSlug =
-  | 'general' | 'appearance' | 'chat' | 'notifications' | 'sessions' | 'routing' | 'shortcuts' | 'voice' | 'integrations'
+  | 'general' | 'appearance' | 'chat' | 'notifications' | 'sessions' | 'routing' | 'shortcuts' | 'voice' | 'integrations' | 'extensions'
   | 'usage' | 'about' | 'projects' | 'remote-instances' | 'tunnel' | 'git' | 'providers' | 'web-search' | 'agents' | 'behavior' | 'commands' | 'mcp' | 'plugins'
   | 'isolated-spaces' | 'magic-prompts' | 'snippets' | 'skills.installed' | 'skills.catalog'
 

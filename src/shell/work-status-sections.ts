@@ -11,7 +11,7 @@ export function extensionSectionId(id: string): string {
   return `${extensionPrefix}${id}`
 }
 
-function isExtensionSectionId(id: string): boolean {
+export function isExtensionSectionId(id: string): boolean {
   return id.startsWith(extensionPrefix) && isExtensionId(id.slice(extensionPrefix.length))
 }
 

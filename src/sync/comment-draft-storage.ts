@@ -20,9 +20,11 @@ const hostedItem = z.object({
 })
 /** Each workspace has its own "ENG-12". */
 const linearItem = z.object({ kind: z.literal('linear'), identifier: z.string(), workspaceId: z.string(), ...link })
+/** Of an extension, which has written down all there is to read. */
+const guestItem = z.object({ kind: z.literal('guest'), isPull: z.boolean(), providerId: z.string(), id: z.string(), ...link, text: z.string() })
 
 /** An issue or pull request. The agent gets its text, which is read when the message goes out. */
-export const linkedItem = z.discriminatedUnion('kind', [hostedItem, linearItem])
+export const linkedItem = z.discriminatedUnion('kind', [hostedItem, linearItem, guestItem])
 export type HostedItem = z.output<typeof hostedItem>
 export type LinearItem = z.output<typeof linearItem>
 export type LinkedItem = z.output<typeof linkedItem>

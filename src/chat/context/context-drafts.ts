@@ -26,6 +26,10 @@ function convertDraft(draft: SentDraft): ContextPayload {
     case 'reference': {
       const { reference } = draft
       if (reference?.kind === 'linear') return { kind: 'linear-issue', identifier: reference.identifier, title: reference.title, url: reference.url, reference }
+      if (reference?.kind === 'guest') {
+        const { isPull, providerId, id, title, url } = reference
+        return { kind: isPull ? 'guest-pr' : 'guest-issue', providerId, id, title, url, reference }
+      }
       const { kind: item = 'issue', number = 0, title = fileLabel, url = '' } = reference ?? {}
       return { kind: item === 'pull' ? 'change-request' : 'repository-issue', provider, number, title, url, reference }
     }
@@ -74,7 +78,9 @@ function convertPayload(payload: ContextPayload): (Pick<Draft, 'source' | 'fileL
       const { reference, title, provider } = payload
       return reference ? { source: 'reference', fileLabel: title, code: '', provider, reference } : null
     }
-    case 'linear-issue': {
+    case 'linear-issue':
+    case 'guest-issue':
+    case 'guest-pr': {
       const { reference, title } = payload
       return reference ? { source: 'reference', fileLabel: title, code: '', reference } : null
     }

@@ -11,7 +11,7 @@ const provider = z.enum(['github', 'gitlab']).optional().catch(undefined)
 const link = { title: text, url: text }
 /** From which it is attached once more when its prompt is taken back. */
 const reference = linkedItem.optional().catch(undefined)
-const guestItem = { providerId: text, id: text, ...link, data: z.unknown().optional() }
+const guestItem = { providerId: text, id: text, ...link, reference }
 
 /** In all of them `text` is the user's own comment. */
 const contextPayload = z.lazy(() => z.discriminatedUnion('kind', [

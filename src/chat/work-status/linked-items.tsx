@@ -10,7 +10,7 @@ import type { HostedItem, LinkedItem } from '../../sync/comment-draft-storage'
 import { isSameContent } from '../../sync/same-content'
 import { useSessionMessagesSelector } from '../../sync/sync-hooks'
 import { openExternalLink } from '../../ui/external-link'
-import { Icon } from '../../ui/icons/icon'
+import { Icon, type IconName } from '../../ui/icons/icon'
 import { readContextPayload } from '../context/context-payload'
 
 /** What its messages have taken along, each once. */
@@ -23,7 +23,18 @@ function findLinkedItems(messages: readonly MessageRecord[]): LinkedItem[] {
   return [...items.values()]
 }
 
-const isHosted = (item: LinkedItem): item is HostedItem => item.kind !== 'linear'
+const isHosted = (item: LinkedItem): item is HostedItem => item.kind === 'issue' || item.kind === 'pull'
+
+function nameOf(item: LinkedItem): string {
+  if (item.kind === 'linear') return item.identifier
+  if (item.kind === 'guest') return item.id
+  return `${item.kind === 'pull' && item.context.provider === 'gitlab' ? '!' : '#'}${item.number}`
+}
+
+function iconOf(item: LinkedItem): IconName {
+  if (item.kind === 'linear') return 'linear'
+  return item.kind === 'pull' || (item.kind === 'guest' && item.isPull) ? 'git-pull-request' : 'record-circle'
+}
 
 /** The issues and pull requests that the session is about, and how they stand by now. */
 export function LinkedItemRows({ sessionId, directory }: WorkStatusScope) {
@@ -34,12 +45,11 @@ export function LinkedItemRows({ sessionId, directory }: WorkStatusScope) {
   return items.map((item) => {
     const state = isHosted(item) ? states[hosted.indexOf(item)] : null
     const look = state && lookOfState(state)
-    const name = item.kind === 'linear' ? item.identifier : `${item.kind === 'pull' && item.context.provider === 'gitlab' ? '!' : '#'}${item.number}`
-    const label = `${name} ${state?.title ?? item.title}`
+    const label = `${nameOf(item)} ${state?.title ?? item.title}`
     return (
       <WorkStatusRow
         key={item.url}
-        leading={<Icon name={look?.icon ?? (item.kind === 'linear' ? 'linear' : item.kind === 'pull' ? 'git-pull-request' : 'record-circle')} className={`size-3.5 shrink-0 ${look?.color ?? 'text-muted-foreground'}`} />}
+        leading={<Icon name={look?.icon ?? iconOf(item)} className={`size-3.5 shrink-0 ${look?.color ?? 'text-muted-foreground'}`} />}
         label={label}
         tooltip={look ? `${label} · ${t(look.labelKey)}` : label}
         actionLabel={t('chat.workStatus.action.openItem', { name: label })}

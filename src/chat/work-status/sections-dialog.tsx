@@ -1,4 +1,5 @@
 import { useI18n } from '../../i18n/i18n-provider'
+import { readWords } from '../../i18n/words'
 import { useUIStore } from '../../shell/ui-store'
 import { SortableChoicesDialog } from '../../ui/sorting/sortable-choices-dialog'
 import { useWorkStatusSections } from './sections'
@@ -14,7 +15,7 @@ export function WorkStatusSectionsDialog(props: { open: boolean; onOpenChange: (
       title={t('chat.workStatus.sections.dialogTitle')}
       description={t('chat.workStatus.sections.dialogDescription')}
       noneWarning={t('chat.workStatus.sections.noneWarning')}
-      choices={sections.map(({ id, labelKey, isVisible }) => ({ id, label: t(labelKey), isVisible }))}
+      choices={sections.map(({ id, labelKey, isVisible }) => ({ id, label: readWords(labelKey, t), isVisible }))}
       onSort={(ids) => {
         // Sections that are not there now keep their place for when they come back.
         const absent = useUIStore.getState().workStatusSectionOrder.filter((id) => !ids.includes(id))

@@ -2,7 +2,7 @@ import type { ComponentType } from 'react'
 import type { TranslationKey } from '../../i18n/translate'
 import { workStatusParts, type WorkStatusPart, type WorkStatusScope } from '../../shell/chat/work-status-parts'
 import { useUIStore } from '../../shell/ui-store'
-import { isWorkStatusSectionVisible, mergeWorkStatusSectionOrder } from '../../shell/work-status-sections'
+import { isExtensionSectionId, isWorkStatusSectionVisible, mergeWorkStatusSectionOrder } from '../../shell/work-status-sections'
 import { McpSection } from './mcp-section'
 import { PinnedSection } from './pinned-section'
 import { ProjectSection } from './project-section'
@@ -30,7 +30,8 @@ export function useWorkStatusSections() {
   const order = useUIStore((state) => state.workStatusSectionOrder)
   const hidden = useUIStore((state) => state.workStatusHiddenSections)
   const parts = [...ownParts, ...workStatusParts.useEntries()]
-  return mergeWorkStatusSectionOrder(order, []).flatMap((id) => {
+  const ofExtensions = parts.map(({ id }) => id).filter(isExtensionSectionId)
+  return mergeWorkStatusSectionOrder(order, ofExtensions).flatMap((id) => {
     const found = parts.find((entry) => entry.id === id)
     return found ? { id, ...found.part, isVisible: isWorkStatusSectionVisible(hidden, id) } : []
   })

@@ -5,6 +5,7 @@ import { appearance } from './settings/appearance'
 import { behavior } from './settings/behavior'
 import { chat } from './settings/chat'
 import { commands } from './settings/commands'
+import { extensions } from './settings/extensions'
 import { general } from './settings/general'
 import { git } from './settings/git'
 import { integrations } from './settings/integrations'
@@ -42,6 +43,7 @@ export const settings = {
   ...behavior,
   ...chat,
   ...commands,
+  ...extensions,
   ...general,
   ...git,
   ...integrations,

@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import type { TranslationKey } from '../../i18n/translate'
+import type { Words } from '../../i18n/words'
 import type { IconName } from '../../ui/icons/icon'
 
 /** The chat whose next message takes along what is attached; "draft" stands for a session that is yet to be made. */
@@ -9,7 +9,7 @@ export type AttachTarget = { directory: string; sessionKey: string }
 export type Attachable = {
   id: string
   icon: IconName
-  labelKey: TranslationKey
+  labelKey: Words
   /** Lets the user choose. */
   choose(target: AttachTarget): void
 }

@@ -1,11 +1,11 @@
-import type { TranslationKey } from '../../i18n/translate'
+import type { Words } from '../../i18n/words'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { useUIStore } from '../ui-store'
 
 /** A command that is written with "/" and never reaches the agent as it stands. */
 export type ComposerCommand = {
   name: string
-  descriptionKey: TranslationKey
+  descriptionKey: Words
   /** Also offered before the first message. */
   worksInDraft?: true
   /** The command takes no words: choosing it is enough. */
@@ -14,8 +14,14 @@ export type ComposerCommand = {
   needsRoom?: true
 }
 
-/** Of another room than the chat. It takes no words: with some behind it, the text goes to the agent. */
-export type EnteredCommand = ComposerCommand & { runsAtOnce: true; run(sessionId: string): unknown }
+/** Of another room than the chat. */
+export type EnteredCommand = ComposerCommand & {
+  /** Left out: with words behind it, the text goes to the agent. */
+  takesWords?: true
+  /** A command of OpenCode with this name comes first. */
+  yields?: true
+  run(sessionId: string, argument: string): unknown
+}
 
 const entered = new Map<string, EnteredCommand>()
 

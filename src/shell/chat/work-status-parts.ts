@@ -1,5 +1,5 @@
 import type { ComponentType } from 'react'
-import type { TranslationKey } from '../../i18n/translate'
+import type { Words } from '../../i18n/words'
 import { lateEntries } from '../../ui/late-entries'
 
 /** What the panel beside the chat is about. */
@@ -10,7 +10,7 @@ export type WorkStatusScope = {
   directory: string
 }
 
-export type WorkStatusPart = { labelKey: TranslationKey; View: ComponentType<WorkStatusScope> }
+export type WorkStatusPart = { labelKey: Words; View: ComponentType<WorkStatusScope> }
 
 /** Whole sections of the panel, by their names in work-status-sections.ts. */
 export const workStatusParts = lateEntries<WorkStatusPart>()

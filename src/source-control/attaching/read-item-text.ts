@@ -17,6 +17,7 @@ export async function readItemTexts(items: readonly LinkedItem[]): Promise<strin
 }
 
 async function readItemText(item: LinkedItem): Promise<string> {
+  if (item.kind === 'guest') return [item.title, item.url, item.text].filter(Boolean).join('\n\n')
   return item.kind === 'linear' ? writeLinearIssue(await readLinearIssue(item.workspaceId, item.identifier)) : readHostedItem(item)
 }
 

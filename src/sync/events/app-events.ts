@@ -85,6 +85,7 @@ const readers = {
       context: z.object({ sessionId: z.string().nullable(), directory: z.string().nullable() }).catch(noContext),
     })
     .transform((request) => ({ type: 'browser-control-request' as const, ...request })),
+  'morvalen:extensions-changed': () => z.object({}).transform(() => ({ type: 'extensions-changed' as const })),
   'morvalen:browser-provider-reset': () => z
     .object({ provider: z.string() })
     .transform((reset) => ({ type: 'browser-provider-reset' as const, ...reset })),

@@ -1,7 +1,7 @@
 import { contextPanelDirectoryKey, type ContextPanels } from '../../../shell/context-panel/context-panel'
 import { newestTab, type ContextPanelTab } from '../../../shell/context-panel/context-panel-tabs'
 import { contextTabKey, type ContextSurface } from '../../../shell/context-panel/context-surface-views'
-import { zoneOfSurface, type ContextSurfaceMode, type ContextSurfaceZones, type ContextZone } from '../../../shell/context-panel/context-surfaces'
+import { isPluginSurfaceMode, zoneOfSurface, type ContextSurfaceMode, type ContextSurfaceZones, type ContextZone } from '../../../shell/context-panel/context-surfaces'
 import type { ZoneView } from '../zones/zone-view'
 
 /** One view of a surface: what it shows, and where. */
@@ -44,7 +44,7 @@ export function listSurfaceBodies(layout: Layout): SurfaceBody[] {
       return { key: contextTabKey(directoryKey, tab.id), surface, zone, directory, tab, visible: tab.id === front?.id }
     })
   })
-  return [...own, ...listAgentPages(layout, directoryKey)].toSorted((one, other) => (one.key < other.key ? -1 : 1))
+  return [...own, ...listAgentPages(layout, directoryKey), ...listExtensionPages(layout, directoryKey)].toSorted((one, other) => (one.key < other.key ? -1 : 1))
 }
 
 /** An agent goes on working in its pages while the window shows another folder. */
@@ -56,6 +56,14 @@ function listAgentPages({ panels, zones, surfaces }: Layout, shownKey: string): 
     const pages = directory === shownKey ? [] : tabs.filter((tab) => tab.ownerSessionId !== null)
     return pages.map((tab) => ({ key: contextTabKey(directory, tab.id), surface, zone, directory, tab, visible: false }))
   })
+}
+
+/** What somebody has typed into the page of an extension is only in there. */
+function listExtensionPages({ panels, zones, surfaces }: Layout, shownKey: string): SurfaceBody[] {
+  return Object.entries(panels).flatMap(([directory, { tabs }]) => (directory === shownKey ? [] : tabs).flatMap((tab) => {
+    const surface = isPluginSurfaceMode(tab.mode) && surfaces[tab.mode]
+    return surface ? { key: contextTabKey(directory, tab.id), surface, zone: zoneOfSurface(zones, tab.mode), directory, tab, visible: false } : []
+  }))
 }
 
 /**

@@ -1,5 +1,6 @@
 import { type Ref, useRef } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { readWords } from '../../../i18n/words'
 import { useAttachables } from '../../../shell/chat/attachables'
 import { Icon } from '../../../ui/icons/icon'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../../ui/popups/dropdown-menu'
@@ -24,7 +25,7 @@ export function AttachButton({ target }: { target: ComposerTarget }) {
           <DropdownMenuContent side="top">
             <DropdownMenuItem onSelect={chooseFiles}><Icon name="attachment-2" />{files}</DropdownMenuItem>
             {attachables.map(({ id, icon, labelKey, choose }) => (
-              <DropdownMenuItem key={id} onSelect={() => choose(target.contextTarget)}><Icon name={icon} />{t(labelKey)}</DropdownMenuItem>
+              <DropdownMenuItem key={id} onSelect={() => choose(target.contextTarget)}><Icon name={icon} />{readWords(labelKey, t)}</DropdownMenuItem>
             ))}
           </DropdownMenuContent>
         </DropdownMenu>

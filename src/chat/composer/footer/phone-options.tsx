@@ -1,5 +1,6 @@
 import { useId, useRef, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { readWords } from '../../../i18n/words'
 import { useAttachables } from '../../../shell/chat/attachables'
 import { useUIStore } from '../../../shell/ui-store'
 import { Button } from '../../../ui/button'
@@ -53,7 +54,7 @@ export function PhoneOptions({ target }: { target: ComposerTarget }) {
             }}
           >
             <Icon name={icon} className="text-muted-foreground" />
-            {t(labelKey)}
+            {readWords(labelKey, t)}
           </SheetRow>
         ))}
         {!target.side?.isActive && (

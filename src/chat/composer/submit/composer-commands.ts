@@ -37,8 +37,8 @@ export function parseComposerCommand(text: string, inputMode: InputMode, hasSess
     return hasSession || name !== 'summary' ? { kind: 'prompt', name: name as PromptCommand['name'], argument } : null
   }
   if (name === 'btw') return hasSession ? { kind: 'side-question', argument } : null
-  const entered = argument ? undefined : findEnteredCommand(name)
-  if (entered) return { kind: 'action', name, argument, entered }
+  const entered = findEnteredCommand(name)
+  if (entered && (!argument || entered.takesWords)) return { kind: 'action', name, argument, entered }
   const action = actions.find((known) => known === name)
   // "/undo the renaming" is a wish to the agent: the action would throw the words away.
   return action && (action === 'fork' || !argument) ? { kind: 'action', name: action, argument } : null

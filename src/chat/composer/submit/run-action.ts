@@ -27,7 +27,7 @@ export async function runAction(composer: Composer, command: ActionCommand | Ent
   if (sessionId === null) return void toast.info(translateNow('chat.chatInput.toast.notBegun', { command: `/${command.name}` }))
   const { text, mentions } = getComposerText(identity)
   clearText(identity)
-  if ('entered' in command) return void command.entered.run(sessionId)
+  if ('entered' in command) return void command.entered.run(sessionId, command.argument)
   const { name, argument } = command
   if (name === 'timeline') return composer.openTimeline()
   try {

@@ -48,7 +48,8 @@ export async function submitComposer(composer: Composer, request: ComposerSendRe
   const parsed = parseComposerCommand(content.text, content.inputMode, sessionId !== null)
   const isAgentCommand = isOpenCodeCommand(content.text, target)
   // Actions are about the session on screen, not about the side conversation over it. In a draft, a command of that name is meant.
-  const isNoAction = isSide || (sessionId === null && isAgentCommand)
+  const yields = parsed !== null && 'entered' in parsed && parsed.entered.yields
+  const isNoAction = isSide || (isAgentCommand && (sessionId === null || yields))
   const command = isNoAction && parsed?.kind === 'action' ? null : parsed
   const isPlain = isPrompt && !isSide && !command
   const mayReadBack = isPlain && isFilled && !delivery && presetText === undefined && request.readback !== 'skip'

@@ -54,6 +54,8 @@ export const composer = {
   'chat.chatInput.toast.noProvider': 'There is no model to answer yet.',
   'chat.chatInput.toast.attachNamedFailed': '{name} could not be attached. Check that the file is still there.',
   'chat.chatInput.toast.clipboardTextAttachFailed': 'The pasted text could not be attached. Paste it again.',
+  'chat.chatInput.toast.guestCommandNothing': '{name} found nothing to attach',
+  'chat.chatInput.toast.guestCommandFailed': '{command} did not work',
   'chat.chatInput.toast.notBegun': 'There is nothing for {command} yet. The session begins with your first message.',
   'chat.chatInput.toast.undoFailed': 'The last prompt could not be taken back.',
   'chat.chatInput.toast.redoFailed': 'The prompt could not be brought back.',

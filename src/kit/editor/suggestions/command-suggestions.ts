@@ -1,5 +1,6 @@
 import { type CommandRecord, isBuiltInCommand } from '../../../config/catalogues/commands-store'
 import type { Translate } from '../../../i18n/translate'
+import { readWords } from '../../../i18n/words'
 import { definedOnly } from '../../../runtime/opencode/defined-only'
 import { fuzzyFilter } from '../../../ui/fuzzy'
 import type { IconName } from '../../../ui/icons/icon'
@@ -30,7 +31,7 @@ export function listCommandSuggestions(
   const served = chat === 'side' ? commands.filter(({ name }) => !own.some((command) => command.name === name)) : commands
   return mergeCommandLists(
     offered.map(({ name, descriptionKey, isBuiltIn = false }) => {
-      return { id: `morvalen:${name}`, name, source: 'morvalen', description: t(descriptionKey), isBuiltIn }
+      return { id: `morvalen:${name}`, name, source: 'morvalen', description: readWords(descriptionKey, t), isBuiltIn }
     }),
     served.map(({ name, description, scope, agent }) => {
       return {

@@ -1,0 +1,230 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Guest, guestList } from '../../src/contract/extensions'
+import type { z } from 'zod'
+import { serveTestRoom, type TestRoom } from '../files/test-room'
+import { InstalledExtensions } from './installed'
+import { extensionFilesRoom, extensionsRoom } from './routes'
+import { packageFiles, zipPackage } from './test-package'
+
+let room: TestRoom
+const notices: string[] = []
+/** What OpenCode is told of servers with tools, by their names. */
+const offered: Record<string, { url: string; headers: Record<string, string>; disabled: boolean }> = {}
+const closers: (() => void)[] = []
+
+beforeAll(async () => {
+  room = await serveTestRoom([extensionsRoom], {
+    notices: { publish: (type) => void notices.push(type) },
+    onClose: (stop) => void closers.push(stop),
+    folders: { onDropped: () => {} } as never,
+    openCode: {
+      waitUntilReady: async () => true,
+      onGap: () => () => {},
+      onEvent: () => () => {},
+      async request(path: string, init: { body: string }) {
+        offered[path.split('/').at(-1)!] = JSON.parse(init.body).config
+        return new Response()
+      },
+    } as never,
+  }, [extensionFilesRoom])
+  Object.assign(room.services.environment, { version: '0.5.0' })
+})
+afterAll(async () => {
+  for (const close of closers) close()
+  await room.close()
+})
+
+const list = async () => (await room.call<z.infer<typeof guestList>>('GET', '/api/guests')).body
+const find = async (id: string) => (await list()).guests.find((guest) => guest.id === id)!
+const put = (folder: string, files: Record<string, string>) => {
+  room.put(Object.fromEntries(Object.entries(files).map(([path, text]) => [`${folder}/${path}`, text])))
+  return join(room.disk, folder)
+}
+const install = (body: object) => room.call<Guest>('POST', '/api/guests', {}, body)
+const approve = async (id: string) => {
+  const { ask, askKey } = await find(id)
+  return fetchPut(`/api/guests/${id}/capabilities`, { granted: ask.capabilities, askKey })
+}
+const fetchPut = (path: string, body: object) => fetch(`http://127.0.0.1:${room.port}${path}`, { method: 'PUT', body: JSON.stringify(body) })
+
+test('installs a copy from a folder, replaces it only when told to, and removes all but that folder', async () => {
+  const source = put('notes', packageFiles('notes'))
+  expect((await install({ path: source })).status).toBe(201)
+  expect(notices).toContain('morvalen:extensions-changed')
+  const { filesKey } = await find('notes')
+  const page = () => room.get(`/api/guests/files/${filesKey}/panel.html`)
+  expect(await (await page()).text()).toContain('notes 1.0.0')
+
+  expect((await install({ path: source })).body).toMatchObject({ code: 'already-installed', id: 'notes' })
+  put('notes', packageFiles('notes', { version: '1.1.0' }))
+  expect(await (await page()).text()).toContain('notes 1.0.0')
+  // A package with a mistake leaves the one that is there.
+  put('notes', { 'morvalen-extension.json': '{' })
+  expect((await install({ path: source, replace: true })).body.code).toBe('invalid-manifest')
+  expect((await page()).status).toBe(200)
+  put('notes', packageFiles('notes', { version: '1.1.0' }))
+  expect((await install({ path: source, replace: true })).status).toBe(200)
+  expect((await page()).status).toBe(404)
+  expect((await find('notes')).version).toBe('1.1.0')
+
+  expect((await fetch(`http://127.0.0.1:${room.port}/api/guests/notes`, { method: 'DELETE' })).status).toBe(204)
+  expect(await list()).toEqual({ guests: [], unreadable: [] })
+  expect(readdirSync(source)).toContain('panel.html')
+  expect(readdirSync(join(room.disk, 'data/extensions')).filter((name) => !name.startsWith('installed.json'))).toEqual([])
+})
+
+test.each([
+  ['a file that leaves its folder', zipPackage({ ...packageFiles('bad'), '../../escaped.txt': 'x' }), 'extract-failed'],
+  ['no archive', new TextEncoder().encode('not a zip'), 'extract-failed'],
+  ['a page that is missing', zipPackage({ ...packageFiles('bad', { contributes: { page: { entry: 'dist/page.html' } } }) }), 'missing-build'],
+  ['a newer Morvalen', zipPackage(packageFiles('bad', { more: { hostVersion: '9.0.0' } })), 'host-too-old'],
+  ['an id of ours', zipPackage(packageFiles('files')), 'reserved-id'],
+  ['a policy in an origin', zipPackage(packageFiles('bad', { contributes: { capabilities: ['origins'], origins: ["https://a.example; script-src *"] } })), 'invalid-manifest'],
+  ['a program without its right', zipPackage(packageFiles('bad', { contributes: { service: { command: ['node'] } } })), 'invalid-manifest'],
+])('refuses %s', async (_name, archive, code) => {
+  const answer = await room.post('/api/guests/upload', archive)
+  expect(await answer.json()).toMatchObject({ code })
+  expect(existsSync(join(room.disk, 'escaped.txt'))).toBe(false)
+  expect((await list()).guests).toEqual([])
+})
+
+test('an approval holds for what was shown and no more, and not for the package of somebody else', async () => {
+  const wants = (origins: string[]) => packageFiles('asker', { contributes: { capabilities: ['origins'], origins } })
+  const source = put('asker', wants(['https://one.example']))
+  await install({ path: source })
+  const seen = await find('asker')
+  expect(seen.granted).toEqual([])
+  expect((await room.call('POST', '/api/guests/asker/storage', {}, { op: 'keys' })).body.code).toBe('DISABLED')
+
+  put('asker', wants(['https://one.example', 'https://two.example']))
+  await install({ path: source, replace: true })
+  expect((await fetchPut('/api/guests/asker/capabilities', { granted: ['origins'], askKey: seen.askKey })).status).toBe(409)
+  expect((await approve('asker')).status).toBe(204)
+  await room.call('POST', '/api/guests/asker/storage', {}, { op: 'set', key: 'a', value: 1 })
+
+  // Fewer origins are covered; another one is not, whatever the right is called.
+  put('asker', wants(['https://two.example']))
+  await install({ path: source, replace: true })
+  expect((await find('asker')).granted).toEqual(['origins'])
+  expect((await room.call('POST', '/api/guests/asker/storage', {}, { op: 'get', key: 'a' })).body).toMatchObject({ found: true, value: 1 })
+  put('asker', wants(['https://three.example']))
+  await install({ path: source, replace: true })
+  expect((await find('asker')).granted).toEqual([])
+
+  put('asker', wants(['https://three.example']))
+  await approve('asker')
+  const other = put('stranger', wants(['https://three.example']))
+  await install({ path: other, replace: true })
+  expect((await find('asker')).granted).toEqual([])
+  await approve('asker')
+  expect((await room.call('POST', '/api/guests/asker/storage', {}, { op: 'get', key: 'a' })).body).toMatchObject({ found: false })
+  await fetch(`http://127.0.0.1:${room.port}/api/guests/asker`, { method: 'DELETE' })
+})
+
+test('its pages carry a policy that names their own files and the approved origins, and lead nowhere else', async () => {
+  await room.post('/api/guests/upload', zipPackage(packageFiles('page', { contributes: { capabilities: ['origins'], origins: ['https://api.example'] }, files: { 'a b/x.js': '1' } }), 'page-main/'))
+  const { filesKey } = await find('page')
+  const address = `/api/guests/files/${filesKey}`
+  const policy = async () => (await room.get(`${address}/panel.html`)).headers.get('content-security-policy')
+  expect(await policy()).toContain(`connect-src 127.0.0.1:${room.port}${address}/ data: blob:;`)
+  await approve('page')
+  expect(await policy()).toContain('https://api.example')
+  expect((await room.get(`${address}/a%20b/x.js`)).status).toBe(200)
+  for (const path of ['..%2f..%2finstalled.json', '%2e%2e/installed.json', '', 'missing.html']) {
+    expect((await room.get(`${address}/${path}`)).status, path).toBe(404)
+  }
+  const calledByPage = await room.get('/api/guests', {}, { headers: { origin: 'null', 'sec-fetch-site': 'cross-site' } })
+  expect(calledByPage.status).toBe(403)
+})
+
+test('files: only what was approved, nothing that others run, and no change is overwritten', async () => {
+  const outside = join(room.disk, 'outside')
+  const contributes = { capabilities: ['files', 'filesystem'], filesystem: [outside] }
+  await room.post('/api/guests/upload', zipPackage(packageFiles('writer', { contributes })))
+  await approve('writer')
+  room.put({ 'project/a.txt': 'one', 'secret/b.txt': 'secret', 'outside/c.txt': 'c' })
+  mkdirSync(join(room.project, '.git/hooks'), { recursive: true })
+  const ask = (body: object) => room.call<{ content: string }>('POST', '/api/guests/writer/files', { directory: room.project }, body)
+  expect((await ask({ op: 'read', path: 'a.txt' })).body.content).toBe('one')
+  expect((await ask({ op: 'read', path: join(outside, 'c.txt') })).body.content).toBe('c')
+  for (const path of ['../secret/b.txt', join(room.disk, 'secret/b.txt'), join(room.disk, 'data/extensions/installed.json')]) {
+    expect((await ask({ op: 'read', path })).status, path).toBe(403)
+  }
+  for (const path of ['.git/hooks/pre-commit', '.opencode/plugins/x.js', 'opencode.json']) {
+    expect((await ask({ op: 'write', path, content: 'x' })).status, path).toBe(403)
+  }
+  writeFileSync(join(room.project, 'a.txt'), 'by the user')
+  expect((await ask({ op: 'write', path: 'a.txt', content: 'two' })).status).toBe(403)
+  await ask({ op: 'read', path: 'a.txt' })
+  expect((await ask({ op: 'write', path: 'a.txt', content: 'two' })).status).toBe(200)
+  expect(readFileSync(join(room.project, 'a.txt'), 'utf8')).toBe('two')
+})
+
+const service = `
+const { createServer } = require('node:http')
+const known = Object.keys(process.env).filter((name) => /MORVALEN|SECRET/.test(name))
+createServer((request, response) => {
+  if (request.url === '/end') process.exit()
+  response.end(JSON.stringify({ url: request.url, known, pid: process.pid }))
+}).listen(process.env.MORVALEN_SERVICE_SOCKET)`
+
+test('a service runs once it is approved and asked, knows no secret, and ends with its extension', async () => {
+  process.env.SECRET_OF_USER = 'x'
+  const contributes = { capabilities: ['service'], service: { command: ['node', 'service.cjs'] } }
+  await room.post('/api/guests/upload', zipPackage(packageFiles('worker', { contributes, files: { 'service.cjs': service } })))
+  const ask = (path: string) => room.call<{ status: number; body: string }>('POST', '/api/guests/worker/service/request', {}, { method: 'GET', path })
+  expect((await ask('/x')).status).toBe(403)
+  await approve('worker')
+  const answer = JSON.parse((await ask('/x?a=1')).body.body)
+  expect(answer).toMatchObject({ url: '/x?a=1', known: ['MORVALEN_SERVICE_SOCKET'] })
+  // One that ends by itself starts again, but not for ever.
+  expect((await ask('/end')).status).toBe(502)
+  await expect.poll(async () => (await ask('/x')).status).toBe(200)
+  const { pid } = JSON.parse((await ask('/x')).body.body)
+  await fetchPut('/api/guests/worker/enabled', { enabled: false })
+  await expect.poll(() => {
+    try {
+      return process.kill(pid, 0)
+    } catch {
+      return false
+    }
+  }).toBe(false)
+}, 30_000)
+
+test('the agent is offered the tools of an extension, and the service answers them', async () => {
+  await install({ path: join(import.meta.dirname, '../../examples/extension') })
+  expect(offered).toEqual({})
+  await approve('tour')
+  await expect.poll(() => offered['extension-tour']?.disabled).toBe(false)
+  const { url, headers } = offered['extension-tour']!
+  const ask = async (method: string, params: object, authorization = headers.authorization!) => {
+    const body = JSON.stringify({ jsonrpc: '2.0', id: 1, method, params })
+    const accept = 'application/json, text/event-stream'
+    const answer = await fetch(`http://127.0.0.1:${room.port}${new URL(url).pathname}`, {
+      method: 'POST', body, headers: { authorization, accept, 'content-type': 'application/json' },
+    })
+    return { status: answer.status, text: await answer.text() }
+  }
+  expect((await ask('tools/list', {})).text).toContain('Tells whether the tide rises')
+  expect((await ask('tools/call', { name: 'tide', arguments: { place: 'Bay' } })).text).toContain('Bay')
+  expect((await ask('tools/list', {}, 'Bearer guessed')).status).toBe(401)
+  await fetchPut('/api/guests/tour/enabled', { enabled: false })
+  await expect.poll(() => offered['extension-tour']?.disabled).toBe(true)
+  expect((await ask('tools/call', { name: 'tide', arguments: {} })).text).toContain('switched off')
+})
+
+test('what a crash has cut off is gone after the next start, and the list stays readable for a newer manifest', async () => {
+  const folder = join(room.disk, 'other-data')
+  const open = (version: string) => InstalledExtensions.open({ dataDirectory: folder, version }, { info: () => {}, warn: () => {} })
+  const first = await open('0.5.0')
+  const files = Object.entries(packageFiles('kept', { more: { hostVersion: '0.5.0' } })).map(([path, text]) => ({ path, content: Buffer.from(text), isExecutable: false }))
+  await first.install(files, { kind: 'upload' }, { replace: false })
+  mkdirSync(join(folder, 'extensions/half'))
+  const second = await open('0.5.0')
+  expect(existsSync(join(folder, 'extensions/half'))).toBe(false)
+  expect(second.list().guests).toMatchObject([{ id: 'kept' }])
+  // After going back to an older Morvalen.
+  expect((await open('0.4.9')).list()).toEqual({ guests: [], unreadable: [{ id: 'kept', name: 'Extension kept' }] })
+})

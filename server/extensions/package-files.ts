@@ -1,0 +1,86 @@
+import { join } from 'node:path'
+import { extensionFilesPath } from '../../src/contract/extensions'
+import { fileCall, refusal } from '../files/file-failures'
+import { readMediaType } from '../files/reading'
+import { type OpenFile, openRegularFile, serveFile } from '../files/serve-file'
+import { HttpFailure } from '../http/failure'
+import type { Routes } from '../services'
+import type { InstalledExtensions } from './installed'
+
+/**
+ * What the frames of extensions load. They have no authority of their own: the secret in the address opens the files of one package,
+ * and nothing else.
+ */
+export function enterPackageFiles({ http }: Pick<Routes, 'http'>, open: () => Promise<InstalledExtensions>): void {
+  http.get(`${extensionFilesPath}:key/*`, fileCall(async (context) => {
+    const url = new URL(context.req.url)
+    const [key = '', ...segments] = url.pathname.slice(extensionFilesPath.length).split('/')
+    const extension = (await open()).findFiles(key)
+    if (!extension) throw new HttpFailure(404, 'This extension has been removed, or replaced by another version.')
+    const names = segments.map(decodeName)
+    const file = await openRegularFile(join(extension.folder, ...names))
+    const type = await readMediaType(file, names.at(-1)!)
+    const origins = extension.guest.granted.includes('origins') ? extension.guest.ask.origins : []
+    const answer = type.startsWith('text/html') ? servePage : serveFile
+    return answer(context.req.raw, file, {
+      'content-type': type,
+      // Frames without an origin load scripts and fonts as any foreign page does.
+      'access-control-allow-origin': '*',
+      'cross-origin-resource-policy': 'cross-origin',
+      'content-security-policy': packagePolicy(`${url.host}${extensionFilesPath}${key}/`, origins, !/xml/.test(type)),
+      // No content policy covers looking up a host in advance.
+      'connection-allowlist': `(${['response-origin', ...origins.map((origin) => `"${origin}/*"`)].join(' ')})`,
+      'x-dns-prefetch-control': 'off',
+      'x-content-type-options': 'nosniff',
+      'referrer-policy': 'no-referrer',
+      'cache-control': 'no-store',
+    })
+  }))
+}
+
+/**
+ * WebRTC passes the content policy. A browser that forbids it ends the process of all pages for one attempt, so a page never has it.
+ * Read as single bytes, so that every encoding stays as it is.
+ */
+async function servePage(_request: Request, { handle }: OpenFile, headers: Record<string, string>): Promise<Response> {
+  try {
+    const page = await handle.readFile('latin1')
+    const start = /^(?:\xef\xbb\xbf)?\s*(?:<!--[^]*?-->\s*)*<!doctype[^>]*>/i.exec(page)?.[0] ?? ''
+    const script = '<script>delete window.RTCPeerConnection;delete window.webkitRTCPeerConnection</script>'
+    return new Response(Buffer.from(start + script + page.slice(start.length), 'latin1'), { headers })
+  } finally {
+    await handle.close()
+  }
+}
+
+/** Without a scheme, so that it also holds behind a proxy that speaks https. */
+function packagePolicy(ownFiles: string, origins: readonly string[], mayRun: boolean): string {
+  const own = `${ownFiles} data: blob:`
+  const all = [own, ...origins].join(' ')
+  return [
+    'sandbox allow-scripts',
+    "default-src 'none'",
+    mayRun ? `script-src 'unsafe-inline' 'unsafe-eval' 'wasm-unsafe-eval' ${own}` : "script-src 'none'",
+    `style-src 'unsafe-inline' ${all}`,
+    `img-src ${all}`,
+    `font-src ${all}`,
+    `media-src ${all}`,
+    `worker-src ${own}`,
+    `frame-src ${own}`,
+    `connect-src ${all}`,
+    "object-src 'none'",
+    "form-action 'none'",
+    `base-uri ${ownFiles}`,
+  ].join('; ')
+}
+
+/** An encoded slash is no part of a name, and no name leads out of the package. */
+function decodeName(segment: string): string {
+  try {
+    const name = decodeURIComponent(segment)
+    if (!/[/\\\0]/.test(name) && !/^\.*$/.test(name)) return name
+  } catch {
+    // Not percent-encoded text.
+  }
+  throw refusal('not-found')
+}

@@ -1,0 +1,136 @@
+import { spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { request as startRequest } from 'node:http'
+import { connect } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { z } from 'zod'
+import { extensionLimits, type FarAnswer, type FarRequest, type serviceStatus } from '../../src/contract/extensions'
+import { HttpFailure } from '../http/failure'
+import { follow, ownGroup } from '../processes/run-program'
+import type { Log } from '../services'
+import type { Extension } from './installed'
+
+const longestStart = 15_000
+const longestAnswer = 120_000
+const mostIdleTime = 10 * 60_000
+const mostStarts = 3
+const startsWithin = 60_000
+
+type Status = z.infer<typeof serviceStatus>['status']
+type Running = { key: string; socket: string; status: Status; ready: Promise<void>; stop: AbortController; idle?: NodeJS.Timeout; open: number }
+
+/** The programs that extensions bring along. Each answers HTTP at a socket that only this user can reach. */
+export class RunningServices {
+  readonly #running = new Map<string, Running>()
+  readonly #starts = new Map<string, number[]>()
+
+  constructor(private readonly log: Log) {}
+
+  status(extension: Extension): Status {
+    if (!extension.manifest.contributes.service) throw new HttpFailure(404, 'This extension has no service.', { code: 'NO_SERVICE' })
+    return this.#running.get(extension.guest.id)?.status ?? 'stopped'
+  }
+
+  async request(extension: Extension, request: FarRequest, signal: AbortSignal): Promise<FarAnswer> {
+    const { id } = extension.guest
+    const service = this.#running.get(id) ?? this.#start(extension)
+    clearTimeout(service.idle)
+    service.open += 1
+    try {
+      await service.ready
+      return await ask(service.socket, request, AbortSignal.any([signal, service.stop.signal, AbortSignal.timeout(longestAnswer)]))
+    } finally {
+      service.open -= 1
+      if (service.open === 0) service.idle = setTimeout(() => this.stop(id), mostIdleTime).unref()
+    }
+  }
+
+  stop(id: string): void {
+    const service = this.#running.get(id)
+    if (!service) return
+    clearTimeout(service.idle)
+    this.#running.delete(id)
+    service.stop.abort()
+  }
+
+  /** Also when what it was started from has been replaced. */
+  stopUnless(id: string, key: string | null): void {
+    if (this.#running.get(id)?.key !== key) this.stop(id)
+  }
+
+  stopAll(): void {
+    for (const id of [...this.#running.keys()]) this.stop(id)
+  }
+
+  #start({ guest: { id, filesKey }, manifest, folder }: Extension): Running {
+    const [program, ...args] = manifest.contributes.service?.command ?? []
+    if (!program) throw new HttpFailure(404, 'This extension has no service.', { code: 'NO_SERVICE' })
+    const recent = (this.#starts.get(id) ?? []).filter((at) => at > Date.now() - startsWithin)
+    if (recent.length >= mostStarts) throw failed('The service of this extension ends again and again. Try again in a minute.')
+    this.#starts.set(id, [...recent, Date.now()])
+
+    const name = `morvalen-${randomUUID()}`
+    const socket = process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : join(tmpdir(), `${name}.sock`)
+    const stop = new AbortController()
+    // None of this server's secrets, nor of those that the user has set for other programs.
+    const kept = ['PATH', 'HOME', 'USERPROFILE', 'LANG', 'TMPDIR', 'TEMP', 'SystemRoot', 'APPDATA', 'LOCALAPPDATA']
+    const env = { ...Object.fromEntries(kept.map((key) => [key, process.env[key]])), MORVALEN_SERVICE_SOCKET: socket }
+    const child = spawn(program === 'node' ? process.execPath : program, args, { ...ownGroup(folder), env })
+    const ended = follow(child, folder, { signal: stop.signal }).then(
+      ({ messages }) => messages.trim().slice(-500),
+      () => `The program ${program} could not be started.`,
+    )
+    const service: Running = { key: filesKey, socket, status: 'starting', stop, open: 0, ready: Promise.resolve() }
+    this.#running.set(id, service)
+    void ended.then((messages) => {
+      service.status = 'failed'
+      if (this.#running.get(id) === service) this.#running.delete(id)
+      if (!stop.signal.aborted) this.log.warn('extensions', `The service of ${id} has ended. ${messages}`)
+    })
+    const listening = waitUntilListening(socket, stop.signal).then(() => void (service.status = 'running'))
+    service.ready = Promise.race([listening, ended.then((messages) => Promise.reject(failed(`The service of this extension has ended. ${messages}`.trim())))])
+    service.ready.catch(() => this.stop(id))
+    return service
+  }
+}
+
+async function waitUntilListening(socket: string, signal: AbortSignal): Promise<void> {
+  const end = Date.now() + longestStart
+  while (Date.now() < end && !signal.aborted) {
+    const isThere = await new Promise<boolean>((resolve) => {
+      const connection = connect(socket, () => (connection.destroy(), resolve(true))).on('error', () => resolve(false))
+    })
+    if (isThere) return
+    await wait(50)
+  }
+  throw failed('The service of this extension does not answer at its socket.')
+}
+
+function ask(socketPath: string, { method, path, query, body }: FarRequest, signal: AbortSignal): Promise<FarAnswer> {
+  const address = query ? `${path}${path.includes('?') ? '&' : '?'}${new URLSearchParams(query)}` : path
+  return new Promise((resolve, reject) => {
+    const fail = () => reject(failed(signal.aborted ? 'The service of this extension was stopped, or takes too long.' : 'The service of this extension does not answer.'))
+    const headers = { host: 'localhost', ...(body === undefined ? {} : { 'content-type': 'application/json', 'content-length': Buffer.byteLength(body) }) }
+    const asked = startRequest({ socketPath, method, path: address, headers, signal }, (answer) => {
+      const chunks: Buffer[] = []
+      let size = 0
+      answer.on('data', (chunk: Buffer) => {
+        chunks.push(chunk)
+        size += chunk.length
+        if (size <= extensionLimits.answerBody) return
+        answer.destroy()
+        reject(failed('The answer of the service is too large.'))
+      })
+      answer.on('error', fail)
+      answer.on('end', () => resolve({ status: answer.statusCode ?? 502, body: Buffer.concat(chunks).toString('utf8') }))
+    })
+    asked.on('error', fail)
+    asked.end(body)
+  })
+}
+
+function failed(sentence: string): HttpFailure {
+  return new HttpFailure(502, sentence, { code: 'HOST_REJECTED' })
+}

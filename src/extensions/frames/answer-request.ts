@@ -1,0 +1,181 @@
+import type { z } from 'zod'
+import {
+  type Capability, extensionErrors, type ExtensionErrorCode, farAnswer, type FileRequest, fileAnswer, generateAnswer, serviceStatus, storageAnswer,
+} from '../../contract/extensions'
+import { translateNow } from '../../i18n/translate-now'
+import { callServer, ServerCallError } from '../../runtime/call-server'
+import { copyTextToClipboard } from '../../runtime/clipboard'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { setCurrentSession } from '../../sessions/current-session'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { isContextSurfaceMode, pluginSurfaceMode } from '../../shell/context-panel/context-surfaces'
+import { setSurfaceNotices } from '../../shell/context-panel/rail-facts-store'
+import { useContextSurfaceViews } from '../../shell/context-panel/context-surface-views'
+import { showChat } from '../../shell/show-chat'
+import { useUIStore } from '../../shell/ui-store'
+import { copyText } from '../../ui/copy-text'
+import { openExternalLink } from '../../ui/external-link'
+import { toast } from '../../ui/toast'
+import { attachItem, findShownComposer, sendPrompt, writeIntoComposer } from '../services/composer'
+import { followShells, readShellOutput, readShellsSnapshot, stopShell } from '../services/shells'
+import { startExtensionSession } from '../services/start-session'
+import { followSnapshot, readWorkspaceSnapshot } from '../services/workspace-snapshots'
+import { findActiveGuest } from '../state/guests-store'
+import { ExtensionHostError, type ExtensionItem, type FrameRequest, type HostMessage, type RequestPayload, type RequestType, type StatusControl } from './frame-messages'
+
+/** What a request needs to know of the frame that it came from. */
+export type AskingFrame = {
+  guestId: string
+  directory: string | null
+  sessionId: string | null
+  subscriptions: Map<string, () => void>
+  post(message: HostMessage): void
+  /** The frame is still there, and with the rights that it had. */
+  isCurrent(): boolean
+  onDismiss?(): void
+  onAttach?(item: ExtensionItem): void
+  onResize?(height: number): void
+  /** `dispatch` tells the page that one of them was used. */
+  onStatusControls?(controls: readonly StatusControl[], dispatch: (event: { id: string; value?: string }) => void): void
+}
+
+type Answer<Type extends RequestType> = {
+  right?: Capability | ((payload: RequestPayload<Type>) => Capability | undefined)
+  /** Things that change what the user sees or has in hand happen only because of something that the user did. */
+  needsUser?: true
+  run(payload: RequestPayload<Type>, frame: AskingFrame): unknown
+}
+
+const mostSubscriptions = 32
+
+const answers: { [Type in RequestType]: Answer<Type> } = {
+  toast: { run: ({ kind, message, copy, persistent }, { guestId }) => {
+    const text = copy === true ? message : copy ? copy.text : null
+    toast[kind](message, {
+      // One at a time: a page can't bury the window under them.
+      id: `extension-${guestId}`,
+      description: findActiveGuest(guestId)?.name,
+      ...(persistent && { duration: Infinity }),
+      ...(text !== null && { action: { label: translateNow('contextPanel.plugin.toast.copy'), onClick: () => void copyText(text) } }),
+    })
+  } },
+  'open-url': { needsUser: true, run: async ({ url }) => {
+    requireWebAddress(url)
+    if (!(await openExternalLink(url))) throw new ExtensionHostError('HOST_REJECTED', 'Could not open URL.')
+  } },
+  'open-surface': { needsUser: true, run: ({ surfaceId }, { directory }) => {
+    if (!isContextSurfaceMode(surfaceId) || !useContextSurfaceViews.getState().surfaces[surfaceId]) throw new ExtensionHostError('HOST_REJECTED', 'Unknown surface.')
+    if (directory) useUIStore.getState().showContextSurface(directory, surfaceId)
+  } },
+  'open-session': { right: 'sessions', needsUser: true, run: ({ sessionId }) => {
+    const session = useGlobalSessions.getState().entityById.get(sessionId)
+    if (!session) throw new ExtensionHostError('NOT_FOUND', 'There is no such session.')
+    showChat()
+    setCurrentSession(sessionId, session.directory)
+  } },
+  'clipboard-write': { needsUser: true, run: async ({ text }) => {
+    if (!(await copyTextToClipboard(text)).ok) throw new ExtensionHostError('HOST_REJECTED', 'Could not write clipboard.')
+  } },
+  compose: { needsUser: true, run: (payload, { guestId }) => writeIntoComposer(guestId, payload) },
+  attach: { needsUser: true, run: (item, { guestId, onAttach }) => {
+    requireWebAddress(item.url)
+    if (onAttach) onAttach(item)
+    else attachItem(findShownComposer().contextTarget, guestId, item)
+  } },
+  prompt: { right: ({ send }) => (send ? 'prompt' : undefined), needsUser: true, run: (payload, { guestId, sessionId, directory }) => {
+    if (!sessionId) throw new ExtensionHostError('NO_SESSION', 'No open session.')
+    if (payload.sessionId !== undefined && payload.sessionId !== sessionId) throw new ExtensionHostError('NO_SESSION', 'Another session is open by now.')
+    if (payload.send) return sendPrompt(payload, sessionId, directory ?? '')
+    writeIntoComposer(guestId, { text: payload.text, mode: 'replace' })
+    return { sent: 'skipped' }
+  } },
+  'start-session': { right: 'sessions', run: (payload, { guestId, directory }) => {
+    requireWebAddress(payload.url)
+    if (payload.text) requireRight(guestId, 'prompt')
+    return startExtensionSession(payload, directory)
+  } },
+  close: { run: (_payload, { onDismiss }) => onDismiss?.() },
+  badge: { run: ({ count }, { guestId }) => setSurfaceNotices(pluginSurfaceMode(guestId), count ?? 0) },
+  resize: { run: ({ height }, { onResize }) => onResize?.(height) },
+  'status-controls': { run: ({ controls }, { onStatusControls, isCurrent, post }) => {
+    if (!onStatusControls) throw new ExtensionHostError('UNSUPPORTED', 'This frame has no status header.')
+    onStatusControls(controls, (event) => isCurrent() && post({ type: 'status-control-event', payload: event }))
+  } },
+
+  storage: { run: (payload, frame) => askServer(frame, 'storage', payload, storageAnswer) },
+  generate: { right: 'model', run: (payload, frame) => askServer(frame, 'generate', payload, generateAnswer) },
+  request: { right: 'network', run: (payload, frame) => askServer(frame, 'request', payload, farAnswer) },
+  'service-request': { right: 'service', run: (payload, frame) => askServer(frame, 'service/request', payload, farAnswer) },
+  'service-status': { run: (_payload, frame) => askServer(frame, 'service/status', undefined, serviceStatus) },
+  // Which of the two rights a path needs is only known where its links are followed.
+  'file-read': { run: (payload, frame) => askForFile(frame, { op: 'read', ...payload }) },
+  'file-write': { run: (payload, frame) => askForFile(frame, { op: 'write', ...payload }) },
+  'file-list': { run: (payload, frame) => askForFile(frame, { op: 'list', ...payload }) },
+  'file-stat': { run: (payload, frame) => askForFile(frame, { op: 'stat', ...payload }) },
+
+  'workspace-read': { right: 'sessions', run: (query) => readWorkspaceSnapshot(query) },
+  'workspace-subscribe': { right: 'sessions', run: ({ subscriptionId, query }, frame) => subscribe(frame, subscriptionId, (tell) => {
+    return followSnapshot(() => readWorkspaceSnapshot(query), (snapshot) => tell({ type: 'workspace', payload: { subscriptionId, snapshot } }))
+  }) },
+  'workspace-unsubscribe': { run: ({ subscriptionId }, frame) => unsubscribe(frame, subscriptionId) },
+  'shells-subscribe': { right: 'shells', run: ({ subscriptionId, scope }, frame) => subscribe(frame, subscriptionId, (tell) => {
+    return followSnapshot(() => readShellsSnapshot(scope), (snapshot) => tell({ type: 'shells', payload: { subscriptionId, snapshot } }), followShells)
+  }) },
+  'shells-unsubscribe': { run: ({ subscriptionId }, frame) => unsubscribe(frame, subscriptionId) },
+  'shell-output': { right: 'shells', run: (payload) => readShellOutput(payload) },
+  'shell-stop': { right: 'shells', run: ({ shellId }) => stopShell(shellId) },
+}
+
+/** `isByUser`: because of a click or key in the page, or while it does what it was asked for. Every request is answered once. */
+export async function answerRequest({ type, id, payload }: FrameRequest, isByUser: boolean, frame: AskingFrame): Promise<void> {
+  const runtime = captureRuntime()
+  const answer = answers[type] as Answer<RequestType>
+  let result: HostMessage
+  try {
+    if (!findActiveGuest(frame.guestId)) throw new ExtensionHostError('DISABLED', 'Extension is unavailable.')
+    const right = typeof answer.right === 'function' ? answer.right(payload) : answer.right
+    if (right) requireRight(frame.guestId, right)
+    if (answer.needsUser && !isByUser) throw new ExtensionHostError('HOST_REJECTED', 'This works only after a click or key press in the page.')
+    const given = await answer.run(payload, frame)
+    result = { type: 'result', id, ok: true, ...(given === undefined ? {} : { payload: given }) }
+  } catch (error) {
+    result = { type: 'result', id, ok: false, ...describeError(error) }
+  }
+  if (runtime.isCurrent() && frame.isCurrent()) frame.post(result)
+}
+
+function describeError(error: unknown): { error: string; code: ExtensionErrorCode } {
+  if (error instanceof ExtensionHostError) return { error: error.message, code: error.code }
+  if (!(error instanceof ServerCallError)) return { error: 'Extension operation failed.', code: 'HOST_REJECTED' }
+  return { error: error.message, code: extensionErrors.find((code) => code === error.code) ?? 'HOST_REJECTED' }
+}
+
+function requireRight(guestId: string, right: Capability): void {
+  if (!findActiveGuest(guestId)?.granted.includes(right)) {
+    throw new ExtensionHostError('NOT_GRANTED', `This extension has no right to do that: it lacks "${right}".`)
+  }
+}
+
+function requireWebAddress(text: string): void {
+  if (!URL.canParse(text) || !/^https?:$/.test(new URL(text).protocol)) throw new ExtensionHostError('HOST_REJECTED', 'URL must be http or https.')
+}
+
+function askServer<Schema extends z.ZodType>({ guestId, directory }: AskingFrame, call: string, body: object | undefined, schema: Schema) {
+  const options = body ? { method: 'POST', body } : {}
+  return callServer(`/api/guests/${encodeURIComponent(guestId)}/${call}`, schema, { ...options, directory, failure: 'The server did not answer.' })
+}
+
+function askForFile(frame: AskingFrame, request: FileRequest) {
+  return askServer(frame, 'files', request, fileAnswer)
+}
+
+function subscribe(frame: AskingFrame, id: string, start: (tell: (message: HostMessage) => void) => () => void): void {
+  unsubscribe(frame, id)
+  if (frame.subscriptions.size >= mostSubscriptions) throw new ExtensionHostError('HOST_REJECTED', `At most ${mostSubscriptions} subscriptions per frame.`)
+  frame.subscriptions.set(id, start((message) => frame.isCurrent() && frame.post(message)))
+}
+
+function unsubscribe({ subscriptions }: AskingFrame, id: string): void {
+  subscriptions.get(id)?.()
+  subscriptions.delete(id)
+}

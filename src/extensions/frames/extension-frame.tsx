@@ -1,0 +1,156 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { extensionFilesPath, extensionHostPath, type Guest, isGuestActive } from '../../contract/extensions'
+import { useI18n } from '../../i18n/i18n-provider'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { canElementsLoad } from '../../runtime/loadable-address'
+import { getRuntimeUrls } from '../../runtime/urls'
+import { Button } from '../../ui/button'
+import { Placeholder } from '../../ui/placeholder'
+import { askConnection } from '../state/connections-store'
+import { findGuest, useGuestsStore } from '../state/guests-store'
+import { answerRequest, type AskingFrame } from './answer-request'
+import { type FrameFault, type FrameLink, linkFrame } from './frame-link'
+import { contextParts, entryFor, type ExtensionItem, type FrameContext, type FrameNote, type FrameSurface } from './frame-messages'
+import { hasFrozen, noteStart, noteStarted } from './frozen-starts'
+import { useFrameContext } from './use-frame-context'
+
+/** Work that the application itself asks a page to do: a command, an action, or showing a file. */
+export type FrameTask = {
+  /** The page listens by now; also after it has loaded anew. */
+  connect(post: FrameLink['post']): void
+  disconnect(): void
+  hear(note: FrameNote): void
+  /** What it does meanwhile, the user has asked for. */
+  isRunning(): boolean
+}
+
+export type ExtensionFrameProps = {
+  guestId: string
+  surface: FrameSurface
+  directory: string | null
+  sessionId: string | null
+  item?: ExtensionItem | FrameContext['item']
+  fileEditorId?: string
+  task?: FrameTask
+  /** It can't be shown, or was stopped. */
+  onFailure?(): void
+} & Pick<AskingFrame, 'onDismiss' | 'onAttach' | 'onResize' | 'onStatusControls'>
+
+/** A page of an extension, for as long as the extension may run and behaves. */
+export function ExtensionFrame(props: ExtensionFrameProps) {
+  const { t } = useI18n()
+  const guest = useGuestsStore(({ guests }) => guests.find(({ id }) => id === props.guestId))
+  const status = useGuestsStore((state) => state.status)
+  const [fault, setFault] = useState<FrameFault | 'froze' | null>(() => (hasFrozen(props.guestId) ? 'froze' : null))
+  const entry = guest && entryFor(guest, props.surface, props.fileEditorId)
+  const canShow = Boolean(entry) && guest !== undefined && isGuestActive(guest) && canElementsLoad() && fault === null
+  const { onFailure } = props
+  useEffect(() => {
+    if (!canShow) onFailure?.()
+  }, [canShow, onFailure])
+  if (!guest || !entry || !isGuestActive(guest)) {
+    if (status === 'idle') return <Placeholder isBusy />
+    return <Placeholder icon="puzzle" title={t('contextPanel.plugin.unavailable')} />
+  }
+  if (!canElementsLoad()) return <Placeholder icon="puzzle" title={t('contextPanel.plugin.onlyDirectly')} />
+  if (fault) {
+    const restart = () => {
+      noteStarted(guest.id)
+      setFault(null)
+    }
+    return (
+      <Placeholder isFailure title={t(`contextPanel.plugin.fault.${fault}`, { name: guest.name })} action={(
+        <Button variant="outline" size="sm" onClick={restart}>{t('contextPanel.plugin.restart')}</Button>
+      )} />
+    )
+  }
+  // With other files or rights it is another page.
+  const key = [getRuntimeKey(), guest.filesKey, guest.askKey, guest.granted.join()].join()
+  return <RunningFrame key={key} {...props} guest={guest} entry={entry} onFault={setFault} />
+}
+
+type RunningFrameProps = ExtensionFrameProps & { guest: Guest; entry: string; onFault(fault: FrameFault): void }
+
+function RunningFrame({ guest: current, entry, onFault, task, ...props }: RunningFrameProps) {
+  // What else changes of it, such as a newer version at its source, is no reason to load the page anew.
+  const [guest] = useState(current)
+  const { guestId, surface, directory, sessionId, item = null } = props
+  const element = useRef<HTMLIFrameElement>(null)
+  const link = useRef<FrameLink | null>(null)
+  const [hellos, setHellos] = useState(0)
+  const context = useFrameContext({ guestId, surface, directory, sessionId, item })
+  const hasIntegration = guest.integration !== undefined
+
+  useEffect(() => {
+    if (hasIntegration) askConnection(guestId).catch(() => {})
+  }, [guestId, hasIntegration])
+
+  // The page hears of every change, and all of it again when it asks.
+  useEffect(() => {
+    if (hellos === 0) return
+    link.current?.post({ type: 'ready', payload: context })
+    for (const part of contextParts) link.current?.post({ type: part, payload: { [part]: context[part] } } as never)
+  }, [hellos, context])
+  useEffect(() => {
+    if (!link.current || !task || hellos === 0) return undefined
+    task.connect(link.current.post)
+    return () => task.disconnect()
+  }, [hellos, task])
+
+  const readHandlers = useEffectEvent(() => props)
+  const isTaskRunning = useEffectEvent(() => task?.isRunning() ?? false)
+  const hearNote = useEffectEvent((note: FrameNote) => task?.hear(note))
+  const fail = useEffectEvent((fault: FrameFault) => onFault(fault))
+
+  useEffect(() => {
+    const subscriptions: AskingFrame['subscriptions'] = new Map()
+    const endSubscriptions = () => {
+      for (const end of subscriptions.values()) end()
+      subscriptions.clear()
+    }
+    const runtimeKey = getRuntimeKey()
+    let isOver = false
+    const isCurrent = () => {
+      const now = findGuest(guestId)
+      const isSame = now?.filesKey === guest.filesKey && now.askKey === guest.askKey && now.granted.join() === guest.granted.join()
+      return !isOver && getRuntimeKey() === runtimeKey && isSame && isGuestActive(now)
+    }
+    const greet = () => {
+      endSubscriptions()
+      setHellos((count) => count + 1)
+    }
+    const files = new URL(getRuntimeUrls().api(`${extensionFilesPath}${guest.filesKey}/`), location.href).href
+    const address = files + entry.split('/').map(encodeURIComponent).join('/')
+    noteStart(guestId)
+    const own = linkFrame(element.current!, {
+      title: guest.name, address, files,
+      onLoad: greet,
+      onAlive: () => noteStarted(guestId),
+      onRequest(request, isByUser) {
+        const { onDismiss, onAttach, onResize, onStatusControls } = readHandlers()
+        const place = { directory: readHandlers().directory, sessionId: readHandlers().sessionId }
+        const frame = { guestId, ...place, subscriptions, post: own.post, isCurrent, onDismiss, onAttach, onResize, onStatusControls }
+        void answerRequest(request, isByUser || isTaskRunning(), frame)
+      },
+      onNote: (note) => (note.type === 'hello' ? greet() : hearNote(note)),
+      onFault: (fault) => fail(fault),
+    })
+    link.current = own
+    return () => {
+      isOver = true
+      own.stop()
+      endSubscriptions()
+    }
+  }, [guestId, guest, entry])
+
+  return (
+    <iframe
+      ref={element}
+      title={guest.name}
+      src={extensionHostPath}
+      sandbox="allow-scripts"
+      className="block size-full border-0"
+      style={{ colorScheme: context.theme.mode }}
+    />
+  )
+}

@@ -1,0 +1,108 @@
+import { guardFocus, type PageActivity } from '../../chat/tools/pages/focus-guard'
+import { isRecord } from '../../lib/is-record'
+import { extensionChannel, extensionProtocol, type FrameNote, type FrameRequest, type HostMessage, readFrameMessage } from './frame-messages'
+
+/** Why a page was ended: it is busy without an end, says more than anybody could hear, or takes the keyboard. */
+export type FrameFault = 'hangs' | 'floods' | 'takes-keys'
+
+type LinkOptions = {
+  title: string
+  /** Of the page, and the folder that it may go to. */
+  address: string
+  files: string
+  onLoad(): void
+  /** The page leaves room for others: it has answered after it was loaded. */
+  onAlive(): void
+  /** `isByUser`: the user has just clicked or pressed a key in the page, and meant it. */
+  onRequest(request: FrameRequest, isByUser: boolean): void
+  onNote(note: FrameNote): void
+  onFault(fault: FrameFault): void
+}
+
+export type FrameLink = { post(message: HostMessage): void; stop(): void }
+
+const lookEvery = 2_000
+/** So many looks without an answer. A machine that slept has not looked meanwhile. */
+const mostMissed = 5
+/** Messages past the host page that a page could send us. None is ever read. */
+const mostStray = 200
+
+/** The way to the page of an extension. It leads through public/extension-host.html. */
+export function linkFrame(element: HTMLIFrameElement, options: LinkOptions): FrameLink {
+  const stopped = new AbortController()
+  const askers: ((activity: PageActivity) => void)[] = []
+  let [missed, stray] = [0, 0]
+  let isHostReady = false
+  const tellHost = (message: object) => element.contentWindow?.postMessage(message, '*')
+  const askActivity = () => new Promise<PageActivity>((resolve) => {
+    askers.push(resolve)
+    tellHost({ type: 'mv-ask-activity' })
+  })
+
+  function fail(fault: FrameFault): void {
+    if (stopped.signal.aborted) return
+    stop()
+    options.onFault(fault)
+  }
+
+  const guard = guardFocus(element, { askActivity, onAbuse: () => fail('takes-keys') })
+  const watch = setInterval(() => {
+    if (!isHostReady) return
+    if (++missed > mostMissed) return fail('hangs')
+    void askActivity().then(() => void (missed = 0))
+    stray = Math.max(0, stray - mostStray / 10)
+  }, lookEvery)
+
+  async function hear(message: unknown, isByUser: boolean): Promise<void> {
+    const said = readFrameMessage(message)
+    if (!said) return
+    if ('note' in said) return options.onNote(said.note)
+    const isMeant = isByUser && (await guard.isTrusted())
+    if (!stopped.signal.aborted) options.onRequest(said.request, isMeant)
+  }
+
+  window.addEventListener('message', (event: MessageEvent<unknown>) => {
+    const { source } = event
+    if (!source || source !== element.contentWindow) {
+      if (isInside(source, element) && ++stray > mostStray) fail('floods')
+      return
+    }
+    const { data } = event
+    if (!isRecord(data)) return
+    missed = 0
+    if (data.type === 'mv-said') void hear(data.message, data.isByUser === true)
+    else if (data.type === 'mv-activity') askers.shift()?.({ isActive: data.isByUser === true, isHovered: data.isHovered === true })
+    else if (data.type === 'mv-page-loaded') {
+      options.onLoad()
+      void askActivity().then(options.onAlive)
+    }
+    else if (data.type === 'mv-too-much') fail('floods')
+    else if (data.type === 'mv-host-ready') {
+      isHostReady = true
+      for (const answer of askers.splice(0)) answer({ isActive: false, isHovered: false })
+      const { title, address, files } = options
+      tellHost({ type: 'mv-show-extension', title, address, files })
+    }
+  }, { signal: stopped.signal })
+
+  function stop(): void {
+    stopped.abort()
+    clearInterval(watch)
+    guard.stop()
+  }
+
+  return {
+    post: (message) => void tellHost({ type: 'mv-tell', message: { channel: extensionChannel, v: extensionProtocol, ...message } }),
+    stop,
+  }
+}
+
+/** A page can also speak to the whole window, past the host. */
+function isInside(source: MessageEventSource | null, element: HTMLIFrameElement): boolean {
+  let frame = source instanceof MessagePort || source === null || !('parent' in source) ? null : source
+  for (let depth = 0; frame && frame !== window && depth < 10; depth++) {
+    if (frame === element.contentWindow) return true
+    frame = frame.parent as Window
+  }
+  return false
+}

@@ -1,0 +1,90 @@
+import type { Guest } from '../../contract/extensions'
+import { listOwnCommands } from '../../kit/editor/suggestions/built-in-commands'
+import { getDirectoryForSession } from '../../sessions/directories/session-directory'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { enterAttachable } from '../../shell/chat/attachables'
+import { enterComposerCommand } from '../../shell/chat/composer-commands'
+import { messageActions } from '../../shell/chat/message-actions'
+import { workStatusParts } from '../../shell/chat/work-status-parts'
+import { registerContextSurface, type SurfacePlace } from '../../shell/context-panel/context-surface-views'
+import { pluginSurfaceMode } from '../../shell/context-panel/context-surfaces'
+import { sessionMenuItems } from '../../shell/session-menu'
+import { useUIStore } from '../../shell/ui-store'
+import { extensionSectionId } from '../../shell/work-status-sections'
+import { Icon } from '../../ui/icons/icon'
+import { DropdownMenuItem } from '../../ui/popups/dropdown-menu'
+import { toast } from '../../ui/toast'
+import { type GuestAction, messagePayload, runExtensionAction, runExtensionCommand, sessionPayload } from '../services/run-action'
+import { openAttachDialog } from './attach-dialog'
+import { extensionIconSource } from './extension-icon'
+import { sectionOf } from './status-section'
+
+/** Enters all that an extension adds to the window. Answers how to take it out again. */
+export function enterContributions(guest: Guest): () => void {
+  const { actions, commands } = guest
+  const leavings = [
+    enterPanel(guest),
+    enterPicker(guest),
+    enterSection(guest),
+    ...commands.map((command) => enterCommand(guest, command)),
+    ...actions.map((action) => (action.where === 'message' ? enterMessageAction(guest, action) : enterSessionAction(guest, action))),
+  ]
+  return () => leavings.forEach((leave) => leave?.())
+}
+
+type Leaving = (() => void) | undefined
+
+function enterPanel(guest: Guest): Leaving {
+  const { id, name, entry, panel } = guest
+  if (!entry) return undefined
+  const mode = pluginSurfaceMode(id)
+  const { contextSurfaceZones, moveContextSurfaceToZone, contextRailOrder } = useUIStore.getState()
+  // Only at first: after that it is where the user has put it.
+  if (panel?.dock && !contextSurfaceZones[mode] && !contextRailOrder.includes(mode)) moveContextSurfaceToZone(mode, panel.dock)
+  return registerContextSurface<SurfacePlace & { guestId: string }>(mode, {
+    load: () => import('./extension-panel').then((module) => module.ExtensionPanel),
+    props: (place) => ({ ...place, guestId: id }),
+    railSurface: { id: mode, mode, icon: 'puzzle', iconSrc: extensionIconSource(guest), label: name, availability: 'always' },
+  })
+}
+
+function enterPicker(guest: Guest): Leaving {
+  const { id, name, attach } = guest
+  return attach && enterAttachable({ id: `extension:${id}`, icon: 'puzzle', labelKey: { text: name }, choose: (target) => openAttachDialog(guest, target) })
+}
+
+function enterSection(guest: Guest): Leaving {
+  return guest.statusEntry ? workStatusParts.enter(extensionSectionId(guest.id), async () => sectionOf(guest)) : undefined
+}
+
+function enterCommand(guest: Guest, { name, description }: Guest['commands'][number]): Leaving {
+  if (listOwnCommands().some((command) => command.name === name)) {
+    console.warn(`[guests] Extension "${guest.id}" declared /${name}, which already exists; the extension's command is ignored.`)
+    return undefined
+  }
+  return enterComposerCommand({
+    name, descriptionKey: { text: description ?? guest.name }, takesWords: true, yields: true,
+    run: (sessionId, argument) => void runExtensionCommand(guest, name, argument, sessionId, getDirectoryForSession(sessionId)),
+  })
+}
+
+function enterMessageAction(guest: Guest, action: GuestAction): Leaving {
+  return messageActions.enter(`extension:${guest.id}:${action.id}`, async () => (message, text) => {
+    const { id, role } = message
+    if (!text || (role !== 'user' && role !== 'assistant') || (action.roles && !action.roles.includes(role))) return null
+    const run = () => {
+      const session = useGlobalSessions.getState().entityById.get(message.sessionID)
+      if (session) void runExtensionAction(guest, action, messagePayload(action, session, { id, role }, text))
+    }
+    return { id: `guest:${guest.id}:${action.id}`, label: action.label, hint: guest.name, icon: 'puzzle', onSelect: run }
+  })
+}
+
+function enterSessionAction(guest: Guest, action: GuestAction): Leaving {
+  return sessionMenuItems.enter(`extension:${guest.id}:${action.id}`, async () => ({ session }) => {
+    const run = () => {
+      sessionPayload(action, session).then((payload) => runExtensionAction(guest, action, payload), (error: unknown) => toast.failure(action.label, error))
+    }
+    return <DropdownMenuItem onSelect={run}><Icon name="puzzle" />{action.label}</DropdownMenuItem>
+  })
+}

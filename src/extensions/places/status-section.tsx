@@ -1,0 +1,78 @@
+import { useState } from 'react'
+import type { Guest } from '../../contract/extensions'
+import { CollapsibleWorkStatusSection } from '../../kit/panels/panel-parts'
+import type { WorkStatusPart, WorkStatusScope } from '../../shell/chat/work-status-parts'
+import { extensionSectionId } from '../../shell/work-status-sections'
+import { Button } from '../../ui/button'
+import { Icon } from '../../ui/icons/icon'
+import {
+  DropdownMenu, DropdownMenuContent, DropdownMenuRadioGroup, DropdownMenuRadioItem, DropdownMenuTrigger,
+} from '../../ui/popups/dropdown-menu'
+import { ExtensionFrame } from '../frames/extension-frame'
+import type { StatusControl } from '../frames/frame-messages'
+
+const usualHeight = 160
+const [lowest, highest] = [40, 480]
+
+/** What a page asked for last, so that a section which comes back has its size at once. By installation. */
+const heights = new Map<string, number>()
+
+export function sectionOf(guest: Guest): WorkStatusPart {
+  return { labelKey: { text: guest.statusTitle ?? guest.name }, View: (scope) => <StatusSection key={scope.directory} guest={guest} {...scope} /> }
+}
+
+type Controls = { controls: readonly StatusControl[]; dispatch(event: { id: string; value?: string }): void }
+
+/** The section of an extension in the panel beside the chat. */
+function StatusSection({ guest, sessionId, directory }: WorkStatusScope & { guest: Guest }) {
+  const { id, filesKey, name, statusTitle, statusHeight = usualHeight, statusDefaultExpanded = true, statusRequiresProject } = guest
+  const [height, setHeight] = useState(heights.get(filesKey) ?? statusHeight)
+  const [header, setHeader] = useState<Controls | null>(null)
+  if (statusRequiresProject && !directory) return null
+  const resize = (asked: number) => {
+    const next = Math.min(highest, Math.max(lowest, asked))
+    heights.set(filesKey, next)
+    setHeight(next)
+  }
+  return (
+    <CollapsibleWorkStatusSection id={extensionSectionId(id)} icon="puzzle" title={statusTitle ?? name} isOpenAtFirst={statusDefaultExpanded}>
+      {header && header.controls.length > 0 && <StatusControls {...header} />}
+      <div data-guest-status-body={id} style={{ height }}>
+        <ExtensionFrame
+          guestId={id}
+          surface="status"
+          directory={directory || null}
+          sessionId={sessionId}
+          onResize={resize}
+          onStatusControls={(controls, dispatch) => setHeader({ controls, dispatch })}
+        />
+      </div>
+    </CollapsibleWorkStatusSection>
+  )
+}
+
+function StatusControls({ controls, dispatch }: Controls) {
+  return (
+    <div data-work-status-controls="" className="flex flex-wrap gap-1 px-2 pb-1">
+      {controls.map((control) => <StatusControlButton key={control.id} control={control} dispatch={dispatch} />)}
+    </div>
+  )
+}
+
+function StatusControlButton({ control, dispatch }: Pick<Controls, 'dispatch'> & { control: StatusControl }) {
+  const { id, label, disabled } = control
+  if (control.kind === 'button') return <Button variant="ghost" size="sm" disabled={disabled} onClick={() => dispatch({ id })}>{label}</Button>
+  const chosen = control.options.find(({ value }) => value === control.value)?.label ?? control.value
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <Button variant="ghost" size="sm" disabled={disabled} aria-label={`${label}: ${chosen}`}>{chosen}<Icon name="arrow-down-s" /></Button>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end" data-work-status-popup="">
+        <DropdownMenuRadioGroup value={control.value} onValueChange={(value: string) => dispatch({ id, value })}>
+          {control.options.map((option) => <DropdownMenuRadioItem key={option.value} value={option.value}>{option.label}</DropdownMenuRadioItem>)}
+        </DropdownMenuRadioGroup>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}

@@ -1,0 +1,65 @@
+import { type ContentPlace, noContent, sessionContentPlace } from '../../chat/composer/content/composer-content'
+import { changeComposerText, getComposerText, joinTexts } from '../../chat/composer/content/composer-texts'
+import { nowhere } from '../../chat/composer/use-composer-target'
+import { putIntoOutbox } from '../../chat/outbox/outbox'
+import { deliver } from '../../chat/outbox/post-message'
+import { normalizePath } from '../../lib/paths'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { chatsProjectId } from '../../sessions/directories/chat-directories'
+import { useDirectoryStore } from '../../sessions/directories/directory-store'
+import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
+import { queueTarget, getQueueForTarget } from '../../sessions/queue/message-queue-store'
+import { readRevert } from '../../sessions/sending/revert-marker'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import type { AttachTarget } from '../../shell/chat/attachables'
+import { getSessionStatusType } from '../../sync/sync-reads'
+import { ExtensionHostError, type ExtensionItem, type RequestPayload } from '../frames/frame-messages'
+
+/** The composer of the main column as it is at this moment: what is handed over later still belongs there. */
+export function findShownComposer(): ContentPlace {
+  const { currentSessionId: sessionId, currentSessionDirectory, newSessionDraft: draft } = useSessionUiStore.getState()
+  const runtimeKey = getRuntimeKey()
+  const directory = normalizePath(currentSessionDirectory ?? useDirectoryStore.getState().currentDirectory ?? '')
+  if (sessionId) return sessionContentPlace({ runtimeKey, directory, sessionId }, null)
+  const folder = !draft.open ? nowhere : draft.target === 'chat' ? chatsProjectId : directory
+  return { identity: { runtimeKey, directory: folder, sessionId: null }, contextTarget: { directory, sessionKey: 'draft' }, inputKey: null }
+}
+
+/** Nothing that the user wrote is replaced: only what the same extension has put there before. */
+const lastTexts = new Map<string, string>()
+
+export function writeIntoComposer(guestId: string, { text, mode }: { text: string; mode: 'replace' | 'append' }): void {
+  const { identity } = findShownComposer()
+  const held = getComposerText(identity).text
+  const kept = mode === 'replace' && held === lastTexts.get(guestId) ? '' : held
+  const joined = joinTexts(kept, text)
+  changeComposerText(identity, { text: joined })
+  lastTexts.set(guestId, joined)
+}
+
+/** The agent reads it beside the next message, which takes each item once. */
+export function attachItem(target: AttachTarget, guestId: string, { id, title, url, kind, text = '' }: ExtensionItem): void {
+  const { addDraft, removeDraft, getDrafts } = useContextDraftsStore.getState()
+  for (const held of getDrafts(target)) if (held.reference?.url === url) removeDraft(target, held.id)
+  const reference = { kind: 'guest' as const, isPull: kind === 'pull', providerId: guestId, id, title, url, text }
+  addDraft(target, { source: 'reference', fileLabel: `${id} ${title}`, startLine: 0, endLine: 0, code: '', language: '', text: '', reference })
+}
+
+export function sendPrompt({ text }: RequestPayload<'prompt'>, sessionId: string, directory: string): { sent: 'sent' } {
+  const status = getSessionStatusType(sessionId)
+  if (status === 'busy' || status === 'retry') throw new ExtensionHostError('SESSION_BUSY', 'Session is busy.')
+  if (readRevert(sessionId)) throw new ExtensionHostError('SESSION_BUSY', 'Taken back messages wait for the user in this session.')
+  const folder = normalizePath(directory)
+  const runtimeKey = getRuntimeKey()
+  const queue = queueTarget(runtimeKey, folder, sessionId)
+  if (getQueueForTarget(queue).length > 0) throw new ExtensionHostError('SESSION_BUSY', 'Other messages wait in this session.')
+  const place = sessionContentPlace({ runtimeKey, directory: folder, sessionId }, null)
+  const target = {
+    ...place, runtimeKey, sessionId, directory: folder, mentionDirectory: folder, draftId: null, queueTarget: queue, side: null, isPromotedSide: false,
+  }
+  // Words of an extension name no files, snippets or commands of the user.
+  const content = { ...noContent, text, isVerbatim: true }
+  const entry = putIntoOutbox({ road: 'agent', target, draft: null, choice: null, content, command: null, answersRequests: false, wantsQueued: null })
+  void deliver(entry)
+  return { sent: 'sent' }
+}

@@ -1,0 +1,66 @@
+import { startWork } from '../../chat/outbox/start-work'
+import { translateNow } from '../../i18n/translate-now'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { noteAttention, openSessionFor } from '../../sessions/attention'
+import { setCurrentSession } from '../../sessions/current-session'
+import { createSession } from '../../sessions/operations/create-session'
+import { findProjectForDirectory } from '../../sessions/projects/find-project'
+import { useProjectsStore } from '../../sessions/projects/projects-store'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { createWorktreeRequestId } from '../../sessions/worktrees/pending-worktree-requests'
+import { showChat } from '../../shell/show-chat'
+import { toast } from '../../ui/toast'
+import { ExtensionHostError, type RequestPayload } from '../frames/frame-messages'
+
+type StartedSession = { sessionId: string; directory: string; sent: 'sent' | 'skipped' }
+
+/**
+ * Begins a session about an item. With a text it goes the way of all first messages, which waits for its worktree and survives a reload:
+ * nothing depends on the frame that has asked.
+ */
+export async function startExtensionSession(request: RequestPayload<'start-session'>, current: string | null): Promise<StartedSession> {
+  const { title, url, text, worktree, projectId, navigation } = request
+  const runtime = captureRuntime()
+  const attention = noteAttention()
+  const { projects } = useProjectsStore.getState()
+  const { availableWorktreesByProject } = useSessionUiStore.getState()
+  const project = projectId === undefined
+    ? findProjectForDirectory(projects, availableWorktreesByProject, current)?.project
+    : projects.find(({ id }) => id === projectId)
+  const directory = projectId === undefined ? current : project?.path
+  if (!directory) throw new ExtensionHostError('NO_DIRECTORY', 'Project is not registered.')
+  const created = translateNow('contextPanel.plugin.startSession.created')
+  const show = (id: string, folder: string) => {
+    if (navigation === 'open') openSessionFor(attention, { id, directory: folder }, created)
+    else toast.success(created, { action: { label: translateNow('common.open'), onClick: () => (showChat(), setCurrentSession(id, folder)) } })
+  }
+
+  if (!text) {
+    if (worktree) throw new ExtensionHostError('HOST_REJECTED', 'A session in a worktree of its own needs a text to begin with.')
+    const session = await createSession({ title, directory, mode: 'background' })
+    if (!session || !runtime.isCurrent()) throw new ExtensionHostError('DISCONNECTED', 'The connected server changed.')
+    show(session.id, session.directory || directory)
+    return { sessionId: session.id, directory: session.directory || directory, sent: 'skipped' }
+  }
+
+  if (worktree && !project) throw new ExtensionHostError('NO_DIRECTORY', 'Project is not registered.')
+  const name = nameOfBranch(request)
+  const ownWorktree = worktree && project ? {
+    requestId: createWorktreeRequestId(), projectId: project.id, from: directory,
+    wish: { mode: 'new' as const, preferredName: name, branchName: name, worktreeName: name },
+  } : undefined
+  const { sessionId, placed } = startWork({
+    place: { directory, title, selectedProjectId: project?.id, ownWorktree }, choice: null, prompt: { text: `${text}\n\n${url}`, isVerbatim: true },
+  })
+  const place = await placed
+  if (!runtime.isCurrent()) throw new ExtensionHostError('DISCONNECTED', 'The connected server changed.')
+  // The user has been told why, and finds the text in a composer.
+  if (place === null) throw new ExtensionHostError('HOST_REJECTED', 'Could not start that session.')
+  show(sessionId, place)
+  return { sessionId, directory: place, sent: 'sent' }
+}
+
+function nameOfBranch({ kind, id }: RequestPayload<'start-session'>): string {
+  const plain = id.toLowerCase().replace(/[^a-z0-9]+/g, '-').replace(/^-|-$/g, '').slice(0, 40)
+  return `${kind === 'pull' ? 'pull' : 'issue'}-${plain || 'item'}-${Math.random().toString(36).slice(2, 6)}`
+}

@@ -1,0 +1,88 @@
+import { normalizePath, pathBaseName } from '../../lib/paths'
+import { useConfigStore } from '../../config/config-store'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { useProjectsStore } from '../../sessions/projects/projects-store'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import type { WorktreeRecord } from '../../sessions/worktrees/worktree-records'
+import { useSessionStatusStore } from '../../sync/activity/session-status-store'
+import { getChildStoreRegistry } from '../../sync/directories/child-store-registry'
+import type { WorkspaceQuery } from '../frames/frame-messages'
+
+type State = 'loading' | 'ready' | 'error'
+
+/** What an extension with the right to see sessions is told of projects, worktrees and sessions. */
+export function readWorkspaceSnapshot(query: WorkspaceQuery): object {
+  const { projects, hasServerSnapshot, serverSnapshotFailed } = useProjectsStore.getState()
+  const state: State = serverSnapshotFailed ? 'error' : hasServerSnapshot ? 'ready' : 'loading'
+  if (query.kind === 'projects') {
+    const listed = hasServerSnapshot ? projects : []
+    return { ...query, state, projects: listed.map(({ id, label, path }) => ({ id, name: label || pathBaseName(path) || path, directory: path })) }
+  }
+  const project = projects.find(({ id }) => id === query.projectId)
+  if (!project) return { ...query, state: state === 'ready' ? 'error' : state, ...(query.kind === 'worktrees' ? { worktrees: [] } : { sessions: [] }) }
+  const { availableWorktreesByProject, worktreeDiscoveryByProject } = useSessionUiStore.getState()
+  const path = normalizePath(project.path)
+  const worktrees = (availableWorktreesByProject.get(path) ?? []).map(describeWorktree)
+  const discovery = worktreeDiscoveryByProject.get(path) ?? 'loading'
+  if (query.kind === 'worktrees') return { ...query, state: discovery, worktrees }
+
+  const { activeSessions, archivedSessions, status } = useGlobalSessions.getState()
+  const folders = new Set([path, ...worktrees.map(({ directory }) => normalizePath(directory))])
+  const sessions = [...activeSessions, ...archivedSessions].filter(({ directory }) => folders.has(normalizePath(directory)))
+  const listed: State = status === 'ready' || status === 'error' ? status : 'loading'
+  const joined = [discovery, listed].includes('error') ? 'error' : [discovery, listed].includes('loading') ? 'loading' : 'ready'
+  return { ...query, state: joined, sessions: sessions.map((session) => describeSession(session, query.projectId, worktrees)) }
+}
+
+function describeWorktree({ path, name, label, branch, worktreeStatus }: WorktreeRecord) {
+  return { directory: path, name: name || label, branch, status: worktreeStatus === 'not-a-repo' ? 'invalid' : worktreeStatus }
+}
+
+function describeSession(session: SessionRecord, projectId: string, worktrees: readonly ReturnType<typeof describeWorktree>[]) {
+  const { id, title, directory, parentID, time } = session
+  const activity = readActivity(id, directory)
+  return {
+    id, title: title || id, projectId, directory, parentId: parentID ?? null, createdAt: time.created, updatedAt: time.updated,
+    archivedAt: time.archived ?? null, worktree: worktrees.find((worktree) => normalizePath(worktree.directory) === normalizePath(directory)) ?? null,
+    activity, outcome: activity === 'idle' ? (useSessionStatusStore.getState().observedById.get(id)?.outcome ?? null) : null,
+  }
+}
+
+function readActivity(id: string, directory: string): string {
+  const folder = getChildStoreRegistry()?.getChild(normalizePath(directory))?.getState()
+  if (folder?.permission[id]?.length) return 'waiting-permission'
+  if (folder?.form[id]?.length) return 'waiting-question'
+  if (!useConfigStore.getState().isConnected) return 'unknown'
+  const status = useSessionStatusStore.getState().statusById.get(id)?.status.type ?? 'idle'
+  return status === 'busy' ? 'running' : status === 'retry' ? 'retrying' : 'idle'
+}
+
+const stores = [useProjectsStore, useSessionUiStore, useGlobalSessions, useSessionStatusStore, useConfigStore]
+const longestDelay = 250
+
+/** Every change anywhere may matter, and each look goes through all sessions of a project: so there is one only now and then. */
+export function followSnapshot<Snapshot>(read: () => Snapshot, tell: (snapshot: Snapshot) => void, follow = followWorkspace): () => void {
+  let [last, timer] = ['', undefined as ReturnType<typeof setTimeout> | undefined]
+  const look = () => {
+    timer = undefined
+    const snapshot = read()
+    const text = JSON.stringify(snapshot)
+    if (text === last) return
+    last = text
+    tell(snapshot)
+  }
+  look()
+  const stop = follow(() => void (timer ??= setTimeout(look, longestDelay)))
+  return () => {
+    stop()
+    clearTimeout(timer)
+  }
+}
+
+function followWorkspace(listener: () => void): () => void {
+  const stops = stores.map((store) => store.subscribe(listener))
+  const registry = getChildStoreRegistry()
+  if (registry) stops.push(registry.subscribeAllSelected(({ permission }) => permission, listener), registry.subscribeAllSelected(({ form }) => form, listener))
+  return () => stops.forEach((stop) => stop())
+}

@@ -1,0 +1,136 @@
+import { useState } from 'react'
+import { guest as guestSchema, type Guest, guestNeedsApproval, type UnreadableGuest } from '../../contract/extensions'
+import { useI18n } from '../../i18n/i18n-provider'
+import { StatusBadge } from '../../ui/badges'
+import { Button } from '../../ui/button'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { openExternalLink } from '../../ui/external-link'
+import { Icon } from '../../ui/icons/icon'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
+import { toast } from '../../ui/toast'
+import { ToggleSwitch } from '../../ui/toggle-switch'
+import { ExtensionIcon } from '../places/extension-icon'
+import { reloadGuests } from '../state/guests-store'
+import { askForApproval } from './approval'
+import { RightRow } from './approval-dialog'
+import { ConnectionFields } from './connection-fields'
+import { changeExtension } from './install'
+import { sourcePageOf } from './source-page'
+
+export function ExtensionRow({ guest }: { guest: Guest }) {
+  const { t } = useI18n()
+  const [isBusy, setBusy] = useState(false)
+  const [isOpen, setOpen] = useState(false)
+  const { id, name, version, description, enabled, update, path, ask, integration } = guest
+  const needsApproval = guestNeedsApproval(guest)
+  const sourcePage = sourcePageOf(guest)
+
+  async function run(work: () => Promise<unknown>): Promise<void> {
+    setBusy(true)
+    try {
+      await work()
+    } catch (error) {
+      toast.failure(t('settings.extensions.toast.changeFailed', { name }), error)
+    }
+    await reloadGuests()
+    setBusy(false)
+  }
+  const renew = () => run(async () => {
+    const renewed = guestSchema.parse(await changeExtension(id, { method: 'POST', part: '/update' }))
+    toast.success(t('settings.extensions.toast.updated', { name: renewed.name, version: renewed.version ?? '' }))
+    if (guestNeedsApproval(renewed)) askForApproval(renewed)
+  })
+  const remove = async () => {
+    if (await confirmRemoval(t, name, integration !== undefined)) await run(() => changeExtension(id, { method: 'DELETE' }))
+  }
+
+  return (
+    <div data-extension={id} className="flex flex-col gap-3 py-2 ps-3.5 pe-2">
+      <div className="flex min-h-9 items-center gap-3">
+        <ExtensionIcon guest={guest} className="size-5 text-muted-foreground" />
+        <button
+          type="button"
+          aria-expanded={isOpen}
+          className="flex min-w-0 grow flex-col gap-0.5 rounded-sm text-start"
+          onClick={() => setOpen(!isOpen)}
+        >
+          <span className="flex min-w-0 flex-wrap items-center gap-x-2 gap-y-1">
+            <bdi className="truncate font-medium">{name}</bdi>
+            {version && <span className="text-meta text-muted-foreground">{version}</span>}
+            {needsApproval && <StatusBadge tone="warning">{t('settings.extensions.status.needsApproval')}</StatusBadge>}
+            {update && <StatusBadge tone="info">{t('settings.extensions.update.badge', { version: update.version })}</StatusBadge>}
+          </span>
+          {description && <span className="text-meta text-muted-foreground">{description}</span>}
+        </button>
+        {needsApproval && enabled && (
+          <Button variant="outline" size="sm" disabled={isBusy} onClick={() => askForApproval(guest)}>{t('settings.extensions.review')}</Button>
+        )}
+        <ToggleSwitch
+          checked={enabled}
+          disabled={isBusy}
+          aria-label={t('settings.extensions.enabledAria', { name })}
+          onCheckedChange={(isOn) => void run(() => changeExtension(id, { method: 'PUT', part: '/enabled', body: { enabled: isOn } }))}
+        />
+        <DropdownMenu>
+          <DropdownMenuTrigger asChild>
+            <Button variant="ghost" size="icon" className="pointer-coarse:size-10" disabled={isBusy} aria-label={t('settings.extensions.grid.actionsAria', { name })}>
+              <Icon name="more-2" />
+            </Button>
+          </DropdownMenuTrigger>
+          <DropdownMenuContent align="end">
+            {guest.source !== 'upload' && (
+              <DropdownMenuItem onClick={() => void renew()}><Icon name="refresh" />{t(update ? 'settings.extensions.update.action' : 'settings.extensions.update.again')}</DropdownMenuItem>
+            )}
+            {sourcePage && (
+              <DropdownMenuItem onClick={() => void openExternalLink(sourcePage)}>
+                <Icon name="external-link" />{t('settings.extensions.actions.openSource')}
+              </DropdownMenuItem>
+            )}
+            <DropdownMenuItem variant="destructive" onClick={() => void remove()}><Icon name="delete-bin" />{t('settings.extensions.remove')}</DropdownMenuItem>
+          </DropdownMenuContent>
+        </DropdownMenu>
+      </div>
+      {isOpen && (
+        <div className="flex flex-col gap-4 ps-8 pe-2 pb-2">
+          {ask.capabilities.length === 0 ? (
+            <p className="text-meta text-muted-foreground">{t('settings.extensions.noRights')}</p>
+          ) : (
+            <ul className="flex flex-col gap-3">{ask.capabilities.map((capability) => <RightRow key={capability} capability={capability} ask={ask} />)}</ul>
+          )}
+          {path && <p dir="ltr" className="text-start font-mono text-meta break-all text-muted-foreground">{path}</p>}
+          {integration && !needsApproval && enabled && <ConnectionFields guestId={id} integration={integration} />}
+        </div>
+      )}
+    </div>
+  )
+}
+
+export function UnreadableRow({ guest: { id, name = id } }: { guest: UnreadableGuest }) {
+  const { t } = useI18n()
+  const remove = async () => {
+    if (!(await confirmRemoval(t, name, false))) return
+    await changeExtension(id, { method: 'DELETE' }).catch((error: unknown) => toast.failure(t('settings.extensions.toast.changeFailed', { name }), error))
+    await reloadGuests()
+  }
+  return (
+    <div className="flex min-h-12 items-center gap-3 py-2 ps-3.5 pe-2">
+      <Icon name="error-warning" className="size-5 text-error" />
+      <div className="min-w-0 grow">
+        <bdi className="font-medium">{name}</bdi>
+        <p className="text-meta text-muted-foreground">{t('settings.extensions.unreadable.hint')}</p>
+      </div>
+      <Button variant="outline" size="sm" onClick={() => void remove()}>{t('settings.extensions.remove')}</Button>
+    </div>
+  )
+}
+
+type Translate = ReturnType<typeof useI18n>['t']
+
+function confirmRemoval(t: Translate, name: string, hasSignIn: boolean): Promise<boolean> {
+  return confirmQuestion.ask({
+    title: t('settings.extensions.removal.title', { name }),
+    message: t(hasSignIn ? 'settings.extensions.removal.withSignIn' : 'settings.extensions.removal.message'),
+    action: t('settings.extensions.remove'),
+    destructive: true,
+  })
+}

@@ -1,0 +1,52 @@
+import { guest, type Guest, installFailure, type InstallFailure, type InstallRequest } from '../../contract/extensions'
+import { translateNow } from '../../i18n/translate-now'
+import { callServer, ServerCallError } from '../../runtime/call-server'
+import { runtimeFetch } from '../../runtime/request'
+
+export type InstallSource = { kind: 'input'; input: string } | { kind: 'file'; file: File }
+export type InstallResult = { ok: true; guest: Guest; replaced: boolean } | ({ ok: false } & Partial<InstallFailure> & { error: string })
+
+const shortGitAddress = /^([a-z0-9_][\w.-]*@)?[a-z0-9][a-z0-9.-]*\.[a-z0-9.-]*:\S+$/i
+
+/** A folder or archive on the server's machine, or a repository. Null: it is neither. */
+export function readInstallSource(typed: string): Omit<InstallRequest, 'replace'> | null {
+  const text = typed.trim()
+  if (/^(https|ssh):\/\//i.test(text) || shortGitAddress.test(text)) return { url: text }
+  return /^(\/|[a-z]:[\\/]|\\\\)/i.test(text) ? { path: text } : null
+}
+
+/** Never rejects. */
+export async function installExtension(source: InstallSource, replace: boolean): Promise<InstallResult> {
+  const failure = translateNow('common.failure.noAnswer')
+  try {
+    const response = source.kind === 'file'
+      ? await runtimeFetch('/api/guests/upload', { method: 'POST', query: { replace: replace ? 'true' : undefined }, body: source.file })
+      : await runtimeFetch('/api/guests', {
+        method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ ...readInstallSource(source.input), replace }),
+      })
+    const answer: unknown = await response.json().catch(() => null)
+    const installed = response.ok ? guest.safeParse(answer).data : undefined
+    if (installed) return { ok: true, guest: installed, replaced: response.status === 200 }
+    const refusal = installFailure.safeParse(answer).data
+    return { ok: false, ...refusal, error: refusal?.error ?? failure }
+  } catch {
+    return { ok: false, error: failure }
+  }
+}
+
+type Change = { method: 'PUT' | 'DELETE' | 'POST'; part?: string; body?: object }
+
+/** Rejects with the server's words. */
+export async function changeExtension(id: string, { method, part = '', body }: Change): Promise<unknown> {
+  const path = `/api/guests/${encodeURIComponent(id)}${part}`
+  const response = await runtimeFetch(path, { method, ...(body && { headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) }) })
+  const answer: unknown = response.status === 204 ? null : await response.json().catch(() => null)
+  if (response.ok) return answer
+  const refusal = installFailure.pick({ error: true }).safeParse(answer).data
+  throw new ServerCallError(refusal?.error ?? translateNow('common.failure.noAnswer'), response.status)
+}
+
+export async function checkForUpdates(): Promise<void> {
+  const { updateList } = await import('../../contract/extensions')
+  await callServer('/api/guests/updates/check', updateList, { method: 'POST', body: { force: false }, failure: translateNow('common.failure.noAnswer') })
+}

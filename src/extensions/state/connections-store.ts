@@ -1,0 +1,27 @@
+import { create } from 'zustand'
+import { type GuestIntegrationStatus, guestIntegrationStatus } from '../../contract/extensions'
+import { translateNow } from '../../i18n/translate-now'
+import { callServer } from '../../runtime/call-server'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
+
+const nobody: GuestIntegrationStatus = { connection: { connected: false, account: '' }, settings: {} }
+
+/** How extensions are signed in at the services they work with, by their ids. */
+const useConnections = create<{ byId: Readonly<Record<string, GuestIntegrationStatus>> }>()(() => ({ byId: {} }))
+
+registerRuntimeReset('guest-connections', () => useConnections.setState({ byId: {} }))
+
+export function useConnection(guestId: string): GuestIntegrationStatus {
+  return useConnections(({ byId }) => byId[guestId]) ?? nobody
+}
+
+type Call = { method?: 'PUT' | 'DELETE'; part?: '/token' | '/settings'; body?: object }
+
+/** Reads how an extension is signed in, or changes it. Rejects with the server's words. */
+export async function askConnection(guestId: string, { method, part, body }: Call = {}): Promise<void> {
+  const runtime = captureRuntime()
+  const failure = translateNow('common.failure.noAnswer')
+  const status = await callServer(`/api/guests/${encodeURIComponent(guestId)}/integration${part ?? ''}`, guestIntegrationStatus, { method, body, failure })
+  if (runtime.isCurrent()) useConnections.setState(({ byId }) => ({ byId: { ...byId, [guestId]: status } }))
+}

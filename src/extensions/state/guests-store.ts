@@ -1,0 +1,48 @@
+import { create } from 'zustand'
+import { type Guest, guestList, isGuestActive, type UnreadableGuest } from '../../contract/extensions'
+import { translateNow } from '../../i18n/translate-now'
+import { callServer } from '../../runtime/call-server'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { keepIfSame } from '../../sync/same-content'
+
+type GuestsStore = {
+  guests: readonly Guest[]
+  /** Installed ones that this version can't read. */
+  unreadable: readonly UnreadableGuest[]
+  /** What was read last stays while it is read again, and when that fails. */
+  status: 'idle' | 'ready' | 'failed'
+}
+
+const initial: GuestsStore = { guests: [], unreadable: [], status: 'idle' }
+
+/** The extensions that are installed on the server. */
+export const useGuestsStore = create<GuestsStore>()(() => initial)
+
+registerRuntimeReset('guests', () => useGuestsStore.setState(initial))
+
+let lastReading = 0
+
+export async function reloadGuests(): Promise<void> {
+  const runtime = captureRuntime()
+  const reading = ++lastReading
+  try {
+    const answer = await callServer('/api/guests', guestList, { failure: translateNow('common.failure.noAnswer') })
+    if (!runtime.isCurrent() || reading !== lastReading) return
+    const held = useGuestsStore.getState()
+    useGuestsStore.setState({
+      guests: keepIfSame(held.guests, answer.guests), unreadable: keepIfSame(held.unreadable, answer.unreadable), status: 'ready',
+    })
+  } catch {
+    if (runtime.isCurrent() && useGuestsStore.getState().status === 'idle') useGuestsStore.setState({ status: 'failed' })
+  }
+}
+
+export function findGuest(id: string): Guest | undefined {
+  return useGuestsStore.getState().guests.find((guest) => guest.id === id)
+}
+
+export function findActiveGuest(id: string): Guest | undefined {
+  const guest = findGuest(id)
+  return guest && isGuestActive(guest) ? guest : undefined
+}
