@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { z } from 'zod'
 import {
-  capability, extensionAction, type ExtensionAsk, extensionCommand, extensionId, extensionIntegration, extensionName, extensionTool,
+  capability, extensionAction, type ExtensionAsk, extensionCommand, extensionId, extensionIntegration, extensionName, extensionTool, fileEditor,
   type Guest, packagePath, panelPlace, shortLabel, webOrigin,
 } from '../../src/contract/extensions'
 
@@ -28,6 +28,7 @@ const contributions = z.strictObject({
       }),
     ])
     .optional(),
+  fileEditors: z.array(fileEditor.strict()).max(20).default([]),
   commands: z.array(extensionCommand.strict()).max(50).default([]),
   actions: z.array(extensionAction.strict()).max(50).default([]),
   tools: z.array(extensionTool.strict()).max(50).default([]),
@@ -95,9 +96,9 @@ function findFault(contributes: Contributions): { path: string; message: string 
 
 /** Every file that has to be there. */
 export function namedFiles({ icon, contributes }: Manifest): string[] {
-  const { panel, background, page, attach, statusSection } = contributes
+  const { panel, background, page, attach, statusSection, fileEditors } = contributes
   const status = typeof statusSection === 'object' ? statusSection.entry : undefined
-  const entries = [icon, panel?.entry, background?.entry, page?.entry, attach?.entry, status]
+  const entries = [icon, panel?.entry, background?.entry, page?.entry, attach?.entry, status, ...fileEditors.map(({ entry }) => entry)]
   return entries.filter((entry) => entry !== undefined)
 }
 
@@ -123,7 +124,7 @@ export function keyOfAsk(manifest: Manifest): string {
 /** What the application learns of a manifest. */
 export function describeManifest(manifest: Manifest): Omit<Guest, 'source' | 'enabled' | 'filesKey' | 'granted'> {
   const { id, name, version: written, description, icon, contributes } = manifest
-  const { panel, background, page, attach, statusSection, commands, actions, tools, integration } = contributes
+  const { panel, background, page, attach, statusSection, fileEditors, commands, actions, tools, integration } = contributes
   const status = typeof statusSection === 'object' ? statusSection : undefined
   return {
     id, name, version: written, description, icon,
@@ -140,7 +141,7 @@ export function describeManifest(manifest: Manifest): Omit<Guest, 'source' | 'en
     statusHeight: status?.height,
     statusDefaultExpanded: status?.defaultExpanded,
     statusRequiresProject: status?.requiresProject,
-    fileEditors: [], commands, actions,
+    fileEditors, commands, actions,
     tools: tools.map((tool) => ({ name: tool.name, title: tool.title })),
     integration,
   }

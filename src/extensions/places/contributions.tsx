@@ -1,5 +1,6 @@
 import type { Guest } from '../../contract/extensions'
 import { listOwnCommands } from '../../kit/editor/suggestions/built-in-commands'
+import { enterFileEditor } from '../../kit/files/file-editors'
 import { getDirectoryForSession } from '../../sessions/directories/session-directory'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { enterAttachable } from '../../shell/chat/attachables'
@@ -26,6 +27,7 @@ export function enterContributions(guest: Guest): () => void {
     enterPanel(guest),
     enterPicker(guest),
     enterSection(guest),
+    ...guest.fileEditors.map((editor) => enterEditor(guest, editor)),
     ...commands.map((command) => enterCommand(guest, command)),
     ...actions.map((action) => (action.where === 'message' ? enterMessageAction(guest, action) : enterSessionAction(guest, action))),
   ]
@@ -55,6 +57,14 @@ function enterPicker(guest: Guest): Leaving {
 
 function enterSection(guest: Guest): Leaving {
   return guest.statusEntry ? workStatusParts.enter(extensionSectionId(guest.id), async () => sectionOf(guest)) : undefined
+}
+
+function enterEditor(guest: Guest, { id: editorId, label = guest.name, patterns }: Guest['fileEditors'][number]): Leaving {
+  const own = { guestId: guest.id, editorId, label }
+  return enterFileEditor({
+    id: `${guest.id}:${editorId}`, label, patterns,
+    load: () => import('./extension-editor').then(({ ExtensionEditor }) => (props) => <ExtensionEditor {...props} {...own} />),
+  })
 }
 
 function enterCommand(guest: Guest, { name, description }: Guest['commands'][number]): Leaving {

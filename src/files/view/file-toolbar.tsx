@@ -8,6 +8,7 @@ import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
 import type { IconName } from '../../ui/icons/icon-sprite'
 import { PanelToolbar } from '../../ui/panel-toolbar'
+import type { FileEditor } from '../../kit/files/file-editors'
 import { EditPreviewToggle } from '../editor/edit-preview-toggle'
 import { overlayOpener } from './text/editor-overlay'
 import type { FileAid } from './text/text-editor'
@@ -21,6 +22,10 @@ type FileToolbarProps = {
   /** Null: it has only one. */
   mode: FileMode | null
   onModeChange: (mode: FileMode) => void
+  /** Those of extensions, beside the usual one. */
+  editors: readonly FileEditor[]
+  editorId: string | null
+  onEditorChange: (id: string | null) => void
   /** What can be used in this form of the file. */
   aids: readonly FileAid[]
   aid: FileAid | null
@@ -43,7 +48,7 @@ const aidButtons = {
 
 /** The row above a file: where it lies, and what can be done with it. */
 export function FileToolbar(props: FileToolbarProps) {
-  const { path, title, mode, onModeChange, aids, aid, onAidChange, isUnsaved, isSaving, onSave, onQuote, onComment } = props
+  const { path, title, mode, onModeChange, aids, aid, onAidChange, isUnsaved, isSaving, onSave, onQuote, onComment, editors, editorId, onEditorChange } = props
   const { t } = useI18n()
   const overrides = useUIStore((state) => state.shortcutOverrides)
   const withKeys = (label: string, action: ShortcutActionId) => [label, formatShortcutBinding(getShortcutBinding(action, overrides))].join(' ')
@@ -78,6 +83,16 @@ export function FileToolbar(props: FileToolbarProps) {
           aria-pressed={aid === name}
           onClick={() => onAidChange(aid === name ? null : name)}
           {...overlayOpener}
+        />
+      ))}
+      {editors.map(({ id, label }) => (
+        <IconButton
+          key={id}
+          icon="puzzle"
+          label={t('filesView.fileEditor.openWith', { name: label })}
+          className="aria-pressed:bg-selection aria-pressed:text-selection-foreground"
+          aria-pressed={editorId === id}
+          onClick={() => onEditorChange(editorId === id ? null : id)}
         />
       ))}
       {mode && <EditPreviewToggle currentMode={mode} onToggle={() => onModeChange(mode === 'edit' ? 'preview' : 'edit')} />}

@@ -8,8 +8,10 @@ import { getShortcutBinding } from '../../shell/shortcuts/actions'
 import { matchesShortcut } from '../../shell/shortcuts/matching'
 import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
 import { useUIStore } from '../../shell/ui-store'
+import { LateView } from '../../ui/late-view'
 import { PanelNotice } from '../../ui/panel-notice'
 import { Placeholder } from '../../ui/placeholder'
+import { useEditorsFor } from '../../kit/files/file-editors'
 import { previewFormOf } from '../../kit/files/file-forms'
 import { createOpenFile, type OpenFile } from '../../kit/files/open-file'
 import { longestColoredText } from '../editor/file-language'
@@ -47,9 +49,12 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
   const noteCommentable = useCallback((comment: (() => void) | null) => setCommentable(comment && { comment }), [])
   const [preview, setPreview] = useState<HTMLElement | null>(null)
   const isText = status === 'text'
-  const isEditing = isText && mode === 'edit'
+  const editors = useEditorsFor(path)
+  const [editorId, setEditorId] = useState<string | null>(null)
+  const otherEditor = isText ? editors.find(({ id }) => id === editorId) : undefined
+  const isEditing = isText && mode === 'edit' && !otherEditor
   // A page shows itself in a frame, and the others are no text to be read.
-  const isReadable = isText && mode === 'preview' && form === 'markdown'
+  const isReadable = isText && mode === 'preview' && form === 'markdown' && !otherEditor
   const sectionRef = useRef<HTMLElement>(null)
   useRequestedFocus(path, visible && status !== 'loading' && !isEditing, sectionRef)
   useFollowedDisk(file, visible, { directory, path })
@@ -117,7 +122,13 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
       <FileToolbar
         path={relativePath(path, directory)}
         title={path}
-        mode={isText && form ? mode : null}
+        mode={isText && form && !otherEditor ? mode : null}
+        editors={isText ? editors : []}
+        editorId={otherEditor?.id ?? null}
+        onEditorChange={(id) => {
+          setAid(null)
+          setEditorId(id)
+        }}
         onModeChange={changeMode}
         onAidChange={changeAid}
         onSave={obstacle ? null : () => void file.save()}
@@ -134,7 +145,14 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
       {isEditing && (
         <TextEditor readOnly={!isUtf8 || isReadOnly} onAidChange={changeAid} onQuotable={noteQuotable} onCommentable={noteCommentable} {...{ path, directory, file, visible, aid }} />
       )}
-      {isText && mode === 'preview' && form && (
+      {otherEditor && (
+        <LateView
+          key={otherEditor.id}
+          load={otherEditor.load}
+          props={{ directory, path, file, visible, readOnly: !isUtf8 || isReadOnly, onGiveUp: () => setEditorId(null) }}
+        />
+      )}
+      {isText && mode === 'preview' && form && !otherEditor && (
         <div className="relative flex min-h-0 grow flex-col">
           {isReadable && preview && visible && <PreviewComments container={preview} path={path} file={file} />}
           <div ref={setPreview} className="flex min-h-0 grow flex-col">

@@ -1,5 +1,8 @@
 /** An open file: what is above its text, and what stands in for it. */
 export const filesView = {
+  'filesView.fileEditor.openWith': 'Open with {name}',
+  'filesView.fileEditor.unsupported': '{name} can’t show this file',
+  'filesView.fileEditor.snapshotFailed': '{name} did not hand over its text, so the file isn’t saved',
   'filesView.state.loading': 'Loading the file…',
   'filesView.state.unsaved': 'Not saved',
   'filesView.actions.save': 'Save',

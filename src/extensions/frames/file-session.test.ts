@@ -1,0 +1,65 @@
+import { expect, test, vi } from 'vitest'
+import { createStore } from 'zustand/vanilla'
+import type { OpenFile } from '../../kit/files/open-file'
+import { createFileSession } from './file-session'
+import type { HostMessage } from './frame-messages'
+
+function openFile(text: string) {
+  const store = createStore(() => ({ status: 'text', text }))
+  const saved: string[] = []
+  const file = {
+    store,
+    type: (typed: string) => store.setState({ text: typed }),
+    save: async () => saved.push(store.getState().text) > 0,
+  } as unknown as OpenFile
+  return { file, store, saved }
+}
+
+/** A page with a text of its own. */
+function openPage(session: ReturnType<typeof createFileSession>) {
+  const page = { text: '', saved: '', isSilent: false }
+  const post = (message: HostMessage) => {
+    if (message.type === 'file-open') page.text = message.payload.content
+    if (message.type === 'file-saved') page.saved = message.payload.version
+    if (message.type !== 'file-snapshot' || page.isSilent) return
+    session.hear({ type: 'file-snapshot-result', id: message.id, payload: { snapshot: { content: page.text, version: 'v' } } })
+  }
+  session.connect(post)
+  return page
+}
+
+test('what is typed in the page is unsaved text of the file, also for the next page, and is saved as it is', async () => {
+  const { file, store, saved } = openFile('one')
+  const session = createFileSession({ file, path: '/a.md', readOnly: false, onGiveUp: vi.fn(), onFailure: vi.fn() })
+  const page = openPage(session)
+  expect(page.text).toBe('one')
+  page.text = 'one two'
+  session.hear({ type: 'file-change', payload: { dirty: true } })
+  await vi.waitFor(() => expect(store.getState().text).toBe('one two'))
+
+  // The page was made anew, after an update for instance.
+  session.disconnect()
+  const next = openPage(session)
+  expect(next.text).toBe('one two')
+  next.text = 'three'
+  session.hear({ type: 'file-save' })
+  await vi.waitFor(() => expect(next.saved).toBe('v'))
+  expect(saved).toEqual(['three'])
+
+  // The agent has changed the file.
+  store.setState({ text: 'four' })
+  expect(next.text).toBe('four')
+})
+
+test('a page that does not hand over its text saves nothing, and that is said', async () => {
+  vi.useFakeTimers()
+  const { file, saved } = openFile('one')
+  const onFailure = vi.fn()
+  const session = createFileSession({ file, path: '/a.md', readOnly: false, onGiveUp: vi.fn(), onFailure })
+  openPage(session).isSilent = true
+  session.hear({ type: 'file-save' })
+  await vi.runAllTimersAsync()
+  expect(onFailure).toHaveBeenCalledWith(null)
+  expect(saved).toEqual([])
+  vi.useRealTimers()
+})
