@@ -229,4 +229,16 @@ test('on the board one finds an issue by keys, answers it, and has an agent work
   await expect(page.getByRole('combobox', { name: 'Branch' })).toContainText('3-the-ropes-are-wet')
   await expect(chat.card.getByRole('button', { name: /#3 The ropes are wet/ })).toBeVisible()
   await expect(chat.card.getByRole('button', { name: /#2 The gulls are loud/ })).toBeHidden()
+
+  // In a narrow window the list and its items take turns, and no panel lies over them.
+  await togglePanel(page, 'Pull requests')
+  await page.setViewportSize({ width: 390, height: 800 })
+  await page.keyboard.press('Control+p')
+  await page.keyboard.type('issues and pull')
+  await page.getByRole('option', { name: 'Issues and pull requests' }).click()
+  await board.getByRole('option', { name: /The crane squeaks/ }).click()
+  await board.getByRole('button', { name: 'Refresh' }).press('Escape')
+  await expect(board.getByRole('heading', { name: 'The crane squeaks' })).toBeHidden()
+  await page.keyboard.press('Escape')
+  await expect(board).toBeHidden()
 })

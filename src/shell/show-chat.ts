@@ -17,8 +17,13 @@ export function isChatRowNarrow(): boolean {
  * the session that is shown there. The panels of other folders stay as they are.
  */
 export function showChat(directory?: string): void {
-  const { contextPanelByDirectory, closeMainSurfaces, closeContextZone, toggleContextPanelExpanded } = useUIStore.getState()
-  closeMainSurfaces()
+  useUIStore.getState().closeMainSurfaces()
+  uncoverChat(directory)
+}
+
+/** No panel lies over the chat any longer, nor over a page in its place. */
+export function uncoverChat(directory?: string): void {
+  const { contextPanelByDirectory, closeContextZone, toggleContextPanelExpanded } = useUIStore.getState()
   const isNarrow = isChatRowNarrow()
   const only = directory === undefined ? undefined : contextPanelDirectoryKey(directory)
   for (const [key, panel] of Object.entries(contextPanelByDirectory)) {

@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef } from 'react'
 import { useLayoutViews } from '../../shell/layout-views'
+import { uncoverChat } from '../../shell/show-chat'
 import { getOpenMainSurface } from '../../shell/ui-state/ui-main-surfaces'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
@@ -26,6 +27,10 @@ export function MainArea() {
   const isBelowPanel = useCoveringZone(usePanelDirectory()) === 'bottom'
   useWorkStatusRoom(areaRef)
   useLayoutEffect(() => useLayoutStore.setState({ isChatCovered: isCovered }), [isCovered])
+  useLayoutEffect(() => {
+    // Whoever opens a page wants to see it.
+    if (openPage) uncoverChat()
+  }, [openPage])
 
   return (
     <main inert={isBelowPanel} data-page-scroll-lock="true" className="relative min-h-0 flex-1 overflow-clip">

@@ -1,9 +1,10 @@
-import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react'
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../../ui/button'
+import { enterOverlayStack } from '../../ui/dialogs/overlay-stack'
 import { Icon } from '../../ui/icons/icon'
 import { isImeComposing } from '../../ui/ime-composing'
-import { handleListNavigationKeys } from '../../ui/list-keys'
+import { handleListNavigationKeys, isPlainEscape } from '../../ui/list-keys'
 import { ResizeHandle } from '../../ui/resize-handle'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { ItemList, type ItemListProps } from '../browser/item-list'
@@ -27,6 +28,15 @@ export function ListAndItem<Item extends object>({ browser, describe, emptyText,
   const listRef = useRef<HTMLDivElement>(null)
   /** Where there is room for one of both. */
   const [isItemOpen, setItemOpen] = useState(false)
+  const wayBack = useRef<HTMLDivElement>(null)
+  // A phone's way back leads to the list as well, and so does Escape.
+  useEffect(() => (isItemOpen && wayBack.current?.checkVisibility() ? enterOverlayStack(() => setItemOpen(false)) : undefined), [isItemOpen])
+  const leaveItem = (event: KeyboardEvent) => {
+    if (event.defaultPrevented || !isPlainEscape(event) || !wayBack.current?.checkVisibility()) return
+    event.preventDefault()
+    setItemOpen(false)
+    requestAnimationFrame(() => listRef.current?.querySelector<HTMLElement>('[role="listbox"]')?.focus())
+  }
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (isImeComposing(event) || !(event.target instanceof HTMLInputElement)) return
@@ -59,8 +69,8 @@ export function ListAndItem<Item extends object>({ browser, describe, emptyText,
             className="@max-3xl:hidden"
           />
         </div>
-        <div className={`flex min-w-0 flex-1 flex-col ${isItemOpen ? '' : '@max-3xl:hidden'}`}>
-          <div className="px-2 py-1 @3xl:hidden">
+        <div className={`flex min-w-0 flex-1 flex-col ${isItemOpen ? '' : '@max-3xl:hidden'}`} onKeyDown={leaveItem}>
+          <div ref={wayBack} className="px-2 py-1 @3xl:hidden">
             <Button variant="ghost" size="sm" className="px-2" onClick={() => setItemOpen(false)}>
               <Icon name="arrow-left-s" />
               {backLabel}

@@ -5,6 +5,7 @@ import { findChatInput } from '../../sessions/chat-scope'
 import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogTitle } from '../../ui/dialogs/dialog'
 import { MobileOverlay } from '../../ui/dialogs/mobile-overlay'
+import { enterOverlayStack } from '../../ui/dialogs/overlay-stack'
 import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
 import { handleListNavigationKeys } from '../../ui/list-keys'
@@ -35,6 +36,9 @@ export function PickerFrame<Item extends object>(props: PickerFrameProps<Item>) 
   const { highlighted, isSettled, items, keyOf } = browser
   const [picked, setPicked] = useState<ReadonlyMap<string, Item>>(new Map())
   const [isPreviewOpen, setPreviewOpen] = useState(false)
+  // A phone's way back leads to the list first.
+  const isInFront = isMobile && isPreviewOpen
+  useEffect(() => (isInFront ? enterOverlayStack(() => setPreviewOpen(false)) : undefined), [isInFront])
 
   const toggle = (item: Item) => setPicked((held) => {
     const next = new Map(held)
