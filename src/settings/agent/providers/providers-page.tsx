@@ -41,7 +41,10 @@ export function ProvidersPage() {
   const focusNextStep = () => {
     const find = (selector: string) => root.current?.querySelector<HTMLElement>(selector)
     const next = find('[data-next-step]') ?? find('[data-settings-page-heading]')
-    next?.focus({ preventScroll: true })
+    const focus = () => next?.focus({ preventScroll: true })
+    focus()
+    // A dialog takes the focus to itself a frame after what had it is gone.
+    requestAnimationFrame(() => next && document.activeElement?.contains(next) && focus())
   }
   const open = (next: ProvidersView) => {
     // What was pressed is gone with the view it stood in. The dialog would take the focus a moment later.
