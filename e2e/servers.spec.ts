@@ -141,6 +141,8 @@ test('the first start asks where agents shall work', async ({ page, home }) => {
 })
 
 test('a machine is reached over SSH, and a choice that is called off moves no window', async ({ page, home, machine }) => {
+  // Each of three connections takes its steps.
+  test.slow()
   const port = Number(new URL(home.address).port)
   await useHost(page, 'desktop')
   await page.goto('/')

@@ -36,7 +36,8 @@ export async function switchToServer(
   const own = (newest += 1)
   newestHostId = host.id
   const isCurrent = () => own === newest
-  if (getRuntimeKey() === hostRuntimeKey(host.id)) return { kind: 'switched' }
+  const isHere = getRuntimeKey() === hostRuntimeKey(host.id)
+  if (isHere && !isSsh) return { kind: 'switched' }
   if (host.id === 'local') return returnToLocal(isCurrent)
   if (!isSsh) return connect(host, isCurrent)
 
@@ -44,6 +45,7 @@ export async function switchToServer(
   try {
     wasConnected = (await readSshStatuses(host.id).catch(() => [])).some(({ id, phase }) => id === host.id && phase === 'ready')
     if (!isCurrent()) return { kind: 'cancelled' }
+    if (isHere && wasConnected) return { kind: 'switched' }
     await connectSshInstance(host.id)
     const { localUrl } = await waitForSshReady(host.id, { longestStep: longestSshStep, onStatus: onSshStatus, isCancelled: () => !isCurrent() })
     const { hosts } = await readDesktopHosts()

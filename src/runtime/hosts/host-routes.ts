@@ -1,4 +1,6 @@
-import { changeRuntimeRoute, getRelayTunnel, getRuntimeKey, type RuntimeRoute, setRuntimeEndpoint } from '../endpoint'
+import {
+  changeRuntimeRoute, getApiBaseUrl, getRelayTunnel, getRuntimeKey, isSshForwarded, type RuntimeRoute, setRuntimeEndpoint,
+} from '../endpoint'
 import { adoptRelayTunnel } from '../relay/runtime-tunnel'
 import type { RelayTunnelClient } from '../relay/relay-tunnel-client'
 import { pageOrigin } from '../server-address'
@@ -27,4 +29,16 @@ function take(host: DesktopHost, route: RuntimeRoute): void {
 
 export function isConnectedThroughRelay({ id }: DesktopHost): boolean {
   return getRuntimeKey() === hostRuntimeKey(id) && getRelayTunnel() !== null
+}
+
+/** Browsers open no connection to this port. */
+const nowhere = 'http://127.0.0.1:1'
+
+/** The window stays with its server, but sends nothing until there is a sure way to it again. */
+export function cutOff(): void {
+  if (!isCutOff()) changeRuntimeRoute({ apiBaseUrl: nowhere, sshForwarded: isSshForwarded() })
+}
+
+export function isCutOff(): boolean {
+  return getApiBaseUrl() === nowhere
 }

@@ -1,7 +1,7 @@
 import { connectionCandidates } from '../../contract/devices'
 import { oneAtATime } from '../../lib/in-turn'
 import { pause } from '../../lib/pause'
-import { changeRuntimeRoute, getApiBaseUrl, getRelayTunnel, getRuntimeKey } from '../endpoint'
+import { getApiBaseUrl, getRelayTunnel, getRuntimeKey, isSshForwarded } from '../endpoint'
 import { isDesktopShell } from '../platform'
 import { onReturn } from '../relay/reconnect-pause'
 import { subscribeRelayTunnelStatus } from '../relay-status'
@@ -10,8 +10,9 @@ import { holdRequests } from '../route-check'
 import { onRouteTrouble } from '../route-trouble'
 import { currentHostId, findHost } from './current-host'
 import { type DesktopHost, updateDesktopHost } from './desktop-hosts'
+import { followSsh } from './follow-ssh'
 import { hostApiUrl, hostRuntimeKey, hostServerId, normalizeHostUrl } from './host-addresses'
-import { connectDirectly, connectThroughRelay, isConnectedThroughRelay } from './host-routes'
+import { connectDirectly, connectThroughRelay, cutOff, isConnectedThroughRelay, isCutOff } from './host-routes'
 import { learnServerIds } from './learn-server-ids'
 import { type HostStatus, isUsableStatus, probeDesktopHost } from './probes'
 
@@ -77,26 +78,25 @@ export function scheduleRelayLanUpgrade(hostId: string): void {
 
 // ---- and back
 
-/** Browsers open no connection to this port: it stands for a server that can't be reached in this network. */
-const nowhere = 'http://127.0.0.1:1'
-
 const inTurn = oneAtATime()
 let checkedAt = 0
 
 /** `isSure`: nobody else can answer at the address. */
 async function checkRoute(isSure: boolean): Promise<void> {
   const host = await findHost(currentHostId())
-  if (!host || !hostServerId(host) || host.sshForwarded || getRuntimeKey() !== hostRuntimeKey(host.id)) return
+  if (!host || getRuntimeKey() !== hostRuntimeKey(host.id)) return
+  if (isSshForwarded()) return followSsh(host)
+  if (!hostServerId(host)) return
   if (isConnectedThroughRelay(host)) return upgradeRelayHostToLan(host.id)
   const before = getApiBaseUrl()
-  const address = before && before !== nowhere ? before : hostApiUrl(host)
+  const address = before && !isCutOff() ? before : hostApiUrl(host)
   const status = await probeAddress(host, address)
   if (getRuntimeKey() !== hostRuntimeKey(host.id) || isConnectedThroughRelay(host) || getApiBaseUrl() !== before) return
   if (isUsableStatus(status)) {
-    if (before === nowhere) connectDirectly(host, address)
+    if (isCutOff()) connectDirectly(host, address)
   } else if (host.relay) connectThroughRelay(host)
   // Somebody else may have its address here, who must learn neither the token nor what is typed.
-  else if (status === 'wrong-service' || !isSure) changeRuntimeRoute({ apiBaseUrl: nowhere })
+  else if (status === 'wrong-service' || !isSure) cutOff()
 }
 
 function check(isSure: boolean): Promise<void> {

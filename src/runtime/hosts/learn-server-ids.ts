@@ -1,4 +1,4 @@
-import { getApiBaseUrl, onRuntimeEndpointChanged, onRuntimeRouteChanged } from '../endpoint'
+import { getApiBaseUrl, isSshForwarded, onRuntimeEndpointChanged, onRuntimeRouteChanged } from '../endpoint'
 import { runtimeFetch } from '../request'
 import { captureRuntime } from '../runtime-guard'
 import { currentHostId, findHost } from './current-host'
@@ -22,7 +22,7 @@ async function learnServerId(): Promise<void> {
   const runtime = captureRuntime()
   const host = await findHost(currentHostId())
   // The way over SSH knows its machine by itself.
-  if (!host || hostServerId(host) || host.sshForwarded) return
+  if (!host || hostServerId(host) || isSshForwarded()) return
   const { ok } = await runtimeFetch('/auth/session', { signal: AbortSignal.timeout(longestAnswer) })
   const serverId = ok && runtime.isCurrent() ? await readServerId(getApiBaseUrl()) : undefined
   if (serverId && runtime.isCurrent()) await updateDesktopHost(host.id, { serverId })

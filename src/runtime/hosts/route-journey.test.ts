@@ -135,6 +135,31 @@ test('in another network whoever has the address of the server learns nothing, a
   await network.close()
 })
 
+test('over SSH the window goes along to another port, and says nothing to the one that it has left', async () => {
+  const shell = installDesktopShell()
+  const [first, second] = await Promise.all([startNetwork(home), startNetwork(home)])
+  await saveDesktopHost({ id: 'attic', label: 'Attic', url: first.address })
+  setRuntimeEndpoint({ apiBaseUrl: first.address, runtimeKey: 'host:attic', sshForwarded: true })
+  const connection = new EventTarget()
+  vi.stubGlobal('navigator', { connection })
+  const stop = keepRoute()
+  const ask = async () => {
+    connection.dispatchEvent(new Event('change'))
+    return runtimeFetch('/api/version').then(({ status }) => status, () => 'no answer')
+  }
+  shell.sshUrl = first.address
+  expect(await ask()).toBe(200)
+  shell.sshUrl = null
+  first.move(stranger)
+  expect(await ask()).toBe('no answer')
+  shell.sshUrl = second.address
+  expect(await ask()).toBe(200)
+  expect(first.heard()).toBe('')
+  stop()
+  shell.remove()
+  await Promise.all([first.close(), second.close()])
+})
+
 /** One address, which leads to another server in each network. `heard`: what the present one was told there. */
 async function startNetwork(first: RunningServer) {
   let { port } = new URL(first.address)

@@ -8,12 +8,15 @@ export function installDesktopShell(config: HostConfig = { hosts: [], defaultHos
   const shell = {
     config,
     away,
+    /** Where the machine that is reached over SSH answers on this one. */
+    sshUrl: null as string | null,
     probed: [] as Record<string, unknown>[],
     remove: () => writeHostGlobal('__MORVALEN_DESKTOP__', undefined),
   }
   const commands: Record<string, (args: Record<string, never>) => unknown> = {
     desktop_hosts_get: () => structuredClone(shell.config),
     desktop_hosts_set: (args) => void (shell.config = structuredClone(args) as unknown as HostConfig),
+    desktop_ssh_status: ({ id }) => ({ statuses: [{ id, ...(shell.sshUrl ? { phase: 'ready', localUrl: shell.sshUrl } : { phase: 'idle' }) }] }),
     async desktop_host_probe(args: { url?: string; expectedServerId?: string; clientToken?: string }) {
       shell.probed.push(args)
       if (away.has(args.url!)) return { status: 'unreachable', latencyMs: 0 }

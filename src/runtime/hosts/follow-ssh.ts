@@ -1,0 +1,21 @@
+import { isRecord } from '../../lib/is-record'
+import { invokeDesktopCommand } from '../desktop-bridge'
+import { getApiBaseUrl, getRuntimeKey } from '../endpoint'
+import type { DesktopHost } from './desktop-hosts'
+import { hostRuntimeKey, normalizeHostUrl } from './host-addresses'
+import { connectDirectly, cutOff } from './host-routes'
+
+/**
+ * Stays with a machine that is reached over SSH, on whatever port of this one. While there is no connection another program may
+ * listen there.
+ */
+export async function followSsh(host: DesktopHost): Promise<void> {
+  const answer = await invokeDesktopCommand('desktop_ssh_status', { id: host.id })
+  const statuses = isRecord(answer) && Array.isArray(answer.statuses) ? answer.statuses.filter(isRecord) : []
+  const status = statuses.find(({ id }) => id === host.id)
+  if (!status || getRuntimeKey() !== hostRuntimeKey(host.id)) return
+  const localUrl = status.localUrl ?? status.local_url
+  const address = status.phase === 'ready' && typeof localUrl === 'string' ? normalizeHostUrl(localUrl) : null
+  if (!address) cutOff()
+  else if (address !== getApiBaseUrl()) connectDirectly({ ...host, sshForwarded: true }, address)
+}
