@@ -51,6 +51,17 @@ export function checkAccounts({ provider, instance }: SourceControlInstance): Pr
   return callAboutAccounts({ provider, instance }, '/status', { query: { provider, instance }, failure: 'Failed to check the accounts' })
 }
 
+/** In milliseconds. A host may refuse one call and still take the account for others. */
+const checkedFor = 5 * 60_000
+let lastCheck = -Infinity
+
+/** A host has refused a sign-in: looks which accounts have ended, so that they show as such wherever they are used. */
+export function checkEndedSignIn(): void {
+  if (Date.now() - lastCheck < checkedFor) return
+  lastCheck = Date.now()
+  void loadAccounts()
+}
+
 /** Asks again when something has changed meanwhile. */
 async function listHosts(): Promise<AuthStatus[]> {
   const before = answers
@@ -114,7 +125,13 @@ export function hostNameOf(instance: SourceControlInstance): string {
   return originOf(instance).replace(/^https?:\/\//, '')
 }
 
+/** Changes with who is signed in, and with nothing else. */
+export function describeSignIns(hosts: AccountsState['hosts']): string {
+  return JSON.stringify(hosts?.map(({ accounts }) => accounts.map(({ id, status, current }) => [id, status, current])) ?? null)
+}
+
 registerRuntimeReset('source-control-accounts', () => {
+  lastCheck = -Infinity
   lastCalls.clear()
   useAccountsStore.setState(initial)
 })

@@ -7,6 +7,7 @@ import { captureRuntime } from '../runtime/runtime-guard'
 import { registerRuntimeReset } from '../runtime/switch-reset'
 import { keepIfSame } from '../sync/same-content'
 import { onReturnToWindow } from '../ui/after-paint'
+import { describeSignIns, useAccountsStore } from './accounts-store'
 
 /** Whom the remotes of a repository are reached as. All its worktrees share that. */
 type BindingsState = {
@@ -74,6 +75,13 @@ export function useRepositoryBinding(directory: string) {
   }, [directory])
   return { read, failure, reload: () => void reloadBinding(directory) }
 }
+
+// Whoever signs in or out changes whom repositories are reached as. One folder stands for all worktrees.
+useAccountsStore.subscribe(({ hosts }, before) => {
+  if (!before.hosts || hosts === before.hosts || describeSignIns(hosts) === describeSignIns(before.hosts)) return
+  const folders = new Map(Object.entries(useBindingsStore.getState().repositories).map(([directory, id]) => [id, directory]))
+  for (const directory of folders.values()) void reloadBinding(directory)
+})
 
 registerRuntimeReset('repository-bindings', () => {
   requests.clear()

@@ -242,7 +242,8 @@ export const branchPullsSchema = z.object({
     z.object({ state: z.literal('known'), pull: pullStatusSchema.nullable(), fetchedAt: z.number() }),
     /** No known host, or nobody is signed in there. */
     z.object({ state: z.literal('unavailable') }),
-    z.object({ state: z.literal('failed'), problem: z.string() }),
+    /** `hasEnded`: the host takes the sign-in no more. */
+    z.object({ state: z.literal('failed'), problem: z.string(), hasEnded: z.literal(true).optional() }),
   ])),
 })
 export type BranchPulls = z.output<typeof branchPullsSchema>

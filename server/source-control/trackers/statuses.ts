@@ -2,6 +2,7 @@ import { instanceKey, type AccountRef } from '../../../src/contract/source-contr
 import type { BranchPulls, BranchPullStatus, ItemState, ItemStates, TrackedItem } from '../../../src/contract/trackers'
 import { groupBy } from '../../../src/lib/collections'
 import { findCheckout, type Checkout } from '../../git/checkout'
+import { HttpFailure } from '../../http/failure'
 import type { RepositoryBindings } from '../../services'
 import { findBranchPlace, readBranchPlaces, readBranchStart, repositoryKey, type BranchPlace, type BranchPlaces } from './branch-places'
 import { CollectedReads, type Held } from './collected-reads'
@@ -77,7 +78,10 @@ export class Statuses {
     return { statuses: await Promise.all(places.map(async (place): Promise<BranchPullStatus> => {
       const answer = place && answers.get(keyOf(place))
       if (!answer) return { state: 'unavailable' }
-      if (answer instanceof Error) return { state: 'failed', problem: answer.message }
+      if (answer instanceof Error) {
+        const hasEnded = answer instanceof HttpFailure && answer.fields.code === 'AUTHENTICATION_REQUIRED'
+        return { state: 'failed', problem: answer.message, ...(hasEnded && { hasEnded }) }
+      }
       return { state: 'known', fetchedAt: answer.readAt, pull: await choosePull(answer.value, place) }
     })) }
   }

@@ -1,10 +1,11 @@
 import type { z } from 'zod'
+import { checkEndedSignIn } from '../../accounts/accounts-store'
 import type { SourceControlContext } from '../../contract/source-control'
 import {
   pullChecksSchema, pullDiffSchema, referencePageSchema, repositoryFactsSchema, trackerDetailSchema, type PullChecks, type ReferenceQuery,
   type RepositoryFacts, type RepositoryReference, type TrackerDetail,
 } from '../../contract/trackers'
-import { callServer } from '../../runtime/call-server'
+import { callServer, ServerCallError } from '../../runtime/call-server'
 import { createLoadCache } from './load-cache'
 import { createPagedLists } from './paged-lists'
 
@@ -20,7 +21,11 @@ export function readFromHost<Schema extends z.ZodType>(
   isFresh = false,
 ): Promise<z.output<Schema>> {
   const fields = { ...context, ...query, fresh: isFresh ? '1' : undefined }
-  return callServer(`/api/source-control/${path}`, schema, { query: fields, failure: 'Failed to ask the host' })
+  const answer = callServer(`/api/source-control/${path}`, schema, { query: fields, failure: 'Failed to ask the host' })
+  answer.catch((error: Error) => {
+    if (error instanceof ServerCallError && error.code === 'AUTHENTICATION_REQUIRED') checkEndedSignIn()
+  })
+  return answer
 }
 
 /** Names an item among those of one host. */

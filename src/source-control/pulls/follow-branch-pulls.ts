@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { z } from 'zod'
 import { branchPullsSchema, pullStatusSchema, type BranchPullsRequest } from '../../contract/trackers'
-import { useKnownHosts } from '../../accounts/accounts-store'
+import { checkEndedSignIn, describeSignIns, useKnownHosts } from '../../accounts/accounts-store'
 import { isUnderWay, useTransfersStore } from '../../git/network/transfers-store'
 import { normalizePath } from '../../lib/paths'
 import { registerWebLinkOpener } from '../../markdown/links/link-policy'
@@ -80,6 +80,7 @@ async function ask(branches: Branch[], isCurrent: () => boolean): Promise<void> 
     const status = answer.statuses[index]
     return status?.state === 'failed' ? status.problem : undefined
   })
+  if (answer.statuses.some((status) => status.state === 'failed' && status.hasEnded)) checkEndedSignIn()
   const found = answer.statuses.flatMap((status, index): [string, KnownPull][] => {
     const key = keys[index]!
     const isSettled = status.state === 'unavailable' || (status.state === 'known' && status.pull !== null && status.pull.state !== 'open')
@@ -144,15 +145,17 @@ const attachItem: Attachable = { id: 'items', icon: 'git-pull-request', labelKey
 /** Keeps the pull requests current that are on screen. */
 export function BranchPullFollower(): null {
   const hosts = useKnownHosts()
+  const signIns = hosts && describeSignIns(hosts)
+  const isSignedIn = hosts?.some(({ accounts }) => accounts.length > 0) ?? false
   useEffect(() => {
-    if (!hosts) return undefined
-    hasAccount = hosts.some(({ accounts }) => accounts.length > 0)
+    if (signIns === null) return undefined
+    hasAccount = isSignedIn
     useRailFacts.setState({ hasSourceControl: hasAccount })
     // Who has just signed in sees more than before.
     restsUntil.clear()
     void askForDue()
     return hasAccount ? enterAttachable(attachItem) : undefined
-  }, [hosts])
+  }, [signIns, isSignedIn])
   useEffect(() => {
     restore()
     let collecting: ReturnType<typeof setTimeout> | undefined
