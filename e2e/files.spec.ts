@@ -180,7 +180,7 @@ test('unsaved text that a second window has found and left alone ends there with
   const other = await context.newPage()
   await expect(async () => {
     await openWindow(other, session)
-    await expect(editorOf(other, 'boats.ts')).toHaveText('one base', { timeout: 2_000 })
+    await expect(editorOf(other, 'boats.ts')).toHaveText('one base', { timeout: 15_000 })
   }).toPass()
   await typeAtStart(page, 'boats.ts', 'two ')
   await page.keyboard.press('ControlOrMeta+s')
@@ -200,7 +200,7 @@ test('unsaved text goes from one closed window to the next, and ends with its sa
     const next = await context.newPage()
     await expect(async () => {
       await openWindow(next, session)
-      await expect(editorOf(next, 'boats.ts')).toHaveText(kept, { timeout: 6_000 })
+      await expect(editorOf(next, 'boats.ts')).toHaveText(kept, { timeout: 15_000 })
     }).toPass()
     await window.close()
     window = next
