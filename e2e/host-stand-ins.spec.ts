@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
 import type { DesktopBridge } from '../src/runtime/desktop-bridge'
-import { callsOf, hostOf, useHost } from './hosts'
+import { callsOf, hostOf, useHost, usePairedPhone } from './hosts'
 import { startServer } from './server'
 import { expect, test } from './shared-server'
 
@@ -87,7 +87,7 @@ test('a page view of the desktop shell shows pages and tells of them', async ({ 
 })
 
 test('the phone shell has its plugins, a keyboard and a safe place for secrets', async ({ page }) => {
-  await useHost(page, 'phone')
+  await usePairedPhone(page)
   await open(page)
   const seen = await page.evaluate(async () => {
     type Plugin = Record<string, (...options: unknown[]) => Promise<unknown>>

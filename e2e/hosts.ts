@@ -22,6 +22,16 @@ export async function useHost(page: Page, host: keyof Controls, kept: Record<str
   }, [host, kept] as const)
 }
 
+/** The phone has worked with the server of its page before. */
+export async function usePairedPhone(page: Page): Promise<void> {
+  await useHost(page, 'phone')
+  await page.addInitScript(() => {
+    if (origin === 'null' || localStorage.getItem('morvalen.servers')) return
+    localStorage.setItem('morvalen.servers', JSON.stringify([{ id: 'home', label: 'Home', url: origin, apiUrl: origin }]))
+    localStorage.setItem('morvalen.servers.last', 'home')
+  })
+}
+
 /** What a test does as the host of the page that is open. */
 export function hostOf(page: Page): Promise<JSHandle<DesktopControls>> {
   return page.evaluateHandle(() => Reflect.get(window, '__morvalenHost') as DesktopControls)

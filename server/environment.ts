@@ -14,7 +14,7 @@ import { StartFailure } from './start-failure'
 type Variables = Record<string, string | undefined>
 
 /** Where the application's own pages come from when a shell of its own shows them. No other page may be able to have such an origin. */
-const shellOrigins = ['morvalen-ui://app']
+const shellOrigins = ['morvalen-ui://app', 'capacitor://localhost']
 
 /** Reads the settings of the environment. A value that makes no sense ends the start with a sentence that names it. */
 export function readEnvironment(variables: Variables, programDirectory = dirname(fileURLToPath(import.meta.url))): Environment {

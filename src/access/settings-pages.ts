@@ -1,3 +1,4 @@
+import { hasHostKeeper } from '../runtime/hosts/host-keeper'
 import { isDesktopShell } from '../runtime/platform'
 import type { SettingsPage } from '../shell/settings-pages'
 
@@ -12,7 +13,7 @@ export const remoteInstancesPage: SettingsPage = {
     },
     {
       id: 'remote-instances.servers', titleKey: 'settings.remoteInstances.direct.title', descriptionKey: 'settings.remoteInstances.direct.description',
-      keywords: 'remote instance address import link', isOffered: isDesktopShell,
+      keywords: 'remote instance address import link', isOffered: hasHostKeeper,
     },
     {
       id: 'remote-instances.ssh', titleKey: 'settings.remoteInstances.ssh.title', descriptionKey: 'settings.remoteInstances.ssh.description',

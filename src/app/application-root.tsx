@@ -7,13 +7,14 @@ import { type RuntimeApis, RuntimeApisContext } from '../runtime/apis'
 import { isDesktopLocalRuntime } from '../runtime/desktop-bridge'
 import { isStartupGateOpen, restartToDefaultHost, shouldUseDesktopCliRecovery } from '../runtime/desktop-windows'
 import {
-  getApiBaseUrl, getRuntimeKey, isSameRuntimeEndpoint, onRuntimeEndpointChanged, type RuntimeSwitchNotice,
+  disconnectedRuntimeKey, getApiBaseUrl, getRuntimeKey, isSameRuntimeEndpoint, onRuntimeEndpointChanged, type RuntimeSwitchNotice,
 } from '../runtime/endpoint'
+import { isPhoneShell } from '../runtime/platform'
 import { isStartupTraceEnabled, recordStartupTrace } from '../runtime/startup-trace'
 import { resetStoresForRuntimeSwitch } from '../runtime/switch-reset'
 import { blockWindowWhile } from '../shell/busy-store'
 import { ErrorBoundary } from '../ui/error-boundary'
-import { LateView } from '../ui/late-view'
+import { LateView, leaveOut } from '../ui/late-view'
 import { toast, ToastHost } from '../ui/toast'
 import { WindowEffects } from './effects/window-effects'
 import { ConnectionNotice } from './start-up/failures/connection-notice'
@@ -33,7 +34,9 @@ export function App({ apis }: { apis: RuntimeApis }) {
   const boot = useDesktopBoot()
   const lock = useSessionLock()
   const isLocked = lock === 'locked' || lock === 'closed'
-  const start = useWindowStart({ isSkipped: apis.runtime.isVSCode || isLocked })
+  // Only phones begin without one.
+  const hasServer = getRuntimeKey() !== disconnectedRuntimeKey
+  const start = useWindowStart({ isSkipped: apis.runtime.isVSCode || isLocked || !hasServer })
   const { generation, beginAnew } = useRuntimeGeneration(start.restart)
   const loadBootScreen = useBootScreen((state) => state.load)
   const bootScreen = boot.screen && boot.screen.screen !== 'main' && loadBootScreen ? boot.screen : null
@@ -51,6 +54,8 @@ export function App({ apis }: { apis: RuntimeApis }) {
       <ErrorBoundary>
         {bootScreen && loadBootScreen ? (
           <LateView load={loadBootScreen} props={{ screen: bootScreen, onCliAvailable: startAnew }} />
+        ) : !hasServer ? (
+          <LateView load={loadConnectScreen} props={{}} />
         ) : (
           <>
             {lock !== 'closed' && <Workspace key={generation} />}
@@ -62,11 +67,14 @@ export function App({ apis }: { apis: RuntimeApis }) {
       </ErrorBoundary>
       {boot.isDesktopShell && <StartupOverlay ready={boot.status === 'valid' || start.hasFailed} />}
       <BusyOverlay />
+      {isPhoneShell() && <LateView load={loadPhoneShell} props={{}} onFailure={leaveOut} />}
       <ToastHost />
     </RuntimeApisContext>
   )
 }
 
+const loadConnectScreen = () => import('../mobile/connect/connect-screen').then((module) => module.ConnectScreen)
+const loadPhoneShell = () => import('../mobile/shell/phone-shell').then((module) => module.PhoneShell)
 const loadLockScreen = () => import('../access/gate/lock-screen').then((module) => module.LockScreen)
 
 /** Raised with every announcement of a server: what hangs on it is made anew. */

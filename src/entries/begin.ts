@@ -2,6 +2,7 @@ import { showLastSession } from '../app/start-up/restore-session'
 import { initializeApp } from '../config/loading/initialize-app'
 import '../config/register'
 import { type RuntimeApis, setActiveRuntimeApis } from '../runtime/apis'
+import { getRuntimeKey, isTransientRuntimeKey } from '../runtime/endpoint'
 import { trackDevice } from '../runtime/platform'
 import { beginStart } from '../runtime/start-order'
 import { installRuntimeSwitchReset } from '../runtime/switch-reset'
@@ -18,6 +19,6 @@ export function begin(apis: RuntimeApis): void {
   initializeSharedPreferences({ logLabel: '[main]' })
   beginStart()
   showLastSession()
-  // An editor's window is started by its host.
-  if (!apis.runtime.isVSCode) void initializeApp()
+  // An editor's window is started by its host, and a phone may have no server yet.
+  if (!apis.runtime.isVSCode && !isTransientRuntimeKey(getRuntimeKey())) void initializeApp()
 }

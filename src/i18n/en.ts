@@ -26,6 +26,7 @@ import { jsonTreeView } from './en/json-tree-view'
 import { layout } from './en/layout'
 import { linear } from './en/linear'
 import { markdownRenderer } from './en/markdown-renderer'
+import { mobile } from './en/mobile'
 import { multirun } from './en/multirun'
 import { notifications } from './en/notifications'
 import { numberInput } from './en/number-input'
@@ -94,6 +95,7 @@ export const english = {
   ...layout,
   ...linear,
   ...markdownRenderer,
+  ...mobile,
   ...multirun,
   ...notifications,
   ...numberInput,

@@ -1,13 +1,13 @@
 import { isRecord } from '../lib/is-record'
 import { createWebRuntimeApis, type RuntimeApis } from './apis'
 import { getDesktopBootOutcome } from './desktop-bridge'
-import { deriveRuntimeKey, setClientToken, setRuntimeHeaders } from './endpoint'
+import { deriveRuntimeKey, disconnectedRuntimeKey, setClientToken, setRuntimeHeaders } from './endpoint'
 import { changeRuntimeState } from './endpoint-state'
 import { readHostGlobal, readHostText } from './host-globals'
 import { opencodeClient } from './opencode/client'
-import { isDesktopShell } from './platform'
+import { isDesktopShell, isPhoneShell } from './platform'
 import { installRuntimeFetchPatch } from './request'
-import { originOf } from './server-address'
+import { nowhere, originOf } from './server-address'
 import { watchSessionAuth } from './session-auth-store'
 import { registerRuntimeReset } from './switch-reset'
 import { ensureRealtimeAuthToken } from './url-token'
@@ -30,7 +30,8 @@ export type InjectedRuntime = {
 function readInjectedRuntime(): InjectedRuntime {
   const headers = readHostGlobal('__MORVALEN_RUNTIME_HEADERS__')
   return {
-    apiBaseUrl: readHostText('__MORVALEN_API_BASE_URL__'),
+    // The phone shell's pages come from no server.
+    apiBaseUrl: readHostText('__MORVALEN_API_BASE_URL__') || (isPhoneShell() ? nowhere : ''),
     clientToken: readHostText('__MORVALEN_CLIENT_TOKEN__'),
     localOrigin: readHostText('__MORVALEN_LOCAL_ORIGIN__'),
     runtimeHeaders: isRecord(headers) ? (headers as Record<string, string>) : null,
@@ -63,7 +64,7 @@ export function bootstrapRuntimeApis(): RuntimeApis {
   opencodeClient.reconnectToRuntimeBaseUrl()
   // Also prepares the way through the desktop's local server, where streams need it. The token of a server that is only found
   // through the relay is not for the one that served the page.
-  if (!injected.relayHostId) ensureRealtimeAuthToken(apiBaseUrl).catch(() => {})
+  if (!injected.relayHostId && apiBaseUrl !== nowhere) ensureRealtimeAuthToken(apiBaseUrl).catch(() => {})
   installRuntimeFetchPatch()
   watchSessionAuth()
   initialReconnect = startInitialReconnect(hostId, injected.explicitRuntime)
@@ -76,6 +77,7 @@ function remoteHostOfBoot(): string {
 }
 
 function initialRuntimeKey({ apiBaseUrl, localOrigin }: InjectedRuntime, hostId: string): string {
+  if (apiBaseUrl === nowhere) return disconnectedRuntimeKey
   const local = originOf(localOrigin)
   if (local !== null && local === originOf(apiBaseUrl)) return 'local'
   return hostId ? `host:${hostId}` : deriveRuntimeKey(apiBaseUrl)
@@ -83,7 +85,7 @@ function initialRuntimeKey({ apiBaseUrl, localOrigin }: InjectedRuntime, hostId:
 
 /** To the saved server that the window is meant for, or to the default one, when those need the relay. */
 async function startInitialReconnect(hostId: string, isExplicit: boolean): Promise<void> {
-  if (!isDesktopShell()) return
+  if (!isDesktopShell() && !isPhoneShell()) return
   if (hostId || !isExplicit) {
     let timer: ReturnType<typeof setTimeout> | undefined
     const limit = new Promise((resolve) => {
@@ -98,6 +100,7 @@ async function startInitialReconnect(hostId: string, isExplicit: boolean): Promi
 
 async function reconnect(hostId: string): Promise<void> {
   try {
+    if (isPhoneShell()) return await (await import('./hosts/connect-to-last-server')).connectToLastServer()
     const { reconnectRelayHost } = await import('./hosts/reconnect-relay-host')
     await reconnectRelayHost(hostId, { reconnectActive: hostId !== '' })
   } catch {

@@ -33,7 +33,7 @@ export type RuntimeSwitchNotice = {
 }
 
 /** The key of a window that was taken off its server on purpose. */
-const disconnectedRuntimeKey = 'disconnected'
+export const disconnectedRuntimeKey = 'disconnected'
 
 // ---- reading
 

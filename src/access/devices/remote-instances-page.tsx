@@ -1,5 +1,6 @@
 import { SettingsPageFrame } from '../../kit/settings/page-frame'
 import { useI18n } from '../../i18n/i18n-provider'
+import { hasHostKeeper } from '../../runtime/hosts/host-keeper'
 import { isDesktopShell } from '../../runtime/platform'
 import { ServersCard } from '../servers/servers-card'
 import { useServers } from '../servers/use-servers'
@@ -14,7 +15,7 @@ export function RemoteInstancesPage() {
     <SettingsPageFrame title={t('settings.remoteInstances.page.title')}>
       <RelayIdentityConflictBanner />
       <DevicesCard />
-      {isDesktopShell() && <SavedServers />}
+      {hasHostKeeper() && <SavedServers />}
     </SettingsPageFrame>
   )
 }
@@ -24,7 +25,7 @@ function SavedServers() {
   return (
     <>
       <ServersCard servers={servers} />
-      <SshCard servers={servers} />
+      {isDesktopShell() && <SshCard servers={servers} />}
     </>
   )
 }

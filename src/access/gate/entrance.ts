@@ -1,6 +1,6 @@
 import type { SessionAuth, TooManyTries } from '../../contract/access'
 import { pause } from '../../lib/pause'
-import { getRuntimeKey } from '../../runtime/endpoint'
+import { getRuntimeKey, isTransientRuntimeKey } from '../../runtime/endpoint'
 import { runtimeFetch } from '../../runtime/request'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { SessionAuthState } from '../../runtime/session-auth-store'
@@ -46,7 +46,7 @@ function rememberOpenServer(runtimeKey: string, isOpen: boolean): void {
 
 /** Before the first picture: who has to sign in first shall not see the window for a moment. Where nobody had to, nothing waits. */
 export async function awaitEntrance(): Promise<void> {
-  if (localStorage.getItem(openServerKey) === getRuntimeKey()) return
+  if (isTransientRuntimeKey(getRuntimeKey()) || localStorage.getItem(openServerKey) === getRuntimeKey()) return
   const runtime = captureRuntime()
   const check = readEntrance().then(({ kind }) => {
     if (closed.has(kind) && runtime.isCurrent()) SessionAuthState.getState().markExpired()

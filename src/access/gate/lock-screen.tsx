@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
-import { isDesktopShell } from '../../runtime/platform'
+import { hasHostKeeper } from '../../runtime/hosts/host-keeper'
 import { SessionAuthState } from '../../runtime/session-auth-store'
 import { Button } from '../../ui/button'
 import { AnimatedLogo } from '../../ui/icons/animated-logo'
@@ -34,11 +34,11 @@ export function LockScreen() {
       {entrance.kind === 'limited' && (
         <Button className="w-full" onClick={() => void readEntrance().then(take)}>{t('sessionAuth.error.retry')}</Button>
       )}
-      {entrance.kind === 'removed' && isDesktopShell() && <PairAgain />}
+      {entrance.kind === 'removed' && hasHostKeeper() && <PairAgain />}
       {(entrance.kind === 'closed' || entrance.kind === 'unknown') && (
         <SignInForm server={server} onLimited={(retryAfter) => setEntrance({ kind: 'limited', retryAfter })} />
       )}
-      {isDesktopShell() && (
+      {hasHostKeeper() && (
         <div className="border-t pt-4"><ServerSwitcher title={t('sessionAuth.locked.hostSwitcherHint')} /></div>
       )}
     </>

@@ -2,8 +2,8 @@ import { useEffect, useState } from 'react'
 import { parseUrl } from '../../lib/parse-url'
 import { getApiBaseUrl, getRelayTunnel } from '../../runtime/endpoint'
 import { readDesktopHosts } from '../../runtime/hosts/desktop-hosts'
+import { hasHostKeeper } from '../../runtime/hosts/host-keeper'
 import { initialLocalOrigin, resolveCurrentInstance, withLocalInstance } from '../../runtime/hosts/instances'
-import { isDesktopShell } from '../../runtime/platform'
 import { pageOrigin } from '../../runtime/server-address'
 
 const nameByAddress = () => (getRelayTunnel() ? 'Morvalen' : (parseUrl(getApiBaseUrl() || pageOrigin())?.host ?? 'Morvalen'))
@@ -12,7 +12,7 @@ const nameByAddress = () => (getRelayTunnel() ? 'Morvalen' : (parseUrl(getApiBas
 export function useServerName(): string {
   const [label, setLabel] = useState<string | null>(null)
   useEffect(() => {
-    if (!isDesktopShell()) return
+    if (!hasHostKeeper()) return
     readDesktopHosts().then(({ hosts, localOrigin = initialLocalOrigin() }) => {
       const { id } = resolveCurrentInstance(withLocalInstance(hosts, localOrigin))
       setLabel(hosts.find((host) => host.id === id)?.label ?? null)

@@ -4,8 +4,9 @@ import { parseConnectLink } from '../../runtime/hosts/connect-link'
 import { type DesktopHost, readDesktopHosts, saveDesktopHost } from '../../runtime/hosts/desktop-hosts'
 import { hostApiUrl, hostDisplayLabel, hostServerId, normalizeHostUrl } from '../../runtime/hosts/host-addresses'
 import { isUsableStatus, probeDesktopHost, type HostProbeResult } from '../../runtime/hosts/probes'
-import { describePairedHost, desktopDevice, redeemInvitation, type Redemption } from '../../runtime/hosts/redeem-pairing'
+import { describePairedHost, redeemInvitation, type Redemption } from '../../runtime/hosts/redeem-pairing'
 import { readServerId } from '../../runtime/hosts/server-id'
+import { thisDevice } from '../../runtime/hosts/this-device'
 
 /** People paste either an address, or a link that another server has made for them. */
 export const isConnectLink = (text: string) => /^\s*morvalen:/i.test(text)
@@ -26,7 +27,7 @@ const unreachable: HostProbeResult = { status: 'unreachable', latencyMs: 0 }
 export async function saveServerByLink(text: string, isWanted: IsWanted): Promise<SaveAnswer> {
   const link = parseConnectLink(text)
   if (!link) return { kind: 'problem', text: ['settings.remoteInstances.direct.error.invalidConnectLink'] }
-  const redemption = await redeemInvitation(link, desktopDevice)
+  const redemption = await redeemInvitation(link, thisDevice())
   if (redemption.kind !== 'success') return { kind: 'problem', text: describeRedemption(redemption) }
   const { hosts } = await readDesktopHosts()
   const host = describePairedHost(link, redemption, hosts)

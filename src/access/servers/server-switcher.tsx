@@ -3,6 +3,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
 import { chooseDefaultHost, type DesktopHost } from '../../runtime/hosts/desktop-hosts'
 import { hostDisplayLabel } from '../../runtime/hosts/host-addresses'
+import { hasHostKeeper } from '../../runtime/hosts/host-keeper'
 import { isUsableStatus, probeHostRoute } from '../../runtime/hosts/probes'
 import { isDesktopShell } from '../../runtime/platform'
 import { StatusBadge } from '../../ui/badges'
@@ -24,9 +25,9 @@ type ServerSwitcherProps = {
   onAdd?: () => void
 }
 
-/** The servers that a window of the desktop shell can work with. Whoever closes it calls off what it still waits for. */
+/** The servers that a window can work with. Whoever closes it calls off what it still waits for. */
 export function ServerSwitcher(props: ServerSwitcherProps) {
-  return isDesktopShell() && <Switcher {...props} />
+  return hasHostKeeper() && <Switcher {...props} />
 }
 
 function Switcher({ title, onSwitched, onAdd }: ServerSwitcherProps) {
@@ -57,6 +58,7 @@ function Switcher({ title, onSwitched, onAdd }: ServerSwitcherProps) {
     cancelSwitch()
     setAwaited(null)
   }
+  if (servers.isKnown && servers.servers.length === 0) return null
   return (
     <div className="flex flex-col gap-1">
       <header className="flex items-center justify-between ps-2">
@@ -133,21 +135,26 @@ function ServerRow({ host, servers, isAwaited, onChoose, onProblem }: ServerRowP
           <span className="truncate text-meta text-muted-foreground">{text}</span>
         </span>
       </button>
-      <IconButton
-        icon={isDefault ? 'star-fill' : 'star'}
-        label={t(`desktopHostSwitcher.actions.${isDefault ? 'defaultInstanceAria' : 'setAsDefaultAria'}`)}
-        tooltip={t(isDefault ? 'desktopHostSwitcher.header.default' : 'desktopHostSwitcher.actions.setAsDefault')}
-        aria-pressed={isDefault}
-        disabled={!isDefault && tone === 'error'}
-        onClick={() => void (isDefault || chooseDefaultHost(id).then(servers.reload, tell))}
-      />
-      <IconButton
-        icon="window"
-        label={t('desktopHostSwitcher.actions.openInNewWindowAria')}
-        tooltip={t(tone === 'error' ? 'desktopHostSwitcher.state.instanceUnreachable' : 'desktopHostSwitcher.actions.openInNewWindow')}
-        disabled={tone === 'error' || (isSsh && tone !== 'success')}
-        onClick={() => void openWindow()}
-      />
+      {/* A phone begins with the server that it used last, and has one window. */}
+      {isDesktopShell() && (
+        <>
+          <IconButton
+            icon={isDefault ? 'star-fill' : 'star'}
+            label={t(`desktopHostSwitcher.actions.${isDefault ? 'defaultInstanceAria' : 'setAsDefaultAria'}`)}
+            tooltip={t(isDefault ? 'desktopHostSwitcher.header.default' : 'desktopHostSwitcher.actions.setAsDefault')}
+            aria-pressed={isDefault}
+            disabled={!isDefault && tone === 'error'}
+            onClick={() => void (isDefault || chooseDefaultHost(id).then(servers.reload, tell))}
+          />
+          <IconButton
+            icon="window"
+            label={t('desktopHostSwitcher.actions.openInNewWindowAria')}
+            tooltip={t(tone === 'error' ? 'desktopHostSwitcher.state.instanceUnreachable' : 'desktopHostSwitcher.actions.openInNewWindow')}
+            disabled={tone === 'error' || (isSsh && tone !== 'success')}
+            onClick={() => void openWindow()}
+          />
+        </>
+      )}
     </li>
   )
 }

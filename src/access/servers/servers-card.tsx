@@ -5,6 +5,7 @@ import { SettingsCard, SettingsCardRow } from '../../kit/settings/settings-card'
 import { useI18n } from '../../i18n/i18n-provider'
 import { chooseDefaultHost, type DesktopHost, removeDesktopHost } from '../../runtime/hosts/desktop-hosts'
 import { hostApiUrl, hostDisplayLabel, isRelayOnly } from '../../runtime/hosts/host-addresses'
+import { isDesktopShell } from '../../runtime/platform'
 import { StatusBadge } from '../../ui/badges'
 import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
@@ -80,7 +81,7 @@ function ServerRow({ host, servers }: { host: DesktopHost; servers: Servers }) {
         <span className="flex items-center gap-2">
           <StatusDot tone={tone} />
           <bdi className="truncate">{label}</bdi>
-          {isDefault && <StatusBadge tone="info">{t('settings.remoteInstances.direct.default')}</StatusBadge>}
+          {isDefault && isDesktopShell() && <StatusBadge tone="info">{t('settings.remoteInstances.direct.default')}</StatusBadge>}
         </span>
       )}
       description={(
@@ -98,12 +99,14 @@ function ServerRow({ host, servers }: { host: DesktopHost; servers: Servers }) {
       )}
     >
       <span className="flex items-center gap-1">
-        <IconButton
-          icon={isDefault ? 'star-fill' : 'star'}
-          label={t(`desktopHostSwitcher.actions.${isDefault ? 'defaultInstanceAria' : 'setAsDefaultAria'}`)}
-          disabled={isBusy || isDefault}
-          onClick={() => void change(() => chooseDefaultHost(host.id))}
-        />
+        {isDesktopShell() && (
+          <IconButton
+            icon={isDefault ? 'star-fill' : 'star'}
+            label={t(`desktopHostSwitcher.actions.${isDefault ? 'defaultInstanceAria' : 'setAsDefaultAria'}`)}
+            disabled={isBusy || isDefault}
+            onClick={() => void change(() => chooseDefaultHost(host.id))}
+          />
+        )}
         {!isRelayOnly(host) && <IconButton ref={opener} icon="pencil" label={t('settings.remoteInstances.direct.editAria', { label })} disabled={isBusy} onClick={() => setEditing(!isEditing)} />}
         <IconButton icon="delete-bin" label={t('settings.remoteInstances.direct.removeAria', { label })} disabled={isBusy} onClick={() => void remove()} />
       </span>

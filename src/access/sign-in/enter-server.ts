@@ -1,24 +1,26 @@
 import type { ClientRequest } from '../../contract/access'
 import { isRecord } from '../../lib/is-record'
 import { readInstallId } from '../../runtime/app-descriptor'
-import { invokeDesktopCommand, isDesktopLocalRuntime } from '../../runtime/desktop-bridge'
+import { isDesktopLocalRuntime } from '../../runtime/desktop-bridge'
 import { getApiBaseUrl, getRelayTunnel, renewClientToken } from '../../runtime/endpoint'
 import { runtimeState } from '../../runtime/endpoint-state'
 import { readDesktopHosts, updateDesktopHost } from '../../runtime/hosts/desktop-hosts'
 import { resolveCurrentInstance, withLocalInstance, initialLocalOrigin } from '../../runtime/hosts/instances'
-import { desktopDevice } from '../../runtime/hosts/redeem-pairing'
-import { isDesktopShell, operatingSystem } from '../../runtime/platform'
+import { hostKeeper } from '../../runtime/hosts/host-keeper'
+import { thisDevice } from '../../runtime/hosts/this-device'
+import { isDesktopShell, isPhoneShell, operatingSystem } from '../../runtime/platform'
 import { routeCheck } from '../../runtime/route-check'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { type SignInAnswer, signInWithPassword } from '../../runtime/sign-in/password'
 
-/** A window of the desktop shell shares no cookies with other servers: there it needs a token, and keeps it with the server. */
-const needsToken = () => isDesktopShell() && !isDesktopLocalRuntime()
+/** A window of a shell shares no cookies with other servers: there it needs a token, and keeps it with the server. */
+const needsToken = () => isPhoneShell() || (isDesktopShell() && !isDesktopLocalRuntime())
 
 /** What to ask for while signing in. */
 export function describeClient(): ClientRequest {
   if (!needsToken()) return {}
-  return { issueClientToken: true, ...desktopDevice, devicePlatform: operatingSystem(), dedupeKey: `desktop:${readInstallId()}` }
+  const device = thisDevice()
+  return { issueClientToken: true, ...device, devicePlatform: operatingSystem(), dedupeKey: `${device.clientKind}:${readInstallId()}` }
 }
 
 export async function enterServer(password: string, trustDevice: boolean): Promise<SignInAnswer> {
@@ -33,7 +35,7 @@ export async function enterServer(password: string, trustDevice: boolean): Promi
 async function signInByShell(password: string, trustDevice: boolean): Promise<SignInAnswer | null> {
   if (!needsToken() || getRelayTunnel()) return null
   const request = { url: getApiBaseUrl(), password, trustDevice, requestHeaders: runtimeState().headers }
-  const answer = await invokeDesktopCommand('desktop_remote_password_login', request).catch(() => null)
+  const answer = await hostKeeper().signIn(request).catch(() => null)
   if (!isRecord(answer)) return null
   const token = typeof answer.token === 'string' ? answer.token.trim() : ''
   if (token) return { kind: 'signed-in', clientToken: token }

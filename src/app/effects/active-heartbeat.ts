@@ -1,6 +1,5 @@
 import { useEffect } from 'react'
-import { isRecord } from '../../lib/is-record'
-import { readHostGlobal } from '../../runtime/host-globals'
+import { callPhone, followPhone } from '../../runtime/phone-plugins'
 import { isPhoneShell, isWebRuntime } from '../../runtime/platform'
 import { getActivityReport } from '../../shell/activity-report'
 
@@ -14,7 +13,7 @@ export function useAppActiveHeartbeat({ enabled = true }: { enabled?: boolean } 
   useEffect(() => {
     const report = getActivityReport()
     if (!enabled || !report) return
-    if (isPhoneShell()) return followPhone(report)
+    if (isPhoneShell()) return followApp(report)
     if (isWebRuntime()) return followPage(report)
   }, [enabled])
 }
@@ -48,28 +47,17 @@ function followPage(send: ReportActivity): () => void {
 }
 
 type AppState = { isActive: boolean }
-type PhoneApp = {
-  getState(): Promise<AppState>
-  addListener(event: 'appStateChange', handler: (state: AppState) => void): Promise<{ remove(): Promise<void> }>
-}
 
-function findPhoneApp(): PhoneApp | null {
-  const capacitor = readHostGlobal('Capacitor')
-  const plugins = isRecord(capacitor) && isRecord(capacitor.Plugins) ? capacitor.Plugins : {}
-  return isRecord(plugins.App) ? (plugins.App as PhoneApp) : null
-}
-
-function followPhone(send: ReportActivity): () => void {
+function followApp(send: ReportActivity): () => void {
   const { tell, stop } = createHeartbeat(send)
   let isStopped = false
   const update = ({ isActive }: AppState) => !isStopped && tell(isActive)
-  const app = findPhoneApp()
   tell(true)
-  app?.getState().then(update, () => {})
-  const listener = app?.addListener('appStateChange', update).catch(() => null)
+  callPhone('App', 'getState').then((state) => update(state as AppState), () => {})
+  const stopFollowing = followPhone('App', 'appStateChange', update)
   return () => {
     isStopped = true
     stop()
-    void listener?.then((held) => held?.remove())
+    stopFollowing()
   }
 }

@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import { useConfigStore } from '../../config/config-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { isPhoneShell } from '../../runtime/platform'
 import { syncContextSurfaceZonesFromStorage } from '../../shell/context-panel/context-zone-sync'
 import { applyMobileKeyboardMode } from '../../shell/preferences/mobile-keyboard-mode'
 import { useUIStore } from '../../shell/ui-store'
@@ -77,7 +78,7 @@ function useDocumentFlags(): void {
   const keyboardMode = useUIStore((state) => state.mobileKeyboardMode)
   useEffect(() => void applyMobileKeyboardMode(keyboardMode), [keyboardMode])
   const keyboardRoom = useLateModule(lateKeyboardRoom)
-  useEffect(() => (keyboardMode === 'native' ? undefined : keyboardRoom?.giveWayToKeyboard()), [keyboardMode, keyboardRoom])
+  useEffect(() => (keyboardMode === 'native' || isPhoneShell() ? undefined : keyboardRoom?.giveWayToKeyboard()), [keyboardMode, keyboardRoom])
 }
 
 const timeToReadError = 5000

@@ -3,8 +3,8 @@ import { relayPublicKey } from '../../contract/devices'
 import { oneAtATime } from '../../lib/in-turn'
 import { isRecord } from '../../lib/is-record'
 import { parseUrl } from '../../lib/parse-url'
-import { getDesktopBridge, invokeDesktopCommand } from '../desktop-bridge'
 import type { RelayDescriptor } from '../transport'
+import { hasHostKeeper, hostKeeper } from './host-keeper'
 
 // The servers that the desktop shell has saved besides its own.
 
@@ -64,7 +64,7 @@ export function parseDesktopHost(value: unknown): DesktopHost | null {
 type StoredHosts = { entries: unknown[]; defaultHostId: string | null; initialHostChoiceCompleted: boolean; localOrigin?: string }
 
 async function readStored(): Promise<StoredHosts> {
-  const answer = await invokeDesktopCommand('desktop_hosts_get')
+  const answer = await hostKeeper().readHosts()
   const stored = isRecord(answer) ? answer : {}
   const read = (...names: string[]) => names.map((name) => stored[name]).find((text) => typeof text === 'string' && text !== '') as string | undefined
   const localOrigin = read('localOrigin', 'local_origin')
@@ -76,9 +76,9 @@ async function readStored(): Promise<StoredHosts> {
   }
 }
 
-/** Outside the desktop shell there is only the page's own server. Rejects when the shell fails. */
+/** In a browser there is only the page's own server. Rejects when the shell fails. */
 export async function readDesktopHosts(): Promise<HostList> {
-  if (!getDesktopBridge()) return { hosts: [], defaultHostId: 'local', initialHostChoiceCompleted: false }
+  if (!hasHostKeeper()) return { hosts: [], defaultHostId: 'local', initialHostChoiceCompleted: false }
   const { entries, ...rest } = await readStored()
   return { hosts: entries.flatMap((entry) => parseDesktopHost(entry) ?? []), ...rest }
 }
@@ -95,7 +95,7 @@ function change(update: (stored: StoredHosts) => Partial<StoredHosts> | null): P
     const changed = update(stored)
     if (!changed) return
     const { entries, defaultHostId, initialHostChoiceCompleted } = { ...stored, ...changed }
-    await invokeDesktopCommand('desktop_hosts_set', { hosts: entries, defaultHostId, initialHostChoiceCompleted })
+    await hostKeeper().writeHosts({ hosts: entries, defaultHostId, initialHostChoiceCompleted })
   })
 }
 

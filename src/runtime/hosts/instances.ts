@@ -1,6 +1,7 @@
 import { isUrlWithinBase } from '../../lib/url-within-base'
 import { getApiBaseUrl, getRelayTunnel, getRuntimeKey } from '../endpoint'
 import { readHostText } from '../host-globals'
+import { isPhoneShell } from '../platform'
 import { originOf, pageOrigin } from '../server-address'
 import type { DesktopHost } from './desktop-hosts'
 import { hostApiUrl, hostDisplayLabel, hostRuntimeKey, normalizeHostUrl } from './host-addresses'
@@ -13,8 +14,9 @@ export function initialLocalOrigin(): string {
   return originOf(readHostText('__MORVALEN_LOCAL_ORIGIN__')) ?? pageOrigin()
 }
 
-/** All servers that a window can work with. */
+/** All servers that a window can work with. A phone has none of its own. */
 export function withLocalInstance(hosts: readonly DesktopHost[], localOrigin: string): DesktopHost[] {
+  if (isPhoneShell()) return [...hosts]
   return [{ id: 'local', label: 'Local', url: localOrigin }, ...hosts.filter(({ id }) => id !== 'local')]
 }
 

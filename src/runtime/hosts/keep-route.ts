@@ -2,7 +2,6 @@ import { connectionCandidates } from '../../contract/devices'
 import { oneAtATime } from '../../lib/in-turn'
 import { pause } from '../../lib/pause'
 import { getApiBaseUrl, getRelayTunnel, getRuntimeKey, isSshForwarded } from '../endpoint'
-import { isDesktopShell } from '../platform'
 import { onReturn } from '../relay/reconnect-pause'
 import { subscribeRelayTunnelStatus } from '../relay-status'
 import { runtimeFetch } from '../request'
@@ -12,6 +11,7 @@ import { currentHostId, findHost } from './current-host'
 import { type DesktopHost, updateDesktopHost } from './desktop-hosts'
 import { followSsh } from './follow-ssh'
 import { hostApiUrl, hostRuntimeKey, hostServerId, normalizeHostUrl } from './host-addresses'
+import { hasHostKeeper } from './host-keeper'
 import { connectDirectly, connectThroughRelay, cutOff, isConnectedThroughRelay, isCutOff } from './host-routes'
 import { learnServerIds } from './learn-server-ids'
 import { type HostStatus, isUsableStatus, probeDesktopHost } from './probes'
@@ -42,7 +42,7 @@ let isUpgrading = false
 
 /** Leaves the relay when the server answers at the address that is saved, or at one that it names itself. Fails without a word. */
 export async function upgradeRelayHostToLan(hostId: string): Promise<void> {
-  if (!isDesktopShell() || isUpgrading || getRuntimeKey() !== hostRuntimeKey(hostId)) return
+  if (!hasHostKeeper() || isUpgrading || getRuntimeKey() !== hostRuntimeKey(hostId)) return
   isUpgrading = true
   try {
     const host = await findHost(hostId)

@@ -1,10 +1,10 @@
 import { isRecord } from '../../lib/is-record'
-import { getDesktopBridge, invokeDesktopCommand } from '../desktop-bridge'
 import { isRelayLimitStatus } from '../relay-status'
 import { createRelayTunnelClient, type RelayTunnelClient } from '../relay/relay-tunnel-client'
 import type { RelayDescriptor } from '../transport'
 import type { DesktopHost } from './desktop-hosts'
 import { hostApiUrl, hostServerId, isRelayOnly, normalizeHostUrl } from './host-addresses'
+import { hasHostKeeper, hostKeeper } from './host-keeper'
 
 const shellStatuses = ['ok', 'auth', 'update-recommended', 'incompatible', 'wrong-service', 'unreachable'] as const
 type ShellStatus = (typeof shellStatuses)[number]
@@ -28,8 +28,8 @@ type Access = Pick<DesktopHost, 'clientToken' | 'requestHeaders'>
 export async function probeDesktopHost(
   address: string, { clientToken, requestHeaders, expectedServerId }: Access & { expectedServerId?: string } = {},
 ): Promise<HostProbeResult> {
-  if (!getDesktopBridge()) return unreachable
-  const answer = await invokeDesktopCommand('desktop_host_probe', {
+  if (!hasHostKeeper()) return unreachable
+  const answer = await hostKeeper().probe({
     url: address,
     ...(clientToken && { clientToken }),
     ...(requestHeaders && Object.keys(requestHeaders).length > 0 && { requestHeaders }),
@@ -81,7 +81,7 @@ export async function probeHostRoute(host: DesktopHost, localClientToken?: strin
     return result.status === 'ok' ? { ...result, via: 'relay' } : result
   }
   if (isRelayOnly(host)) return probeRelay()
-  const address = normalizeHostUrl(getDesktopBridge() ? hostApiUrl(host) : host.url)
+  const address = normalizeHostUrl(hasHostKeeper() ? hostApiUrl(host) : host.url)
   if (!address) return unreachable
   const direct = await probeDesktopHost(address, { clientToken, requestHeaders, expectedServerId: hostServerId(host) }).catch(() => unreachable)
   if (isUsableStatus(direct.status) || !relay) return direct

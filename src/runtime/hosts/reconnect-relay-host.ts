@@ -1,13 +1,14 @@
 import { pause } from '../../lib/pause'
-import { isDesktopShell } from '../platform'
+import { isPhoneShell } from '../platform'
 import { getRuntimeKey } from '../endpoint'
 import { type DesktopHost, readDesktopHosts } from './desktop-hosts'
 import { hostApiUrl, hostRuntimeKey, normalizeHostUrl } from './host-addresses'
+import { hasHostKeeper } from './host-keeper'
 import { connectDirectly, connectThroughRelay } from './host-routes'
 import { findUsable, scheduleRelayLanUpgrade } from './keep-route'
 
-/** The relay is the surer way: the address gets this long to answer. */
-const reconnectProbeTimeout = 2_500
+/** The relay is the surer way: the address gets this long to answer. Phones are away from home more often. */
+const reconnectProbeTimeout = () => (isPhoneShell() ? 800 : 2_500)
 
 /** Only the newest wish counts, however long an older one waits for an answer. */
 let newest = 0
@@ -17,7 +18,7 @@ let newest = 0
  * through the relay, and directly as soon as it answers. Without an id to the default one. Fails without a word.
  */
 export async function reconnectRelayHost(hostId?: string | null, { reconnectActive = false } = {}): Promise<void> {
-  if (!isDesktopShell()) return
+  if (!hasHostKeeper()) return
   const own = (newest += 1)
   const isNewest = () => own === newest
   const keyBefore = getRuntimeKey()
@@ -30,7 +31,7 @@ export async function reconnectRelayHost(hostId?: string | null, { reconnectActi
   const address = host.apiUrl && normalizeHostUrl(hostApiUrl(host))
   if (!address) return relayed(host)
   const probe = findUsable(host, address)
-  const isUsable = await Promise.race([probe, pause(reconnectProbeTimeout)])
+  const isUsable = await Promise.race([probe, pause(reconnectProbeTimeout())])
   if (!isWanted()) return
   if (isUsable) return connectDirectly(host, address)
   relayed(host)

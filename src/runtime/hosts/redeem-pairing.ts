@@ -99,9 +99,7 @@ async function redeemBy(candidate: ConnectionCandidate, request: PairingRedempti
   }
 }
 
-// ---- the desktop application
-
-export const desktopDevice = { clientKind: 'desktop', clientLabel: 'Morvalen Desktop', deviceName: 'Morvalen Desktop' } as const
+// ---- keeping it
 
 /** The saved server that a link leads to, with the new token. Null: the link names no way that could be kept. */
 export function describePairedHost(

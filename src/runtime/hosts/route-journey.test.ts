@@ -17,7 +17,8 @@ import { type DesktopHost, saveDesktopHost } from './desktop-hosts'
 import { keepRoute } from './keep-route'
 import { probeHostRoute } from './probes'
 import { reconnectRelayHost } from './reconnect-relay-host'
-import { describePairedHost, desktopDevice, redeemInvitation } from './redeem-pairing'
+import { describePairedHost, redeemInvitation } from './redeem-pairing'
+import { desktopDevice } from './this-device'
 import { installDesktopShell } from './test-desktop-shell'
 
 // A notebook is paired at home, taken along, and comes back.

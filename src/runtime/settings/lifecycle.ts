@@ -1,6 +1,5 @@
-import { isRecord } from '../../lib/is-record'
 import { onRuntimeEndpointChanged, onRuntimeEndpointWillChange, type RuntimeSwitchNotice } from '../endpoint'
-import { readHostGlobal } from '../host-globals'
+import { followPhone } from '../phone-plugins'
 import { isPhoneShell } from '../platform'
 import { registerPageHideFlush } from '../storage'
 import { forgetConfirmed } from './confirmed-settings'
@@ -26,7 +25,8 @@ export function installSettingsLifecycle(): void {
   const flushForGood = () => void flushPendingSettingsSave({ outlivesPage: true })
   registerPageHideFlush(flushForGood)
   window.addEventListener('online', sendFailedSettings)
-  if (isPhoneShell()) followPhoneApp(flushForGood).catch(() => {})
+  // A phone may end an application in the background without telling its page.
+  if (isPhoneShell()) followPhone<{ isActive: boolean }>('App', 'appStateChange', ({ isActive }) => isActive || flushForGood())
 }
 
 function isOtherServer({ runtimeKey, previousRuntimeKey }: RuntimeSwitchNotice): boolean {
@@ -41,16 +41,4 @@ function startAnew(): void {
   forgetConfirmed()
   forgetFailedSettings()
   reportSaveState('saved')
-}
-
-type PhoneApp = { addListener(event: 'appStateChange', handler: (state: { isActive: boolean }) => void): unknown }
-
-/** A phone may end an application in the background without telling its page. */
-async function followPhoneApp(onLeave: () => void): Promise<void> {
-  const capacitor = readHostGlobal('Capacitor')
-  const plugins = isRecord(capacitor) && isRecord(capacitor.Plugins) ? capacitor.Plugins : {}
-  const app = plugins.App as PhoneApp | undefined
-  await app?.addListener('appStateChange', ({ isActive }) => {
-    if (!isActive) onLeave()
-  })
 }

@@ -1,6 +1,7 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
-import { isDesktopShell, useDeviceInfo } from '../../runtime/platform'
+import { hasHostKeeper } from '../../runtime/hosts/host-keeper'
+import { useDeviceInfo } from '../../runtime/platform'
 import { type RailFacts, useRailFacts } from '../../shell/context-panel/rail-facts-store'
 import { hasLayoutDialog, useLayoutViews, type LayoutViews } from '../../shell/layout-views'
 import { useServicesMenu } from '../../shell/services-menu'
@@ -86,7 +87,7 @@ export function SidebarFooter() {
       {buttons.map((button) => button.isOffered(views, isPhone, hasTouchOnlyPointer) && <FooterIcon key={button.labelKey} {...button} />)}
       <div className="ms-auto flex min-w-0 items-center gap-0.5">
         <UpdateButton />
-        {loadServices && isDesktopShell() && <LateView load={loadServices} props={{}} onFailure={leaveOut} />}
+        {loadServices && hasHostKeeper() && <LateView load={loadServices} props={{}} onFailure={leaveOut} />}
       </div>
     </div>
   )

@@ -18,7 +18,7 @@ export const iconNames = [
   'list-unordered', 'loader', 'loader-4', 'lock', 'lock-unlock', 'macbook', 'markup', 'menu-2', 'menu-fold-2', 'menu-search', 'mic',
   'money-dollar-circle', 'more', 'more-2',
   'more-2-fill', 'more-fill', 'node-tree', 'notification-3', 'palette', 'pause', 'pencil', 'pencil-ai', 'pencil-ai-2',
-  'picture-in-picture-2', 'pie-chart', 'play', 'plug-2', 'pulse', 'pushpin', 'pushpin-2', 'pushpin-2-fill', 'puzzle', 'question',
+  'picture-in-picture-2', 'pie-chart', 'play', 'plug-2', 'pulse', 'pushpin', 'pushpin-2', 'pushpin-2-fill', 'puzzle', 'qr-scan-2', 'question',
   'record-circle', 'refresh', 'restart', 'robot', 'robot-2', 'rocket', 'route', 'scales-3', 'scan-2', 'scissors', 'search', 'search-eye',
   'send-plane', 'send-plane-2', 'server', 'settings-3', 'shield', 'shield-check', 'shield-keyhole', 'shield-star',
   'shield-user', 'signpost', 'slash-commands-2', 'smartphone', 'space', 'sparkling', 'split-cells-horizontal', 'stack', 'star', 'star-fill',

@@ -55,7 +55,7 @@ export const phonePlugins: Plugins = {
   },
   CapacitorHttp: {
     request: method(
-      { url: z.url(), method: z.string().optional(), headers: z.record(z.string(), z.string()).optional(), data: z.unknown() },
+      { url: z.url(), method: z.string().optional(), headers: z.record(z.string(), z.string()).optional(), data: z.unknown().optional() },
       async ({ url, data, ...init }) => {
         const body = data === undefined || typeof data === 'string' ? data : JSON.stringify(data)
         // The shell has no cookies of the page.

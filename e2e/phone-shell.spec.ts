@@ -1,0 +1,47 @@
+import type { Page } from '@playwright/test'
+import type { PhoneControls } from '../src/entries/hosts/phone'
+import { chatOf, shownSession } from './composer'
+import { callsOf, useHost } from './hosts'
+import { expect, test } from './workspace'
+
+// The application as a part of the phone, whose pages come from no server.
+
+test.use({ viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true })
+
+const send = (page: Page, event: string, payload?: unknown) =>
+  page.evaluate(([name, detail]) => (Reflect.get(window, '__morvalenHost') as PhoneControls).send(name as string, detail), [event, payload])
+
+test('a phone finds its server by a code, comes back to it, and a notice leads to its session', async ({ page, workspace, expectedErrors }) => {
+  // Before it has a server.
+  expectedErrors.push(/ERR_UNSAFE_PORT/)
+  const { agent, address } = workspace
+  const [first, second] = [await agent.createSession({ title: 'First' }), await agent.createSession({ title: 'Second' })]
+  await useHost(page, 'phone')
+  await page.goto('/')
+  const scan = page.getByRole('button', { name: 'Scan the code' })
+  await expect(scan).toBeVisible()
+  await page.evaluate((rawValue) => {
+    (Reflect.get(window, '__morvalenHost') as PhoneControls).answer('BarcodeScanner.scan', { barcodes: [{ rawValue }] })
+  }, address)
+  await scan.tap()
+  await expect(page.getByRole('textbox', { name: 'Message', exact: true })).toBeVisible()
+
+  await send(page, 'pushNotificationActionPerformed', { notification: { data: { sessionId: first } } })
+  await expect.poll(() => shownSession(page)).toBe(first)
+  await page.reload()
+  await chatOf(page).ready()
+  expect(await shownSession(page)).toBe(first)
+  // From then on the page listens.
+  await expect.poll(async () => (await callsOf(page, 'App.getLaunchUrl')).length).toBeGreaterThan(0)
+  await send(page, 'appUrlOpen', { url: `morvalen://session/${second}?dir=/somewhere/else` })
+  await expect.poll(() => shownSession(page)).toBe(second)
+
+  const panel = page.getByLabel('Right panel', { exact: true })
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Files' }).tap()
+  await expect(panel).toBeVisible()
+  await send(page, 'backButton')
+  await expect(panel).toBeHidden()
+  expect(await callsOf(page, 'App.minimizeApp')).toHaveLength(0)
+  await send(page, 'backButton')
+  await expect.poll(() => callsOf(page, 'App.minimizeApp')).toHaveLength(1)
+})

@@ -1,0 +1,16 @@
+export const mobile = {
+  'mobile.connect.title': 'Connect to your computer',
+  'mobile.connect.description': 'On the computer open Settings, then Devices and servers, and add this phone.',
+  'mobile.connect.action': 'Connect',
+  'mobile.connect.connecting': 'Connecting …',
+  'mobile.connect.saved': 'Your servers',
+  'mobile.connect.typeAddress': 'Enter an address or a link',
+  'mobile.connect.unnamed': 'this server',
+  'mobile.connect.offer': 'Connect to {server}',
+  'mobile.connect.question': 'Connect to {server}?',
+  'mobile.connect.questionDescription': 'Go on only if you asked for this link. What you write from then on goes to that server.',
+  'mobile.connect.scan.action': 'Scan the code',
+  'mobile.connect.scan.forbidden': 'Morvalen may not use the camera.',
+  'mobile.connect.scan.failed': 'The camera could not read a code.',
+  'mobile.connect.scan.openSettings': 'Open the phone’s settings',
+} as const

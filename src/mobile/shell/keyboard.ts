@@ -1,0 +1,99 @@
+import { callPhone, followPhone, isAndroid } from '../../runtime/phone-plugins'
+
+/** As long as the keyboard itself takes. */
+const slideMs = 250
+const easing = 'cubic-bezier(0.38, 0.7, 0.125, 1)'
+
+const root = () => document.documentElement
+const tell = (event: string, detail: object) => void window.dispatchEvent(new CustomEvent(event, { detail }))
+const markOpen = (isOpen: boolean) => void root().classList.toggle('mv-keyboard-open', isOpen)
+
+/** Keeps what is written above the keyboard of the screen. */
+export function followKeyboard(): () => void {
+  return isAndroid() ? followShrinkingPage() : followCoveringKeyboard()
+}
+
+function listen(handlers: Record<string, (event: { keyboardHeight?: number }) => void>): () => void {
+  const stops = Object.entries(handlers).map(([event, handler]) => followPhone('Keyboard', event, handler))
+  return () => {
+    for (const stop of stops) stop()
+    markOpen(false)
+  }
+}
+
+/** Android makes the page lower by itself. */
+function followShrinkingPage(): () => void {
+  const settle = (open: boolean) => tell('mv:keyboard-settled', { open })
+  return listen({
+    keyboardWillShow: () => markOpen(true),
+    keyboardDidShow: () => settle(true),
+    keyboardWillHide: () => markOpen(false),
+    keyboardDidHide: () => settle(false),
+  })
+}
+
+/**
+ * An iPhone lays its keyboard over the page. The composer goes up and down with it by a transform alone, and the page is laid out
+ * anew once, while the keyboard rests.
+ */
+function followCoveringKeyboard(): () => void {
+  let height = 0
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const findDock = () => document.activeElement?.closest<HTMLElement>('.mv-chat-dock') ?? document.querySelector<HTMLElement>('.mv-chat-dock')
+  const layOut = (inset: number) => {
+    markOpen(inset > 0)
+    root().style.setProperty('--mv-keyboard-inset', `${inset}px`)
+  }
+  const move = (dock: HTMLElement | null, distance: number, isAnimated: boolean) => {
+    if (!dock) return
+    dock.style.transition = isAnimated ? `transform ${slideMs}ms ${easing}` : 'none'
+    dock.style.transform = `translateY(${-distance}px)`
+  }
+  const settle = (dock: HTMLElement | null, open: boolean) => {
+    timer = setTimeout(() => {
+      if (open) layOut(height)
+      dock?.style.removeProperty('transition')
+      dock?.style.removeProperty('transform')
+      tell('mv:keyboard-settled', { open })
+    }, slideMs + 20)
+  }
+  /** The bar of panels below the composer goes with the keyboard's coming. */
+  const measureSlide = () => {
+    const layout = document.querySelector('.mv-main-layout')
+    return Math.max(0, height - (layout ? parseFloat(getComputedStyle(layout).paddingBottom) || 0 : 0))
+  }
+
+  const show = ({ keyboardHeight = 0 }) => {
+    clearTimeout(timer)
+    const wasOpen = height > 0
+    height = Math.round(keyboardHeight)
+    const dock = findDock()
+    // A row of suggestions came or went, or something else than a message is written.
+    if (wasOpen || !dock?.contains(document.activeElement)) return layOut(height)
+    const slide = measureSlide()
+    move(dock, slide, true)
+    tell('mv:keyboard-anim', { phase: 'show', slide, durationMs: slideMs, easing })
+    settle(dock, true)
+  }
+  const hide = () => {
+    if (height === 0) return
+    clearTimeout(timer)
+    const dock = findDock()
+    layOut(0)
+    const slide = measureSlide()
+    height = 0
+    move(dock, slide, false)
+    // Else the browser would see only the end of the way.
+    dock?.getBoundingClientRect()
+    move(dock, 0, true)
+    tell('mv:keyboard-anim', { phase: 'hide', slide, durationMs: slideMs, easing })
+    settle(dock, false)
+  }
+  callPhone('Keyboard', 'setAccessoryBarVisible', { isVisible: false }).catch(() => {})
+  const stop = listen({ keyboardWillShow: show, keyboardWillHide: hide })
+  return () => {
+    clearTimeout(timer)
+    stop()
+    root().style.removeProperty('--mv-keyboard-inset')
+  }
+}

@@ -1,0 +1,137 @@
+import { translateNow as t } from '../../i18n/translate-now'
+import { isRecord } from '../../lib/is-record'
+import { normalizePath } from '../../lib/paths'
+import { disconnectedRuntimeKey, getRuntimeKey, onRuntimeEndpointChanged } from '../../runtime/endpoint'
+import { parseConnectLink } from '../../runtime/hosts/connect-link'
+import { currentHostId } from '../../runtime/hosts/current-host'
+import { readDesktopHosts } from '../../runtime/hosts/desktop-hosts'
+import { hostServerId } from '../../runtime/hosts/host-addresses'
+import { callPhone, followPhone } from '../../runtime/phone-plugins'
+import { getChatDirectory } from '../../sessions/directories/chat-directory'
+import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
+import { useProjectsStore } from '../../sessions/projects/projects-store'
+import { findWorktreeOf } from '../../sessions/worktrees/find-worktree'
+import { useSettingsPages, type SettingsPageSlug } from '../../shell/settings-pages'
+import { returnToChat } from '../../shell/show-chat'
+import { useUIStore } from '../../shell/ui-store'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { toast } from '../../ui/toast'
+import { connectBy, goToServer, useOfferedLink } from '../connect/connect'
+import { parsePhoneLink, type PhoneLink } from './phone-link'
+
+/** Opens what other applications, notices and the home screen ask for. */
+export function followLinks(): () => void {
+  let launchUrl: string | null = null
+  const openUrl = (url: unknown) => void (typeof url === 'string' && openLink(url))
+  const stops = [
+    followPhone<{ url?: string }>('App', 'appUrlOpen', ({ url }) => {
+      // Some phones tell of the link that began the application twice.
+      if (url !== launchUrl) openUrl(url)
+      launchUrl = null
+    }),
+    followPhone<{ notification?: { data?: unknown } }>('PushNotifications', 'pushNotificationActionPerformed', ({ notification }) => {
+      if (isRecord(notification?.data)) void openNotice(notification.data)
+    }),
+    followPhone('ShortcutRequests', 'pending', () => void takeShortcut()),
+    onRuntimeEndpointChanged(() => {
+      const link = waiting
+      waiting = null
+      if (link) void follow(link)
+    }),
+  ]
+  callPhone('App', 'getLaunchUrl').then((launch) => {
+    if (!isRecord(launch) || typeof launch.url !== 'string') return
+    launchUrl = launch.url
+    openUrl(launch.url)
+  }, () => {})
+  void takeShortcut()
+  return () => {
+    for (const stop of stops) stop()
+  }
+}
+
+/** What was asked for before the window had a server. */
+let waiting: PhoneLink | null = null
+
+function openLink(url: string): void {
+  const link = parsePhoneLink(url)
+  if (!link) return
+  if (link.kind === 'connect') void offerServer(link.link)
+  else if (getRuntimeKey() === disconnectedRuntimeKey) waiting = link
+  else void follow(link)
+}
+
+/** Notices name the server that sent them: the phone may have gone on to another one. */
+async function openNotice({ url, deeplink, sessionId, serverId }: Record<string, unknown>): Promise<void> {
+  if (typeof serverId === 'string') {
+    const { hosts } = await readDesktopHosts().catch(() => ({ hosts: [] }))
+    const sender = hosts.find((host) => hostServerId(host) === serverId)
+    if (sender && sender.id !== currentHostId()) {
+      const problem = await goToServer(sender)
+      if (problem) return void toast.error(sender.label, { description: problem })
+    }
+  }
+  const link = [url, deeplink].find((text) => typeof text === 'string')
+  if (typeof link === 'string') openLink(link)
+  else if (typeof sessionId === 'string') openLink(`morvalen://session/${encodeURIComponent(sessionId)}`)
+}
+
+async function offerServer(text: string): Promise<void> {
+  const link = parseConnectLink(text)
+  if (!link) return void toast.error(t('settings.remoteInstances.direct.error.invalidConnectLink'))
+  if (getRuntimeKey() === disconnectedRuntimeKey) return useOfferedLink.setState({ link: text })
+  const server = link.label ?? t('mobile.connect.unnamed')
+  const isMeant = await confirmQuestion.ask({
+    title: t('mobile.connect.question', { server }), message: t('mobile.connect.questionDescription'), action: t('mobile.connect.action'),
+  })
+  const problem = isMeant ? await connectBy(text, () => true) : null
+  if (problem) toast.error(server, { description: problem })
+}
+
+type FollowedLink = Exclude<PhoneLink, { kind: 'connect' }>
+
+async function follow(link: PhoneLink): Promise<void> {
+  await actions[link.kind](link as never)
+}
+
+const tellWindow = (event: string, detail: object) => void window.dispatchEvent(new CustomEvent(event, { detail }))
+
+const actions: { [Kind in FollowedLink['kind']]: (link: Extract<FollowedLink, { kind: Kind }>) => unknown } & { connect(): void } = {
+  connect() {},
+  session: ({ sessionId, messageId }) => tellWindow('morvalen:open-session', { sessionId, messageId }),
+  draft: ({ directory, projectId }) => tellWindow('morvalen:open-draft-session', { directory: directory && isKnown(directory) ? directory : null, projectId }),
+  async sessions() {
+    if (await returnToChat()) useUIStore.getState().setSessionSwitcherOpen(true)
+  },
+  settings({ page }) {
+    const { setSettingsPage, setSettingsDialogOpen } = useUIStore.getState()
+    if (page && useSettingsPages.getState()[page as SettingsPageSlug]) setSettingsPage(page)
+    setSettingsDialogOpen(true)
+  },
+  changes: ({ path }) => showPanel((directory) => {
+    if (path) useUIStore.getState().openContextDiff(directory, path)
+    else useUIStore.getState().showContextSurface(directory, 'diff')
+  }),
+  files: () => showPanel((directory) => useUIStore.getState().showContextSurface(directory, 'file')),
+}
+
+async function showPanel(show: (directory: string) => void): Promise<void> {
+  const directory = getChatDirectory()
+  if (directory && (await returnToChat())) show(directory)
+}
+
+/** The agent obeys what lies in its folder, and any web page can name one. */
+function isKnown(directory: string): boolean {
+  const path = normalizePath(directory)
+  return useProjectsStore.getState().projects.some((project) => normalizePath(project.path) === path) || findWorktreeOf(path) !== undefined
+}
+
+/** Only iPhones have shortcuts. What was dictated there is read again before it goes to the agent. */
+async function takeShortcut(): Promise<void> {
+  const answer = await callPhone('ShortcutRequests', 'takePending').catch(() => null)
+  const request = isRecord(answer) && isRecord(answer.request) ? answer.request : null
+  if (!request) return
+  const { projectId, text } = request
+  tellWindow('morvalen:open-draft-session', { projectId: typeof projectId === 'string' ? projectId : null })
+  if (typeof text === 'string' && text.trim()) useComposerInputStore.getState().setPendingInputText(text.trim(), 'append')
+}

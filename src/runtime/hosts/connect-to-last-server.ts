@@ -1,0 +1,28 @@
+import { pause } from '../../lib/pause'
+import { onRuntimeEndpointChanged, setRuntimeEndpoint } from '../endpoint'
+import { nowhere } from '../server-address'
+import { currentHostId } from './current-host'
+import { readDesktopHosts } from './desktop-hosts'
+import { hostApiUrl, hostRuntimeKey } from './host-addresses'
+import { connectDirectly } from './host-routes'
+import { findUsable } from './keep-route'
+import { lastServerKey } from './phone-keeper'
+import { reconnectRelayHost } from './reconnect-relay-host'
+
+const patience = 2_500
+
+/** How a phone begins. Where no server was used yet, the window asks for one. */
+export async function connectToLastServer(): Promise<void> {
+  onRuntimeEndpointChanged(() => {
+    const id = currentHostId()
+    if (id) localStorage.setItem(lastServerKey, id)
+  })
+  const { hosts, defaultHostId } = await readDesktopHosts()
+  const host = hosts.find(({ id }) => id === defaultHostId)
+  if (!host) return
+  if (host.relay) return reconnectRelayHost(host.id)
+  const isThere = await Promise.race([findUsable(host, hostApiUrl(host)), pause(patience)])
+  if (isThere) connectDirectly(host)
+  // What the window knows of it shows all the same, and the way to it is looked for again and again.
+  else setRuntimeEndpoint({ apiBaseUrl: nowhere, runtimeKey: hostRuntimeKey(host.id) })
+}

@@ -1,0 +1,89 @@
+import { isRecord } from '../../lib/is-record'
+import { pause } from '../../lib/pause'
+import { readInstallId } from '../app-descriptor'
+import { callPhone } from '../phone-plugins'
+import { operatingSystem } from '../platform'
+import { joinServerPath } from '../server-address'
+import type { HostKeeper } from './host-keeper'
+import { phoneDevice } from './this-device'
+
+// A phone keeps its servers in the page's storage, and their tokens where the system keeps secrets.
+
+const listKey = 'morvalen.servers'
+/** Holds the id of the server that was used last: the next start begins with it. */
+export const lastServerKey = 'morvalen.servers.last'
+const longestAnswer = 5_000
+
+type Entry = Record<string, unknown> & { id: string }
+
+function readEntries(): Entry[] {
+  try {
+    const stored: unknown = JSON.parse(localStorage.getItem(listKey) ?? '[]')
+    return Array.isArray(stored) ? stored.filter((entry): entry is Entry => isRecord(entry) && typeof entry.id === 'string') : []
+  } catch {
+    return []
+  }
+}
+
+const tokenKey = (id: string) => `token.${id}`
+
+async function withToken(entry: Entry): Promise<Entry> {
+  const answer = await callPhone('SecureStorage', 'get', { key: tokenKey(entry.id) }).catch(() => null)
+  return isRecord(answer) && typeof answer.value === 'string' ? { ...entry, clientToken: answer.value } : entry
+}
+
+async function keepToken({ id, clientToken }: Entry): Promise<void> {
+  if (typeof clientToken === 'string') await callPhone('SecureStorage', 'set', { key: tokenKey(id), value: clientToken })
+  else await callPhone('SecureStorage', 'remove', { key: tokenKey(id) })
+}
+
+type Answer = { status: number; data: unknown }
+
+/** Null: nobody has answered. */
+async function request(url: string, options: { method?: string; headers?: Record<string, string>; data?: object } = {}): Promise<Answer | null> {
+  const answer = await Promise.race([callPhone('CapacitorHttp', 'request', { url, method: 'GET', headers: {}, ...options }), pause(longestAnswer)])
+    .catch(() => null)
+  return isRecord(answer) && typeof answer.status === 'number' ? { status: answer.status, data: answer.data } : null
+}
+
+const isFine = (answer: Answer | null): answer is Answer => answer !== null && answer.status >= 200 && answer.status < 300
+
+export const phoneKeeper: HostKeeper = {
+  async readHosts() {
+    const hosts = await Promise.all(readEntries().map(withToken))
+    return { hosts, defaultHostId: localStorage.getItem(lastServerKey), initialHostChoiceCompleted: true }
+  },
+
+  async writeHosts({ hosts }) {
+    const entries = hosts as Entry[]
+    const gone = readEntries().filter(({ id }) => !entries.some((entry) => entry.id === id))
+    // A server without its token would be lost: the list changes once all of them are safe.
+    await Promise.all([...entries, ...gone.map(({ id }) => ({ id }))].map(keepToken))
+    localStorage.setItem(listKey, JSON.stringify(entries.map(({ clientToken: _secret, ...entry }) => entry)))
+  },
+
+  async probe({ url, clientToken, requestHeaders, expectedServerId }) {
+    const startedAt = Date.now()
+    const tell = (status: string) => ({ status, latencyMs: Date.now() - startedAt })
+    const health = await request(joinServerPath(url, '/health'))
+    if (!isFine(health)) return tell('unreachable')
+    const serverId = isRecord(health.data) ? health.data.serverId : undefined
+    if (typeof serverId !== 'string' || (expectedServerId && serverId !== expectedServerId)) return tell('wrong-service')
+    const headers = { ...requestHeaders, ...(clientToken && { Authorization: `Bearer ${clientToken}` }) }
+    const session = await request(joinServerPath(url, '/auth/session'), { headers })
+    if (session?.status === 401 || session?.status === 403) return tell('auth')
+    return tell(isFine(session) ? 'ok' : 'unreachable')
+  },
+
+  async signIn({ url, password, trustDevice, requestHeaders }) {
+    const answer = await request(joinServerPath(url, '/auth/session'), {
+      method: 'POST',
+      headers: { ...requestHeaders, 'Content-Type': 'application/json' },
+      data: {
+        password, trustDevice, issueClientToken: true, ...phoneDevice, devicePlatform: operatingSystem(), dedupeKey: `mobile:${readInstallId()}`,
+      },
+    })
+    const token = isFine(answer) && isRecord(answer.data) ? answer.data.clientToken : undefined
+    return { status: answer?.status, ...(typeof token === 'string' && { token }) }
+  },
+}
