@@ -3,7 +3,7 @@ import {
 } from '../endpoint'
 import { adoptRelayTunnel } from '../relay/runtime-tunnel'
 import type { RelayTunnelClient } from '../relay/relay-tunnel-client'
-import { pageOrigin } from '../server-address'
+import { nowhere, pageOrigin } from '../server-address'
 import type { DesktopHost } from './desktop-hosts'
 import { hostApiUrl, hostRuntimeKey } from './host-addresses'
 
@@ -30,9 +30,6 @@ function take(host: DesktopHost, route: RuntimeRoute): void {
 export function isConnectedThroughRelay({ id }: DesktopHost): boolean {
   return getRuntimeKey() === hostRuntimeKey(id) && getRelayTunnel() !== null
 }
-
-/** Browsers open no connection to this port. */
-const nowhere = 'http://127.0.0.1:1'
 
 /** The window stays with its server, but sends nothing until there is a sure way to it again. */
 export function cutOff(): void {
