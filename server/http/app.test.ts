@@ -302,6 +302,13 @@ it.each(['tunnel', 'relay'] as const)('nobody is trusted for merely coming throu
   expect(refusal.statusCode).toBe(401)
 })
 
+it('a proxy on this machine makes nobody one of its own people', async () => {
+  for (const name of ['x-forwarded-for', 'forwarded']) {
+    expect((await send('GET', '/api/list', { [name]: '203.0.113.7' })).status).toBe(401)
+    expect(await socketStatus('/api/rooms/7/ws', { [name]: '203.0.113.7' })).toBe(401)
+  }
+})
+
 async function socketStatus(path: string, headers: Record<string, string>): Promise<number> {
   const socket = new WebSocket(at(path), { headers })
   socket.on('error', () => {})

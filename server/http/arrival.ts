@@ -1,3 +1,4 @@
+import type { IncomingHttpHeaders } from 'node:http'
 import { isIP } from 'node:net'
 import type { Duplex } from 'node:stream'
 import type { Arrival, Caller } from '../services'
@@ -21,6 +22,14 @@ export function readArrival(socket: Duplex & { remoteAddress?: string; localAddr
   const address = remoteAddress.replace(/^::ffff:/, '')
   const isOwn = address === '::1' || (isIP(address) === 4 && address.startsWith('127.')) || (address !== '' && remoteAddress === localAddress)
   return { way: isOwn ? 'machine' : 'network', address }
+}
+
+const proxyHeaders = ['forwarded', 'x-forwarded-for', 'x-forwarded-host', 'x-real-ip']
+
+/** A proxy on this machine brings people from elsewhere, who must not pass for its own. */
+export function seeThroughProxy(arrival: Arrival, headers: IncomingHttpHeaders): Arrival {
+  const isPassedOn = arrival.way === 'machine' && proxyHeaders.some((name) => headers[name] !== undefined)
+  return isPassedOn ? { ...arrival, way: 'network' } : arrival
 }
 
 export function noteCaller(request: Request, caller: Caller): void {

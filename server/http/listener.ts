@@ -1,13 +1,13 @@
 import { getRequestListener, type HttpBindings } from '@hono/node-server'
 import type { Hono } from 'hono'
 import { once } from 'node:events'
-import { createServer, type ServerResponse } from 'node:http'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { duplexPair, type Duplex } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Arrival, Services, Way } from '../services'
 import { StartFailure } from '../start-failure'
-import { noteArrival, readArrival } from './arrival'
+import { noteArrival, readArrival, seeThroughProxy } from './arrival'
 import { HttpFailure } from './failure'
 import type { SocketTable } from './socket-table'
 
@@ -38,11 +38,12 @@ async function openDoor(host: string, port: number, program: Promise<Program>, w
   /** Event streams among them, which never end by themselves. */
   const endless = new WeakSet<ServerResponse>()
   const arrivals = new WeakMap<Duplex, Arrival>()
-  const arrivalOn = (socket: Duplex): Arrival => arrivals.get(socket) ?? { ...readArrival(socket), ...(way && { way }) }
+  const arrivalOf = ({ socket, headers }: IncomingMessage): Arrival =>
+    seeThroughProxy(arrivals.get(socket) ?? { ...readArrival(socket), ...(way && { way }) }, headers)
 
   const answer = async (request: Request, bindings: HttpBindings) => {
     const { incoming, outgoing } = bindings
-    noteArrival(request, arrivalOn(incoming.socket as Duplex))
+    noteArrival(request, arrivalOf(incoming as IncomingMessage))
     running.add(outgoing)
     outgoing.once('close', () => running.delete(outgoing))
     const response = await (await program).app.fetch(request, bindings)
@@ -57,7 +58,7 @@ async function openDoor(host: string, port: number, program: Promise<Program>, w
   server.on('upgrade', (request, socket, head) => {
     // A link that breaks before it is a web socket concerns nobody.
     socket.on('error', () => {})
-    void program.then(({ sockets }) => sockets.upgrade(request, socket, head, arrivalOn(socket)))
+    void program.then(({ sockets }) => sockets.upgrade(request, socket, head, arrivalOf(request)))
   })
 
   server.listen(port, host)

@@ -7,6 +7,9 @@ export const sessionAuth = {
   'sessionAuth.locked.tunnelTitle': 'Open the link again',
   'sessionAuth.locked.tunnelDescription':
     'You reach {server} through a tunnel, where no password is taken. Ask whoever runs the server for a new link, or open the last one again.',
+  'sessionAuth.noPassword.title': 'This server has no password yet',
+  'sessionAuth.noPassword.description':
+    'Without one it is there for its own machine alone. Start it there with MORVALEN_UI_PASSWORD, then sign in here.',
   'sessionAuth.removed.title': 'Add this device again',
   'sessionAuth.removed.description':
     '{server} does not know this device any more, and has no password to sign in with. Choose “Add a device” in the settings there, under “Devices and servers”, and paste the link here.',
