@@ -1,6 +1,6 @@
 import { projectIdForPath } from '../src/contract/projects'
 import { findBarriers } from './barriers'
-import { openChat } from './composer'
+import { chatOf, openChat } from './composer'
 import { panelOf, togglePanel } from './panels-and-settings'
 import { expect, test, type Workspace } from './workspace'
 
@@ -43,6 +43,9 @@ test('a note is written by two at once, keeps its last words over a reload, and 
   await panel.getByRole('button', { name: 'Tides', exact: true }).hover()
   await panel.getByRole('button', { name: 'Pin to this chat, so that its agent knows' }).click()
   await expect(panel.getByText('Pinned')).toBeVisible()
+  await page.getByRole('button', { name: 'Work status' }).click()
+  await expect(page.getByRole('region', { name: 'The agent also knows' })).toContainText('Tides')
+  await page.keyboard.press('Escape')
 
   await panel.getByRole('button', { name: 'More', exact: true }).click()
   await page.getByRole('menuitem', { name: 'Delete note' }).click()
@@ -119,9 +122,14 @@ test('a plan is written, carried out and followed, though its file is changed me
   await panel.getByRole('button', { name: 'Read' }).click()
   await expect(panel.getByRole('heading', { name: 'Build a lighthouse' })).toBeVisible()
   expect(await findBarriers(page)).toEqual([])
+  await panel.getByText('Lamp, bright').selectText()
+  await page.getByRole('button', { name: 'Comment', exact: true }).click()
+  await page.keyboard.type('How bright?')
+  await page.keyboard.press('Control+Enter')
+  await expect(chatOf(page).card.getByRole('button', { name: /Review comments/ })).toBeVisible()
 })
 
-test('an answer becomes a plan of the project', async ({ page, workspace }) => {
+test('an answer becomes a plan of the project, and a part of it a note', async ({ page, workspace }) => {
   const call = contextOf(workspace)
   const id = await workspace.agent.createSession({ title: 'Quay' })
   await workspace.agent.show(id, 'markdown')
@@ -135,4 +143,8 @@ test('an answer becomes a plan of the project', async ({ page, workspace }) => {
   await page.getByRole('button', { name: 'Open', exact: true }).click()
   await expect(panelOf(page).getByRole('heading', { name: 'What to do' })).toBeVisible()
   expect((await call('GET')).plans).toHaveLength(1)
+
+  await page.getByText('An emoji or two').selectText()
+  await page.getByRole('toolbar', { name: 'Selected text' }).getByRole('button', { name: 'Note' }).click()
+  await expect.poll(async () => (await call('GET')).notes).toMatchObject([{ source: 'selection', origin: { sessionId: id } }])
 })

@@ -3,13 +3,17 @@ import { findBarriers } from './barriers'
 import { openChat } from './composer'
 import { expect, test } from './workspace'
 
-test('a task is written, run, paused and deleted', async ({ page }) => {
+test('a task is written, also by two at once, run, paused and deleted', async ({ page, workspace: { address, project }, expectedErrors }) => {
   await openChat(page)
   await page.getByRole('button', { name: 'Scheduled tasks' }).click()
   await page.getByRole('button', { name: 'New task' }).click()
   const editor = page.getByRole('dialog', { name: 'New task' })
   await editor.getByRole('textbox', { name: 'Name' }).fill('Night watch')
-  await editor.getByRole('textbox', { name: 'Prompt' }).fill('Look after the boats')
+  const prompt = editor.getByRole('textbox', { name: 'Prompt' })
+  await prompt.fill('/revi')
+  await expect(editor.getByRole('option', { name: /review/ })).toBeVisible()
+  await prompt.press('Escape')
+  await prompt.fill('Look after the boats')
   await editor.getByRole('button', { name: 'Weekly' }).click()
   await editor.getByRole('button', { name: 'Wed' }).click()
   await editor.getByLabel('Time', { exact: true }).fill('23:30')
@@ -18,7 +22,18 @@ test('a task is written, run, paused and deleted', async ({ page }) => {
   await editor.getByRole('button', { name: 'Save' }).click()
   const card = page.getByRole('listitem').filter({ hasText: 'Night watch' })
   await expect(card).toContainText('Mon, Wed at 23:30')
-  const toggle = card.getByRole('switch', { name: 'Run “Night watch” on schedule' })
+  await card.getByRole('button', { name: 'Edit' }).click()
+  const changed = page.getByRole('dialog', { name: 'Edit task' })
+  await changed.getByRole('textbox', { name: 'Name' }).fill('Night watch, early')
+  const base = `${address}/api/projects/${encodeURIComponent(projectIdForPath(project))}/scheduled-tasks`
+  const { tasks: [{ version, state: _state, ...task }] } = await (await fetch(base)).json()
+  const other = { ...task, execution: { ...task.execution, prompt: 'Look after the boats and nets' } }
+  await fetch(base, { method: 'PUT', headers: { 'content-type': 'application/json', origin: address }, body: JSON.stringify({ task: other, version }) })
+  expectedErrors.push(/409/)
+  await changed.getByRole('button', { name: 'Save' }).click()
+  await expect(card).toContainText('boats and nets')
+  await expect(card).toContainText('Night watch, early')
+  const toggle = card.getByRole('switch', { name: 'Run “Night watch, early” on schedule' })
   await toggle.click()
   await expect(card).not.toContainText('Next:')
   expect(await findBarriers(page)).toEqual([])
@@ -26,7 +41,7 @@ test('a task is written, run, paused and deleted', async ({ page }) => {
   await expect(page.getByRole('article', { name: 'You', exact: true })).toContainText('Look after the boats')
   await page.getByRole('button', { name: 'Scheduled tasks' }).click()
   await expect(card).toContainText('Done', { timeout: 30_000 })
-  await card.getByRole('button', { name: 'Delete “Night watch”' }).click()
+  await card.getByRole('button', { name: 'Delete “Night watch, early”' }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click()
   await expect(page.getByText('No tasks yet')).toBeVisible()
 })

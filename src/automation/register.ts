@@ -1,7 +1,8 @@
 import { registerFooterButton } from '../chat/composer/footer/footer-entries'
 import { messageActions } from '../shell/chat/message-actions'
+import { selectionButtons } from '../shell/chat/selection-buttons'
 import { sessionStrips } from '../shell/chat/session-strips'
-import { sessionStatusRows } from '../shell/chat/work-status-parts'
+import { sessionStatusRows, workStatusParts } from '../shell/chat/work-status-parts'
 import { registerContextSurface } from '../shell/context-panel/context-surface-views'
 import { registerFullPage } from '../shell/layout-views'
 import { registerBackgroundWork, registerWindowDialog } from '../shell/window-parts'
@@ -20,3 +21,5 @@ registerFooterButton(GoalPlace)
 registerWindowDialog(async () => (await views()).loadGoalDialog())
 sessionStrips.enter('goal', async () => (await views()).loadGoalStrip())
 sessionStatusRows.enter('goal', async () => (await views()).loadGoalStatusRow())
+workStatusParts.enter('contextSources', async () => (await views()).loadKnowledgeSection())
+selectionButtons.enter('save-note', async () => (await views()).loadSaveNoteButton())

@@ -1,7 +1,7 @@
 import { getChatDirectory } from '../sessions/directories/chat-directory'
 import { enterPaletteCommands } from '../shell/palette-commands'
 import { useUIStore } from '../shell/ui-store'
-import { type NotesSectionName, useNotesPanelStore } from './notes/notes-panel-store'
+import { openNotes } from './notes/open-notes'
 
 // Where the parts of this room come from, and what it offers in the palette. The window's start needs none of it.
 
@@ -9,16 +9,12 @@ export const loadNotesPanel = () => import('./notes/notes-panel').then((module) 
 export const loadPlanOpenRequests = () => import('./plans/plan-open-requests').then((module) => module.PlanOpenRequests)
 export const loadSavePlanDialog = () => import('./plans/save-plan-dialog').then((module) => module.SavePlanDialog)
 export const loadSavePlanAction = () => import('./plans/use-save-plan-action').then((module) => module.useSavePlanAction)
+export const loadSaveNoteButton = () => import('./notes/save-note-button').then((module) => module.SaveNoteButton)
 export const loadSchedulesPage = () => import('./schedules/schedules-page').then((module) => module.SchedulesPage)
 export const loadGoalDialog = () => import('./goals/goal-dialog').then((module) => module.GoalDialog)
 export const loadGoalStrip = () => import('./goals/goal-strip').then((module) => module.GoalStrip)
+export const loadKnowledgeSection = () => import('./context/knowledge-section').then((module) => module.knowledgeSection)
 export const loadGoalStatusRow = () => import('./goals/goal-status-row').then((module) => module.GoalStatusRow)
-
-function openNotes(section: NotesSectionName): void {
-  const directory = getChatDirectory()
-  useNotesPanelStore.setState({ section })
-  if (directory) useUIStore.getState().openContextPanelTab(directory, { mode: 'notes' })
-}
 
 const isOffered = () => Boolean(getChatDirectory())
 

@@ -28,6 +28,8 @@ const memoryEntrySchema = z.object({
   updatedAt: z.number(),
   /** The memory reads like orders to the agent, which wrote it itself. No session is told of it until the user has edited or allowed it. */
   flagged: z.literal(true).optional(),
+  /** The text is the user's. An agent replaces it only after it has read it. */
+  isByUser: z.literal(true).optional(),
   /** Where it was written. */
   sessionId: z.string().optional(),
 })

@@ -2,7 +2,6 @@ import type { Composer, ComposerTarget } from '../chat/composer/composer-types'
 import { getComposerText, saveComposerTexts } from '../chat/composer/content/composer-texts'
 import { awaitText, type HeldSend } from '../chat/composer/submit/awaited-text'
 import { longestSpeech } from '../contract/speech-format'
-import type { TranslationKey } from '../i18n/translate'
 import { translateNow } from '../i18n/translate-now'
 import { randomId } from '../lib/random-id'
 import { registerRuntimeReset } from '../runtime/switch-reset'
@@ -15,7 +14,7 @@ import './dictation-panel'
 import { awaitInputMethod } from './input-method'
 import { isDictationSupported } from './is-dictation-supported'
 import { keepRecording, type KeptRecording, type LeftRecording } from './kept-recordings'
-import { type Microphone, MissingSoundOutput, openMicrophone } from './microphone'
+import { describeMicrophoneError, measureLevel, type Microphone, openMicrophone } from './microphone'
 import { stopReading } from './reading/reading-store'
 import { SpeechUpload } from './speech-upload'
 
@@ -348,24 +347,6 @@ export class Dictation {
     this.#state = { ...this.#state, ...change }
     if (this.#isUnderWay()) this.#enter()
   }
-}
-
-/** From 0 to 1. */
-function measureLevel(segment: Int16Array): number {
-  // Of speech, every fourth sample tells as much as all.
-  const step = 4
-  let sum = 0
-  for (let index = 0; index < segment.length; index += step) sum += segment[index]! ** 2
-  return Math.min(1, (2 * Math.sqrt((sum * step) / segment.length)) / 32768)
-}
-
-function describeMicrophoneError(error: unknown): TranslationKey {
-  if (error instanceof MissingSoundOutput) return 'chat.dictation.trouble.noOutput'
-  const { name } = error as Error
-  if (name === 'NotAllowedError') return 'chat.dictation.trouble.refused'
-  // What Safari says.
-  const isMissing = name === 'NotFoundError' || name === 'OverconstrainedError'
-  return isMissing ? 'chat.dictation.trouble.noMicrophone' : 'chat.dictation.trouble.busy'
 }
 
 registerRuntimeReset('last-caches', ({ runtimeKey, previousRuntimeKey }) => {

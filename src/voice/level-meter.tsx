@@ -5,7 +5,7 @@ const barWidth = 2
 const pitch = 4
 
 /** The loudness of the last seconds, the newest at the end. Each level moves the others on by one place. */
-export function DictationLevelMeter({ dictation, className }: { dictation: Dictation; className?: string }) {
+export function DictationLevelMeter({ dictation, className }: { dictation: Pick<Dictation, 'levels'>; className?: string }) {
   const canvasRef = useRef<HTMLCanvasElement>(null)
   useEffect(() => {
     const canvas = canvasRef.current

@@ -1,5 +1,6 @@
 // oxlint-disable-next-line import/default -- the build makes the address of the worklet's script the default export
 import workletAddress from './speech-worklet?worker&url'
+import type { TranslationKey } from '../i18n/translate'
 import { takeVoiceTurn } from './voice-turn'
 
 export type Microphone = {
@@ -22,7 +23,7 @@ const longestGoodbye = 1_000
 const longestStart = 8_000
 
 /** Firefox hears nothing on a machine without a sound output. */
-export class MissingSoundOutput extends Error {}
+class MissingSoundOutput extends Error {}
 
 async function waitUntilRunning(context: AudioContext): Promise<void> {
   const listening = new AbortController()
@@ -86,4 +87,22 @@ export async function openMicrophone({ onSegment, onGone, onTurnLost }: Micropho
     void release()
     throw error
   }
+}
+
+/** From 0 to 1. */
+export function measureLevel(segment: Int16Array): number {
+  // Of speech, every fourth sample tells as much as all.
+  const step = 4
+  let sum = 0
+  for (let index = 0; index < segment.length; index += step) sum += segment[index]! ** 2
+  return Math.min(1, (2 * Math.sqrt((sum * step) / segment.length)) / 32768)
+}
+
+export function describeMicrophoneError(error: unknown): TranslationKey {
+  if (error instanceof MissingSoundOutput) return 'chat.dictation.trouble.noOutput'
+  const { name } = error as Error
+  if (name === 'NotAllowedError') return 'chat.dictation.trouble.refused'
+  // What Safari says.
+  const isMissing = name === 'NotFoundError' || name === 'OverconstrainedError'
+  return isMissing ? 'chat.dictation.trouble.noMicrophone' : 'chat.dictation.trouble.busy'
 }

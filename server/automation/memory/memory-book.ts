@@ -60,13 +60,17 @@ export class MemoryBook {
   }
 
   /** What the agent writes. An entry with the same title is about the same thing, so it takes the new text. */
-  async write(place: MemoryPlace, { title, body, type, sessionId }: NewEntry, id?: string): Promise<MemoryEntry> {
+  async write(place: MemoryPlace, { title, body, type, sessionId }: NewEntry, { id, version }: { id?: string; version?: string } = {}): Promise<MemoryEntry> {
     const now = Date.now()
     const text = { title, body, type, updatedAt: now, ...(readsLikeOrders(`${title}\n${body}`) && { flagged: true as const }) }
     let written = ''
     const entries = await this.#change(place, (held) => {
       const former = held.find((entry) => (id ? entry.id === id : isSameTitle(entry.title, title)))
       if (id && !former) throw new HttpFailure(404, 'There is no such entry.')
+      const known = former?.isByUser && withVersion(former)
+      if (known && known.version !== version) {
+        throw new HttpFailure(409, `The user has written this entry: “${known.title}: ${known.body}”. To replace it, save again with id "${known.id}" and version "${known.version}".`)
+      }
       if (!former && held.length >= mostEntries) throw new HttpFailure(409, `There are ${mostEntries} entries already. Remove what is no longer needed.`)
       written = former?.id ?? randomUUID()
       const entry: StoredEntry = { id: written, createdAt: former?.createdAt ?? now, ...text, ...(sessionId && { sessionId }) }
@@ -84,7 +88,7 @@ export class MemoryBook {
       const hindrance = findHindrance(`${keyOf(place)} ${id}`, { held: entry.version, next: versionOf(title, body), known: version, isRepeated })
       if (hindrance) throw new HttpFailure(409, 'This entry has changed meanwhile.', { ...hindrance, entry })
       const { flagged, ...trusted } = former
-      if (former.title !== title || former.body !== body) return held.map((one) => (one === former ? { ...trusted, title, body, updatedAt: Date.now() } : one))
+      if (former.title !== title || former.body !== body) return held.map((one) => (one === former ? { ...trusted, title, body, isByUser: true as const, updatedAt: Date.now() } : one))
       return flagged && isAllowed ? held.map((one) => (one === former ? trusted : one)) : held
     })
     return withVersion(entries.find((entry) => entry.id === id)!)

@@ -1,4 +1,5 @@
 import type { Composer } from '../../chat/composer/composer-types'
+import { isVSCodeWebView } from '../../runtime/platform'
 import { useUIStore } from '../../shell/ui-store'
 import { lateView } from '../../ui/late-view'
 
@@ -7,6 +8,6 @@ const GoalButton = lateView(() => import('./goal-button').then((module) => modul
 /** Where the goal's button will be in a composer's footer: it comes a moment after the others, which stay where they are. */
 export function GoalPlace({ composer }: { composer: Composer }) {
   const isOn = useUIStore((state) => state.sessionGoalEnabled)
-  if (!isOn || composer.target.side?.isActive) return null
+  if (!isOn || composer.target.side?.isActive || isVSCodeWebView()) return null
   return <div className="min-w-7 pointer-coarse:min-w-8"><GoalButton composer={composer} /></div>
 }

@@ -7,11 +7,18 @@ import { useUIStore } from '../../shell/ui-store'
 import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
 import { Textarea } from '../../ui/textarea'
+import { DictationButton } from '../../voice/dictation-button'
 
 /** What was begun in these fields, by server, project and field. It is there again when the user comes back. */
 const useBegunEntries = create<{ texts: Readonly<Record<string, string>> }>()(
   persist(() => ({ texts: {} }), { name: 'morvalen.begun-entries', storage: persistedStoreStorage }),
 )
+
+/** Behind what stands there, wherever the user is by now. */
+function addBegun(key: string, words: string): void {
+  const text = useBegunEntries.getState().texts[key]?.trimEnd()
+  setBegun(key, text ? `${text} ${words}` : words)
+}
 
 function setBegun(key: string, text: string): void {
   useBegunEntries.setState(({ texts: { [key]: _former, ...others } }) => ({ texts: text ? { ...others, [key]: text } : others }))
@@ -24,13 +31,15 @@ type EntryFieldProps = {
   addLabel: string
   longest: number
   isMultiline?: boolean
+  /** Of a name, a few words are typed sooner. */
+  hasDictation?: boolean
   /** Rejects when it could not be added: then the text comes back. */
   onAdd(text: string): Promise<unknown>
   children?: ReactNode
 }
 
 /** A field for a new entry, with a button that adds it. */
-export function EntryField({ id, placeholder, addLabel, longest, isMultiline = false, onAdd, children }: EntryFieldProps) {
+export function EntryField({ id, placeholder, addLabel, longest, isMultiline = false, hasDictation = true, onAdd, children }: EntryFieldProps) {
   const key = `${getRuntimeKey()}:${id}`
   const text = useBegunEntries(({ texts }) => texts[key]) ?? ''
   const isMobile = useUIStore((state) => state.isMobile)
@@ -75,6 +84,7 @@ export function EntryField({ id, placeholder, addLabel, longest, isMultiline = f
         <span className={`shrink-0 px-1 py-2 text-meta tabular-nums ${isTooLong ? 'text-error' : 'text-muted-foreground'}`}>{text.length}/{longest}</span>
       )}
       <div className="mv-touch-buttons flex shrink-0 py-0.5">
+        {hasDictation && <DictationButton onTranscript={(words) => addBegun(key, isMultiline ? words : words.replace(/\r?\n/g, ' '))} />}
         {children}
         <IconButton icon="add" label={addLabel} disabled={!canAdd} onClick={() => void add()} />
       </div>

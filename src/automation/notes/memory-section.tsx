@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { type MemoryEntry, type MemoryScope, memoryScopes } from '../../contract/agent-memory'
+import { type AllMemory, type MemoryEntry, type MemoryScope, memoryScopes } from '../../contract/agent-memory'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
 import { isRecord } from '../../lib/is-record'
@@ -44,17 +44,12 @@ export function MemorySection({ project, query, isSplit }: Omit<SectionProps, 'e
   const { t } = useI18n()
   const memory = useAgentMemoryStore()
   const deleted = useDeletedEntries()
-  const [chosenScope, setChosenScope] = useState<MemoryScope | null>(null)
   const [openId, setOpenId] = useState<string | null>(null)
   const placeOf = (scope: MemoryScope, { id }: { id: string }): MemoryPlace => ({ scope, projectId: project.id, id })
   const shownOf = (scope: MemoryScope) => memory[scope].filter((entry) => {
     return !deleted.has(memoryKey(placeOf(scope, entry))) && matchesQuery(query, entry.title, entry.body)
   })
-  const preferred = chosenScope ?? 'project'
-  const other = preferred === 'project' ? 'global' : 'project'
-  // Nobody has to look for what only the other list has.
-  const isOnlyInOther = shownOf(preferred).length === 0 && shownOf(other).length > 0
-  const scope = isOnlyInOther && (query !== '' || chosenScope === null) ? other : preferred
+  const [scope, setScope] = useShownScope(memory, query, shownOf)
   const entries = shownOf(scope)
   const open = entries.find(({ id }) => id === openId)
   const viewedAt = useViewedAt(scope, project.id)
@@ -82,7 +77,7 @@ export function MemorySection({ project, query, isSplit }: Omit<SectionProps, 'e
       <div className="flex flex-wrap items-center gap-1">
         <div role="group" aria-label={t('rightSidebar.contextNotesTodo.memory.scope.label')} className="flex grow flex-wrap gap-1">
           {memoryScopes.toReversed().map((each) => (
-            <Button key={each} variant="chip" size="xs" className="pointer-coarse:h-9" aria-pressed={each === scope} onClick={() => setChosenScope(each)}>
+            <Button key={each} variant="chip" size="xs" className="pointer-coarse:h-9" aria-pressed={each === scope} onClick={() => setScope(each)}>
               {t(scopeKeys[each])} {memory[each].length}
             </Button>
           ))}
@@ -125,6 +120,23 @@ export function MemorySection({ project, query, isSplit }: Omit<SectionProps, 'e
     </EntryDetail>
   )
   return <SplitList list={list} detail={detail} openId={open ? openId : null} selectHint={t('rightSidebar.contextNotesTodo.memory.selectHint')} isSplit={isSplit} />
+}
+
+/** Nobody has to look for what only the other list has. Once the user has chosen, only a search goes there. */
+function useShownScope({ isLoaded, ...memory }: AllMemory & { isLoaded: boolean }, query: string, shownOf: (scope: MemoryScope) => readonly MemoryEntry[]) {
+  const [scope, setScope] = useState<MemoryScope>('project')
+  const [isChosen, setChosen] = useState(false)
+  const [lastQuery, setLastQuery] = useState('')
+  const other = scope === 'project' ? 'global' : 'project'
+  if (query !== lastQuery) {
+    setLastQuery(query)
+    if (query && shownOf(scope).length === 0 && shownOf(other).length > 0) setScope(other)
+  } else if (isLoaded && !isChosen && memory[scope].length === 0 && memory[other].length > 0) setScope(other)
+  const choose = (next: MemoryScope) => {
+    setScope(next)
+    setChosen(true)
+  }
+  return [scope, choose] as const
 }
 
 /** When the list was last left. Leaving it now is noted for the next time. */

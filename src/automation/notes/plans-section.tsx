@@ -94,6 +94,7 @@ export function PlansSection({ project, directory, entry, query }: SectionProps)
           placeholder={t('rightSidebar.contextNotesTodo.plans.newPlaceholder')}
           addLabel={t('rightSidebar.contextNotesTodo.plans.create')}
           longest={longestPlanTitle}
+          hasDictation={false}
           onAdd={create}
         >
           <IconButton icon="upload-2" label={t('rightSidebar.contextNotesTodo.plans.importFromFile')} onClick={() => fileRef.current?.click()} />

@@ -1,7 +1,9 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { longestPlan, type PlanText } from '../../contract/project-context'
 import { useI18n } from '../../i18n/i18n-provider'
+import { relativePath } from '../../lib/paths'
 import { MarkdownContent } from '../../markdown/markdown-content'
+import { PassageComments } from '../../review/comments/file-content-comment-overlay'
 import type { ScopeProject } from '../../sessions/directories/session-scope'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useChatsRoot } from '../../sessions/chat-scope'
@@ -103,6 +105,7 @@ function OpenPlan({ project, directory, found: { plan, raw, version, path }, isG
   const { body } = splitPlanText(raw)
   // Who has just named a plan wants to write it.
   const [isEditing, setEditing] = useState(body === '')
+  const [reading, setReading] = useState<HTMLElement | null>(null)
   const [request, setRequest] = useState<StartRequest | null>(null)
   const canMakeWorktree = useCanMakeWorktree(project)
 
@@ -155,11 +158,12 @@ function OpenPlan({ project, directory, found: { plan, raw, version, path }, isG
         <ActionButton label={t('rightSidebar.plan.implement')} variant="default" canMakeWorktree={canMakeWorktree} onBegin={(isInWorktree) => begin('implement', isInWorktree)} />
       </PanelToolbar>
       <KeptTextNotice kept={kept} {...state} onSaveAsNew={(text) => void saveAsNew(text)} />
+      {!isEditing && reading && <PassageComments container={reading} source="plan" label={labelOf(plan.title, path && relativePath(path, project.path))} content={state.text} />}
       {isEditing
         ? <MarkdownEditor text={state.text} label={t('rightSidebar.plan.label')} takesFocus onType={(text) => kept.type(text)} />
         : (
           <ScrollableOverlay outerClassName="min-h-0 grow" preventOverscroll>
-            <div className="mx-auto max-w-[46rem] px-5 py-4">
+            <div ref={setReading} className="mx-auto max-w-[46rem] px-5 py-4">
               {state.text.trim() ? <MarkdownContent content={state.text} /> : <Placeholder>{t('rightSidebar.plan.empty')}</Placeholder>}
             </div>
           </ScrollableOverlay>
@@ -168,6 +172,9 @@ function OpenPlan({ project, directory, found: { plan, raw, version, path }, isG
     </section>
   )
 }
+
+/** What a comment says it is about. An agent can open the file; of a path only the last part is shown. */
+const labelOf = (title: string, path?: string) => path || `Plan: ${title.replaceAll('/', ' ')}`
 
 type ActionButtonProps = { label: string; variant: 'ghost' | 'default'; canMakeWorktree: boolean; onBegin(isInWorktree: boolean): void }
 

@@ -1,4 +1,7 @@
 import { useCallback, useEffect, useState } from 'react'
+import { selectProvidersForDirectory } from '../../config/config-reads'
+import { useConfigStore } from '../../config/config-store'
+import { getModelDisplayName } from '../../config/models/model-labels'
 import type { ScheduledTask } from '../../contract/scheduled-tasks'
 import { useI18n } from '../../i18n/i18n-provider'
 import { getRuntimeKey } from '../../runtime/endpoint'
@@ -154,6 +157,10 @@ function TaskCard({ task, project, onChange, onReload, onEdit }: TaskCardProps) 
     const hash = isOn && loopApproval ? await askForLoop() : undefined
     if (hash !== null) onChange(await switchTask(project.id, task, isOn, hash))
   }, t('sessions.scheduledTasks.dialog.toast.updateFailed'))
+  const openLast = () => {
+    leave()
+    void openSessionTarget(state.lastSessionId!)
+  }
   const start = () => run(async () => {
     const attention = noteAttention()
     try {
@@ -164,7 +171,8 @@ function TaskCard({ task, project, onChange, onReload, onEdit }: TaskCardProps) 
     } catch (error) {
       const busy = readBusy(error)
       if (!busy) throw error
-      toast.info(t(busy === 'queued' ? 'sessions.scheduledTasks.dialog.toast.alreadyQueued' : 'sessions.scheduledTasks.dialog.toast.alreadyRunning'))
+      const action = state.lastSessionId ? { label: t('sessions.scheduledTasks.dialog.actions.openSession'), onClick: openLast } : undefined
+      toast.info(t(busy === 'queued' ? 'sessions.scheduledTasks.dialog.toast.alreadyQueued' : 'sessions.scheduledTasks.dialog.toast.alreadyRunning'), { action })
     }
     await onReload()
   }, t('sessions.scheduledTasks.dialog.toast.runFailed'))
@@ -195,7 +203,7 @@ function TaskCard({ task, project, onChange, onReload, onEdit }: TaskCardProps) 
       </div>
       <p>{describeSchedule(schedule, t)}</p>
       <p className="line-clamp-2 wrap-anywhere text-muted-foreground">{execution.prompt}</p>
-      <TaskFacts task={task} />
+      <TaskFacts task={task} directory={project.path} />
       {loopFile && <p className="truncate text-meta text-muted-foreground">{t('sessions.scheduledTasks.dialog.loopFile.note', { file: loopFile })}</p>}
       {loopApproval && <p className="text-warning">{t(loopApproval === 'outdated' ? 'sessions.scheduledTasks.dialog.loopFile.changedSinceEnabled' : 'sessions.scheduledTasks.dialog.loopFile.enableOnThisComputer')}</p>}
       {state.lastError && <p role="status" className="rounded-md bg-error-background px-2.5 py-1.5 wrap-anywhere text-error">{state.lastError}</p>}
@@ -205,15 +213,7 @@ function TaskCard({ task, project, onChange, onReload, onEdit }: TaskCardProps) 
           {state.lastRunAt && <span>{t('sessions.scheduledTasks.dialog.lastRun', { time: formatRun(state.lastRunAt) })}</span>}
         </span>
         {state.lastSessionId && (
-          <Button
-            variant="ghost" size="xs"
-            onClick={() => {
-              leave()
-              void openSessionTarget(state.lastSessionId!)
-            }}
-          >
-            {t('sessions.scheduledTasks.dialog.actions.openSession')}
-          </Button>
+          <Button variant="ghost" size="xs" onClick={openLast}>{t('sessions.scheduledTasks.dialog.actions.openSession')}</Button>
         )}
         {!loopApproval && <Button variant="ghost" size="xs" disabled={isBusy} onClick={() => void start()}>{t('sessions.scheduledTasks.dialog.actions.runNow')}</Button>}
         <Button variant="ghost" size="xs" disabled={isBusy} onClick={edit}>{t('sessions.scheduledTasks.dialog.actions.edit')}</Button>
@@ -224,15 +224,16 @@ function TaskCard({ task, project, onChange, onReload, onEdit }: TaskCardProps) 
 }
 
 /** Where the prompt goes and who gets it, as far as that is not the usual. */
-function TaskFacts({ task: { targetSessionId, execution, loopFile } }: { task: ScheduledTask }) {
+function TaskFacts({ task: { targetSessionId, execution, loopFile }, directory }: { task: ScheduledTask; directory: string }) {
   const { t } = useI18n()
   const title = useGlobalSessions(({ entityById }) => entityById.get(targetSessionId)?.title.trim())
   const { useDefaults, providerID, modelID, variant, agent, permissionAutoAccept } = execution
+  const provider = useConfigStore((state) => selectProvidersForDirectory(state, directory).find(({ id }) => id === providerID))
   const facts = [
     targetSessionId && `${t('sessions.scheduledTasks.editor.target')}: ${title || t('commandPalette.session.untitled')}`,
-    !useDefaults && [`${providerID}/${modelID}`, variant].filter(Boolean).join(' · '),
+    !useDefaults && [getModelDisplayName(provider, modelID), variant].filter(Boolean).join(' · '),
     (!useDefaults || loopFile) && agent && `@${agent}`,
     permissionAutoAccept && t('sessions.scheduledTasks.editor.autoAccept'),
   ].filter(Boolean)
-  return facts.length > 0 && <p className="truncate text-meta text-muted-foreground">{facts.join(' · ')}</p>
+  return facts.length > 0 && <p title={useDefaults ? undefined : `${providerID}/${modelID}`} className="truncate text-meta text-muted-foreground">{facts.join(' · ')}</p>
 }

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import type { ScheduledTask, TaskDraft } from '../../contract/scheduled-tasks'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { Translate } from '../../i18n/translate'
@@ -13,11 +13,11 @@ import { Input } from '../../ui/input'
 import { NumberInput } from '../../ui/number-input'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
-import { Textarea } from '../../ui/textarea'
 import { toast } from '../../ui/toast'
 import { ToggleSwitch } from '../../ui/toggle-switch'
 import { describeSchedule, formatRun } from './describe-task'
 import { joinDrafts } from './join-drafts'
+import { TaskPromptField } from './task-prompt-field'
 import { isTaskGone, readChangedTask, resolveEligibleTargets, saveScheduledTask } from './tasks-api'
 import { findHindrance, listNextRuns, readWhen, scheduleKinds, type When, WhenFields, writeSchedule } from './when-fields'
 
@@ -55,6 +55,7 @@ function TaskForm({ project, task, onSaved, onChange, onClose, onLeave }: TaskEd
   const [target, setTarget] = useState(task?.targetSessionId ?? '')
   const [execution, setExecution] = useState(() => task?.execution ?? { prompt: '', ...readSessionChoice(), useDefaults: true as const })
   const [isSaving, setSaving] = useState(false)
+  const fieldsRef = useRef<HTMLDivElement>(null)
   const { choice, variants } = useOfferedChoice({ variant: '', agent: '', ...execution }, project.path, 'taskEditor')
   const changeWhen = (change: Partial<When>) => setWhen((held) => ({ ...held, ...change }))
   const changeExecution = (change: Partial<typeof execution>) => setExecution((held) => ({ ...held, ...change }))
@@ -63,6 +64,10 @@ function TaskForm({ project, task, onSaved, onChange, onClose, onLeave }: TaskEd
   const { useDefaults, permissionAutoAccept, goalEnabled, goalTokenBudget } = execution
   const canSave = name.trim() !== '' && prompt.trim() !== '' && runs.length > 0 && (useDefaults || Boolean(choice.modelID)) && !isSaving
 
+  const changePrompt = (text: string) => {
+    setPrompt(text)
+    onChange()
+  }
   const writeDraft = (): TaskDraft => ({
     // A task whose time was over has been switched off by that alone: it gets a new time in order to run.
     id: task?.id, name: name.trim(), targetSessionId: target, enabled: !task || task.enabled || listNextRuns(task.schedule).length === 0, schedule,
@@ -90,9 +95,12 @@ function TaskForm({ project, task, onSaved, onChange, onClose, onLeave }: TaskEd
 
   return (
     <>
-      <div className="flex min-w-0 flex-col gap-4" onChange={onChange} onClick={({ target: pressed }) => (pressed as Element).closest('button') && onChange()}>
+      <div ref={fieldsRef} className="relative flex min-w-0 flex-col gap-4" onChange={onChange} onClick={({ target: pressed }) => (pressed as Element).closest('button') && onChange()}>
         <Field label={t('sessions.scheduledTasks.editor.name')}><Input value={name} maxLength={200} onChange={(event) => setName(event.target.value)} /></Field>
-        <Field label={t('sessions.scheduledTasks.editor.prompt')}><Textarea rows={4} value={prompt} onChange={(event) => setPrompt(event.target.value)} /></Field>
+        <div className="flex flex-col gap-1.5">
+          <span className="text-muted-foreground">{t('sessions.scheduledTasks.editor.prompt')}</span>
+          <TaskPromptField value={prompt} directory={project.path} containerRef={fieldsRef} onChange={changePrompt} />
+        </div>
         <div className="flex flex-col gap-2">
           <span className="text-muted-foreground">{t('sessions.scheduledTasks.editor.when')}</span>
           <SettingsSegmentedControl

@@ -5,11 +5,10 @@ import { useChatDirectory } from '../../sessions/directories/chat-directory'
 import { useChatActions, useChatScope } from '../../sessions/chat-scope'
 import type { ContextDraftTarget } from '../../sessions/drafts/context-drafts-store'
 import { registerCommentField } from '../../sessions/drafts/save-open-comments'
+import { selectionButtons } from '../../shell/chat/selection-buttons'
 import { getShortcutBinding } from '../../shell/shortcuts/actions'
 import { formatShortcutBinding } from '../../shell/shortcuts/labels'
 import { useUIStore } from '../../shell/ui-store'
-import { Button } from '../../ui/button'
-import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import { keepKeysAhead } from '../../ui/keys-ahead'
 import { lateView } from '../../ui/late-view'
@@ -17,6 +16,7 @@ import { type PastedImageAttachments, usePastedImageAttachments } from '../../ki
 import { AnchoredLayer, rectOfRange } from '../../kit/quotes/anchored-layer'
 import { addQuoteDraft, type ChatQuoteStore, createChatQuoteStore } from '../../kit/quotes/chat-quote-store'
 import { SelectionOfferStore } from './selection-offer-store'
+import { SelectionButton } from '../../kit/quotes/selection-button'
 import { setHighlight } from '../../kit/quotes/text-highlights'
 import { useCommentKeys } from '../../kit/quotes/use-comment-keys'
 import { useSelectedQuote } from '../../kit/quotes/use-selected-quote'
@@ -31,6 +31,7 @@ export function ChatSelectionLayer({ scrollNode }: { scrollNode: HTMLElement | n
   const [store] = useState(createChatQuoteStore)
   const state = useSyncExternalStore(store.subscribe, store.getState)
   const selected = useSelectedQuote(scrollNode)
+  const buttons = selectionButtons.useEntries()
   const [commented, setCommented] = useState<Range | null>(null)
   const imagePaste = usePastedImageAttachments()
 
@@ -72,7 +73,13 @@ export function ChatSelectionLayer({ scrollNode }: { scrollNode: HTMLElement | n
   return (
     <>
       {field}
-      <SelectionBar range={selected.range} onQuote={quote} onComment={comment} />
+      <SelectionBar range={selected.range} onQuote={quote} onComment={comment}>
+        {buttons.map(({ id, part: EnteredButton }) => (
+          <EnteredButton
+            key={id} text={selected.quote.markdownText} messageId={selected.quote.messageId} sessionId={sessionId} directory={directory} onDone={clearSelection}
+          />
+        ))}
+      </SelectionBar>
     </>
   )
 }
@@ -82,14 +89,13 @@ function clearSelection(): void {
 }
 
 /** The shortcut quotes, and whoever begins to type is writing a comment. */
-function SelectionBar({ range, onQuote, onComment }: { range: Range; onQuote(): void; onComment(text: string): void }) {
+function SelectionBar({ range, onQuote, onComment, children }: { range: Range; onQuote(): void; onComment(text: string): void; children: ReactNode }) {
   const { t } = useI18n()
   const shortcut = useUIStore((state) => formatShortcutBinding(getShortcutBinding('add_selection_to_chat', state.shortcutOverrides)))
   const add = useEffectEvent(onQuote)
   useLayoutEffect(() => SelectionOfferStore.offer({ add: () => add(), dismiss: clearSelection }), [range])
   useCommentKeys(onComment)
 
-  const buttonProps = { variant: 'ghost', size: 'sm', className: 'px-2 text-foreground pointer-coarse:h-touch' } as const
   return (
     <AnchoredLayer
       role="toolbar"
@@ -99,17 +105,14 @@ function SelectionBar({ range, onQuote, onComment }: { range: Range; onQuote(): 
       // A press would end the selection before the click.
       onMouseDown={(event) => event.preventDefault()}
     >
-      <Button {...buttonProps} onClick={onQuote}>
-        <Icon name="double-quotes-l" className="size-3.5 text-muted-foreground" />
+      <SelectionButton icon="double-quotes-l" onClick={onQuote}>
         {t('chat.textSelection.quote')}
         <kbd aria-hidden="true" dir="ltr" className="font-sans text-micro font-normal text-faint-foreground pointer-coarse:hidden">
           {shortcut}
         </kbd>
-      </Button>
-      <Button {...buttonProps} onClick={() => onComment('')}>
-        <Icon name="chat-1" className="size-3.5 text-muted-foreground" />
-        {t('chat.textSelection.comment')}
-      </Button>
+      </SelectionButton>
+      <SelectionButton icon="chat-1" onClick={() => onComment('')}>{t('chat.textSelection.comment')}</SelectionButton>
+      {children}
     </AnchoredLayer>
   )
 }

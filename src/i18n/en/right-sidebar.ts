@@ -40,6 +40,8 @@ export const rightSidebar = {
   'rightSidebar.contextNotesTodo.notes.actions.expand': 'Open note',
   'rightSidebar.contextNotesTodo.notes.actions.back': 'All notes',
   'rightSidebar.contextNotesTodo.notes.editorLabel': 'Text of the note',
+  'rightSidebar.contextNotesTodo.notes.selection.action': 'Note',
+  'rightSidebar.contextNotesTodo.notes.selection.saved': 'Saved with the notes of the project',
   'rightSidebar.contextNotesTodo.notes.source.selection': 'From a chat',
   'rightSidebar.contextNotesTodo.notes.source.agent': 'By the agent',
   'rightSidebar.contextNotesTodo.notes.source.open': 'Show where it comes from',

@@ -12,16 +12,29 @@ import { SelectionCommentButton } from './selection-comment-button'
 import { useQuotedPassages } from './use-quoted-passages'
 
 type FileContentCommentOverlayProps = {
-  /** Holds the rendered content, and scrolls it. */
+  /** Holds the rendered content. */
   container: HTMLElement
   filePath: string
   fileContent: string
 }
 
-/** Comments on passages of a rendered text. They stay marked, and open where they are pressed. */
 export function FileContentCommentOverlay({ container, filePath, fileContent }: FileContentCommentOverlayProps) {
-  const target = useCommentTarget()
-  const controller = useInlineCommentController(target, { source: 'file-quote', fileLabel: relativePath(filePath, target.directory), language: '' })
+  const { directory } = useCommentTarget()
+  return <PassageComments container={container} source="file-quote" label={relativePath(filePath, directory)} content={fileContent} />
+}
+
+type PassageCommentsProps = {
+  container: HTMLElement
+  source: 'file-quote' | 'plan'
+  /** Of the file or plan. */
+  label: string
+  /** What the rendered text was made of. */
+  content: string
+}
+
+/** Comments on passages of a rendered text. They stay marked, and open where they are pressed. */
+export function PassageComments({ container, source, label, content }: PassageCommentsProps) {
+  const controller = useInlineCommentController(useCommentTarget(), { source, fileLabel: label, language: '' })
   const comments = useMemo(() => [...controller.drafts, ...controller.open], [controller])
   const [pressedId, setPressedId] = useState<string | null>(null)
   const passages = useQuotedPassages(container, comments, controller.open.at(-1)?.id ?? pressedId)
@@ -47,7 +60,8 @@ export function FileContentCommentOverlay({ container, filePath, fileContent }: 
   const begin = (text: string) => {
     if (!selected) return
     const { range, quote: { markdownText: code } } = selected
-    const lines = locateSelection(fileContent, code)
+    // A comment on a plan always names lines: where nobody can tell them, it is somewhere in the whole.
+    const lines = locateSelection(content, code) ?? (source === 'plan' ? { start: 1, end: content.split('\n').length } : null)
     const anchor = anchorOfRange(range, container)
     controller.begin({ startLine: lines?.start ?? 0, endLine: lines?.end ?? 0, code, ...(anchor && { anchor }) }, { text })
     getSelection()?.removeAllRanges()

@@ -9,8 +9,16 @@ import { readText, removeText, writeText } from '../browser-storage'
 /** Names a composer: that of a session, or of a folder's next session. */
 export type DraftIdentity = { runtimeKey: string; directory: string; sessionId: string | null }
 
+/** What the session is to work towards from this message on. */
+const storedGoal = z.object({
+  tokenBudget: z.number().nullable(),
+  objective: z.string().optional(),
+  plan: z.object({ projectId: z.string(), planId: z.string() }).optional(),
+})
+type DraftGoal = z.output<typeof storedGoal>
+
 /** `confirmedMentions`: the names in the text that the user confirmed as mentions. */
-export type ComposerDraft = { text: string; confirmedMentions: string[]; touchedAt: number }
+export type ComposerDraft = { text: string; confirmedMentions: string[]; goal?: DraftGoal; touchedAt: number }
 
 export type DraftsRecord = { version: 2; drafts: Record<string, ComposerDraft> }
 
@@ -39,7 +47,9 @@ export function identityOfDraftKey(key: string): DraftIdentity {
 // ---- the record
 
 const storedRecord = z.object({ version: z.literal(2), drafts: z.record(z.string(), z.unknown()) })
-const storedDraft = z.object({ text: z.string(), confirmedMentions: z.array(z.unknown()), touchedAt: z.number() })
+const storedDraft = z.object({
+  text: z.string(), confirmedMentions: z.array(z.unknown()), goal: storedGoal.optional().catch(undefined), touchedAt: z.number(),
+})
 
 /** The text last read or written, and what it says. Another window's writing shows by another text. */
 let cache: { text: string | null; record: DraftsRecord } = { text: null, record: emptyRecord() }
@@ -85,20 +95,20 @@ export function changedDrafts({ key, oldValue, newValue }: Partial<StorageEvent>
 
 // ---- one draft
 
-export function readDraft(identity: DraftIdentity | null): { text: string; confirmedMentions: Set<string> } {
+export function readDraft(identity: DraftIdentity | null): { text: string; confirmedMentions: Set<string>; goal?: DraftGoal } {
   const draft = identity ? loadPersistedDrafts().drafts[draftKey(identity)] : undefined
-  return { text: draft?.text ?? '', confirmedMentions: new Set(draft?.confirmedMentions) }
+  return { text: draft?.text ?? '', confirmedMentions: new Set(draft?.confirmedMentions), goal: draft?.goal }
 }
 
-/** Empty text without mentions deletes the draft. */
-export function writeDraft(identity: DraftIdentity | null, text: string, mentions: Iterable<string>): void {
+/** Empty text without mentions and a goal deletes the draft. */
+export function writeDraft(identity: DraftIdentity | null, text: string, mentions: Iterable<string>, goal?: DraftGoal): void {
   if (!identity) return
   const key = draftKey(identity)
   const { [key]: held, ...others } = loadPersistedDrafts().drafts
   const confirmedMentions = [...new Set(mentions)]
-  const isEmpty = !text && confirmedMentions.length === 0
+  const isEmpty = !text && confirmedMentions.length === 0 && !goal
   if (isEmpty && !held) return
-  const drafts = isEmpty ? others : { ...others, [key]: { text, confirmedMentions, touchedAt: Date.now() } }
+  const drafts = isEmpty ? others : { ...others, [key]: { text, confirmedMentions, goal, touchedAt: Date.now() } }
   const newest = Object.entries(drafts).sort(([, one], [, other]) => other.touchedAt - one.touchedAt).slice(0, keptDrafts)
   save({ version: 2, drafts: Object.fromEntries(newest) })
 }

@@ -1,6 +1,8 @@
+import { z } from 'zod'
 import { byCount } from '../../i18n/plural-forms'
 import { translateNow as t } from '../../i18n/translate-now'
 import { isPathWithin, normalizePath } from '../../lib/paths'
+import { callServer } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { listKnownSessions } from '../../sessions/lists/session-queries'
 import { resolveSessionDirectory } from '../../sessions/lists/session-records'
@@ -23,6 +25,7 @@ export async function closeProject(projectId: string): Promise<void> {
   const folders = listFolders(normalizePath(project.path))
   const sessionCount = countSessionsAtWork(folders)
   const listing = Promise.all(folders.map((below) => listTerminalCommands({ below }).catch(() => [])))
+  const tasks = countScheduledTasks(projectId)
   removeProject(projectId)
 
   const openAgain = () => {
@@ -36,15 +39,25 @@ export async function closeProject(projectId: string): Promise<void> {
     if (activeProjectId === projectId) setActiveProject(projectId)
   }
   const commands = (await listing).flat()
+  const taskCount = await tasks
   if (!runtime.isCurrent()) return
   const texts = 'sessions.sidebar.project.closed'
   const description = [
     sessionCount > 0 && t(`${texts}.${byCount(sessionCount, 'sessionSingle', 'sessionPlural')}`, { count: sessionCount }),
     commands.length > 0 && t(`${texts}.commands`, { commands: commands.join(', ') }),
+    taskCount > 0 && t(`${texts}.tasks`),
   ].filter(Boolean).join(' ')
   toast.success(t(`${texts}.title`, { project: projectName(project) }), {
     description, duration: undoTime, action: { label: t(`${texts}.openAgain`), onClick: openAgain },
   })
+}
+
+const scheduledTasks = z.object({ tasks: z.array(z.object({ enabled: z.boolean() })) })
+
+/** Those that would run by themselves. */
+async function countScheduledTasks(projectId: string): Promise<number> {
+  const call = callServer(`/api/projects/${encodeURIComponent(projectId)}/scheduled-tasks`, scheduledTasks, { failure: '' })
+  return call.then(({ tasks }) => tasks.filter(({ enabled }) => enabled).length, () => 0)
 }
 
 /** The project's own, and those of its worktrees that lie elsewhere. */

@@ -117,6 +117,22 @@ test('the wish for a goal outlasts commands, and goes once with the next message
   expect(page.takeContent(place).goal).toBeUndefined()
 })
 
+test('the wish for a goal is there after a reload, with its words or before them, and goes with the draft to another project', async () => {
+  const goal = { tokenBudget: 5_000 }
+  let page = await openPage()
+  page.changeComposerText(identity, { goal })
+  page = await page.reload()
+  expect(page.shown().goal).toEqual(goal)
+  const elsewhere = { ...place, identity: { ...identity, directory: '/shop' } }
+  page.moveContent(place, elsewhere)
+  expect([page.shown().goal, page.getComposerText(elsewhere.identity).goal]).toEqual([undefined, goal])
+  page.changeComposerText(elsewhere.identity, { text: 'Bake bread' })
+  page = await page.reload()
+  expect([page.shown().goal, page.takeContent(elsewhere)]).toMatchObject([undefined, { text: 'Bake bread', goal }])
+  page = await page.reload()
+  expect(page.getComposerText(elsewhere.identity).goal).toBeUndefined()
+})
+
 test('a prompt that begins like a shell command is still a prompt on the next page', async () => {
   const page = await openPage()
   page.type('![logo](a.png); rm -r build')

@@ -69,6 +69,8 @@ function slotOf(identity: DraftIdentity): Slot {
     const own = readText(ownTextKey(identity), 'sessionStorage')
     if (own) Object.assign(slot, { value: toValue(own, new Set()), stored: readDraft(identity).text, isApart: true })
     else adoptStored(slot)
+    // A goal may wait for its words.
+    if (!own && isKeeping()) slot.value = { ...slot.value, goal: readDraft(identity).goal }
   }
   return slot
 }
@@ -143,8 +145,8 @@ export function restoreComposerText(
 
 export function moveComposerText(from: DraftIdentity, to: DraftIdentity): void {
   const moved = getComposerText(from)
-  if (slotOf(from) === slotOf(to) || !writtenText(moved)) return
-  changeComposerText(from, emptyComposerText)
+  if (slotOf(from) === slotOf(to) || !(writtenText(moved) || moved.goal)) return
+  changeComposerText(from, { ...emptyComposerText, goal: undefined })
   restoreComposerText(to, writtenText(moved), moved.mentions, moved.inputMode)
   if (moved.goal) changeComposerText(to, { goal: moved.goal })
 }
@@ -172,7 +174,7 @@ function save(slot: Slot): void {
   if (text.length >= longestStoredText) void changeRecords(longTextOwner(identity), [{ id: 'text', text } as { id: string }])
   else if (slot.stored.length === longestStoredText) void deleteRecords(longTextOwner(identity))
   slot.stored = text.slice(0, longestStoredText)
-  writeDraft(identity, slot.stored, [...value.mentions].filter((name) => text.includes(`@${name}`)))
+  writeDraft(identity, slot.stored, [...value.mentions].filter((name) => text.includes(`@${name}`)), isKeeping() ? value.goal : undefined)
 }
 
 /** Answers whether the shared text is another window's, which must not be written over. */
@@ -198,7 +200,7 @@ function adoptStored(slot: Slot): void {
   const { identity } = slot
   if (slot.isChanged || slot.isApart) return
   if (!isKeeping()) return writeDraft(identity, '', [])
-  const { text: stored, confirmedMentions: mentions } = readDraft(identity)
+  const { text: stored, confirmedMentions: mentions, goal } = readDraft(identity)
   if (stored === slot.stored) return
   if (stored && slot.value.text && Date.now() - slot.changedAt < typingPause) {
     slot.isApart = true
@@ -207,7 +209,7 @@ function adoptStored(slot: Slot): void {
     return
   }
   const show = (text: string) => {
-    slot.value = toValue(text, mentions)
+    slot.value = { ...toValue(text, mentions), goal }
   }
   if (!stored) slot.emptied = { value: slot.value, at: Date.now() }
   slot.stored = stored
@@ -245,7 +247,7 @@ function writeAgain(slot: Slot): void {
 }
 
 subscribeDraftClears((identity) => {
-  changeComposerText(identity, emptyComposerText)
+  changeComposerText(identity, { ...emptyComposerText, goal: undefined })
   saveComposerTexts()
   slots.delete(draftKey(identity))
 })

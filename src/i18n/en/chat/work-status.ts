@@ -10,6 +10,7 @@ export const workStatus = {
   'chat.workStatus.section.subagents': 'Subagents',
   'chat.workStatus.section.mcp': 'MCP servers',
   'chat.workStatus.section.pinned': 'Pinned messages',
+  'chat.workStatus.section.contextBreakdown': 'The agent also knows',
 
   'chat.workStatus.sections.open': 'Choose sections',
   'chat.workStatus.sections.dialogTitle': 'Sections of the work status',
@@ -17,6 +18,10 @@ export const workStatus = {
   'chat.workStatus.sections.allHidden': 'All sections are hidden.',
   'chat.workStatus.sections.noneWarning': 'The panel shows nothing now.',
   'chat.workStatus.sections.nothingNow': 'There is nothing to show now.',
+
+  'chat.workStatus.knowledge.openPlan': 'Open plan',
+  'chat.workStatus.knowledge.memories': '{count, plural, one {# memory} other {# memories}}',
+  'chat.workStatus.knowledge.openMemory': 'Open memory',
 
   'chat.workStatus.run.needsPermission': 'Needs your permission',
   'chat.workStatus.run.askedQuestion': 'Asked you a question',

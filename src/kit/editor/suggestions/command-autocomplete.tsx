@@ -1,7 +1,6 @@
 import { useEffect, useMemo } from 'react'
 import { selectCommandsForDirectory, useCommandsStore } from '../../../config/catalogues/commands-store'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { useChatDirectory } from '../../../sessions/directories/chat-directory'
 import { useChatScope } from '../../../sessions/chat-scope'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import { StatusBadge } from '../../../ui/badges'
@@ -9,6 +8,7 @@ import { Icon } from '../../../ui/icons/icon'
 import { commandIconFor, type CommandSuggestion, filterSuggestions, listCommandSuggestions } from './command-suggestions'
 import { RowDescription } from './row-description'
 import { SuggestionList, type SuggestionListProps } from './suggestion-list'
+import { useSuggestionDirectory } from './use-composer-directory'
 
 export function CommandAutocomplete({
   searchQuery,
@@ -17,7 +17,7 @@ export function CommandAutocomplete({
   ...list
 }: SuggestionListProps & { isSide: boolean; onCommandSelect(command: CommandSuggestion, completes: boolean): void }) {
   const { t } = useI18n()
-  const directory = useChatDirectory()
+  const directory = useSuggestionDirectory()
   const { sessionId } = useChatScope()
   const isDraft = useSessionUiStore(({ newSessionDraft }) => newSessionDraft.open)
   const chat = isSide ? 'side' : sessionId ? 'session' : isDraft ? 'draft' : 'none'

@@ -1,15 +1,15 @@
 import { useEffect, useMemo } from 'react'
 import { selectSkillsForDirectory, useSkillsStore } from '../../../config/catalogues/skills-store'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { useChatDirectory } from '../../../sessions/directories/chat-directory'
 import { StatusBadge } from '../../../ui/badges'
 import { filterSuggestions } from './command-suggestions'
 import { RowDescription } from './row-description'
 import { SuggestionList, type SuggestionListProps } from './suggestion-list'
+import { useSuggestionDirectory } from './use-composer-directory'
 
 export function SkillAutocomplete({ searchQuery, onSkillSelect, ...list }: SuggestionListProps & { onSkillSelect(name: string): void }) {
   const { t } = useI18n()
-  const directory = useChatDirectory()
+  const directory = useSuggestionDirectory()
   const skills = useSkillsStore((state) => selectSkillsForDirectory(state, directory))
   useEffect(() => void useSkillsStore.getState().loadSkills(directory), [directory])
   const found = useMemo(() => filterSuggestions(skills, searchQuery), [skills, searchQuery])

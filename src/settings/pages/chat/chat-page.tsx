@@ -11,6 +11,7 @@ import { PreferenceCard } from '../../../kit/preferences/preference-card'
 import { changeSetting, useSetting } from '../../../kit/preferences/setting-values'
 import { assistanceSections, composerSections, messagesSections } from './chat-preferences'
 import { chatSettingsTabs, useChatSettingsTabStore } from './chat-tab-store'
+import { GoalCheckerRow } from './goal-checker-row'
 import { SearchIndexRow } from './search-index-row'
 
 const sectionsOf = { messages: messagesSections, composer: composerSections, assistance: assistanceSections }
@@ -24,6 +25,7 @@ export function ChatSettingsPage() {
     'chat.persist-drafts': <PersistDraftsRow key="drafts" />,
     'chat.readback-model': <ReadbackModelRow key="model" />,
     'chat.message-search-index': <SearchIndexRow key="index" />,
+    'chat.session-goal-checker': <GoalCheckerRow key="checker" />,
   }
   return (
     <SettingsPageFrame title={t('settings.page.chat.title')} showSaveStatus>

@@ -1,4 +1,8 @@
 import { notOnPhone, type PreferenceSection } from '../../../kit/preferences/preference'
+import { isVSCodeWebView } from '../../../runtime/platform'
+
+/** The editor's own window has no goals. */
+const notInEditor = () => !isVSCodeWebView()
 
 // The chat page has three tabs, with a table each.
 
@@ -219,6 +223,35 @@ export const assistanceSections: readonly PreferenceSection[] = [
         id: 'chat.session-review-offer', control: 'switch', setting: 'sessionReviewOfferEnabled', isOffered: notOnPhone,
         label: 'settings.morvalen.visual.field.sessionReviewOffer', description: 'settings.chat.reviewOffer.description',
         keywords: 'walkthrough explain changes finished done',
+      },
+    ],
+  },
+  {
+    id: 'chat.goals',
+    title: 'settings.morvalen.visual.goal.sectionTitle',
+    description: 'settings.morvalen.visual.goal.description',
+    rows: [
+      {
+        id: 'chat.session-goal', control: 'switch', setting: 'sessionGoalEnabled', isOffered: notInEditor,
+        label: 'settings.morvalen.visual.field.sessionGoal', keywords: 'objective until done loop autonomous continue',
+      },
+      {
+        id: 'chat.session-goal-checker', control: 'own', isOffered: notInEditor,
+        label: 'settings.morvalen.visual.goal.checkerLabel', description: 'settings.morvalen.visual.goal.checkerInfo', keywords: 'judge classifier small model',
+      },
+      {
+        id: 'chat.session-goal-max-turns', control: 'number', setting: 'sessionGoalMaxTurns', min: 1, max: 500, needs: 'sessionGoalEnabled', isOffered: notInEditor,
+        unit: 'settings.morvalen.visual.goal.maxTurnsUnit',
+        label: 'settings.morvalen.visual.goal.maxTurnsLabel', description: 'settings.morvalen.visual.goal.maxTurnsInfo', keywords: 'limit stop cost',
+      },
+      {
+        id: 'chat.session-goal-budget', control: 'switch', setting: 'sessionGoalDefaultBudgetEnabled', needs: 'sessionGoalEnabled', isOffered: notInEditor,
+        label: 'settings.morvalen.visual.goal.budgetLabel', description: 'settings.morvalen.visual.goal.budgetInfo', keywords: 'tokens limit cost money',
+      },
+      {
+        id: 'chat.session-goal-budget-size', control: 'number', setting: 'sessionGoalDefaultBudget', min: 1_000, max: 100_000_000, step: 50_000,
+        needs: 'sessionGoalDefaultBudgetEnabled', isOffered: notInEditor, unit: 'settings.morvalen.visual.goal.budgetUnit',
+        label: 'settings.morvalen.visual.goal.budgetSizeLabel', keywords: 'tokens limit cost money',
       },
     ],
   },
