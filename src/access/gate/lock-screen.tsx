@@ -47,14 +47,14 @@ export function LockScreen() {
 
 function titleOf({ kind }: Entrance) {
   if (kind === 'limited') return 'sessionAuth.error.rateLimitTitle'
-  if (kind === 'removed') return isDesktopShell() ? 'sessionAuth.removed.title' : 'sessionAuth.noPassword.title'
+  if (kind === 'removed') return hasHostKeeper() ? 'sessionAuth.removed.title' : 'sessionAuth.noPassword.title'
   return kind === 'tunnel' ? 'sessionAuth.locked.tunnelTitle' : 'sessionAuth.locked.unlockTitle'
 }
 
 function describe(entrance: Entrance, server: string, t: ReturnType<typeof useI18n>['t']): string {
   if (entrance.kind === 'tunnel') return t('sessionAuth.locked.tunnelDescription', { server })
-  // Only the desktop application can be let in by a link.
-  if (entrance.kind === 'removed') return isDesktopShell() ? t('sessionAuth.removed.description', { server }) : t('sessionAuth.noPassword.description')
+  // A browser can't be let in by a link.
+  if (entrance.kind === 'removed') return hasHostKeeper() ? t('sessionAuth.removed.description', { server }) : t('sessionAuth.noPassword.description')
   if (entrance.kind !== 'limited') return t('sessionAuth.locked.passwordDescription')
   const minutes = Math.max(1, Math.ceil(entrance.retryAfter / 60))
   return t(byCount(minutes, 'sessionAuth.error.rateLimitDescriptionSingle', 'sessionAuth.error.rateLimitDescriptionPlural'), { minutes })
