@@ -178,11 +178,12 @@ export async function measureStreaming(page: Page, title: string, atRest: number
   const value = await timeMainThread(page, streamSeconds)
   await page.evaluate('__morvalenStreamPerformance.setEnabled(true)')
   await page.waitForTimeout(3000)
-  const counts = await page.evaluate<Record<string, { count: number } | undefined>>('__morvalenStreamPerformance.getSnapshot()')
+  const { entries } = await page.evaluate<{ entries: { metric: string; count: number }[] }>('__morvalenStreamPerformance.getSnapshot()')
+  const countOf = (name: string) => entries.find(({ metric }) => metric === name)?.count
   await page.evaluate('__morvalenStreamPerformance.setEnabled(false)')
 
-  const settled = counts['ui.message_list_entry.render.settled']?.count ?? 0
-  const live = (counts['ui.message_list_entry.render']?.count ?? NaN) - settled
+  const settled = countOf('ui.message_list_entry.render.settled') ?? 0
+  const live = (countOf('ui.message_list_entry.render') ?? NaN) - settled
   return [
     { name: `${title}: renders of settled rows`, value: settled, baseline: live, unit: 'times', against: 'the live row', aim: 'none' },
     { name: `${title}: main thread a second`, value, baseline: atRest, unit: 'ms', against: 'at rest', aim: 'under 250 ms' },

@@ -204,7 +204,8 @@ test('while an answer streams no other message is drawn, and that one once an in
 
   const { all, streaming, milliseconds } = await page.evaluate(async () => {
     const counters = Reflect.get(window, '__morvalenStreamPerformance')
-    const count = (name: string): number => counters.getSnapshot()[name]?.count ?? 0
+    type Entry = { metric: string; count: number }
+    const count = (name: string) => (counters.getSnapshot().entries as Entry[]).find(({ metric }) => metric === name)?.count ?? 0
     const start = performance.now()
     counters.setEnabled(true)
     while (count('ui.chat_message.render.streaming') < 25) await new Promise(requestAnimationFrame)

@@ -198,13 +198,13 @@ test('among 2,000 sessions few rows are mounted, and a row is drawn again only w
   await expect(list(page).getByText('Loading sessions')).toHaveCount(0)
   for (const { sessionIds } of projects.slice(-4)) await workspace.agent.show(sessionIds[0]!, 'stream seconds=20')
 
-  type Counters = { reset(): void; getSnapshot(): Record<string, { count: number }> }
+  type Counters = { reset(): void; getSnapshot(): { entries: { metric: string; count: number }[] } }
   const drawn = async (change: () => Promise<unknown>, shown: Locator) => {
     await page.evaluate(() => (Reflect.get(window, '__morvalenStreamPerformance') as Counters).reset())
     await change()
     await expect(shown).toBeVisible()
     const counters = await page.evaluate(() => (Reflect.get(window, '__morvalenStreamPerformance') as Counters).getSnapshot())
-    return counters['ui.sidebar_session_node.render']?.count
+    return counters.entries.find(({ metric }) => metric === 'ui.sidebar_session_node.render')?.count
   }
   const { path, sessionIds } = projects[0]!
   const rename = (title: string) => () => workspace.agent.client.session.rename({ sessionID: sessionIds.at(-1)!, title })

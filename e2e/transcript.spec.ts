@@ -92,7 +92,7 @@ test('the end is followed until the reader turns back, and then nothing moves th
   const drift = await watchPlace(await firstInView(page))
   await page.evaluate('__morvalenStreamPerformance.setEnabled(true)')
   await expect.poll(() => distanceToEnd(page)).toBeGreaterThan(600)
-  const count = (name: string) => page.evaluate<number>(`__morvalenStreamPerformance.getSnapshot()['${name}']?.count ?? 0`)
+  const count = (name: string) => page.evaluate<number>(`__morvalenStreamPerformance.getSnapshot().entries.find(({ metric }) => metric === '${name}')?.count ?? 0`)
   await expect.poll(() => count('ui.message_list_entry.render')).toBeGreaterThan(5)
   expect(await count('ui.message_list_entry.render.settled')).toBe(0)
   expect(await drift()).toBeLessThan(1)

@@ -26,6 +26,7 @@ import { jsonTreeView } from './en/json-tree-view'
 import { layout } from './en/layout'
 import { linear } from './en/linear'
 import { markdownRenderer } from './en/markdown-renderer'
+import { memoryDebugPanel } from './en/memory-debug-panel'
 import { mobile } from './en/mobile'
 import { multirun } from './en/multirun'
 import { notifications } from './en/notifications'
@@ -95,6 +96,7 @@ export const english = {
   ...layout,
   ...linear,
   ...markdownRenderer,
+  ...memoryDebugPanel,
   ...mobile,
   ...multirun,
   ...notifications,

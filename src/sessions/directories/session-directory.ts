@@ -30,7 +30,7 @@ export type SessionDirectoryResolution = {
   conflict?: NamedDirectory
 }
 
-function listSessionDirectorySources(sources: SessionDirectorySources): NamedDirectory[] {
+export function listSessionDirectorySources(sources: SessionDirectorySources): NamedDirectory[] {
   return sourceOrder.flatMap((source) => {
     const directory = normalizeCandidatePath(sources[source])
     return directory ? { source, directory } : []
@@ -51,7 +51,7 @@ export function getAuthoritativeSessionDirectory(sessionId: string): string | nu
   return (record && resolveSessionDirectory(record)) ?? live.directories.get(sessionId) ?? null
 }
 
-function collectSessionDirectorySources(sessionId: string, selected: string | null = null): SessionDirectorySources {
+export function collectSessionDirectorySources(sessionId: string, selected: string | null = null): SessionDirectorySources {
   const memory = readRuntimeMemory()
   return {
     authoritative: getAuthoritativeSessionDirectory(sessionId),
