@@ -110,6 +110,11 @@ test('an extension is installed, approved by name and adds its panel, actions, c
   await expect(composer).not.toContainText('Mend it')
   await expect(page.getByText('The lamp flickers').first()).toBeAttached()
 
+  // An action of the session's menu brings its conversation into the panel.
+  await page.getByText('Show todo').first().click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Show in the tour' }).click()
+  await expect(panel.locator('#answer')).toContainText('Nothing is left on the list.')
+
   // Rights that are taken away end what is on screen.
   await fetch(`${workspace.address}/api/guests/tour`, { method: 'DELETE' })
   await expect(page.getByRole('button', { name: 'Tour', exact: true })).toHaveCount(0)
@@ -144,13 +149,18 @@ test('a hostile extension reaches neither the network, the server nor the window
 })
 
 test('an extension that hangs or floods is stopped and says so, and the window stays quick', { tag: '@whole-browser' }, async ({ page, workspace }) => {
+  // Nobody calls a page stopped before it has been silent for a while.
+  test.slow()
   await install(workspace, await writePackage(workspace, 'hanging', "document.querySelector('button').onclick = () => setTimeout(() => { for (;;); }, 500)"))
   await install(workspace, await writePackage(workspace, 'flooding', `document.querySelector('button').onclick = () => {
     setInterval(() => { for (let i = 0; i < 1000; i++) top.postMessage('x'.repeat(1000), '*') })
   }`))
+  await install(workspace, await writePackage(workspace, 'quiet', "document.querySelector('button').onclick = ({ target }) => (target.textContent = 'Pressed')"))
   await openWindow(page)
+  await page.getByRole('button', { name: 'quiet', exact: true }).click()
+  await expect(pageOf(page, 'quiet').getByText('Hello from quiet')).toBeVisible()
   for (const [name, sentence] of [['flooding', 'sent far too much'], ['hanging', 'doesn’t answer any more']] as const) {
-    await page.getByRole('button', { name }).click()
+    await page.getByRole('button', { name, exact: true }).click()
     await pageOf(page, name).getByRole('button', { name: 'Press' }).click()
     const composer = page.locator('[data-chat-input] [contenteditable=true]')
     await composer.click()
@@ -158,6 +168,11 @@ test('an extension that hangs or floods is stopped and says so, and the window s
     await expect(composer).toContainText(name)
     await expect(page.getByText(`${name} ${sentence}`)).toBeVisible({ timeout: 40_000 })
   }
+  // It has stopped the other one as well, which comes back by itself.
+  await page.getByRole('button', { name: 'quiet', exact: true }).click()
+  await pageOf(page, 'quiet').getByRole('button', { name: 'Press' }).click()
+  await expect(pageOf(page, 'quiet').getByText('Pressed')).toBeVisible()
+  await page.getByRole('button', { name: 'hanging', exact: true }).click()
   await page.getByRole('button', { name: 'Start it again' }).click()
   await expect(pageOf(page, 'hanging').getByText('Hello from hanging')).toBeVisible()
 })

@@ -36,6 +36,9 @@ export type ExtensionFrameProps = {
   onFailure?(): void
 } & Pick<AskingFrame, 'onDismiss' | 'onAttach' | 'onResize' | 'onStatusControls'>
 
+/** In milliseconds: the process that hung is gone by then. */
+const pauseAfterHanging = 1_500
+
 /** A page of an extension, for as long as the extension may run and behaves. */
 export function ExtensionFrame(props: ExtensionFrameProps) {
   const { t } = useI18n()
@@ -45,6 +48,11 @@ export function ExtensionFrame(props: ExtensionFrameProps) {
   const entry = guest && entryFor(guest, props.surface, props.fileEditorId)
   const canShow = Boolean(entry) && guest !== undefined && isGuestActive(guest) && canElementsLoad() && fault === null
   const { onFailure } = props
+  const isDragged = fault === 'dragged'
+  useEffect(() => {
+    const timer = isDragged ? setTimeout(() => setFault(null), pauseAfterHanging) : undefined
+    return () => clearTimeout(timer)
+  }, [isDragged])
   useEffect(() => {
     if (!canShow) onFailure?.()
   }, [canShow, onFailure])
@@ -53,6 +61,7 @@ export function ExtensionFrame(props: ExtensionFrameProps) {
     return <Placeholder icon="puzzle" title={t('contextPanel.plugin.unavailable')} />
   }
   if (!canElementsLoad()) return <Placeholder icon="puzzle" title={t('contextPanel.plugin.onlyDirectly')} />
+  if (fault === 'dragged') return <Placeholder isBusy />
   if (fault) {
     const restart = () => {
       noteStarted(guest.id)

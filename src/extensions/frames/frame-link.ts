@@ -2,8 +2,11 @@ import { guardFocus, type PageActivity } from '../../chat/tools/pages/focus-guar
 import { isRecord } from '../../lib/is-record'
 import { extensionChannel, extensionProtocol, type FrameNote, type FrameRequest, type HostMessage, readFrameMessage } from './frame-messages'
 
-/** Why a page was ended: it is busy without an end, says more than anybody could hear, or takes the keyboard. */
-export type FrameFault = 'hangs' | 'floods' | 'takes-keys'
+/**
+ * Why a page was ended: it is busy without an end, says more than anybody could hear, or takes the keyboard. "dragged": browsers keep the
+ * pages of all extensions in one process, so one that hangs stops the others, too. They can start again at once.
+ */
+export type FrameFault = 'hangs' | 'dragged' | 'floods' | 'takes-keys'
 
 type LinkOptions = {
   title: string
@@ -27,11 +30,21 @@ const mostMissed = 5
 /** Messages past the host page that a page could send us. None is ever read. */
 const mostStray = 200
 
+type Watched = { missed: number; /** When it was loaded, or the user did something in it. */ busySince: number; fail(fault: FrameFault): void }
+
+const watched = new Set<Watched>()
+
+/** Only without all of its pages the process ends. Which of them is to blame nobody can tell: the one that something happened in last. */
+function endSilentPages(): void {
+  const silent = [...watched].filter(({ missed }) => missed > 1).sort((one, other) => other.busySince - one.busySince)
+  for (const [index, page] of silent.entries()) page.fail(index === 0 ? 'hangs' : 'dragged')
+}
+
 /** The way to the page of an extension. It leads through public/extension-host.html. */
 export function linkFrame(element: HTMLIFrameElement, options: LinkOptions): FrameLink {
   const stopped = new AbortController()
   const askers: ((activity: PageActivity) => void)[] = []
-  let [missed, stray] = [0, 0]
+  let stray = 0
   let isHostReady = false
   const tellHost = (message: object) => element.contentWindow?.postMessage(message, '*')
   const askActivity = () => new Promise<PageActivity>((resolve) => {
@@ -45,11 +58,13 @@ export function linkFrame(element: HTMLIFrameElement, options: LinkOptions): Fra
     options.onFault(fault)
   }
 
+  const own: Watched = { missed: 0, busySince: Date.now(), fail }
+  watched.add(own)
   const guard = guardFocus(element, { askActivity, onAbuse: () => fail('takes-keys') })
   const watch = setInterval(() => {
     if (!isHostReady) return
-    if (++missed > mostMissed) return fail('hangs')
-    void askActivity().then(() => void (missed = 0))
+    if (++own.missed > mostMissed) return endSilentPages()
+    void askActivity().then(() => void (own.missed = 0))
     stray = Math.max(0, stray - mostStray / 10)
   }, lookEvery)
 
@@ -69,7 +84,8 @@ export function linkFrame(element: HTMLIFrameElement, options: LinkOptions): Fra
     }
     const { data } = event
     if (!isRecord(data)) return
-    missed = 0
+    own.missed = 0
+    if (data.isByUser === true) own.busySince = Date.now()
     if (data.type === 'mv-said') void hear(data.message, data.isByUser === true)
     else if (data.type === 'mv-activity') askers.shift()?.({ isActive: data.isByUser === true, isHovered: data.isHovered === true })
     else if (data.type === 'mv-page-loaded') {
@@ -87,6 +103,7 @@ export function linkFrame(element: HTMLIFrameElement, options: LinkOptions): Fra
 
   function stop(): void {
     stopped.abort()
+    watched.delete(own)
     clearInterval(watch)
     guard.stop()
   }

@@ -20,7 +20,7 @@ export type GuestAction = Guest['actions'][number]
 const longestText = 100_000
 /** In characters of its JSON text. */
 const largestPayload = 256 * 1024
-const mostMessages = 1_000
+const messagesPerPage = 100
 
 /** What the user has chosen in a menu. It does nothing when the extension is another one by now. */
 export async function runExtensionAction({ id, filesKey, name }: Guest, action: GuestAction, payload: ActionPayload): Promise<void> {
@@ -64,8 +64,17 @@ export function messagePayload(action: GuestAction, session: SessionRecord, mess
 export async function sessionPayload(action: GuestAction, session: SessionRecord): Promise<ActionPayload> {
   const base = { kind: 'session' as const, ...aboutSession(action, session) }
   if (!action.payload?.includes('messages')) return base
-  const { items } = await opencodeClient.getSessionMessages(session.id, { limit: mostMessages, partShells: true }, session.directory)
-  return fitMessages(base, items.flatMap((message) => describeMessage(message) ?? []))
+  const messages: SentMessage[] = []
+  let size = 0
+  for (let cursor: string | undefined; size <= largestPayload; ) {
+    const page = await opencodeClient.getSessionMessages(session.id, { limit: messagesPerPage, cursor, partShells: true }, session.directory)
+    const older = page.items.flatMap((message) => describeMessage(message) ?? [])
+    messages.unshift(...older)
+    size += JSON.stringify(older).length
+    cursor = page.cursor.next
+    if (!cursor) break
+  }
+  return fitMessages(base, messages)
 }
 
 function aboutSession(action: GuestAction, { id, title, directory }: SessionRecord) {

@@ -1,6 +1,7 @@
-import { guest, type Guest, installFailure, type InstallFailure, type InstallRequest } from '../../contract/extensions'
+import { z } from 'zod'
+import { guest, type Guest, installFailure, type InstallFailure, type InstallRequest, updateList } from '../../contract/extensions'
 import { translateNow } from '../../i18n/translate-now'
-import { callServer, ServerCallError } from '../../runtime/call-server'
+import { callServer } from '../../runtime/call-server'
 import { runtimeFetch } from '../../runtime/request'
 
 export type InstallSource = { kind: 'input'; input: string } | { kind: 'file'; file: File }
@@ -37,16 +38,10 @@ export async function installExtension(source: InstallSource, replace: boolean):
 type Change = { method: 'PUT' | 'DELETE' | 'POST'; part?: string; body?: object }
 
 /** Rejects with the server's words. */
-export async function changeExtension(id: string, { method, part = '', body }: Change): Promise<unknown> {
-  const path = `/api/guests/${encodeURIComponent(id)}${part}`
-  const response = await runtimeFetch(path, { method, ...(body && { headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) }) })
-  const answer: unknown = response.status === 204 ? null : await response.json().catch(() => null)
-  if (response.ok) return answer
-  const refusal = installFailure.pick({ error: true }).safeParse(answer).data
-  throw new ServerCallError(refusal?.error ?? translateNow('common.failure.noAnswer'), response.status)
+export function changeExtension(id: string, { part = '', ...change }: Change): Promise<unknown> {
+  return callServer(`/api/guests/${encodeURIComponent(id)}${part}`, z.unknown(), { ...change, failure: translateNow('common.failure.noAnswer') })
 }
 
 export async function checkForUpdates(): Promise<void> {
-  const { updateList } = await import('../../contract/extensions')
   await callServer('/api/guests/updates/check', updateList, { method: 'POST', body: { force: false }, failure: translateNow('common.failure.noAnswer') })
 }
