@@ -9,6 +9,7 @@ const files: Record<string, () => Promise<{ figures: Measurement }>> = {
   application: () => import('./application'),
   markdown: () => import('./markdown'),
   sidebar: () => import('./sidebar'),
+  'pull-requests': () => import('./pull-requests'),
   settings: () => import('./settings'),
   composer: () => import('./composer'),
   editor: () => import('./editor'),

@@ -45,6 +45,9 @@ test('a workspace of Linear is connected, and an agent gets its issues', async (
   await expect(card.getByText('Northwind')).toBeVisible()
   await card.getByRole('switch', { name: 'Comment on issues that sessions work on' }).click()
   await expect(card.getByRole('switch')).toBeChecked()
+  await card.getByRole('combobox', { name: 'Usual project' }).click()
+  await page.getByRole('option', { name: 'harbor' }).click()
+  await expect(card.getByRole('combobox', { name: 'Usual project' })).toHaveText('harbor')
 
   const chat = await openChat(page, session)
   await page.getByRole('button', { name: 'Issues and pull requests' }).click()

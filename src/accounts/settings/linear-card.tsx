@@ -14,6 +14,7 @@ import { toast } from '../../ui/toast'
 import { callAboutLinear, cancelLinearSignIn, loadLinear, startLinearSignIn, useLinearStore, type LinearSignIn } from '../linear-workspaces'
 import { AccountEntry } from './account-entry'
 import { LinearCommentsRow } from './linear-comments-row'
+import { linearSections } from './linear-sections'
 
 const keyPage = 'https://linear.app/settings/account/security'
 
@@ -26,6 +27,8 @@ export function LinearCard() {
   useEffect(() => void loadLinear(), [])
   const problem = failure ?? status?.problem
   const workspaces = status?.workspaces ?? []
+  const current = workspaces.find((workspace) => workspace.current && workspace.status === 'valid')
+  const sections = linearSections.useEntries()
   return (
     <SettingsCard
       settingsItem="integrations.linear"
@@ -43,7 +46,8 @@ export function LinearCard() {
       {signIn && <SignInRow signIn={signIn} />}
       {status && workspaces.length === 0 && !signIn && !isAdding && <p className="px-3.5 py-3 text-ui text-muted-foreground">{t('settings.integrations.linear.none')}</p>}
       {!status && !failure && <p className="px-3.5 py-3"><Spinner className="size-4 text-muted-foreground" /></p>}
-      {workspaces.length > 0 && <LinearCommentsRow />}
+      {current && sections.map(({ id, part: Section }) => <Section key={`${id} ${current.id}`} workspaceId={current.id} />)}
+      {current && <LinearCommentsRow />}
       {isAdding && <KeyForm offersPage={status?.methods.includes('browser') ?? false} onClose={() => setAdding(false)} />}
       {dialog}
     </SettingsCard>

@@ -1,12 +1,7 @@
 import type { SourceControlContext } from '../../contract/source-control'
 import type { PullReference, RepositoryFacts } from '../../contract/trackers'
-import { useGitStore } from '../../git/state/git-store'
 import { useI18n } from '../../i18n/i18n-provider'
-import { normalizePath } from '../../lib/paths'
-import { listKnownSessions } from '../../sessions/lists/session-queries'
-import { resolveSessionDirectory } from '../../sessions/lists/session-records'
 import { writeText, readText } from '../../sessions/browser-storage'
-import { getSessionStatusType } from '../../sync/sync-reads'
 import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { Icon } from '../../ui/icons/icon'
@@ -15,6 +10,7 @@ import { Spinner } from '../../ui/spinner'
 import { useState } from 'react'
 import { useRepositoryFacts } from '../data/references'
 import { itemLabel } from '../items/item-looks'
+import { findLocalWork } from './local-work'
 import type { ItemActions } from './use-host-actions'
 
 type Method = RepositoryFacts['mergeMethods'][number]
@@ -38,6 +34,7 @@ export function MergeControl({ pull, context, actions, headSha, directory }: Mer
   const methods = useRepositoryFacts(pull.draft ? null : context).value?.mergeMethods ?? []
   const [preferred, setPreferred] = useState(() => readText(preferredKey))
   const method = methods.find((each) => each === preferred) ?? methods[0]
+  const [isAsking, setAsking] = useState(false)
   const { number, base } = pull
   const reference = itemLabel(pull)
 
@@ -55,16 +52,18 @@ export function MergeControl({ pull, context, actions, headSha, directory }: Mer
   if (!method) return null
 
   const merge = async () => {
-    const unpushed = missingCommits(pull, directory)
+    setAsking(true)
+    const { unpushed, hasAgent } = await findLocalWork(pull, directory)
     const isMeant = await confirmQuestion.ask({
       title: t('sourceBoard.merge.confirmTitle', { reference }),
       message: [
         t(`sourceBoard.merge.message.${method}`, { base }),
         unpushed > 0 && t('sourceBoard.merge.unpushed', { count: unpushed }),
-        hasAgentAtWork(directory) && t('sourceBoard.merge.agentAtWork'),
+        hasAgent && t('sourceBoard.merge.agentAtWork'),
       ].filter(Boolean).join('\n\n'),
       action: t('sourceBoard.actions.merge'),
     })
+    setAsking(false)
     if (!isMeant) return
     await actions.run({ type: 'merge', number, headSha, method }, {
       done: t('sourceBoard.toast.merged', { reference }), failed: t('sourceBoard.toast.mergeFailed', { reference }),
@@ -76,7 +75,7 @@ export function MergeControl({ pull, context, actions, headSha, directory }: Mer
   }
   return (
     <div className="flex">
-      <Button size="sm" className={methods.length > 1 ? 'rounded-e-none' : undefined} disabled={actions.busy !== null} onClick={() => void merge()}>
+      <Button size="sm" className={methods.length > 1 ? 'rounded-e-none' : undefined} disabled={actions.busy !== null || isAsking} onClick={() => void merge()}>
         {actions.busy === 'merge' ? <Spinner className="size-3.5" /> : <Icon name="git-merge" />}
         {t(`sourceBoard.merge.method.${method}`)}
       </Button>
@@ -98,18 +97,4 @@ export function MergeControl({ pull, context, actions, headSha, directory }: Mer
       )}
     </div>
   )
-}
-
-/** Commits of its branch that only this computer has. */
-function missingCommits({ head }: PullReference, directory: string): number {
-  const status = useGitStore.getState().directories.get(normalizePath(directory))?.status
-  return status?.current === head ? status.ahead : 0
-}
-
-/** The work of an agent that still runs would not be in what is merged. */
-function hasAgentAtWork(directory: string): boolean {
-  const place = normalizePath(directory)
-  return listKnownSessions().some((session) => {
-    return normalizePath(resolveSessionDirectory(session)) === place && ['busy', 'retry'].includes(getSessionStatusType(session.id) ?? 'idle')
-  })
 }

@@ -54,8 +54,8 @@ const mappings = createLoadCache<{ workspaceId: string }, LinearMapping>((query)
 /** The teams of a workspace, and in which project agents work on their issues. */
 export const useLinearMapping = mappings.useLoaded
 
-/** Rejects with a sentence for the user. */
-export async function setTeamProject(workspaceId: string, teamId: string, projectPath: string): Promise<void> {
+/** Without a team it is that of all teams without one of their own. Rejects with a sentence for the user. */
+export async function setTeamProject(workspaceId: string, teamId: string | undefined, projectPath: string | null): Promise<void> {
   const mapping = await callServer('/api/linear/mapping', linearMappingSchema, { method: 'PUT', body: { workspaceId, teamId, projectPath }, failure })
   await mappings.change({ workspaceId }, async () => mapping)
 }
