@@ -11,8 +11,10 @@ const switchOn = ({ address }: Workspace) => fetch(`${address}/api/spaces/status
 
 const noPaths = { count: 0, paths: [] }
 
-test('a space is made, stopped and deleted, and what was done there comes into the project', async ({ page, workspace }) => {
+test('a space is made, stopped and deleted, and what was done there comes into the project', async ({ page, workspace, expectedErrors }) => {
   const { project } = workspace
+  // The server knows nothing of this space, and the draft of a chat in it asks for its agents.
+  expectedErrors.push(/no such isolated space/, /status of 404/, /%2Fspaces%2F/)
   await switchOn(workspace)
   const spaces: SpaceEntry[] = []
   const requests: [string, unknown][] = []
@@ -35,15 +37,18 @@ test('a space is made, stopped and deleted, and what was done there comes into t
       const { name, network } = request.postDataJSON()
       spaces.push({
         id: 's-1', name, state: 'running', step: 'ready', damage: null, failure: null, projectDirectory: project, projectFolder: { path: project, found: true },
-        directory: '/spaces/s-1', placeId: 'docker', machine: null, network, grants: [], needsAccess: [], accessFailures: [], access: 'known', setup: null, applicable: true,
+        directory: '/spaces/s-1', placeId: 'docker', machine: null, network, wantedDomains: [], grants: [], needsAccess: [], accessFailures: [], access: 'known', setup: null, applicable: true,
       })
     }
     await route.fulfill({ json: request.method() === 'POST' ? spaces[0] : spaces })
   })
 
   await openWindow(page)
-  await page.getByRole('button', { name: /harbor/ }).first().click({ button: 'right' })
-  await page.getByRole('menuitem', { name: 'Isolated spaces' }).click()
+  const openSpaces = async () => {
+    await page.getByRole('button', { name: /harbor/ }).first().click({ button: 'right' })
+    await page.getByRole('menuitem', { name: 'Isolated spaces' }).click()
+  }
+  await openSpaces()
   const view = page.getByRole('region', { name: 'Isolated spaces of harbor' })
   await expect(view.getByText('No spaces yet')).toBeVisible()
   await view.getByRole('button', { name: 'New space' }).click()
@@ -56,6 +61,8 @@ test('a space is made, stopped and deleted, and what was done there comes into t
   await expect(form.getByRole('alert')).toHaveText('This is no domain: com')
   expect(await findBarriers(page, (axe) => axe.include('[role=dialog]').disableRules('color-contrast'))).toEqual([])
   await form.getByRole('button', { name: 'Create' }).click()
+  await expect(page.getByRole('main').getByText('Lighthouse')).toBeVisible()
+  await openSpaces()
   const row = view.getByRole('listitem')
   await expect(row).toContainText(/Lighthouse.*Limited network.*Running/)
   expect(requests.pop()).toEqual(['POST ', expect.objectContaining({ start: 'clean', network: { mode: 'allowlist', domains: ['example.org'] }, projectDirectory: project })])

@@ -11,11 +11,12 @@ export const placeId = 'docker'
 
 /** A space as the windows see it. */
 export function describeSpace(space: SpaceRecord, settings: SettingsFile, { isGateLost, missingKeys }: Present): SpaceEntry {
-  const { id, name, state, step, failure, directory, network, projectDirectory, isApplicable } = space
+  const { id, name, state, step, failure, directory, network, wanted, projectDirectory, isApplicable } = space
   const isRegistered = readProjects(settings).some(({ path }) => normalizePath(path) === normalizePath(projectDirectory))
   const setup = space.setup && { ...space.setup, exitCode: undefined, startedAt: undefined, finishedAt: undefined }
   return {
     id, name, state, step, failure, directory, network, placeId,
+    wantedDomains: wanted,
     damage: isGateLost ? 'gatekeeper_gone' : null,
     projectDirectory: isRegistered ? projectDirectory : null,
     projectFolder: { path: projectDirectory, found: existsSync(projectDirectory) },

@@ -95,6 +95,10 @@ export const spacesRoom: Room = ({ http }, services) => {
     if (!success) throw new SpaceError('domain_invalid', 'This is no domain that can be allowed.')
     return keeper.openDomain(idOf(context), data.domain).then(done)
   })
+  http.post(`${path}/:id/domains/decline`, async (context) => {
+    const { domain } = await readBody(context.req.raw, z.object({ domain: z.string() }))
+    return keeper.declineDomain(idOf(context), domain).then(done)
+  })
   http.get(`${path}/:id/network-journal`, (context) => {
     return answerJson(keeper.requireWork(idOf(context)).running.gatekeeper.journal satisfies NetworkJournal)
   })

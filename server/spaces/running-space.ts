@@ -25,6 +25,7 @@ type Options = {
   log: Log
   program: Pick<AgentOrder, 'command' | 'arguments'>
   readNetwork: () => SpaceNetwork
+  onUnlisted: (host: string) => void
   /** Nothing in the space reaches the internet any more. */
   onGateLost: () => void
 }
@@ -42,7 +43,7 @@ export class RunningSpace {
     private readonly place: Place,
     private readonly options: Options,
   ) {
-    this.gatekeeper = new Gatekeeper(options.readNetwork)
+    this.gatekeeper = new Gatekeeper(options.readNetwork, options.onUnlisted)
   }
 
   async openGate(): Promise<void> {

@@ -18,6 +18,9 @@ const spaceRecord = z.object({
   step: z.enum(['image', 'create', 'copy', 'start', 'ready', 'failed']).nullable(),
   failure: spaceFailure.nullable(),
   network: spaceNetwork,
+  /** Domains that were refused and about which the user has not decided yet, and those that stay closed. */
+  wanted: z.array(z.string()).default([]),
+  declined: z.array(z.string()).default([]),
   /** With the variable in which its programs look for the key. */
   grants: z.array(spaceGrant.extend({ variable: z.string() })),
   setupCommands: z.array(z.string()),

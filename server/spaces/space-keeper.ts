@@ -1,11 +1,11 @@
-import type { SessionInfo } from '@opencode-ai/client'
 import { randomInt } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import { join, sep } from 'node:path'
 import type { ServerEvents } from '../../src/contract/opencode'
 import { spaceDirectory, spaceIdOfDirectory } from '../../src/contract/space-folders'
-import type { GrantRequest, NewSpace, newSpace, SpaceEntry, SpaceFailure, SpaceLoss } from '../../src/contract/spaces'
-import { decodeAddress } from '../../src/lib/decode-address'
+import {
+  allowlistDomain, type GrantRequest, type NewSpace, type newSpace, type SpaceEntry, type SpaceFailure, type SpaceLoss,
+} from '../../src/contract/spaces'
 import { oneAtATimeByKey } from '../../src/lib/in-turn'
 import { normalizePath } from '../../src/lib/paths'
 import type { z } from 'zod'
@@ -14,6 +14,7 @@ import type { JoinedLink } from '../opencode/link/joined-link'
 import { readProjects } from '../projects/known-projects'
 import type { OpenCodeEvent, Services } from '../services'
 import type { SessionArchive } from '../sessions/session-book'
+import { SpaceChats } from './chats/space-chats'
 import { commitSpaceFiles } from './changes/read-space-state'
 import { SpaceRepository } from './changes/space-repository'
 import {
@@ -21,11 +22,10 @@ import {
 } from './containers'
 import { describeSpace, placeId } from './describe-space'
 import { Engine } from './engine/engine'
-import { KeptAnswers } from './kept-answers'
-import { KeptChats } from './kept-chats'
 import { PlaceImage } from './place-image'
-import { deletedSpace, stoppedSpace, unknownSpace } from './refusals'
+import { stoppedSpace, unknownSpace } from './refusals'
 import { RunningSpace } from './running-space'
+import { SpaceActivity } from './space-activity'
 import { SpaceBook, type SpaceRecord } from './space-book'
 import { describeFailure, SpaceError } from './space-error'
 import { runSetupCommands } from './setup-commands'
@@ -41,6 +41,8 @@ type SpaceNeeds = Pick<Services, 'environment' | 'settings' | 'stream' | 'queues
 type Work = { running: RunningSpace; isGateLost: boolean; heardAt: number }
 
 const hour = 60 * 60_000
+/** Questions at once. An agent may try any number of names. */
+const mostWanted = 20
 const idleCheck = hour / 12
 
 /** Makes, starts, stops and removes the isolated spaces of this server. */
@@ -49,8 +51,8 @@ export class SpaceKeeper {
   readonly #keys = new SpaceKeys()
   readonly #inTurn = oneAtATimeByKey()
   readonly #idleTimer = setInterval(() => void this.#stopIdle(), idleCheck).unref()
-  readonly #chats: KeptChats
-  readonly #answers: KeptAnswers
+  readonly #chats: SpaceChats
+  readonly activity: SpaceActivity
   readonly image: PlaceImage
   #engine: Promise<Engine> | null = null
 
@@ -59,9 +61,8 @@ export class SpaceKeeper {
     readonly book: SpaceBook,
   ) {
     this.image = new PlaceImage(needs.environment.spaceImage, book)
-    const folder = join(needs.environment.dataDirectory, 'space-chats')
-    this.#chats = new KeptChats(folder, needs.openCode, needs.log)
-    this.#answers = new KeptAnswers(folder, needs.openCode)
+    this.activity = new SpaceActivity(needs, book)
+    this.#chats = new SpaceChats(needs, book)
   }
 
   static async open(needs: SpaceNeeds): Promise<SpaceKeeper> {
@@ -81,7 +82,6 @@ export class SpaceKeeper {
       await book.change(id, { state: 'failed', step: 'failed', failure: { code: 'create_failed', message: 'The server ended before this space was ready.' } })
     }
     for (const { id, sessions } of book.deleted) needs.openCode.addSpace(id, sessions as never)
-    needs.openCode.answerForStill = (...question) => this.#answerForStill(...question)
     needs.openCode.onEvent((event) => this.#hear(event))
     needs.settings.onChange((keys) => keys.has('projects') && void this.#stopOfClosedProjects())
     if (!book.settings.isEnabled) return
@@ -100,42 +100,19 @@ export class SpaceKeeper {
     void tidyUp().catch((error: unknown) => needs.log.warn('spaces', 'Spaces that an earlier server has left could not be looked at', error))
   }
 
-  #hear({ type, location, data }: OpenCodeEvent): void {
-    const id = spaceIdOfDirectory(location?.directory)
+  #hear(event: OpenCodeEvent): void {
+    const id = spaceIdOfDirectory(event.location?.directory)
     const work = id === null ? undefined : this.#work.get(id)
-    if (!work) return
+    if (!id || !work) return
     work.heardAt = Date.now()
-    const sessionId = typeof data.sessionID === 'string' ? data.sessionID : null
-    if (sessionId) this.#chats.noteChange(sessionId)
-    if (type === 'session.deleted' && sessionId) void this.#chats.forget(id!, sessionId)
-    if (!type.startsWith('session.execution.') || type === 'session.execution.started') return
-    void this.noteChanges(id!)
-    // The container may end at any time, and the chat with it.
-    if (sessionId) void this.#keepForLater(id!, [{ id: sessionId } as SessionInfo])
+    this.#chats.hear(id, event)
+    if (!event.type.startsWith('session.execution.') || event.type === 'session.execution.started') return
+    void this.noteChanges(id)
+    void this.#chats.keepAll(id, this.#listSecrets(id))
   }
 
-  async #keepForLater(id: string, sessions: readonly SessionInfo[]): Promise<void> {
-    const space = this.book.find(id)
-    if (!space) return
-    await this.#chats.keep(id, sessions, { isRunning: true })
-    await this.#answers.keep(id, space.directory, Object.values(this.#keys.read(space))).catch((error: unknown) => {
-      this.needs.log.warn('spaces', 'What the agent of a space has told could not be kept', error)
-    })
-  }
-
-  /** What can still be read of the chats of a space that has stopped or was deleted. */
-  async #answerForStill(id: string, path: string, method: string): Promise<Response | null> {
-    const kept = method === 'GET' ? ((await this.#chats.answer(id, path)) ?? (await this.#answers.answer(id, path))) : null
-    const deleted = this.book.deleted.find((space) => space.id === id)
-    if (kept || !deleted) return kept
-    const sessionId = decodeAddress(/^\/api\/session\/([^/?]+)$/.exec(path)?.[1] ?? '')
-    if (method !== 'DELETE' || !sessionId) throw deletedSpace()
-    const left = (deleted.sessions as SessionInfo[]).filter((session) => session.id !== sessionId)
-    await this.book.changeDeleted(id, left)
-    await this.#chats.forget(id, left.length > 0 ? sessionId : undefined)
-    this.needs.openCode.dropSession(id, sessionId)
-    if (left.length === 0) this.needs.openCode.removeSpace(id)
-    return new Response(null, { status: 204 })
+  #listSecrets(id: string): string[] {
+    return Object.values(this.#keys.read(this.require(id)))
   }
 
   /** Looked for again after a failure: somebody may have started it. */
@@ -230,7 +207,7 @@ export class SpaceKeeper {
       state: 'queued' as const, index: 0, total: setupCommands.length, command: setupCommands[0]!, timedOut: false, exitCode: null, startedAt: null, finishedAt: null,
     } : null
     await this.book.add({
-      id, name, projectDirectory, root, network, setupCommands, setup, setupOutput: null, start: '', base: null, undo: null, writing: null,
+      id, name, projectDirectory, root, network, setupCommands, setup, setupOutput: null, start: '', base: null, undo: null, writing: null, wanted: [], declined: [],
       directory: [spaceDirectory(id), ...pathInRoot.split(sep).filter(Boolean)].join('/'),
       state: 'preparing', step: 'image', failure: null, grants: grants.map((grant) => this.#keys.give(id, grant)), isApplicable: false, inBranch: null, isLookedThrough: false, sessions: [],
     })
@@ -280,6 +257,7 @@ export class SpaceKeeper {
     const running = new RunningSpace({ engine, container: containerOf(id), folder: this.require(id).directory }, {
       environment, log, program,
       readNetwork: () => this.require(id).network,
+      onUnlisted: (host) => void this.#noteWanted(id, host).catch((error: unknown) => log.warn('spaces', 'What a space wants to reach could not be noted', error)),
       onGateLost: () => void this.#noteLostGate(id, running),
     })
     this.#work.set(id, { running, isGateLost: false, heardAt: Date.now() })
@@ -301,12 +279,10 @@ export class SpaceKeeper {
   async #close(id: string): Promise<void> {
     const work = this.#work.get(id)
     if (!work) return
-    const sessions = await this.needs.openCode.listSpaceSessions(id)
-    await this.#keepForLater(id, sessions)
+    await this.#chats.keepAll(id, this.#listSecrets(id))
     this.needs.openCode.disconnectSpace(id)
     this.#work.delete(id)
     await work.running.close()
-    await this.book.change(id, { sessions })
   }
 
   async #stopContainer(engine: Engine, id: string): Promise<void> {
@@ -373,9 +349,7 @@ export class SpaceKeeper {
   remove(id: string, { deleteUnsavedChats }: { deleteUnsavedChats: boolean }): Promise<number> {
     if (this.require(id).state === 'preparing') throw new SpaceError('space_busy', 'This space is still being prepared.')
     return this.#inTurn(id, async () => {
-      const { openCode, sessions } = this.needs
-      const isRunning = this.#work.has(id)
-      const { kept, ...unkept } = await this.#chats.keep(id, await openCode.listSpaceSessions(id), { isRunning })
+      const { kept, ...unkept } = await this.#chats.keepForArchive(id, { isRunning: this.#work.has(id) })
       if (unkept.failed + unkept.tooLarge.length > 0 && !deleteUnsavedChats) {
         throw new SpaceError('chats_not_saved', 'Not all chats of this space can be kept without it.', unkept)
       }
@@ -387,11 +361,8 @@ export class SpaceKeeper {
       })
       if (engine) await removeContainer(engine, id)
       await rm(this.#folderOf(id), { recursive: true, force: true, maxRetries: 5 })
-      await sessions.archive(kept.map((session) => session.id), Date.now())
-      await this.book.remove(id, kept)
-      openCode.removeSpace(id)
-      if (kept.length > 0) openCode.addSpace(id, kept)
-      else await this.#chats.forget(id)
+      await this.needs.sessions.archive(kept.map((session) => session.id), Date.now())
+      await this.#chats.leave(id, kept)
       this.#keys.forget(id)
       return kept.filter(({ parentID }) => !parentID).length
     })
@@ -402,7 +373,7 @@ export class SpaceKeeper {
   /** The agent gets its keys as it starts, so it starts anew, unless it is at work. */
   async giveKey(id: string, request: GrantRequest): Promise<SpaceRecord['grants'][number]> {
     this.requireWork(id)
-    if (await this.isAtWork(id)) throw new SpaceError('space_busy', 'An agent is at work in this space. Give it the key when that is done.')
+    if (await this.activity.isAtWork(id)) throw new SpaceError('space_busy', 'An agent is at work in this space. Give it the key when that is done.')
     const grant = this.#keys.give(id, request)
     await this.#change(id, { grants: [...this.require(id).grants.filter((known) => known.id !== grant.id), grant] })
     await this.restartAgent(id)
@@ -410,17 +381,28 @@ export class SpaceKeeper {
   }
 
   async openDomain(id: string, domain: string): Promise<void> {
-    const { network } = this.require(id)
+    const { network, wanted } = this.require(id)
     this.requireWork(id)
-    await this.#change(id, { network: { ...network, domains: [...new Set([...network.domains, domain])] } })
+    const isOpen = (host: string) => host === domain || host.endsWith(`.${domain}`)
+    await this.#change(id, { network: { ...network, domains: [...new Set([...network.domains, domain])] }, wanted: wanted.filter((host) => !isOpen(host)) })
+  }
+
+  /** The user is asked once about each domain. */
+  #noteWanted(id: string, host: string): Promise<void> {
+    return this.#inTurn(`${id} wanted`, async () => {
+      const { wanted, declined } = this.require(id)
+      const isKnown = wanted.includes(host) || declined.includes(host)
+      if (isKnown || wanted.length >= mostWanted || !allowlistDomain.safeParse(host).success) return
+      await this.#change(id, { wanted: [...wanted, host] })
+    })
+  }
+
+  async declineDomain(id: string, domain: string): Promise<void> {
+    const { wanted, declined } = this.require(id)
+    await this.#change(id, { wanted: wanted.filter((host) => host !== domain), declined: [...new Set([...declined, domain])] })
   }
 
   // ---- what happens in it
-
-  async isAtWork(id: string): Promise<boolean> {
-    const answer = await this.needs.openCode.request('/api/session/active', { directory: spaceDirectory(id), signal: AbortSignal.timeout(10_000) })
-    return Object.keys(((await answer.json()) as { data: object }).data).length > 0
-  }
 
   async noteChanges(id: string): Promise<void> {
     await this.#lookForChanges(id).catch((error: unknown) => {
@@ -437,9 +419,9 @@ export class SpaceKeeper {
 
   /** What would be lost if the space went now. */
   async describeLoss(id: string): Promise<SpaceLoss> {
-    const [hasChanges, isAtWork] = await Promise.all([this.#hasChanges(id), this.#work.has(id) && this.isAtWork(id).catch(() => false)])
-    const queued = this.#listQueued(id).reduce((sum, session) => sum + this.needs.queues.queueOf(session).items.length, 0)
-    return { hasChanges, isAtWork, queued }
+    const { activity } = this
+    const [hasChanges, isAtWork] = await Promise.all([this.#hasChanges(id), this.#work.has(id) && activity.isAtWork(id).catch(() => false)])
+    return { hasChanges, isAtWork, queued: activity.countQueued(id) }
   }
 
   async #hasChanges(id: string): Promise<boolean | null> {
@@ -447,11 +429,6 @@ export class SpaceKeeper {
     if (state === 'failed' || state === 'missing') return false
     const isSure = state === 'running' ? await this.#lookForChanges(id).then(() => true, () => false) : this.require(id).isLookedThrough
     return this.require(id).isApplicable || (isSure ? false : null)
-  }
-
-  #listQueued(id: string): string[] {
-    const { queues } = this.needs
-    return queues.sessionIds().filter((session) => spaceIdOfDirectory(queues.queueOf(session).directory) === id)
   }
 
   async runSetup(id: string, commands = this.require(id).setupCommands): Promise<void> {
@@ -474,15 +451,9 @@ export class SpaceKeeper {
     const { enabled, hours } = this.book.settings.idleStop
     if (!enabled) return
     for (const [id, { heardAt }] of this.#work) {
-      if (Date.now() - heardAt < hours * hour || !(await this.#isIdle(id))) continue
+      if (Date.now() - heardAt < hours * hour || !(await this.activity.isIdle(id))) continue
       await this.stop(id).catch((error: unknown) => this.needs.log.warn('spaces', 'An idle space could not be stopped', error))
     }
-  }
-
-  async #isIdle(id: string): Promise<boolean> {
-    if (this.#listQueued(id).length > 0 || this.require(id).setup?.state === 'running') return false
-    const hasTerminal = (await this.needs.terminals.listCommandsBelow(spaceDirectory(id))).length > 0
-    return !hasTerminal && !(await this.isAtWork(id).catch(() => true))
   }
 
   /** Nobody sees them any more. Where something goes on, that comes first; typed keys are kept for another start. */
@@ -490,7 +461,7 @@ export class SpaceKeeper {
     const projects = readProjects(this.needs.settings).map(({ path }) => normalizePath(path))
     for (const id of this.#work.keys()) {
       const { state, projectDirectory } = this.require(id)
-      if (state !== 'running' || projects.includes(normalizePath(projectDirectory)) || !(await this.#isIdle(id))) continue
+      if (state !== 'running' || projects.includes(normalizePath(projectDirectory)) || !(await this.activity.isIdle(id))) continue
       await this.#halt(id).catch((error: unknown) => this.needs.log.warn('spaces', 'A space of a closed project could not be stopped', error))
     }
   }

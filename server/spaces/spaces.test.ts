@@ -88,7 +88,13 @@ describe.skipIf(!hasPodman)(`spaces in real containers${hasPodman ? '' : ' (not 
     expect(await ofSpace('GET', '/network-journal')).toMatchObject({ records: [{ host: 'elsewhere.net', port: 443, decision: 'deny:not-on-allowlist' }] })
     expect(await inSpace('curl --silent http://elsewhere.net http://127.0.0.1.example.net || true')).toContain('may not reach elsewhere.net')
     expect(await inSpace('curl --silent --noproxy "*" http://1.1.1.1 || echo nowhere')).toBe('nowhere\n')
+    expect(await readEntry()).toMatchObject({ wantedDomains: ['elsewhere.net', '127.0.0.1.example.net'] })
     await ofSpace('POST', '/domains', { domain: 'elsewhere.net' })
+    expect(await readEntry()).toMatchObject({ wantedDomains: ['127.0.0.1.example.net'] })
+    await inSpace('curl --silent http://tracker.net || true')
+    await ofSpace('POST', '/domains/decline', { domain: 'tracker.net' })
+    await inSpace('curl --silent http://tracker.net || true')
+    expect(await readEntry()).toMatchObject({ wantedDomains: ['127.0.0.1.example.net'] })
     expect(await inSpace('curl --silent http://elsewhere.net || true')).not.toContain('not-on-allowlist')
     expect(await ofSpace('POST', '/domains', { domain: 'com' })).toMatchObject({ code: 'domain_invalid' })
 

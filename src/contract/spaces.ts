@@ -67,6 +67,8 @@ export const spaceEntry = z.object({
   placeId: z.string(),
   machine: z.string().nullable(),
   network: spaceNetwork.nullable(),
+  /** Domains that programs there have asked for in vain, as long as the user has said nothing to them. */
+  wantedDomains: z.array(z.string()),
   grants: z.array(spaceGrant),
   /** Ids of the grants that have to be given again. */
   needsAccess: z.array(z.string()),

@@ -2,6 +2,8 @@ import { expect, test } from 'vitest'
 import type { SpaceEntry } from '../contract/spaces'
 import { groupBlockedConnections } from './dialogs/blocked-connections'
 import { spaceBranchSlug } from './dialogs/branch-slug'
+import { findMissingProgram } from './dialogs/missing-program'
+import { suggestDomains } from './dialogs/suggested-domains'
 import { allowedSpaceActions } from './state/allowed-actions'
 
 test.each([
@@ -34,4 +36,16 @@ test.each([
   ['running', 'gatekeeper_gone', ['stop', 'remove']],
 ] as const)('a space that is %s, with the damage %s, allows %j', (state, damage, actions) => {
   expect(allowedSpaceActions({ state, damage } as SpaceEntry)).toEqual(actions)
+})
+
+test.each([
+  ['bash: line 1: pnpm: command not found\n', 'pnpm'],
+  ['Installing\nmake: not a target\ncmake: command not found', 'cmake'],
+  ['All done', null],
+])('%j names the missing program %s', (output, program) => {
+  expect(findMissingProgram(output)).toBe(program)
+})
+
+test('a project gets the domains of its package managers suggested', () => {
+  expect(suggestDomains(['README.md', 'package.json', 'requirements-dev.txt', 'mypackage.json'])).toEqual(['npmjs.org', 'pypi.org', 'files.pythonhosted.org'])
 })

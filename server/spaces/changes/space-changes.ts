@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { rm } from 'node:fs/promises'
+import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ApplyOutcome, ApplyPreview, ApplyRequest } from '../../../src/contract/spaces'
 import { requireCheckout, type Checkout } from '../../git/checkout'
@@ -78,6 +78,7 @@ export class SpaceChanges {
     return changeCheckout(project, async () => {
       const base = this.keeper.require(id).base!
       if (base.tree === to.tree) return { status: 'nothing_to_apply' }
+      await this.#removeCopies(id)
       const note = { id: randomUUID(), at: new Date().toISOString(), to: { commit: to.commit, tree: to.tree } }
       const writing = await prepareWriting(project, this.keeper.repositoryOf(id), { from: base.tree, to: to.tree, folder: this.#folderOf(id, note.id) })
       // Whenever the server ends from here on, the next one can take back what was written.
@@ -93,6 +94,13 @@ export class SpaceChanges {
 
   #folderOf(id: string, writing: string): string {
     return join(this.keeper.repositoryOf(id).folder, 'written', writing)
+  }
+
+  /** Of writings that ended before they were noted. */
+  async #removeCopies(id: string): Promise<void> {
+    const kept = this.keeper.require(id).undo?.id
+    const names = await readdir(this.#folderOf(id, '')).catch(() => [])
+    await Promise.all(names.filter((name) => name !== kept).map((name) => rm(this.#folderOf(id, name), { recursive: true, force: true })))
   }
 
   async #forgetWriting(id: string, writing: string): Promise<void> {
@@ -144,7 +152,7 @@ export class SpaceChanges {
   async #remove(id: string, state: State): Promise<Partial<ApplyOutcome>> {
     const failure = (message: string) => ({ removal: { chats: { archived: 0 }, failures: [{ code: 'space_busy', message }] } })
     if (state.nested.length > 0) return failure('The space stays, because it holds repositories of their own that were not brought over.')
-    if (await this.keeper.isAtWork(id)) return failure('The space stays, because an agent is at work there.')
+    if (await this.keeper.activity.isAtWork(id)) return failure('The space stays, because an agent is at work there.')
     const { commit } = await commitSpaceFiles(await this.keeper.requirePlace(id))
     if (commit !== state.commit) return failure('The space stays, because something was changed there meanwhile.')
     try {

@@ -13,8 +13,14 @@ export class Gatekeeper {
   #connections = 0
   #journal: NetworkJournal = { records: [], since: new Date().toISOString(), dropped: 0 }
 
-  /** `readNetwork`: asked for each connection, as the user may open a domain at any time. */
-  constructor(private readonly readNetwork: () => SpaceNetwork) {}
+  /**
+   * `readNetwork`: asked for each connection, as the user may open a domain at any time. `onUnlisted`: told of each name that is not
+   * allowed.
+   */
+  constructor(
+    private readonly readNetwork: () => SpaceNetwork,
+    private readonly onUnlisted: (host: string) => void = () => {},
+  ) {}
 
   get journal(): NetworkJournal {
     return this.#journal
@@ -36,6 +42,7 @@ export class Gatekeeper {
     const { records, since, dropped } = this.#journal
     const all = [...records, { host, port, decision: `deny:${reason}`, at: new Date().toISOString() }]
     const isFull = all.length > mostRecords
+    if (reason === 'not-on-allowlist') this.onUnlisted(host.toLowerCase().replace(/\.$/, ''))
     this.#journal = { records: all.slice(-mostRecords), since: isFull ? all[1]!.at : since, dropped: dropped + Number(isFull) }
   }
 

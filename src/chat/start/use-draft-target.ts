@@ -54,7 +54,8 @@ export function useNewSessionDraftTarget(): DraftTargetView {
   const isKnown = isListed || isIsolated
   const worktreeOptions = isListed ? listed : [...listed, { value: directory, label: space?.name ?? pathBaseName(directory), kind: 'worktree' as const }]
   const chosen = directory === root ? rootOption : worktreeOptions.find(({ value }) => value === directory)
-  const label = draft.pendingWorktreeRequestId ? t('session.newWorktree.actions.creating') : (chosen?.label ?? t('chat.chatInput.branch'))
+  const making = isIsolated ? t('session.newSpace.making', { name: space?.name ?? '' }) : t('session.newWorktree.actions.creating')
+  const label = draft.pendingWorktreeRequestId ? making : (chosen?.label ?? t('chat.chatInput.branch'))
 
   useEffect(() => {
     if (pendingBootstrapDirectory && !isSettingUp) setDraftBootstrapPendingDirectory(null)

@@ -10,6 +10,9 @@ export const spaces = {
   'spaces.page.empty': 'In a space an agent works on a copy of this project, apart from your machine. You decide what it reaches, and what comes back.',
 
   'spaces.ready': 'The space “{name}” is ready.',
+  'spaces.new.gone': 'The space could not be made.',
+  'spaces.new.setupFailed': 'The setup of the space failed.',
+  'spaces.new.preparing': 'The space “{name}” is still being made. Send this when it is ready.',
   'spaces.row.newChat': 'New chat',
   'spaces.row.network.allowlist': 'Limited network',
   'spaces.row.network.open': 'Open network',
@@ -97,6 +100,7 @@ export const spaces = {
   'spaces.create.network.info': 'Your own network stays out of reach in any case.',
   'spaces.create.keys.label': 'Keys',
   'spaces.create.keys.info': 'Whatever runs in the space can read them.',
+  'spaces.create.keys.noneChosen': 'Without a key no model of these providers answers there.',
   'spaces.create.submit': 'Create',
   'spaces.create.cancel': 'Cancel',
 
@@ -166,10 +170,17 @@ export const spaces = {
   'spaces.apply.undoFailed': 'The changes could not be taken back.',
 
   'spaces.setup.output.title': 'Setup of “{name}”',
+  'spaces.setup.output.notFound': 'The program “{program}” is not there. Install it in an earlier setup command.',
+  'spaces.setup.output.command': 'Command {current} of {total}',
   'spaces.setup.output.empty': 'The command printed nothing.',
   'spaces.setup.output.timedOut': 'It ran out of time.',
   'spaces.setup.output.close': 'Close',
 
+  'spaces.wanted.text': 'Something in this space wants to reach {domain}.',
+  'spaces.wanted.more': '({count} more after that)',
+  'spaces.wanted.decline': 'Don’t allow',
+  'spaces.wanted.decide': 'Decide',
+  'spaces.wanted.failed': 'That could not be changed.',
   'spaces.strip.deleted': 'The space of this chat, “{name}”, was deleted. You can only read it.',
   'spaces.strip.stopped': 'The space of this chat, “{name}”, is stopped.',
   'spaces.strip.running': 'Isolated in “{name}”',

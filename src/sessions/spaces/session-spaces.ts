@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { create } from 'zustand'
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { readJson, writeText } from '../browser-storage'
 import { runtimeMemoryKey } from '../worktrees/persisted-worktrees'
@@ -20,6 +21,13 @@ function readSpaces(): readonly SessionSpace[] {
 export const useSessionSpaces = create<{ spaces: readonly SessionSpace[] }>(() => ({ spaces: readSpaces() }))
 
 registerRuntimeReset('space-caches', () => useSessionSpaces.setState({ spaces: readSpaces() }))
+
+export function useSessionSpace(directory: string | null): SessionSpace | undefined {
+  return useSessionSpaces(({ spaces }) => {
+    const spaceId = spaces.length > 0 ? spaceIdOfDirectory(directory) : null
+    return spaceId === null ? undefined : spaces.find(({ id }) => id === spaceId)
+  })
+}
 
 /** Whoever reads the list of spaces enters them. Nothing is drawn anew while they stay the same. */
 export function enterSessionSpaces(spaces: readonly SessionSpace[]): void {

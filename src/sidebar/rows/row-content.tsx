@@ -5,6 +5,8 @@ import { ProjectIcon } from '../../sessions/projects/project-icon'
 import { sessionActivityTime } from '../../sessions/lists/session-records'
 import { SessionTurnDuration } from '../../sessions/lists/session-turn-duration'
 import { formatRelativeTimeCompact } from '../../sessions/lists/time-labels'
+import { useSessionSpace } from '../../sessions/spaces/session-spaces'
+import { Icon } from '../../ui/icons/icon'
 import { ProviderLogo } from '../../ui/icons/provider-logo'
 import { BranchIcon } from '../../kit/rows/branch-icon'
 import { useWantedBranchPull } from '../../shell/branch-pulls'
@@ -56,6 +58,7 @@ export function SecondLine({ row, state }: RowProps) {
   const { project } = state
   const projectLabel = projectLabelOfRow(row, project)
   const branch = branchOfRow(row)
+  const space = useSessionSpace(directoryOfRow(row))
   useWantedBranchPull(directoryOfRow(row), branch)
   const providerId = row.node.session.model?.providerID
   return (
@@ -63,9 +66,10 @@ export function SecondLine({ row, state }: RowProps) {
       {project && row.renderContext === 'timeline-mixed' && (
         <ProjectIcon project={project} label={projectLabel} className="me-0.5 size-3.5" />
       )}
-      {branch && <BranchIcon pull={state.pull} className="size-3" />}
+      {space && <Icon name="box-3" className="size-3" />}
+      {branch && !space && <BranchIcon pull={state.pull} className="size-3" />}
       {/* The project's name is for folders without a branch: it doesn't show for a moment only to give way to one. */}
-      <bdi className="truncate">{branch ?? (state.awaitsGit ? '' : projectLabel)}</bdi>
+      <bdi className="truncate">{space?.name ?? branch ?? (state.awaitsGit ? '' : projectLabel)}</bdi>
       <span className="grow" />
       {providerId && <ProviderLogo providerId={providerId} asBackground className="size-3 opacity-45" />}
     </span>

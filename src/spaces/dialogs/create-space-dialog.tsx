@@ -5,7 +5,9 @@ import { getGitStatus } from '../../git/api/repository-api'
 import { useI18n } from '../../i18n/i18n-provider'
 import { formatFileSize } from '../../i18n/file-size'
 import { byCount } from '../../i18n/plural-forms'
+import { useConfigStore } from '../../config/config-store'
 import { callServer } from '../../runtime/call-server'
+import { opencodeClient } from '../../runtime/opencode/client'
 import { projectSetupCommandsFor } from '../../sessions/projects/project-setup'
 import type { ProjectRecord } from '../../sessions/projects/projects-store'
 import { Button } from '../../ui/button'
@@ -13,11 +15,13 @@ import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, D
 import { Input } from '../../ui/input'
 import { Spinner } from '../../ui/spinner'
 import { refreshSpaces } from '../state/spaces-store'
+import { startInNewSpace } from '../state/start-in-new-space'
 import { Choice } from './choice'
 import { DomainList } from './domain-list'
 import { KeyField } from './key-field'
 import { PlaceProblem } from './place-problem'
-import { isKeyComplete, type KeyChoice, noKey, toGrantRequest, useKeyProviders } from './provider-keys'
+import { suggestDomains } from './suggested-domains'
+import { isKeyComplete, type KeyChoice, keyOfServer, noKey, toGrantRequest, useKeyProviders } from './provider-keys'
 
 /** In bytes. An agent and a build fit in it. */
 const usualMemory = 3.5 * 1024 ** 3
@@ -30,10 +34,12 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
   const { place, failure: placeFailure, check } = usePlace()
   const uncommitted = useUncommittedCount(project.path)
   const providers = useKeyProviders()
+  const currentProvider = useConfigStore((state) => state.currentProviderId)
   const [name, setName] = useState(() => t('spaces.create.defaultName', { number }))
   const [chosenStart, setStart] = useState<NewSpace['start'] | null>(null)
   const [mode, setMode] = useState<NewSpace['network']['mode']>('allowlist')
-  const [domains, setDomains] = useState<readonly string[]>([])
+  const suggested = useSuggestedDomains(project.path)
+  const [chosenDomains, setDomains] = useState<readonly string[] | null>(null)
   const [keys, setKeys] = useState<Record<string, KeyChoice>>({})
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
@@ -41,11 +47,14 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
   const problem = placeFailure ?? place?.message
   const memory = place?.setup.memoryBytes ?? null
   const isSmall = memory !== null && memory < usualMemory
+  const domains = chosenDomains ?? suggested
   const start = chosenStart ?? (uncommitted ? 'uncommitted' : 'clean')
-  const given = providers.filter(({ id }) => (keys[id] ?? noKey).source !== 'none')
+  // Who works with a provider here will want it there, too.
+  const choiceOf = (id: string) => keys[id] ?? (id === currentProvider ? keyOfServer : noKey)
+  const given = providers.filter(({ id }) => choiceOf(id).source !== 'none')
   // A key is of no use to a space that can't ask its provider.
   const allowed = [...new Set([...given.map(({ domain }) => domain), ...domains])]
-  const isComplete = name.trim() !== '' && place?.available === true && given.every(({ id }) => isKeyComplete(keys[id]!))
+  const isComplete = name.trim() !== '' && place?.available === true && given.every(({ id }) => isKeyComplete(choiceOf(id)))
 
   const submit = async (event: FormEvent) => {
     event.preventDefault()
@@ -57,11 +66,12 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
         projectDirectory: project.path, placeId: place.id, name, start,
         network: { mode, domains: mode === 'allowlist' ? allowed : [] },
         setupCommands: await projectSetupCommandsFor(project),
-        grants: given.map((provider) => toGrantRequest(provider, keys[provider.id]!)),
+        grants: given.map((provider) => toGrantRequest(provider, choiceOf(provider.id))),
       }
-      await callServer('/api/spaces', spaceEntry, { method: 'POST', body, failure: t('common.failure.noAnswer') })
+      const space = await callServer('/api/spaces', spaceEntry, { method: 'POST', body, failure: t('common.failure.noAnswer') })
       await refreshSpaces()
       onClose()
+      void startInNewSpace(space, project)
     } catch (refusal) {
       setError((refusal as Error).message)
       setBusy(false)
@@ -116,7 +126,7 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
                 <KeyField
                   key={provider.id}
                   provider={provider}
-                  choice={keys[provider.id] ?? noKey}
+                  choice={choiceOf(provider.id)}
                   onChange={(choice) => setKeys({ ...keys, [provider.id]: choice })}
                 />
               ))}
@@ -125,6 +135,7 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
           {!place && !placeFailure && <p className="flex items-center gap-2 text-muted-foreground"><Spinner />{t('spaces.create.checking')}</p>}
           {problem && <PlaceProblem message={problem} remedy={place?.setup.remedy} onCheck={check} />}
           {isSmall && <p className="text-warning">{t('spaces.place.lowMemory', { size: formatFileSize(memory!) })}</p>}
+          {providers.length > 0 && given.length === 0 && <p className="text-warning">{t('spaces.create.keys.noneChosen')}</p>}
           {error && <p role="alert" className="text-error">{error}</p>}
           <DialogFooter>
             <Button type="button" variant="outline" size="sm" disabled={isBusy} onClick={onClose}>{t('spaces.create.cancel')}</Button>
@@ -162,6 +173,17 @@ export function usePlace() {
     void read()
   }
   return { ...found, check }
+}
+
+function useSuggestedDomains(folder: string): readonly string[] {
+  const [domains, setDomains] = useState<readonly string[]>([])
+  useEffect(() => {
+    let isCurrent = true
+    const take = (entries: readonly { name: string }[]) => isCurrent && setDomains(suggestDomains(entries.map(({ name }) => name)))
+    void opencodeClient.listLocalDirectory(folder).then(take, () => {})
+    return () => void (isCurrent = false)
+  }, [folder])
+  return domains
 }
 
 /** Null: not known. */

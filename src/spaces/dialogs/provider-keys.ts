@@ -24,6 +24,7 @@ export function useKeyProviders(): KeyProvider[] {
 /** Where a space gets a key from. */
 export type KeyChoice = { source: 'none' | 'env' | 'typed'; value: string }
 export const noKey: KeyChoice = { source: 'none', value: '' }
+export const keyOfServer: KeyChoice = { source: 'env', value: '' }
 
 export const isKeyComplete = ({ source, value }: KeyChoice) => source !== 'typed' || value.trim() !== ''
 

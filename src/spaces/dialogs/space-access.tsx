@@ -36,6 +36,12 @@ export function SpaceAccess({ space }: { space: SpaceEntry }) {
     }
     await refreshSpaces()
   }
+  const decline = async (domain: string) => {
+    setError(null)
+    await callServer(`/api/spaces/${space.id}/domains/decline`, z.null(), { method: 'POST', body: { domain }, failure: t('common.failure.noAnswer') })
+      .catch((refusal: Error) => setError(refusal.message))
+    await refreshSpaces()
+  }
   return (
     <>
       <DialogHeader><DialogTitle>{t('spaces.access.title', { name: space.name })}</DialogTitle></DialogHeader>
@@ -51,7 +57,7 @@ export function SpaceAccess({ space }: { space: SpaceEntry }) {
         )}
         {error && <p role="alert" className="text-error">{error}</p>}
       </section>
-      {isRunning && <BlockedConnections space={space} onAllow={(domain) => void allow([domain])} />}
+      {isRunning && <BlockedConnections space={space} onAllow={(domain) => void allow([domain])} onDecline={(domain) => void decline(domain)} />}
       {providers.length > 0 && (
         <section className="flex flex-col gap-3">
           <h3 className="font-medium">{t('spaces.create.keys.label')}</h3>
@@ -63,7 +69,9 @@ export function SpaceAccess({ space }: { space: SpaceEntry }) {
   )
 }
 
-function BlockedConnections({ space, onAllow }: { space: SpaceEntry; onAllow(domain: string): void }) {
+type BlockedConnectionsProps = { space: SpaceEntry; onAllow(domain: string): void; onDecline(domain: string): void }
+
+function BlockedConnections({ space, onAllow, onDecline }: BlockedConnectionsProps) {
   const { t } = useI18n()
   const read = useCallback((signal: AbortSignal) => {
     return callServer(`/api/spaces/${space.id}/network-journal`, networkJournal, { signal, failure: t('common.failure.noAnswer') })
@@ -94,6 +102,9 @@ function BlockedConnections({ space, onAllow }: { space: SpaceEntry; onAllow(dom
                     {t(`spaces.access.reason.${reason}`, { port })}, {t(byCount(count, 'spaces.access.countSingle', 'spaces.access.countPlural'), { count, time })}
                   </p>
                 </div>
+                {space.wantedDomains.includes(host) && (
+                  <Button type="button" variant="ghost" size="xs" onClick={() => onDecline(host)}>{t('spaces.wanted.decline')}</Button>
+                )}
                 {canOpen(connection) && (isOpen(host)
                   ? <span className="text-meta text-muted-foreground">{t('spaces.access.allowed')}</span>
                   : <Button type="button" variant="outline" size="xs" onClick={() => onAllow(host)}>{t('spaces.access.allow')}</Button>)}

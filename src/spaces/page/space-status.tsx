@@ -24,7 +24,7 @@ function StatusLine({ tone = 'muted', isBusy = false, text, action }: LineProps)
 export function SpaceStatus({ space }: { space: SpaceEntry }) {
   const { t } = useI18n()
   const note = useSpacesStore((state) => state.actions.get(space.id))
-  const { id, state, step, failure, damage, setup, grants, needsAccess } = space
+  const { id, state, step, failure, damage, setup, grants, needsAccess, wantedDomains } = space
   if (note && note.failure === null) return <StatusLine isBusy text={t(`spaces.busy.${note.action}`)} />
   if (state === 'preparing') return <StatusLine isBusy text={t(`spaces.state.${step === 'create' || step === 'copy' || step === 'start' ? step : 'image'}`)} />
   const failed = note && <StatusLine tone="error" text={t('spaces.state.actionFailed', { reason: note.failure ?? '' })} />
@@ -41,6 +41,13 @@ export function SpaceStatus({ space }: { space: SpaceEntry }) {
     <>
       {failed}
       {needed && <StatusLine tone="warning" text={t('spaces.state.needsKey', { provider: needed.provider })} action={giveKey} />}
+      {wantedDomains.length > 0 && (
+        <StatusLine
+          tone="warning"
+          text={t('spaces.wanted.text', { domain: wantedDomains[0]! })}
+          action={{ label: t('spaces.wanted.decide'), run: () => openSpaceDialog('access', id) }}
+        />
+      )}
       {setup?.state === 'running' && (
         <StatusLine isBusy text={t('spaces.state.setupRunning', { current: setup.index + 1, total: setup.total, command: setup.command })} />
       )}
@@ -54,7 +61,7 @@ export function SpaceStatus({ space }: { space: SpaceEntry }) {
           action={{ label: t('spaces.state.setupDetails'), run: () => openSpaceDialog('setup', id) }}
         />
       )}
-      {!failed && !needed && (!setup || setup.state === 'done') && <StatusLine text={t('spaces.state.running')} />}
+      {!failed && !needed && wantedDomains.length === 0 && (!setup || setup.state === 'done') && <StatusLine text={t('spaces.state.running')} />}
     </>
   )
 }

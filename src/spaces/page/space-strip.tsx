@@ -1,15 +1,18 @@
 import { useEffect, useRef } from 'react'
+import { z } from 'zod'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { useI18n } from '../../i18n/i18n-provider'
+import { StripButton, StripRow, useStripAction } from '../../kit/panels/strip-parts'
+import { callServer } from '../../runtime/call-server'
 import { refreshDeletedSpaces, useDeletedSpace } from '../../sessions/spaces/deleted-spaces'
 import type { StripProps } from '../../shell/chat/session-strips'
-import { Icon } from '../../ui/icons/icon'
-import { LinkButton } from '../../ui/link-button'
+import { Icon, type IconName } from '../../ui/icons/icon'
 import { Spinner } from '../../ui/spinner'
+import { toast } from '../../ui/toast'
 import { getChildStoreRegistry } from '../../sync/directories/child-store-registry'
 import { useSessionSync } from '../../sync/messages/use-session-sync'
 import { runSpaceAction } from '../state/space-actions'
-import { openSpaceDialog, useSpacesStore } from '../state/spaces-store'
+import { openSpaceDialog, refreshSpaces, useSpacesStore } from '../state/spaces-store'
 
 /** Above the message that is written for a chat in a space: which one it is, and the way to what it does. */
 export function SpaceStrip({ sessionId, directory }: StripProps) {
@@ -22,24 +25,56 @@ export function SpaceStrip({ sessionId, directory }: StripProps) {
   const deleted = useDeletedSpace(directory)
   const isGone = useSpacesStore((state) => id !== null && state.journey !== null && !state.journey.has(id))
   useEffect(() => void (isGone && refreshDeletedSpaces()), [isGone])
-  if (!space && deleted) {
-    return (
-      <p role="status" className="flex min-w-0 items-center gap-2 px-3 py-1 text-meta text-muted-foreground">
-        <Icon name="box-3" className="size-3.5" />
-        {t('spaces.strip.deleted', { name: deleted.name })}
-      </p>
-    )
-  }
+  if (!space && deleted) return <StripRow role="status" icon="box-3">{t('spaces.strip.deleted', { name: deleted.name })}</StripRow>
   if (!space) return null
   const { name, state } = space
   return (
-    <div className="flex min-w-0 items-center gap-2 px-3 py-1 text-meta text-muted-foreground">
-      {isBusy ? <Spinner className="size-3.5" /> : <Icon name="box-3" className={isRunning ? 'size-3.5' : 'size-3.5 text-warning'} />}
-      <span className="min-w-0 grow truncate">{t(isRunning ? 'spaces.strip.running' : 'spaces.strip.stopped', { name })}</span>
-      {isRunning && <LinkButton onClick={() => openSpaceDialog('access', space.id)}>{t('spaces.actions.access')}</LinkButton>}
-      {isRunning && <LinkButton onClick={() => openSpaceDialog('apply', space.id)}>{t('spaces.actions.apply')}</LinkButton>}
-      {state === 'exited' && !isBusy && <LinkButton onClick={() => void runSpaceAction(space.id, 'start')}>{t('spaces.actions.start')}</LinkButton>}
-    </div>
+    <>
+      <StripRow icon={isBusy ? undefined : 'box-3'} className="@container text-meta">
+        {isBusy && <Spinner className="size-3.5" />}
+        <span className="min-w-0 grow truncate">{t(isRunning ? 'spaces.strip.running' : 'spaces.strip.stopped', { name })}</span>
+        {isRunning && <DialogButton kind="access" icon="key" spaceId={space.id} label={t('spaces.actions.access')} />}
+        {isRunning && <DialogButton kind="apply" icon="git-merge" spaceId={space.id} label={t('spaces.actions.apply')} />}
+        {state === 'exited' && !isBusy && <StripButton onClick={() => void runSpaceAction(space.id, 'start')}>{t('spaces.actions.start')}</StripButton>}
+      </StripRow>
+      {isRunning && space.wantedDomains.length > 0 && <WantedDomain spaceId={space.id} domains={space.wantedDomains} />}
+    </>
+  )
+}
+
+type DialogButtonProps = { kind: 'access' | 'apply'; icon: IconName; spaceId: string; label: string }
+
+/** On a phone its icon has to do. */
+function DialogButton({ kind, icon, spaceId, label }: DialogButtonProps) {
+  return (
+    <StripButton aria-label={label} title={label} onClick={() => openSpaceDialog(kind, spaceId)}>
+      <Icon name={icon} className="size-3.5 @lg:hidden" />
+      <span className="@max-lg:hidden">{label}</span>
+    </StripButton>
+  )
+}
+
+/** In milliseconds. The next question takes the place of the one that was answered, also when that happened in another window. */
+const timeToRead = 700
+
+/** Asks about one domain after the other. What is neither allowed nor refused here can be found among the refused ones later. */
+function WantedDomain({ spaceId, domains: [domain = '', ...more] }: { spaceId: string; domains: string[] }) {
+  const { t } = useI18n()
+  const [isBusy, run] = useStripAction((error) => toast.failure(t('spaces.wanted.failed'), error as Error))
+  const shownAt = useRef(0)
+  useEffect(() => void (shownAt.current = performance.now()), [domain])
+  const answer = (path: string) => performance.now() - shownAt.current > timeToRead && run(async () => {
+    await callServer(`/api/spaces/${spaceId}/${path}`, z.null(), { method: 'POST', body: { domain }, failure: t('common.failure.noAnswer') })
+    await refreshSpaces()
+  })
+  return (
+    <StripRow role="status" icon="lock" className="text-meta">
+      <span className="line-clamp-2 min-w-0 grow wrap-anywhere">
+        {t('spaces.wanted.text', { domain })} {more.length > 0 && t('spaces.wanted.more', { count: more.length })}
+      </span>
+      <StripButton disabled={isBusy} onClick={() => answer('domains/decline')}>{t('spaces.wanted.decline')}</StripButton>
+      <StripButton variant="outline" disabled={isBusy} onClick={() => answer('domains')}>{t('spaces.access.allow')}</StripButton>
+    </StripRow>
   )
 }
 

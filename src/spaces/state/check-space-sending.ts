@@ -3,6 +3,7 @@ import { translateNow } from '../../i18n/translate-now'
 import { useDeletedSpaces } from '../../sessions/spaces/deleted-spaces'
 import { toast } from '../../ui/toast'
 import { runSpaceAction } from './space-actions'
+import { isDraftAwaiting } from './start-in-new-space'
 import { useSpacesStore } from './spaces-store'
 
 /** Whether a message could reach nobody in this folder, because its space doesn't run. Says so, with the way out. */
@@ -15,7 +16,14 @@ export function refuseInStillSpace(directory: string): boolean {
     toast.error(translateNow('spaces.strip.deleted', { name: deleted.name }))
     return true
   }
-  // One that is being prepared takes messages soon. Of others the server knows more.
+  if (space?.state === 'preparing' && !isDraftAwaiting()) {
+    toast.error(translateNow('spaces.new.preparing', { name: space.name }))
+    return true
+  }
+  if (space?.state === 'failed' || space?.state === 'missing') {
+    toast.error(translateNow('spaces.new.gone'))
+    return true
+  }
   if (space?.state !== 'exited') return false
   const start = { label: translateNow('spaces.actions.start'), onClick: () => void runSpaceAction(id, 'start') }
   toast.error(translateNow('spaces.strip.stopped', { name: space.name }), { action: start })

@@ -1,4 +1,8 @@
 import { useEffect } from 'react'
+import { useConfigStore } from '../../config/config-store'
+import { loadAgents } from '../../config/loading/load-agents'
+import { loadProviders } from '../../config/models/load-providers'
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { translateNow } from '../../i18n/translate-now'
 import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
 import { refreshSessionsForDirectories } from '../../sessions/lists/load-sessions'
@@ -10,6 +14,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { followSpaces, followStream } from '../../sync/events/event-followers'
 import { toast } from '../../ui/toast'
 import { refuseInStillSpace } from './check-space-sending'
+import { isDraftAwaiting } from './start-in-new-space'
 import { refreshSpaces, useSpacesStore } from './spaces-store'
 
 /** Keeps the list of spaces as the server has it, while there are any to be had. */
@@ -28,12 +33,21 @@ export function SpaceFollower() {
         const { spaceId } = properties
         const entry = useSpacesStore.getState().journey?.get(spaceId)
         if (type === 'morvalen:space-stream' && entry) void refreshSessionsForDirectories([entry.directory])
-        if (type === 'morvalen:space-progress' && properties.step === 'ready' && entry?.state === 'preparing') tellOfNewSpace(spaceId)
+        if (type === 'morvalen:space-stream' && properties.status === 'connected') readCatalogue(spaceId)
+        if (type === 'morvalen:space-progress' && properties.step === 'ready' && entry?.state === 'preparing' && !isDraftAwaiting()) tellOfNewSpace(spaceId)
       }),
     ]
     return () => stops.forEach((stop) => stop())
   }, [isEnabled])
   return null
+}
+
+/** Agents and models of the space that the window works in: before it ran, nobody could name them. */
+function readCatalogue(spaceId: string): void {
+  const { activeDirectoryKey: directory } = useConfigStore.getState()
+  if (spaceIdOfDirectory(directory) !== spaceId) return
+  const options = { directory, source: 'spaceStarted', fresh: true }
+  void Promise.allSettled([loadProviders(options), loadAgents(options)])
 }
 
 function tellOfNewSpace(spaceId: string): void {

@@ -1,0 +1,43 @@
+import type { SpaceEntry } from '../../contract/spaces'
+import { translateNow } from '../../i18n/translate-now'
+import { openNewSessionDraft, resolvePendingDraftWorktreeTarget } from '../../sessions/drafts/session-draft'
+import { getWorktreeSetupWaitEnabled } from '../../sessions/projects/project-setup'
+import type { ProjectRecord } from '../../sessions/projects/projects-store'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { pendingWorktreeRequests } from '../../sessions/worktrees/pending-worktree-requests'
+import { useUIStore } from '../../shell/ui-store'
+import { useSpacesStore } from './spaces-store'
+
+/**
+ * Shows the draft of a chat in a space that is still being made. What is sent meanwhile waits for it, and comes back when the space
+ * can't be made: it never goes to another place.
+ */
+export async function startInNewSpace({ id, directory }: SpaceEntry, project: ProjectRecord): Promise<void> {
+  const requestId = pendingWorktreeRequests.create()
+  useUIStore.getState().closeMainSurfaces()
+  openNewSessionDraft({ selectedProjectId: project.id, directoryOverride: directory, preserveDirectoryOverride: true, pendingWorktreeRequestId: requestId })
+  const waitsForSetup = await getWorktreeSetupWaitEnabled(project).catch(() => false)
+  const end = (failure: string | null) => {
+    stop()
+    if (failure === null) pendingWorktreeRequests.resolve(requestId, directory)
+    else pendingWorktreeRequests.reject(requestId, new Error(failure))
+    resolvePendingDraftWorktreeTarget(requestId, directory, { worktreeFailedAt: failure === null ? undefined : Date.now() })
+  }
+  let isListed = false
+  const look = () => {
+    const space = useSpacesStore.getState().journey?.get(id)
+    // A list that began before has nothing to say of it.
+    if (!space) return isListed ? end(translateNow('spaces.new.gone')) : undefined
+    isListed = true
+    if (space.state === 'preparing') return
+    const setup = waitsForSetup ? space.setup?.state : undefined
+    if (space.state !== 'running') end(space.failure?.message ?? translateNow('spaces.new.gone'))
+    else if (setup === 'failed' || setup === 'interrupted') end(translateNow('spaces.new.setupFailed'))
+    else if (setup !== 'queued' && setup !== 'running') end(null)
+  }
+  const stop = useSpacesStore.subscribe(look)
+  look()
+}
+
+/** Whether the draft on screen waits for a place that is being made. */
+export const isDraftAwaiting = () => useSessionUiStore.getState().newSessionDraft.pendingWorktreeRequestId !== null
