@@ -1,3 +1,5 @@
+import { runtimeState } from './endpoint-state'
+
 let check: Promise<unknown> | null = null
 
 /**
@@ -11,7 +13,7 @@ export function holdRequests(until: Promise<unknown>): void {
   const own = check
 }
 
-/** Null: the way is sure. */
+/** Null: the way is sure, as that through the relay always is. */
 export function routeCheck(): Promise<unknown> | null {
-  return check
+  return runtimeState().relayTunnel ? null : check
 }

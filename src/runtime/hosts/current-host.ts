@@ -1,13 +1,19 @@
-import { getRuntimeKey } from '../endpoint'
+import { deriveRuntimeKey, getRuntimeKey } from '../endpoint'
 import { type DesktopHost, readDesktopHosts } from './desktop-hosts'
+import { hostApiUrl, hostRuntimeKey } from './host-addresses'
 
-/** Of the saved server that the window works with, if it is one. */
+/** Of the saved server that the window works with, where its key says so. */
 export function currentHostId(): string | undefined {
   return /^host:(.+)$/.exec(getRuntimeKey())?.[1]
 }
 
-/** Null: it is saved no more, or the shell does not say. */
-export async function findHost(hostId: string | undefined): Promise<DesktopHost | null> {
-  const list = hostId ? await readDesktopHosts().catch(() => null) : null
-  return list?.hosts.find(({ id }) => id === hostId) ?? null
+/** Whether the window works with this saved server. A window that was opened for it may know only the address. */
+export function isCurrentHost(host: DesktopHost): boolean {
+  return [hostRuntimeKey(host.id), deriveRuntimeKey(hostApiUrl(host))].includes(getRuntimeKey())
+}
+
+/** Null: it is not saved, or the shell does not say. */
+export async function findCurrentHost(): Promise<DesktopHost | null> {
+  const list = await readDesktopHosts().catch(() => null)
+  return list?.hosts.find(isCurrentHost) ?? null
 }

@@ -1,8 +1,9 @@
 import { isRecord } from '../../lib/is-record'
 import { invokeDesktopCommand } from '../desktop-bridge'
-import { getApiBaseUrl, getRuntimeKey } from '../endpoint'
+import { getApiBaseUrl } from '../endpoint'
+import { isCurrentHost } from './current-host'
 import type { DesktopHost } from './desktop-hosts'
-import { hostRuntimeKey, normalizeHostUrl } from './host-addresses'
+import { normalizeHostUrl } from './host-addresses'
 import { connectDirectly, cutOff } from './host-routes'
 
 /**
@@ -13,7 +14,7 @@ export async function followSsh(host: DesktopHost): Promise<void> {
   const answer = await invokeDesktopCommand('desktop_ssh_status', { id: host.id })
   const statuses = isRecord(answer) && Array.isArray(answer.statuses) ? answer.statuses.filter(isRecord) : []
   const status = statuses.find(({ id }) => id === host.id)
-  if (!status || getRuntimeKey() !== hostRuntimeKey(host.id)) return
+  if (!status || !isCurrentHost(host)) return
   const localUrl = status.localUrl ?? status.local_url
   const address = status.phase === 'ready' && typeof localUrl === 'string' ? normalizeHostUrl(localUrl) : null
   if (!address) cutOff()

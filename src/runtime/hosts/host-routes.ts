@@ -1,9 +1,10 @@
 import {
-  changeRuntimeRoute, getApiBaseUrl, getRelayTunnel, getRuntimeKey, isSshForwarded, type RuntimeRoute, setRuntimeEndpoint,
+  changeRuntimeRoute, getApiBaseUrl, getRelayTunnel, isSshForwarded, type RuntimeRoute, setRuntimeEndpoint,
 } from '../endpoint'
 import { adoptRelayTunnel } from '../relay/runtime-tunnel'
 import type { RelayTunnelClient } from '../relay/relay-tunnel-client'
 import { nowhere, pageOrigin } from '../server-address'
+import { isCurrentHost } from './current-host'
 import type { DesktopHost } from './desktop-hosts'
 import { hostApiUrl, hostRuntimeKey } from './host-addresses'
 
@@ -22,13 +23,12 @@ export function connectThroughRelay(host: DesktopHost, tunnel?: RelayTunnelClien
 
 /** A window that works with this server already changes only the way, and nobody who works in it notices. */
 function take(host: DesktopHost, route: RuntimeRoute): void {
-  const runtimeKey = hostRuntimeKey(host.id)
-  if (getRuntimeKey() === runtimeKey) changeRuntimeRoute(route)
-  else setRuntimeEndpoint({ ...route, runtimeKey })
+  if (isCurrentHost(host)) changeRuntimeRoute(route)
+  else setRuntimeEndpoint({ ...route, runtimeKey: hostRuntimeKey(host.id) })
 }
 
-export function isConnectedThroughRelay({ id }: DesktopHost): boolean {
-  return getRuntimeKey() === hostRuntimeKey(id) && getRelayTunnel() !== null
+export function isConnectedThroughRelay(host: DesktopHost): boolean {
+  return isCurrentHost(host) && getRelayTunnel() !== null
 }
 
 /** The window stays with its server, but sends nothing until there is a sure way to it again. */

@@ -7,10 +7,10 @@ import { subscribeRelayTunnelStatus } from '../relay-status'
 import { runtimeFetch } from '../request'
 import { holdRequests } from '../route-check'
 import { onRouteTrouble } from '../route-trouble'
-import { currentHostId, findHost } from './current-host'
+import { findCurrentHost, isCurrentHost } from './current-host'
 import { type DesktopHost, updateDesktopHost } from './desktop-hosts'
 import { followSsh } from './follow-ssh'
-import { hostApiUrl, hostRuntimeKey, hostServerId, normalizeHostUrl } from './host-addresses'
+import { hostApiUrl, hostServerId, normalizeHostUrl } from './host-addresses'
 import { hasHostKeeper } from './host-keeper'
 import { connectDirectly, connectThroughRelay, cutOff, isConnectedThroughRelay, isCutOff } from './host-routes'
 import { learnServerIds } from './learn-server-ids'
@@ -42,11 +42,11 @@ let isUpgrading = false
 
 /** Leaves the relay when the server answers at the address that is saved, or at one that it names itself. Fails without a word. */
 export async function upgradeRelayHostToLan(hostId: string): Promise<void> {
-  if (!hasHostKeeper() || isUpgrading || getRuntimeKey() !== hostRuntimeKey(hostId)) return
+  if (!hasHostKeeper() || isUpgrading) return
   isUpgrading = true
   try {
-    const host = await findHost(hostId)
-    if (!host?.relay || !isConnectedThroughRelay(host)) return
+    const host = await findCurrentHost()
+    if (!host?.relay || host.id !== hostId || !isConnectedThroughRelay(host)) return
     const saved = normalizeHostUrl(host.apiUrl)
     const address = saved && (await findUsable(host, saved)) ? saved : await findNewAddress(host)
     if (!address || !isConnectedThroughRelay(host)) return
@@ -81,17 +81,17 @@ export function scheduleRelayLanUpgrade(hostId: string): void {
 const inTurn = oneAtATime()
 let checkedAt = 0
 
-/** `isSure`: nobody else can answer at the address. */
+/** `isSure`: who doesn't answer now is merely away, since nothing says that this is another network. */
 async function checkRoute(isSure: boolean): Promise<void> {
-  const host = await findHost(currentHostId())
-  if (!host || getRuntimeKey() !== hostRuntimeKey(host.id)) return
-  if (isSshForwarded()) return followSsh(host)
+  const host = await findCurrentHost()
+  if (!host) return
+  if (host.sshForwarded || isSshForwarded()) return followSsh(host)
   if (!hostServerId(host)) return
   if (isConnectedThroughRelay(host)) return upgradeRelayHostToLan(host.id)
   const before = getApiBaseUrl()
   const address = before && !isCutOff() ? before : hostApiUrl(host)
   const status = await probeAddress(host, address)
-  if (getRuntimeKey() !== hostRuntimeKey(host.id) || isConnectedThroughRelay(host) || getApiBaseUrl() !== before) return
+  if (!isCurrentHost(host) || isConnectedThroughRelay(host) || getApiBaseUrl() !== before) return
   if (isUsableStatus(status)) {
     if (isCutOff()) connectDirectly(host, address)
   } else if (host.relay) connectThroughRelay(host)
@@ -99,38 +99,38 @@ async function checkRoute(isSure: boolean): Promise<void> {
   else if (status === 'wrong-service' || !isSure) cutOff()
 }
 
-function check(isSure: boolean): Promise<void> {
+/** Nothing is sent meanwhile, unless a certificate or the relay's key tells by itself who answers. */
+function check(isSure = isProven()): void {
   checkedAt = Date.now()
-  return inTurn(() => checkRoute(isSure)).catch(() => {})
+  const checking = inTurn(() => checkRoute(isSure)).catch(() => {})
+  if (getRuntimeKey() !== 'local' && !isProven()) holdRequests(Promise.race([checking, pause(longestAnswer)]))
 }
+
+const isProven = () => getRelayTunnel() !== null || getApiBaseUrl().startsWith('https://')
 
 /** While a server is down everything fails, again and again. */
 function checkSoon(): void {
-  if (Date.now() - checkedAt >= shortestPause) void check(true)
-}
-
-/** In a new network nothing is sent before it is known who answers there. A certificate or the relay's key tells that by itself. */
-function checkFirst(): void {
-  const isSure = !currentHostId() || getRelayTunnel() !== null || getApiBaseUrl().startsWith('https://')
-  const isOver = Promise.race([check(isSure), pause(longestAnswer)])
-  if (!isSure) holdRequests(isOver)
+  if (Date.now() - checkedAt >= (isCutOff() ? shortestPause / 5 : shortestPause)) check(true)
 }
 
 /** Looks for a better way whenever there is reason for hope, or for doubt. Answers how to stop. */
 export function keepRoute(): () => void {
   const stops = [
-    onNewNetwork(checkFirst),
+    onNewNetwork(() => check()),
     onReturn(checkSoon),
     onRouteTrouble(checkSoon),
     learnServerIds(),
     subscribeRelayTunnelStatus((status) => {
-      const hostId = currentHostId()
-      if (status?.state === 'connected' && hostId) scheduleRelayLanUpgrade(hostId)
+      if (status?.state === 'connected') void findCurrentHost().then((host) => host && scheduleRelayLanUpgrade(host.id))
     }),
   ]
   const timer = setInterval(checkSoon, regularCheck)
+  // It tells of another speed, too.
+  const { connection } = (globalThis.navigator ?? {}) as { connection?: EventTarget }
+  connection?.addEventListener('change', checkSoon)
   return () => {
     clearInterval(timer)
+    connection?.removeEventListener('change', checkSoon)
     for (const stop of stops) stop()
   }
 }
@@ -139,8 +139,6 @@ export function keepRoute(): () => void {
 function onNewNetwork(handler: () => void): () => void {
   const stop = new AbortController()
   const listening = { signal: stop.signal, capture: true }
-  const { connection } = (globalThis.navigator ?? {}) as { connection?: EventTarget }
-  connection?.addEventListener('change', handler, listening)
   for (const event of ['online', 'morvalen:system-resume']) globalThis.window?.addEventListener(event, handler, listening)
   return () => stop.abort()
 }

@@ -1,7 +1,7 @@
 import { getApiBaseUrl, isSshForwarded, onRuntimeEndpointChanged, onRuntimeRouteChanged } from '../endpoint'
 import { runtimeFetch } from '../request'
 import { captureRuntime } from '../runtime-guard'
-import { currentHostId, findHost } from './current-host'
+import { findCurrentHost } from './current-host'
 import { updateDesktopHost } from './desktop-hosts'
 import { hostServerId } from './host-addresses'
 import { readServerId } from './server-id'
@@ -20,9 +20,9 @@ export function learnServerIds(): () => void {
 
 async function learnServerId(): Promise<void> {
   const runtime = captureRuntime()
-  const host = await findHost(currentHostId())
+  const host = await findCurrentHost()
   // The way over SSH knows its machine by itself.
-  if (!host || hostServerId(host) || isSshForwarded()) return
+  if (!host || hostServerId(host) || host.sshForwarded || isSshForwarded()) return
   const { ok } = await runtimeFetch('/auth/session', { signal: AbortSignal.timeout(longestAnswer) })
   const serverId = ok && runtime.isCurrent() ? await readServerId(getApiBaseUrl()) : undefined
   if (serverId && runtime.isCurrent()) await updateDesktopHost(host.id, { serverId })

@@ -108,19 +108,20 @@ test('the window stays with its server and its work, at home and away', async ()
 
 test('in another network whoever has the address of the server learns nothing, and at home the window goes on', async () => {
   const shell = installDesktopShell()
-  const connection = new EventTarget()
-  vi.stubGlobal('navigator', { connection })
+  const page = new EventTarget()
+  vi.stubGlobal('window', page)
   const network = await startNetwork(home)
   const answer = await fetch(`${home.address}/api/client-auth/clients`, { method: 'POST', body: JSON.stringify({ label: 'Notebook' }) })
   const { token } = (await answer.json()) as { token: string }
   // Saved by an earlier version, which did not note who answers there.
   await saveDesktopHost({ id: 'desk', label: 'Desk', url: network.address, clientToken: token })
-  setRuntimeEndpoint({ apiBaseUrl: network.address, clientToken: token, runtimeKey: 'host:desk' })
+  // As in a further window, which knows only the address.
+  setRuntimeEndpoint({ apiBaseUrl: network.address, clientToken: token })
   const stop = keepRoute()
   await vi.waitFor(() => expect(shell.config.hosts).toMatchObject([{ serverId: home.services.serverId }]))
 
   const ask = async () => {
-    connection.dispatchEvent(new Event('change'))
+    page.dispatchEvent(new Event('online'))
     await ensureRealtimeAuthToken().catch(() => {})
     return runtimeFetch('/api/version').then(({ status }) => status, () => 'no answer')
   }
@@ -141,11 +142,11 @@ test('over SSH the window goes along to another port, and says nothing to the on
   const [first, second] = await Promise.all([startNetwork(home), startNetwork(home)])
   await saveDesktopHost({ id: 'attic', label: 'Attic', url: first.address })
   setRuntimeEndpoint({ apiBaseUrl: first.address, runtimeKey: 'host:attic', sshForwarded: true })
-  const connection = new EventTarget()
-  vi.stubGlobal('navigator', { connection })
+  const page = new EventTarget()
+  vi.stubGlobal('window', page)
   const stop = keepRoute()
   const ask = async () => {
-    connection.dispatchEvent(new Event('change'))
+    page.dispatchEvent(new Event('online'))
     return runtimeFetch('/api/version').then(({ status }) => status, () => 'no answer')
   }
   shell.sshUrl = first.address
