@@ -4,6 +4,8 @@ const byId = (id) => document.getElementById(id)
 let context = null
 
 on('ready', (next) => {
+  // A popover shows the same page, with what was handed over.
+  if (next.popover) return void (document.body.textContent = next.popover.data.text)
   context = next
   byId('place').textContent = next.directory ?? 'No project is open'
   byId('session').textContent = next.session ? `${next.session.title}${next.session.busy ? ' (at work)' : ''}` : ''
@@ -11,6 +13,9 @@ on('ready', (next) => {
 })
 on('workspace', ({ snapshot }) => show(snapshot))
 on('shells', ({ snapshot }) => show(snapshot))
+
+// Keys that are pressed in the page reach nobody else.
+addEventListener('keydown', ({ key }) => key === 'Escape' && ask('popover-close', { id: 'help', reason: 'escape' }).catch(() => {}))
 
 function show(answer) {
   byId('answer').textContent = typeof answer === 'string' ? answer : JSON.stringify(answer, null, 2)
@@ -26,6 +31,10 @@ const groups = {
     'Open a page': () => ask('open-url', { url: 'https://example.org' }),
     'Show the files': () => ask('open-surface', { surfaceId: 'file' }),
     'Copy a text': () => ask('clipboard-write', { text: 'Copied by an extension' }),
+    'Explain this': () => {
+      const { x, y, width, height } = document.activeElement.getBoundingClientRect()
+      return ask('popover-open', { id: 'help', anchor: { x, y, width, height }, width: 220, height: 48, side: 'bottom', data: { text: 'A small page beside a button' } })
+    },
     Close: () => ask('close'),
   },
   Chat: {

@@ -16,16 +16,20 @@ import { useUIStore } from '../../shell/ui-store'
 import { copyText } from '../../ui/copy-text'
 import { openExternalLink } from '../../ui/external-link'
 import { toast } from '../../ui/toast'
+import { closePopover, noteActivity, openPopover, usePopover } from '../popovers/open-popover'
 import { attachItem, findShownComposer, sendPrompt, writeIntoComposer } from '../services/composer'
 import { followShells, readShellOutput, readShellsSnapshot, stopShell } from '../services/shells'
 import { startExtensionSession } from '../services/start-session'
 import { followSnapshot, readWorkspaceSnapshot } from '../services/workspace-snapshots'
 import { findActiveGuest } from '../state/guests-store'
-import { ExtensionHostError, type ExtensionItem, type FrameRequest, type HostMessage, type RequestPayload, type RequestType, type StatusControl } from './frame-messages'
+import { ExtensionHostError, type ExtensionItem, type FrameRequest, type FrameSurface, type HostMessage, type RequestPayload, type RequestType, type StatusControl } from './frame-messages'
 
 /** What a request needs to know of the frame that it came from. */
 export type AskingFrame = {
   guestId: string
+  entry: string
+  surface: FrameSurface
+  element: HTMLIFrameElement
   directory: string | null
   sessionId: string | null
   subscriptions: Map<string, () => void>
@@ -102,6 +106,17 @@ const answers: { [Type in RequestType]: Answer<Type> } = {
     onStatusControls(controls, (event) => isCurrent() && post({ type: 'status-control-event', payload: event }))
   } },
 
+  'popover-open': { needsUser: true, run: (request, frame) => openPopover(frame, frame.surface, request) },
+  'popover-close': { run: ({ id, reason }, { guestId }) => {
+    requireOwnPopover(guestId, id)
+    closePopover(reason, id)
+  } },
+  // The page says whether the pointer is on what the popover belongs to; the popover, whether it is on itself.
+  'popover-anchor': { run: ({ id, active }, { guestId, surface }) => {
+    requireOwnPopover(guestId, id)
+    noteActivity(surface === 'popover' ? 'popover' : 'anchor', active)
+  } },
+
   storage: { run: (payload, frame) => askServer(frame, 'storage', payload, storageAnswer) },
   generate: { right: 'model', run: (payload, frame) => askServer(frame, 'generate', payload, generateAnswer) },
   request: { right: 'network', run: (payload, frame) => askServer(frame, 'request', payload, farAnswer) },
@@ -154,6 +169,11 @@ function requireRight(guestId: string, right: Capability): void {
   if (!findActiveGuest(guestId)?.granted.includes(right)) {
     throw new ExtensionHostError('NOT_GRANTED', `This extension has no right to do that: it lacks "${right}".`)
   }
+}
+
+function requireOwnPopover(guestId: string, id: string): void {
+  const { open } = usePopover.getState()
+  if (open?.owner.guestId !== guestId || open.request.id !== id) throw new ExtensionHostError('NOT_FOUND', 'There is no such popover.')
 }
 
 function requireWebAddress(text: string): void {

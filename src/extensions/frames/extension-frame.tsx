@@ -31,6 +31,9 @@ export type ExtensionFrameProps = {
   sessionId: string | null
   item?: ExtensionItem | FrameContext['item']
   fileEditorId?: string
+  /** For a popover: the page that has opened it, and what that hands over. */
+  entry?: string
+  popover?: FrameContext['popover']
   task?: FrameTask
   /** It can't be shown, or was stopped. */
   onFailure?(): void
@@ -45,7 +48,7 @@ export function ExtensionFrame(props: ExtensionFrameProps) {
   const guest = useGuestsStore(({ guests }) => guests.find(({ id }) => id === props.guestId))
   const status = useGuestsStore((state) => state.status)
   const [fault, setFault] = useState<FrameFault | 'froze' | null>(() => (hasFrozen(props.guestId) ? 'froze' : null))
-  const entry = guest && entryFor(guest, props.surface, props.fileEditorId)
+  const entry = guest && (props.surface === 'popover' ? props.entry : entryFor(guest, props.surface, props.fileEditorId))
   const canShow = Boolean(entry) && guest !== undefined && isGuestActive(guest) && canElementsLoad() && fault === null
   const { onFailure } = props
   const isDragged = fault === 'dragged'
@@ -83,11 +86,11 @@ type RunningFrameProps = ExtensionFrameProps & { guest: Guest; entry: string; on
 function RunningFrame({ guest: current, entry, onFault, task, ...props }: RunningFrameProps) {
   // What else changes of it, such as a newer version at its source, is no reason to load the page anew.
   const [guest] = useState(current)
-  const { guestId, surface, directory, sessionId, item = null } = props
+  const { guestId, surface, directory, sessionId, item = null, popover } = props
   const element = useRef<HTMLIFrameElement>(null)
   const link = useRef<FrameLink | null>(null)
   const [hellos, setHellos] = useState(0)
-  const context = useFrameContext({ guestId, surface, directory, sessionId, item })
+  const context = useFrameContext({ guestId, surface, directory, sessionId, item, popover })
   const hasIntegration = guest.integration !== undefined
 
   useEffect(() => {
@@ -136,9 +139,7 @@ function RunningFrame({ guest: current, entry, onFault, task, ...props }: Runnin
       onLoad: greet,
       onAlive: () => noteStarted(guestId),
       onRequest(request, isByUser) {
-        const { onDismiss, onAttach, onResize, onStatusControls } = readHandlers()
-        const place = { directory: readHandlers().directory, sessionId: readHandlers().sessionId }
-        const frame = { guestId, ...place, subscriptions, post: own.post, isCurrent, onDismiss, onAttach, onResize, onStatusControls }
+        const frame = { ...readHandlers(), entry, element: element.current!, subscriptions, post: own.post, isCurrent }
         void answerRequest(request, isByUser || isTaskRunning(), frame)
       },
       onNote: (note) => (note.type === 'hello' ? greet() : hearNote(note)),

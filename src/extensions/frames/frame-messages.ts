@@ -57,6 +57,24 @@ function areDifferent(values: readonly string[]): boolean {
   return new Set(values).size === values.length
 }
 
+const bound = 10_000
+const length = z.number().positive().max(bound)
+const popoverId = z.string().regex(/^[\w.:-]{1,80}$/)
+const mostData = 16 * 1024
+const popoverRequest = z.strictObject({
+  id: popoverId,
+  /** In pixels of the page. */
+  anchor: z.strictObject({ x: z.number().min(-bound).max(bound), y: z.number().min(-bound).max(bound), width: length, height: length }),
+  width: z.number().int().min(80).max(640),
+  height: z.number().int().min(32).max(640),
+  side: z.enum(['left', 'right', 'top', 'bottom']).default('left'),
+  /** The keyboard goes along. */
+  focus: z.boolean().optional(),
+  data: z.json().refine((data) => JSON.stringify(data).length <= mostData),
+})
+export type PopoverRequest = z.output<typeof popoverRequest>
+export type PopoverEnd = 'closed' | 'escape' | 'outside' | 'anchor' | 'owner'
+
 const failure = words(1_000)
 const nothing = z.unknown().optional()
 
@@ -102,6 +120,9 @@ export const requestPayloads = {
     shellId: id, cursor: z.number().int().min(0).optional(), tailBytes: z.number().int().positive().max(64 * 1024).optional(),
   }),
   'shell-stop': z.strictObject({ shellId: id }),
+  'popover-open': popoverRequest,
+  'popover-close': z.strictObject({ id: popoverId, reason: z.enum(['closed', 'escape']).default('closed') }),
+  'popover-anchor': z.strictObject({ id: popoverId, active: z.boolean() }),
   'status-controls': z.strictObject({
     controls: z.array(statusControl).max(8).refine((controls) => areDifferent(controls.map((one) => one.id)), 'status control ids must be unique'),
   }),
@@ -129,6 +150,15 @@ const envelope = z.object({ channel: z.literal(extensionChannel), v: z.literal(e
 const request = z.object({ id, payload: z.unknown().optional() })
 
 export function readFrameMessage(data: unknown): { request: FrameRequest } | { note: FrameNote } | null {
+  try {
+    return parseFrameMessage(data)
+  } catch {
+    // Nested deeper than anybody can read.
+    return null
+  }
+}
+
+function parseFrameMessage(data: unknown): ReturnType<typeof readFrameMessage> {
   const head = envelope.safeParse(data).data
   if (!head) return null
   if (!Object.hasOwn(requestPayloads, head.type)) {
@@ -153,7 +183,7 @@ export type ActionPayload = {
   | { kind: 'session'; messages?: { id: string; role: 'user' | 'assistant'; text: string; createdAt: number }[]; truncated?: true }
 )
 
-export type FrameSurface = 'panel' | 'dialog' | 'page' | 'background' | 'status' | 'file'
+export type FrameSurface = 'panel' | 'dialog' | 'page' | 'background' | 'status' | 'file' | 'popover'
 
 export type FrameContext = {
   theme: { mode: 'light' | 'dark'; tokens: Record<string, string> }
@@ -164,6 +194,7 @@ export type FrameContext = {
   connection: { connected: boolean; account: string }
   settings: Record<string, string>
   item: ExtensionItem | ActionPayload | null
+  popover?: Pick<PopoverRequest, 'id' | 'data'>
 }
 
 /** Each is also told by itself, so that a page can listen to what it needs. */
@@ -176,6 +207,7 @@ export type HostMessage =
   | { type: 'result'; id: string; ok: true; payload?: unknown }
   | { type: 'result'; id: string; ok: false; error: string; code: ExtensionErrorCode }
   | { type: 'workspace' | 'shells'; payload: { subscriptionId: string; snapshot: unknown } }
+  | { type: 'popover-closed'; payload: { id: string; reason: PopoverEnd } }
   | { type: 'status-control-event'; payload: { id: string; value?: string } }
   | { type: 'resolve'; id: string; payload: { command: string; args: string } }
   | { type: 'action'; id: string; payload: ActionPayload }
@@ -191,8 +223,8 @@ export class ExtensionHostError extends Error {
 }
 
 /** The page that a surface shows; null: the extension has none for it. */
-export function entryFor(guest: Guest, surface: FrameSurface, fileEditorId?: string): string | null {
-  const entries: Record<FrameSurface, string | undefined> = {
+export function entryFor(guest: Guest, surface: Exclude<FrameSurface, 'popover'>, fileEditorId?: string): string | null {
+  const entries: Record<Exclude<FrameSurface, 'popover'>, string | undefined> = {
     panel: guest.entry,
     page: guest.pageEntry,
     dialog: guest.attachEntry ?? guest.entry,

@@ -14,11 +14,10 @@ type Surroundings = {
   surface: FrameSurface
   directory: string | null
   sessionId: string | null
-  item: FrameContext['item']
-}
+} & Pick<FrameContext, 'item' | 'popover'>
 
 /** All that a page is told about where it is. */
-export function useFrameContext({ guestId, surface, directory, sessionId, item }: Surroundings): FrameContext {
+export function useFrameContext({ guestId, surface, directory, sessionId, item, popover }: Surroundings): FrameContext {
   const { locale } = useI18n()
   const theme = useFrameTheme()
   const { connection, settings } = useConnection(guestId)
@@ -26,9 +25,9 @@ export function useFrameContext({ guestId, surface, directory, sessionId, item }
   const status = useSessionStatus(sessionId, directory)?.type
   const busy = status === 'busy' || status === 'retry'
   return useMemo(() => ({
-    theme, locale, directory, surface, connection, settings, item,
+    theme, locale, directory, surface, connection, settings, item, popover,
     session: sessionId === null ? null : { id: sessionId, title: title?.trim() || sessionId, busy },
-  }), [theme, locale, directory, surface, connection, settings, item, sessionId, title, busy])
+  }), [theme, locale, directory, surface, connection, settings, item, popover, sessionId, title, busy])
 }
 
 function useFrameTheme(): FrameContext['theme'] {

@@ -1,4 +1,5 @@
 import { ApprovalDialog } from '../settings/approval-dialog'
+import { PopoverOverlay } from '../popovers/popover-overlay'
 import { AttachDialog } from './attach-dialog'
 import { BackgroundRuns } from './background-runs'
 
@@ -8,6 +9,7 @@ export function ExtensionDialogs() {
     <>
       <ApprovalDialog />
       <AttachDialog />
+      <PopoverOverlay />
       <BackgroundRuns />
     </>
   )
