@@ -26,6 +26,9 @@ test('a phone finds its server by a code, comes back to it, and a notice leads t
   await scan.tap()
   await expect(page.getByRole('textbox', { name: 'Message', exact: true })).toBeVisible()
 
+  // The server reaches the phone from then on.
+  await page.waitForFunction(() => localStorage.getItem('morvalen.push.token') === 'stand-in-device')
+
   await send(page, 'pushNotificationActionPerformed', { notification: { data: { sessionId: first } } })
   await expect.poll(() => shownSession(page)).toBe(first)
   await page.reload()

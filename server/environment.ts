@@ -35,6 +35,7 @@ export function readEnvironment(variables: Variables, programDirectory = dirname
     allowedOrigins: [...shellOrigins, ...readOrigins(variables.MORVALEN_ALLOWED_ORIGINS)],
     themeRegistryUrl: readWebAddress(variables, 'MORVALEN_THEME_REGISTRY'),
     pushServiceUrl: readWebAddress(variables, 'MORVALEN_PUSH_SERVICE'),
+    phonePushUrl: readWebAddress(variables, 'MORVALEN_PHONE_PUSH_URL'),
     limitServiceUrl: readWebAddress(variables, 'MORVALEN_LIMIT_SERVICE'),
     hostServiceUrl: readWebAddress(variables, 'MORVALEN_HOST_SERVICE'),
     githubClientId: variables.MORVALEN_GITHUB_CLIENT_ID?.trim() || null,

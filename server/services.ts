@@ -16,7 +16,7 @@ import type { QueueChange, QueueItem, SendConfig } from '../src/contract/message
 import type { SessionNoticeKind } from '../src/contract/notifications'
 import type { ServerEvents } from '../src/contract/opencode'
 import type { PermissionMode } from '../src/contract/permissions'
-import type { PushActivity, PushSubscriptionRecord } from '../src/contract/push'
+import type { PhoneRegistration, PushActivity, PushSubscriptionRecord } from '../src/contract/push'
 import type { KnowledgeSummary } from '../src/contract/session-knowledge'
 import type { PageNotice, SessionActivities, SessionActivity, SessionStatuses } from '../src/contract/sessions'
 import type { RelayStatus } from '../src/contract/relay'
@@ -102,6 +102,8 @@ export type Environment = {
   themeRegistryUrl: string | null
   /** A push service that may lie in the own network; null: only those on the internet. */
   pushServiceUrl: string | null
+  /** Reaches the phones whose application is closed. */
+  phonePushUrl: string | null
   /** What is asked in place of the providers whose limits people want to see; null: they themselves. */
   limitServiceUrl: string | null
   /** What is asked in place of GitHub, GitLab and Linear; null: they themselves. */
@@ -376,6 +378,8 @@ export type Push = {
   /** Lasts as long as the right of whoever asks for it. */
   subscribe(subscription: PushSubscriptionRecord, holder: Holder): Promise<void>
   unsubscribe(endpoint: string): Promise<void>
+  /** Applications on phones, which their token names. */
+  phones: { register(phone: PhoneRegistration, holder: Holder): Promise<void>; remove(token: string): Promise<void> }
   /** False when there is no subscription of this device, or none that still holds. */
   noteActivity(activity: PushActivity): boolean
   send(notice: ServerEvents['morvalen:notification']): void

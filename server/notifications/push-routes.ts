@@ -1,4 +1,4 @@
-import { pushActivity, pushSubscription, pushUnsubscription } from '../../src/contract/push'
+import { phoneRegistration, phoneUnregistration, pushActivity, pushSubscription, pushUnsubscription } from '../../src/contract/push'
 import { answerJson } from '../http/answer-json'
 import { callerOf } from '../http/arrival'
 import { readBody } from '../http/body'
@@ -20,6 +20,16 @@ export const pushRoom: Room = ({ http }, { push }) => {
 
   http.delete('/api/push/subscriptions', async ({ req }) => {
     await push.unsubscribe((await readBody(req.raw, pushUnsubscription, largestBody)).endpoint)
+    return done()
+  })
+
+  http.post('/api/push/phones', async ({ req }) => {
+    await push.phones.register(await readBody(req.raw, phoneRegistration, largestBody), callerOf(req.raw))
+    return answerJson({ ok: true })
+  })
+
+  http.delete('/api/push/phones', async ({ req }) => {
+    await push.phones.remove((await readBody(req.raw, phoneUnregistration, largestBody)).token)
     return done()
   })
 

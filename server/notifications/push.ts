@@ -10,6 +10,7 @@ import { type PushPayload, pushSubscription, type PushSubscriptionRecord } from 
 import type { Authority, Holder, Log, Push } from '../services'
 import { JsonFile } from '../storage/json-file'
 import { createAttention } from './attention'
+import { openPhones } from './phones'
 import { isPushEndpoint, lookupPublic } from './push-address'
 
 type Notice = ServerEvents['morvalen:notification']
@@ -29,16 +30,17 @@ const patience = 20_000
 /** A message has room for 4 KB. */
 const longest = { title: 200, body: 600 }
 
-type Options = { dataDirectory: string; pushServiceUrl: string | null; log: Log; authority: Pick<Authority, 'isValid'> }
+type Options = { dataDirectory: string; pushServiceUrl: string | null; phonePushUrl: string | null; serverId: string; log: Log; authority: Pick<Authority, 'isValid'> }
 
-/** Sends notices to the browsers that asked for them and have no window in sight. */
-export async function openPush({ dataDirectory, pushServiceUrl, log, authority }: Options): Promise<Push> {
+/** Sends notices to the browsers and phones that asked for them and have no window in sight. */
+export async function openPush({ dataDirectory, pushServiceUrl, phonePushUrl, serverId, log, authority }: Options): Promise<Push> {
   const keys = await openKeys(dataDirectory)
   const file = await JsonFile.open<HeldSubscription[]>(
     join(dataDirectory, 'push-subscriptions.json'), [], (raw) => z.array(heldSubscription).parse(raw),
   )
+  const phones = await openPhones({ dataDirectory, phonePushUrl, serverId })
   const attention = createAttention()
-  const isKnown = (installId: string) => file.value.some((one) => one.installId === installId && authority.isValid(one.holder))
+  const isKnown = (installId: string) => [...file.value, ...phones.list()].some((one) => one.installId === installId && authority.isValid(one.holder))
 
   const remove = (endpoint: string) =>
     file.change((all) => (all.some((one) => one.endpoint === endpoint) ? all.filter((one) => one.endpoint !== endpoint) : all))
@@ -63,6 +65,7 @@ export async function openPush({ dataDirectory, pushServiceUrl, log, authority }
       return [...others, { ...subscription, holder: { kind, id } }].slice(-mostSubscriptions)
     }),
     unsubscribe: remove,
+    phones,
     noteActivity({ installId, active, at }) {
       if (!isKnown(installId)) {
         attention.forget(installId)
@@ -72,13 +75,20 @@ export async function openPush({ dataDirectory, pushServiceUrl, log, authority }
       return true
     },
     send(notice) {
-      const payload = JSON.stringify(describe(notice))
+      const described = describe(notice)
+      const payload = JSON.stringify(described)
       const topic = notice.tag && createHash('sha256').update(notice.tag).digest('base64url').slice(0, 32)
       for (const subscription of file.value) {
         // The address itself is a secret: whoever knows it can write to this browser.
         const service = new URL(subscription.endpoint).host
         attention.tellWhenAway(subscription.installId, () => {
           sendTo(subscription, payload, topic).catch((error) => log.warn('notifications', `A notice could not be sent by ${service}`, error))
+        })
+      }
+      for (const phone of phones.list()) {
+        attention.tellWhenAway(phone.installId, () => {
+          const sending = authority.isValid(phone.holder) ? phones.send(phone, described) : phones.remove(phone.token)
+          sending.catch((error) => log.warn('notifications', 'A notice could not be sent to a phone', error))
         })
       }
     },

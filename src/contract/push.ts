@@ -24,6 +24,35 @@ export const pushSubscribed = z.object({ ok: z.boolean() })
 export const pushUnsubscription = pushSubscription.pick({ endpoint: true })
 
 /**
+ * POST /api/push/phones: the application on a phone, for when it is closed. A device has one registration, too. `pushKey`: 32 bytes in
+ * base64, with which the texts are sealed.
+ */
+export const phoneRegistration = z.object({
+  token: shortText,
+  platform: z.enum(['ios', 'android']),
+  environment: z.enum(['sandbox', 'production']).optional(),
+  pushKey: z.string().regex(/^[A-Za-z\d+/]{43}=$/).optional(),
+  installId: shortText,
+})
+
+export type PhoneRegistration = z.output<typeof phoneRegistration>
+
+/** DELETE /api/push/phones */
+export const phoneUnregistration = phoneRegistration.pick({ token: true })
+
+/** What the server hands to the sender, which passes it on to the phone. `sealed`: title and body, when the phone has a key. */
+export type PhonePush = {
+  token: string
+  platform: 'ios' | 'android'
+  environment?: 'sandbox' | 'production'
+  tag?: string
+  data: { sessionId?: string; serverId: string }
+  title?: string
+  body?: string
+  sealed?: string
+}
+
+/**
  * POST /api/push/activity: whether the user has a window of this installation before them. 404 when the server has no subscription of it,
  * or one whose right has ended: it has to be made anew.
  */

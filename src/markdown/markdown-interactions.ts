@@ -1,4 +1,4 @@
-import { downloadBlob } from '../lib/download-blob'
+import { saveFile } from '../runtime/files/save-file'
 import { copyText } from '../ui/copy-text'
 import { registerMarkdownCopyHandlers } from './copy-selection'
 import { setButtonLabel, setMarkdownIcon } from './decorate-buttons'
@@ -172,5 +172,5 @@ function controlDiagram({ button, event }: Press, control: 'zoomIn' | 'zoomOut' 
 }
 
 function downloadText(text: string, filename: string, type: string): void {
-  downloadBlob(new Blob([text], { type }), filename)
+  void saveFile(new Blob([text], { type }), filename)
 }

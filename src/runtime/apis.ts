@@ -1,5 +1,5 @@
 import { createContext, useContext } from 'react'
-import type { PushSubscriptionRecord } from '../contract/push'
+import type { PhoneRegistration as PhoneRecord, PushSubscriptionRecord } from '../contract/push'
 import { isRecord } from '../lib/is-record'
 import type { FilesApi } from './files/files-api'
 import { readHostGlobal } from './host-globals'
@@ -53,7 +53,12 @@ export type PushApi = {
   getVapidPublicKey(): Promise<{ publicKey: string }>
   subscribe(subscription: Omit<PushSubscriptionRecord, 'installId'>): Promise<{ ok: boolean }>
   unsubscribe(subscription: { endpoint: string }): Promise<void>
+  /** For the application on a phone, which the system's own service reaches while it is closed. */
+  registerApnsToken(phone: PhoneRegistration): Promise<void>
+  unregisterApnsToken(phone: { token: string }): Promise<void>
 }
+
+export type PhoneRegistration = Omit<PhoneRecord, 'installId'>
 
 export type PickedFiles = {
   files: { name: string; mimeType: string; dataUrl: string }[]

@@ -23,6 +23,8 @@ registerRuntimeApi('push', () => ({
   getVapidPublicKey: async () => (await loadPush()).getVapidPublicKey(),
   subscribe: async (subscription) => (await loadPush()).subscribe(subscription),
   unsubscribe: async (subscription) => (await loadPush()).unsubscribe(subscription),
+  registerApnsToken: async (phone) => (await loadPush()).registerApnsToken(phone),
+  unregisterApnsToken: async (phone) => (await loadPush()).unregisterApnsToken(phone),
 }))
 
 const latePushKeeping = lateModule(() => import('./keep-push'), { isOnDemand: true })

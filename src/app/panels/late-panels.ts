@@ -1,3 +1,4 @@
+import { isMobileSurface } from '../../runtime/surface'
 import { useUIStore } from '../../shell/ui-store'
 import { lateView } from '../../ui/late-view'
 
@@ -8,6 +9,8 @@ export const ContextZoneHeader = lateView(() => import('./zones/context-zone-hea
 
 /** Fetches what a window needs that begins with panels. The buttons of the rail have their place kept, and may come a moment later. */
 export async function fetchPanels(): Promise<void> {
+  // On phones they lead everywhere.
+  if (isMobileSurface()) void RailButtons.load()
   const hasTabs = Object.values(useUIStore.getState().contextPanelByDirectory).some(({ tabs }) => tabs.length > 0)
   if (hasTabs) await ContextZoneHeader.load()
 }

@@ -1,6 +1,6 @@
 import { byCount } from '../../i18n/plural-forms'
 import { translateNow } from '../../i18n/translate-now'
-import { downloadBlob } from '../../lib/download-blob'
+import { saveFile } from '../../runtime/files/save-file'
 import type { MessageWithParts, SessionRecord } from '../../runtime/opencode/records'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { getChildStoreRegistry } from '../../sync/directories/child-store-registry'
@@ -41,7 +41,7 @@ export async function exportSessionMarkdown(root: ExportNode, directory: string 
 
   const title = root.session.title ?? null
   const markdown = buildSessionMarkdown(records, title, includeSubSessions ? await collect(root.children) : [])
-  downloadBlob(new Blob([markdown], { type: 'text/markdown;charset=utf-8' }), sessionExportFileName(title))
+  await saveFile(new Blob([markdown], { type: 'text/markdown;charset=utf-8' }), sessionExportFileName(title))
   toast.success(translateNow(`${texts}.success`))
   if (skipped > 0) toast.warning(translateNow(`${texts}.skippedSubtask${byCount(skipped, 'Single', 'Many')}`, { count: skipped }))
 }

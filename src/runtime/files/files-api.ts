@@ -1,12 +1,11 @@
 import {
   type ContentSearchMatch, fileLimits, type FileReason, type FileVersion, fileVersionSchema, readFileReason, readFileTag,
 } from '../../contract/files'
-import { downloadBlob } from '../../lib/download-blob'
 import { normalizePath, pathBaseName } from '../../lib/paths'
-import { isPhoneShell } from '../platform'
 import { runtimeFetch, type RuntimeFetchOptions } from '../request'
 import { asRecord, readJson, readRecord } from './json-answers'
 import { decodeUtf8, encodeText } from './long-texts'
+import { saveFile } from './save-file'
 
 // The one way in which views read and change the files of the window's server.
 
@@ -108,15 +107,13 @@ export function isFileSystemError(error: unknown): error is FileSystemError {
 type FilesApiOptions = {
   /** The folder that requests without one of their own are about. */
   getDirectory: () => string | null | undefined
-  /** Where the phone shell saves or shares a download. A browser saves it by itself. */
-  saveInPhoneShell?: (file: File) => Promise<void>
 }
 
 const readTimeout = 30_000
 /** In characters. To pack and unpack more takes both sides longer than the way. */
 const longestInJson = 1_000_000
 
-export function createFilesApi({ getDirectory, saveInPhoneShell }: FilesApiOptions): Required<FilesApi> {
+export function createFilesApi({ getDirectory }: FilesApiOptions): Required<FilesApi> {
   function request(path: string, { directory, ...options }: RuntimeFetchOptions = {}): Promise<Response> {
     return runtimeFetch(path, { ...options, directory: directory || getDirectory() })
   }
@@ -251,11 +248,7 @@ export function createFilesApi({ getDirectory, saveInPhoneShell }: FilesApiOptio
       if (!response.ok) throw new FileSystemError(`Download failed (${response.status})`, undefined, response.status)
       const bytes = await response.blob()
       const name = file === '' || file === '/' ? 'file' : pathBaseName(file)
-      if (saveInPhoneShell && isPhoneShell()) {
-        await saveInPhoneShell(new File([bytes], name, { type: bytes.type || 'application/octet-stream' }))
-      } else {
-        downloadBlob(bytes, name)
-      }
+      await saveFile(bytes, name)
     },
   }
 }

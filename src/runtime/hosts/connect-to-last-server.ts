@@ -3,7 +3,7 @@ import { onRuntimeEndpointChanged, setRuntimeEndpoint } from '../endpoint'
 import { nowhere } from '../server-address'
 import { currentHostId } from './current-host'
 import { readDesktopHosts } from './desktop-hosts'
-import { hostApiUrl, hostRuntimeKey } from './host-addresses'
+import { hostApiUrl, hostRuntimeKey, hostServerId } from './host-addresses'
 import { connectDirectly } from './host-routes'
 import { findUsable } from './keep-route'
 import { lastServerKey } from './phone-keeper'
@@ -21,7 +21,8 @@ export async function connectToLastServer(): Promise<void> {
   const host = hosts.find(({ id }) => id === defaultHostId)
   if (!host) return
   if (host.relay) return reconnectRelayHost(host.id)
-  const isThere = await Promise.race([findUsable(host, hostApiUrl(host)), pause(patience)])
+  // Without knowing who it is, nobody could tell it from another one later either.
+  const isThere = !hostServerId(host) || (await Promise.race([findUsable(host, hostApiUrl(host)), pause(patience)]))
   if (isThere) connectDirectly(host)
   // What the window knows of it shows all the same, and the way to it is looked for again and again.
   else setRuntimeEndpoint({ apiBaseUrl: nowhere, runtimeKey: hostRuntimeKey(host.id) })

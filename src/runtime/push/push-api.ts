@@ -25,6 +25,12 @@ export const pushApi: PushApi = {
   async unsubscribe({ endpoint }) {
     await send('DELETE', 'subscriptions', { endpoint }, { signal: signal() })
   },
+  async registerApnsToken(phone) {
+    await send('POST', 'phones', { ...phone, installId: readInstallId() }, { signal: signal() })
+  },
+  async unregisterApnsToken({ token }) {
+    await send('DELETE', 'phones', { token }, { signal: signal() })
+  },
 }
 
 /** Whoever has a window before them needs no message beside it. */

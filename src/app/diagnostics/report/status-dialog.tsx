@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { downloadBlob } from '../../../lib/download-blob'
 import { copyTextToClipboard } from '../../../runtime/clipboard'
+import { saveFile } from '../../../runtime/files/save-file'
 import { useUIStore } from '../../../shell/ui-store'
 import { Button } from '../../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../../ui/dialogs/dialog'
@@ -41,7 +41,7 @@ function Report() {
   }
   const download = () => {
     const time = new Date().toISOString().replace(/[:.]/g, '-')
-    downloadBlob(new Blob([text], { type: 'text/plain;charset=utf-8' }), `morvalen-diagnostics-${time}.log`)
+    void saveFile(new Blob([text], { type: 'text/plain;charset=utf-8' }), `morvalen-diagnostics-${time}.log`)
   }
   return (
     <>

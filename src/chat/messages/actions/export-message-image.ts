@@ -1,7 +1,7 @@
 import { translateNow } from '../../../i18n/translate-now'
 import { dataUrlToBytes } from '../../../lib/data-url-bytes'
-import { downloadBlob } from '../../../lib/download-blob'
 import { getRuntimeApis } from '../../../runtime/apis'
+import { saveFile } from '../../../runtime/files/save-file'
 import { toast } from '../../../ui/toast'
 
 /** Saves an element of a message as a picture, and says how that went. Never rejects. */
@@ -56,6 +56,6 @@ async function saveImage(fileName: string, dataUrl: string): Promise<boolean> {
   }
   const bytes = dataUrlToBytes(dataUrl)
   if (!bytes?.length) throw new Error('The picture is empty')
-  downloadBlob(new Blob([bytes], { type: 'image/png' }), fileName)
+  await saveFile(new Blob([bytes], { type: 'image/png' }), fileName)
   return true
 }

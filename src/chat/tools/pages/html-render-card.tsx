@@ -1,5 +1,5 @@
 import { useI18n } from '../../../i18n/i18n-provider'
-import { downloadBlob } from '../../../lib/download-blob'
+import { saveFile } from '../../../runtime/files/save-file'
 import type { ToolPart } from '../../../runtime/opencode/records'
 import type { HtmlQuestionCardState } from '../../../runtime/opencode/tool-calls/html-question-card'
 import { isVSCodeWebView } from '../../../runtime/platform'
@@ -33,7 +33,7 @@ export function HtmlRenderCard({ part, html, title, ask }: HtmlQuestionCardState
   function download(): void {
     const name = title.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '-').slice(0, 80).replace(/^-|-$/g, '') || 'page'
     try {
-      downloadBlob(new Blob([buildStandaloneDocument(page ?? html, theme)], { type: 'text/html' }), `${name}.html`)
+      void saveFile(new Blob([buildStandaloneDocument(page ?? html, theme)], { type: 'text/html' }), `${name}.html`)
     } catch {
       toast.error(t('chat.htmlRender.downloadFailed'))
     }

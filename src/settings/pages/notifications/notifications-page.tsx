@@ -52,7 +52,7 @@ export function NotificationsPage() {
         own={{
           'notifications.enabled': <EnabledRow key="enabled" isOn={isOn} permission={permission} onChange={(next) => void choose(next)} />,
           'notifications.focused': isOn && !isPhoneShell() && <FocusedRow key="focused" />,
-          'notifications.push': isOn && <PushRow key="push" />,
+          'notifications.push': isOn && !isPhoneShell() && <PushRow key="push" />,
         }}
       />
       {isOn && <PreferenceCard section={eventsSection} />}

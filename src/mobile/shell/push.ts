@@ -1,0 +1,68 @@
+import { useEffect } from 'react'
+import { useConfigStore } from '../../config/config-store'
+import { isRecord } from '../../lib/is-record'
+import { getRuntimeApis, type PhoneRegistration } from '../../runtime/apis'
+import { readHostGlobal } from '../../runtime/host-globals'
+import { callPhone, followPhone, isAndroid } from '../../runtime/phone-plugins'
+import { rememberPush } from '../../runtime/push/push-state'
+import { useUIStore } from '../../shell/ui-store'
+
+/** Holds the token under which servers reach this phone: each of them keeps it until it is told otherwise. */
+const tokenKey = 'morvalen.push.token'
+const keyForm = /^[A-Za-z\d+/]{43}=$/
+
+async function readPushKey(): Promise<string | undefined> {
+  const answer = await callPhone('PushKey', 'get').catch(() => null)
+  return [readHostGlobal('__MORVALEN_PUSH_KEY__'), isRecord(answer) ? answer.key : null]
+    .find((key): key is string => typeof key === 'string' && keyForm.test(key))
+}
+
+async function describePhone(token: string): Promise<PhoneRegistration> {
+  const environment = { development: 'sandbox', production: 'production' }[String(readHostGlobal('__MORVALEN_APNS_ENV__'))] as PhoneRegistration['environment']
+  const pushKey = await readPushKey()
+  return { token, platform: isAndroid() ? 'android' : 'ios', ...(environment && { environment }), ...(pushKey && { pushKey }) }
+}
+
+const isGranted = (answer: unknown) => isRecord(answer) && answer.receive === 'granted'
+
+/** Lets the window's server reach the phone while the application is closed. Answers how to stop listening. */
+function registerPhone(): () => void {
+  const stops = [
+    followPhone<{ value: string }>('PushNotifications', 'registration', async ({ value }) => {
+      try {
+        await getRuntimeApis()?.push?.registerApnsToken(await describePhone(value))
+        localStorage.setItem(tokenKey, value)
+        rememberPush(true)
+      } catch (error) {
+        console.warn('The server could not be told how to reach this phone:', error)
+      }
+    }),
+    followPhone('PushNotifications', 'registrationError', (error) => console.warn('The phone takes no notices:', error)),
+  ]
+  const ask = async () => {
+    const isAllowed = isGranted(await callPhone('PushNotifications', 'checkPermissions')) || isGranted(await callPhone('PushNotifications', 'requestPermissions'))
+    if (isAllowed) await callPhone('PushNotifications', 'register')
+  }
+  ask().catch(() => {})
+  return () => {
+    for (const stop of stops) stop()
+  }
+}
+
+/** Also at a server that could not be told when notices were switched off. */
+async function unregisterPhone(): Promise<void> {
+  const token = localStorage.getItem(tokenKey)
+  if (!token) return
+  await getRuntimeApis()?.push?.unregisterApnsToken({ token })
+  rememberPush(false)
+}
+
+export function usePhonePush(): void {
+  const isConnected = useConfigStore((state) => state.isConnected)
+  const isWanted = useUIStore((state) => state.nativeNotificationsEnabled)
+  useEffect(() => {
+    if (!isConnected) return
+    if (isWanted) return registerPhone()
+    unregisterPhone().catch(() => {})
+  }, [isConnected, isWanted])
+}
