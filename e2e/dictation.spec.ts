@@ -7,6 +7,7 @@ import { openSpeechService } from '../server/voice/test-speech-service'
 import { projectIdForPath } from '../src/contract/projects'
 import { chatOf, handOver, openBusyChat, openChat, readPromptTexts, shownSession } from './composer'
 import type { Agent } from './prompt'
+import { panelOf, togglePanel } from './panels-and-settings'
 import { hearNumbers, recordNumbers } from './spoken-numbers'
 import { createRepository, expect, test } from './workspace'
 
@@ -1000,4 +1001,18 @@ test('whoever takes the sending back by writing on is told', async ({ page, work
   service.answer = answer
   await expect(page.getByText('Not sent, as you wrote on')).toBeVisible()
   await expect(chat.field).toContainText('2')
+})
+
+test('words are said into a note', async ({ page, workspace }) => {
+  await workspace.saveSettings(ownService())
+  await openChat(page)
+  await togglePanel(page, 'Notes')
+  const panel = panelOf(page)
+  const field = panel.getByRole('textbox', { name: 'Write a note' })
+  await field.fill('Count: ')
+  await panel.getByRole('button', { name: 'Dictate' }).click()
+  await expect(panel.getByRole('group', { name: 'Listening…' })).toContainText('0:04', { timeout: 60_000 })
+  await panel.getByRole('button', { name: 'Insert' }).click()
+  await expect(field).toHaveValue(/^Count: 1 2\b/)
+  await expect(panel.getByRole('button', { name: 'Dictate' })).toBeVisible()
 })

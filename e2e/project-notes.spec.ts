@@ -144,7 +144,7 @@ test('an answer becomes a plan of the project, and a part of it a note', async (
   await expect(panelOf(page).getByRole('heading', { name: 'What to do' })).toBeVisible()
   expect((await call('GET')).plans).toHaveLength(1)
 
-  await page.getByText('An emoji or two').selectText()
+  await page.getByText('An emoji or two').first().selectText()
   await page.getByRole('toolbar', { name: 'Selected text' }).getByRole('button', { name: 'Note' }).click()
   await expect.poll(async () => (await call('GET')).notes).toMatchObject([{ source: 'selection', origin: { sessionId: id } }])
 })

@@ -128,6 +128,14 @@ test('a run that was due when the server was killed begins after its restart, un
   expect(await statusOf('Paused')).toBe('idle')
 })
 
+test('a time that has come is not lost to an edit in the same moment', async () => {
+  const { id } = await save({ name: 'Nightly' })
+  const { nextRunAt } = (await named('Nightly')).state
+  vi.useFakeTimers({ toFake: ['Date'], now: nextRunAt! + 60 * minute })
+  await save({ name: 'At night', id })
+  await eventually(async () => expect(await statusOf('At night')).toBe('success'))
+})
+
 test('two who edit one task at the same time do not write over each other', async () => {
   const { id } = await save({ name: 'Nightly' })
   const { version, schedule, execution } = await named('Nightly')

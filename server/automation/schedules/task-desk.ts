@@ -78,7 +78,9 @@ export class TaskDesk {
     if (!task.draft) throw new HttpFailure(409, 'This task stands in a file of the project.')
     const [next] = nextRuns(task.draft.schedule, Date.now())
     if (enabled && next === undefined) throw new HttpFailure(400, 'This time is over. Choose another one first.')
-    await this.store.change(task, (held) => withNextRun({ ...(enabled ? held : withoutDue(held)), enabled }, enabled ? next : undefined))
+    await this.store.change(task, (held) => {
+      return held.enabled && enabled ? held : withNextRun({ ...(enabled ? held : withoutDue(held)), enabled }, enabled ? next : undefined)
+    })
     if (!enabled) await this.runs.callOff(this.#require(projectId, id))
     this.scheduler.look()
   }
@@ -159,8 +161,9 @@ function replaceDraft(held: StoredTask, change: Required<Pick<StoredTask, 'draft
   if (version && version !== task.version && describe(changed, change.draft).version !== task.version) {
     throw new HttpFailure(409, 'This task was changed elsewhere meanwhile.', { code: 'TASK_CHANGED', task })
   }
-  const isStillDue = change.enabled && isDeepStrictEqual(change.draft.schedule, held.draft?.schedule)
-  return withNextRun(isStillDue ? changed : withoutDue(changed), next)
+  const isSameTime = change.enabled && isDeepStrictEqual(change.draft.schedule, held.draft?.schedule)
+  // The time may have come in this moment, or while the computer slept.
+  return isSameTime ? withNextRun(changed, (held.enabled && held.state.nextRunAt) || next) : withNextRun(withoutDue(changed), next)
 }
 
 function describe({ id, enabled, state }: StoredTask, work: TaskWork): ScheduledTask {

@@ -12,7 +12,7 @@ import { subscribeAppEvents } from '../../sync/events/app-event-stream'
 import { followStream } from '../../sync/events/event-followers'
 
 /** What the agent keeps in mind: everywhere, and in one project. */
-type AgentMemory = AllMemory & {
+export type AgentMemory = AllMemory & {
   projectId: string | null
   isLoaded: boolean
   /** The user has switched it off. */
@@ -21,7 +21,7 @@ type AgentMemory = AllMemory & {
 
 const nothing: AgentMemory = { global: [], project: [], projectId: null, isLoaded: false, isDisabled: false }
 
-export const useAgentMemoryStore = create<AgentMemory>()(() => nothing)
+const useAgentMemoryStore = create<AgentMemory>()(() => nothing)
 
 const set = useAgentMemoryStore.setState
 const inTurn = oneAtATime()
@@ -58,7 +58,9 @@ export function useAgentMemory(projectId: string | null): AgentMemory {
     load()
     return () => stops.forEach((stop) => stop())
   }, [projectId])
-  return useAgentMemoryStore()
+  const memory = useAgentMemoryStore()
+  // Something else in the window may be about another project.
+  return memory.projectId === projectId ? memory : { ...memory, project: nothing.project }
 }
 
 export type MemoryPlace = { scope: MemoryScope; projectId: string | null; id: string }

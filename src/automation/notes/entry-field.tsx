@@ -75,7 +75,7 @@ export function EntryField({ id, placeholder, addLabel, longest, isMultiline = f
           placeholder={placeholder}
           spellCheck={isMultiline}
           value={text}
-          className={`min-h-8 px-2.5 py-1.5 ${isMultiline ? 'max-h-60' : 'max-h-32'}`}
+          className={`min-h-8 px-2.5 py-1.5 pointer-coarse:py-3 ${isMultiline ? 'max-h-60' : 'max-h-32'}`}
           onChange={({ target }) => setBegun(key, isMultiline ? target.value : target.value.replace(/\r?\n/g, ' '))}
           onKeyDown={handleKey}
         />

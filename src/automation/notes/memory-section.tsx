@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { type AllMemory, type MemoryEntry, type MemoryScope, memoryScopes } from '../../contract/agent-memory'
+import { type MemoryEntry, type MemoryScope, memoryScopes } from '../../contract/agent-memory'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
 import { isRecord } from '../../lib/is-record'
@@ -16,7 +16,7 @@ import { Textarea } from '../../ui/textarea'
 import { toast } from '../../ui/toast'
 import { useKeptText } from '../context/kept-text'
 import type { FormerText } from '../context/project-context-store'
-import { allowMemory, deleteMemory, type MemoryPlace, saveMemory, useAgentMemoryStore } from '../memory/agent-memory-store'
+import { type AgentMemory, allowMemory, deleteMemory, type MemoryPlace, saveMemory } from '../memory/agent-memory-store'
 import { fillMemory, joinMemory, measureMemory, splitMemory } from '../memory/memory-text'
 import { TidyButton } from '../memory/tidy-button'
 import { type Novelty, noveltyOf, viewKey } from '../memory/unseen-memory'
@@ -40,9 +40,8 @@ const scopeKeys: Record<MemoryScope, TranslationKey> = {
 const memoryKey = ({ scope, projectId, id }: MemoryPlace) => `memory:${viewKey(scope, projectId)}:${id}`
 
 /** What the agent keeps in mind from one session to the next: of this project, and of all. */
-export function MemorySection({ project, query, isSplit }: Omit<SectionProps, 'entry' | 'directory'>) {
+export function MemorySection({ project, query, isSplit, memory }: Omit<SectionProps, 'entry' | 'directory'> & { memory: AgentMemory }) {
   const { t } = useI18n()
-  const memory = useAgentMemoryStore()
   const deleted = useDeletedEntries()
   const [openId, setOpenId] = useState<string | null>(null)
   const placeOf = (scope: MemoryScope, { id }: { id: string }): MemoryPlace => ({ scope, projectId: project.id, id })
@@ -123,7 +122,7 @@ export function MemorySection({ project, query, isSplit }: Omit<SectionProps, 'e
 }
 
 /** Nobody has to look for what only the other list has. Once the user has chosen, only a search goes there. */
-function useShownScope({ isLoaded, ...memory }: AllMemory & { isLoaded: boolean }, query: string, shownOf: (scope: MemoryScope) => readonly MemoryEntry[]) {
+function useShownScope({ isLoaded, ...memory }: AgentMemory, query: string, shownOf: (scope: MemoryScope) => readonly MemoryEntry[]) {
   const [scope, setScope] = useState<MemoryScope>('project')
   const [isChosen, setChosen] = useState(false)
   const [lastQuery, setLastQuery] = useState('')

@@ -108,7 +108,7 @@ function ProjectNotes({ project, directory, isVisible }: { project: ScopeProject
       {section === 'notes' && <NotesSection {...props} />}
       {section === 'todos' && <TodosSection {...props} />}
       {section === 'plans' && <PlansSection {...props} />}
-      {section === 'memory' && <MemorySection {...props} />}
+      {section === 'memory' && <MemorySection {...props} memory={memory} />}
     </div>
   )
 }
