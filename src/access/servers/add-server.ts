@@ -65,7 +65,7 @@ export async function saveServerByAddress(
     const serverId = await readServerId(address)
     const formerId = former && hostServerId(former)
     const { id, relay } = kept
-    if (!isSameAddress || (formerId && formerId !== serverId)) kept = { id, ...(relay && formerId === serverId && { relay }) }
+    if (!isSameAddress || (formerId && serverId && formerId !== serverId)) kept = { id, ...(relay && formerId === serverId && { relay }) }
     kept = { ...kept, ...(serverId && { serverId }) }
   }
   const host: DesktopHost = {

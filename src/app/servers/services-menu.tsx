@@ -34,7 +34,7 @@ export function ServicesMenu() {
   return (
     <Popover open={isOpen} onOpenChange={setOpen}>
       <PopoverTrigger asChild>
-        <Button variant="ghost" size="sm" className="ms-auto max-w-36 min-w-0 shrink px-2" aria-label={t('header.services.openWithCurrent', { current })}>
+        <Button variant="ghost" size="sm" className="ms-auto max-w-36 min-w-0 shrink gap-1 px-1.5" aria-label={t('header.services.openWithCurrent', { current })}>
           <Icon name="server" className="shrink-0" />
           <span className="truncate">{current}</span>
         </Button>
