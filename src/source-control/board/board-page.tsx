@@ -80,7 +80,13 @@ function ProjectBoard({ project }: { project: ProjectRecord }) {
       {highlighted && (
         <>
           <div className="px-4 pt-4"><WorkMenu project={project} wish={wishForItem(highlighted, context)} onLink={(chat) => linkItems(chat, context, [{ item: highlighted, withDiff: false }])} /></div>
-          <ItemView key={referenceKey(highlighted)} item={highlighted} context={placeOfItem(context, highlighted.sourceRepo)} directory={directory} />
+          <ItemView
+            key={referenceKey(highlighted)}
+            item={highlighted}
+            context={placeOfItem(context, highlighted.sourceRepo)}
+            directory={directory}
+            onChanged={() => void browser.list.reload()}
+          />
         </>
       )}
     </ListAndItem>

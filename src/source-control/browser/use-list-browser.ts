@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { useDebouncedValue } from '../../ui/use-debounced-value'
 import type { PagedList } from '../data/paged-lists'
 
@@ -39,26 +39,26 @@ type ListBrowserParts<Item> = {
 export function useListBrowser<Item extends object>({ words: { query, setQuery, settled }, list, keyOf, memory }: ListBrowserParts<Item>) {
   /** The chosen item stays in sight when the list is another one by now. */
   const [chosen, setChosen] = useState<Item | null>(() => memory?.get().chosen ?? null)
-  const highlight = (item: Item | null) => {
-    memory?.set({ chosen: item })
-    setChosen(item)
-  }
   const items = list.value?.items ?? []
   const highlighted = (chosen && items.find((item) => keyOf(item) === keyOf(chosen))) ?? chosen ?? items[0] ?? null
+  const isSettled = settled === query.trim() && !(list.isLoading && list.loadedAt === 0)
+  // The first of the list is shown unasked. It stays, too, when another one takes its place: somebody may be writing below it.
+  if (isSettled && chosen === null && highlighted !== null) setChosen(highlighted)
+  useEffect(() => memory?.set({ chosen }), [memory, chosen])
   return {
-    query, list, items, highlighted, highlight, keyOf,
+    query, list, items, highlighted, highlight: setChosen, keyOf,
     /** What shows is what was asked for: no longer the list of the letters before. */
-    isSettled: settled === query.trim() && !(list.isLoading && list.loadedAt === 0),
+    isSettled,
     search(text: string) {
       memory?.set({ query: text })
       setQuery(text)
-      highlight(null)
+      setChosen(null)
     },
     /** Up or down the list. */
     step(by: 1 | -1) {
       const index = highlighted ? items.findIndex((item) => keyOf(item) === keyOf(highlighted)) : -1
       const next = items[Math.min(items.length - 1, Math.max(0, index + by))]
-      if (next) highlight(next)
+      if (next) setChosen(next)
       if (by > 0 && index >= items.length - 3) void list.loadMore()
     },
   }

@@ -6,6 +6,20 @@ export type ItemPage<Item> = {
   cursor: string | null
 }
 
+/**
+ * Pages that were scrolled to stay when the first one is read again. What stood among its items before and is missing now has left the
+ * list, such as an issue that was closed.
+ */
+export function joinPages<Item>(first: ItemPage<Item>, held: ItemPage<Item> | undefined, keyOf: (item: Item) => string): ItemPage<Item> {
+  if (!held || held.items.length <= first.items.length || first.cursor === null) return first
+  const former = new Map(held.items.map((item, place) => [keyOf(item), place]))
+  const keys = first.items.map(keyOf)
+  // What has changed comes first, and the others follow as they stood: where the page ends with two of these, it ended there before.
+  const [last = -1, before = last] = keys.flatMap((key) => former.get(key) ?? []).slice(-2).reverse()
+  const rest = held.items.slice(before < last ? last + 1 : 0).filter((item) => !keys.includes(keyOf(item)))
+  return { items: [...first.items, ...rest], cursor: held.cursor }
+}
+
 /** Lists that grow as one scrolls. `read` without a cursor reads the first page. */
 export function createPagedLists<Question, Item>(
   read: (question: Question, options: { cursor?: string; isFresh?: boolean }) => Promise<ItemPage<Item>>,
@@ -15,12 +29,7 @@ export function createPagedLists<Question, Item>(
     const keys = new Set(known.map(keyOf))
     return items.filter((item) => !keys.has(keyOf(item)))
   }
-  /** Pages that were scrolled to stay when the first one is read again. */
-  const joinPages = (first: ItemPage<Item>, held: ItemPage<Item> | undefined): ItemPage<Item> => {
-    if (!held || held.items.length <= first.items.length || first.cursor === null) return first
-    return { items: [...first.items, ...withoutThose(first.items, held.items)], cursor: held.cursor }
-  }
-  const lists = createLoadCache<Question, ItemPage<Item>>(async (question, { held, isFresh }) => joinPages(await read(question, { isFresh }), held))
+  const lists = createLoadCache<Question, ItemPage<Item>>(async (question, { held, isFresh }) => joinPages(await read(question, { isFresh }), held, keyOf))
 
   /** Null: there is nothing to ask yet. */
   function usePagedList(question: Question | null) {

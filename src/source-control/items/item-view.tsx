@@ -41,10 +41,12 @@ type ItemViewProps = {
   directory: string
   /** It is only looked at: nothing in it changes anything. */
   isReadOnly?: boolean
+  /** It may be another one now than lists tell. */
+  onChanged?: () => void
 }
 
 /** One issue or pull request with all that was said about it, and what can be done with it. Give it the item as its key. */
-export function ItemView({ item, context, directory, isReadOnly = false }: ItemViewProps) {
+export function ItemView({ item, context, directory, isReadOnly = false, onChanged }: ItemViewProps) {
   const { t } = useI18n()
   const loaded = useReferenceDetail({ context, kind: item.kind, number: item.number })
   const { value: detail, failure, isLoading, reload } = loaded
@@ -52,6 +54,7 @@ export function ItemView({ item, context, directory, isReadOnly = false }: ItemV
   useLookingAgain(view, loaded)
   const refresh = async () => {
     refreshBranchPulls()
+    onChanged?.()
     await reload()
   }
   const actions = useHostActions(context, refresh)
