@@ -147,7 +147,7 @@ export class GoalChecker {
     if ((await this.#readRest(sessionId, goal))?.newestId !== newestId) return
     this.#failures.delete(sessionId)
     const counted = { ...goal, ...used, lastAccountedMessageID: newestId, note: verdict.note, ...judgeOf(verdict) }
-    await this.#follow(sessionId, counted, verdict)
+    await this.#follow(sessionId, counted, verdict, isNewTurn)
   }
 
   /** Null while something is under way or waits, or when nothing has been done yet. */
@@ -178,16 +178,18 @@ export class GoalChecker {
 
   // ---- what follows
 
-  async #follow(sessionId: string, goal: GoalMetadata, { verdict, note, missing }: Verdict): Promise<void> {
+  async #follow(sessionId: string, goal: GoalMetadata, { verdict, note, missing }: Verdict, isNewTurn: boolean): Promise<void> {
     if (verdict === 'done') return this.#end(sessionId, goal, { status: 'complete', statusReason: '' })
-    const blockedStreak = verdict === 'stuck' ? goal.blockedStreak + 1 : 0
+    // An agent that doesn't answer would be told to go on for ever.
+    const blockedStreak = verdict === 'stuck' || !isNewTurn ? goal.blockedStreak + 1 : 0
+    const hindrance = isNewTurn ? note || missing : 'The agent has not answered.'
     const mostTurns = readSetting(this.services.settings.read(), 'sessionGoalMaxTurns')
     const { tokenBudget, tokensUsed, turnsUsed, turnsBefore = 0 } = goal
     const limit = tokenBudget && tokensUsed >= tokenBudget ? `The budget of ${tokenBudget} tokens is used up.`
       : turnsUsed - turnsBefore >= mostTurns ? `It has had ${mostTurns} turns.`
       : null
     if (limit) return this.#end(sessionId, goal, { status: 'budgetLimited', statusReason: limit, blockedStreak })
-    if (blockedStreak >= mostIdleTurns) return this.#end(sessionId, goal, { status: 'blocked', statusReason: note || missing, blockedStreak })
+    if (blockedStreak >= mostIdleTurns) return this.#end(sessionId, goal, { status: 'blocked', statusReason: hindrance, blockedStreak })
     if (!(await this.#write(sessionId, goal, { ...countsOf(goal), blockedStreak }))) return
     const text = [
       'The goal of this session is not reached yet. Go on working towards it.',

@@ -20,6 +20,8 @@ let client: OpenCodeClient
 /** What the judge says, one answer after the other; the last one again and again. */
 let verdicts: (string | Error)[] = []
 const judged: string[] = []
+/** What the agent is told to go on with never reaches it. */
+let isDeaf = false
 const told: unknown[][] = []
 
 async function openServer(): Promise<void> {
@@ -28,6 +30,7 @@ async function openServer(): Promise<void> {
   const { openCode, notifier } = server.services
   const request = openCode.request.bind(openCode)
   vi.spyOn(openCode, 'request').mockImplementation(async (path, init) => {
+    if (isDeaf && path.endsWith('/synthetic')) return Response.json({ data: {} })
     if (path !== '/api/generate') return request(path, init)
     const { prompt } = JSON.parse(String(init?.body)) as { prompt: string }
     if (!prompt.includes('The goal:')) return request(path, init)
@@ -99,6 +102,23 @@ test.each<[string, string | Error, Partial<GoalMetadata>, Partial<GoalMetadata>]
   await eventually(() => expect(goalOf(id)).toMatchObject(expected))
   expect(told).toHaveLength(1)
   expect(await goOnMessages(id)).toHaveLength(expected.turnsUsed ? expected.turnsUsed - 1 : 0)
+})
+
+test('an agent that does not answer is not told to go on for ever', async () => {
+  const [id, other] = await Promise.all([newSession(), newSession()])
+  verdicts = ['continue']
+  isDeaf = true
+  await begin(id)
+  await say(id, 'Bake bread')
+  await eventually(async () => {
+    // The end of any session has all of them looked at.
+    await say(other, 'Hello')
+    await client.session.wait({ sessionID: other })
+    await pause(2_000)
+    expect(goalOf(id)).toMatchObject({ status: 'blocked', statusReason: 'The agent has not answered.', turnsUsed: 1 })
+  })
+  isDeaf = false
+  expect(judged).toHaveLength(4)
 })
 
 test('turns count from the moment a goal is taken up again', async () => {
