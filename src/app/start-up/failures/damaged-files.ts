@@ -11,8 +11,8 @@ export async function tellDamagedFiles(): Promise<void> {
     const { damagedFiles } = await callServer('/api/system/damaged-files', damagedFilesSchema, { failure: 'The damaged files are not known' })
     if (runtime.isCurrent()) damagedFiles.forEach(tell)
   } catch (error) {
-    // A server from before it kept such a list.
-    if (!(error instanceof ServerCallError && error.status === 404)) console.warn('Failed to ask for damaged files:', error)
+    // A locked window asks again once somebody has signed in. A server from before it kept such a list has none.
+    if (!(error instanceof ServerCallError && [401, 404].includes(error.status))) console.warn('Failed to ask for damaged files:', error)
   }
 }
 
