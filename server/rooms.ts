@@ -4,6 +4,7 @@ import { projectContextRoom } from './automation/context/routes'
 import { sessionGoalsRoom } from './automation/goals/routes'
 import { agentMemoryRoom } from './automation/memory/routes'
 import { scheduledTasksRoom } from './automation/schedules/routes'
+import { browserControlRoom } from './browser-control/routes'
 import { configRoom } from './config/routes'
 import { diagnosticsRoom, failedCallsRoom } from './diagnostics/routes'
 import { extensionFilesRoom, extensionsRoom } from './extensions/routes'
@@ -67,6 +68,7 @@ export const rooms: RoomTable = {
     projectVariablesRoom,
     routingRoom,
     pageAnswersRoom,
+    browserControlRoom,
     statisticsRoom,
     limitsRoom,
     probeRoom,

@@ -5,6 +5,7 @@ import type { Duplex } from 'node:stream'
 import type { WebSocket } from 'ws'
 import type { ServerHealth, UrlToken } from '../src/contract/access'
 import type { PageAnswer } from '../src/contract/agent-tools'
+import type { BrowserAction, BrowserOutcome } from '../src/contract/browser-control'
 import type { ConnectionCandidate } from '../src/contract/devices'
 import type { LocalDiagnostics } from '../src/contract/diagnostics'
 import type { CommandStatus } from '../src/contract/environment-variables'
@@ -55,6 +56,7 @@ export type Services = {
   notifier: Notifier
   push: Push
   pages: WaitingPages
+  browser: BrowserControl
   permissionModes: PermissionModeBook
   routing: Routing
   knowledge: Knowledge
@@ -396,6 +398,19 @@ export type WaitingPages = {
   wait(page: PageNotice, signal: AbortSignal): Promise<PageOutcome>
   /** False when the page waits no longer. */
   answer(sessionID: string, callID: string, answer: PageAnswer): boolean
+}
+
+// ---- pages in which the agent works (browser-control/)
+
+type BrowserCaller = { call: { id: string; sessionID: string; directory?: string } | null; signal: AbortSignal }
+
+export type BrowserControl = {
+  /** Has one of the windows do it. Rejects with a sentence for the agent. */
+  ask(action: BrowserAction, parameters: Record<string, unknown>, caller: BrowserCaller): Promise<object>
+  /** True for the first window that wants to do it, and only while somebody waits. */
+  claim(requestId: string): boolean
+  /** False when nobody waits for it. */
+  answer(requestId: string, outcome: BrowserOutcome): boolean
 }
 
 // ---- whether permission requests wait for the user (permissions/)

@@ -8,6 +8,7 @@ import { createReach } from './access/reach'
 import { openServerIdentity } from './access/server-identity'
 import { createWaitingPages } from './agent-tools/waiting-pages'
 import { KnowledgeDesk } from './automation/knowledge'
+import { createBrowserControl } from './browser-control/browser-requests'
 import { openVariables } from './config/environment-variables'
 import { Journal } from './diagnostics/journal'
 import { createWorkspace } from './files/workspace'
@@ -170,6 +171,7 @@ async function openClaimed(
       notifier,
       push,
       pages,
+      browser: createBrowserControl({ openCode, stream, notices }),
       activity: new SessionActivityView(openCode, pages, log),
       permissionModes,
       routing,

@@ -13,6 +13,11 @@ type AgentToolContext = {
   signal: AbortSignal
 }
 
+/** An answer beside which the agent gets a picture to look at. As text it would fill the agent's memory. */
+export class AnswerWithPicture {
+  constructor(readonly answer: object, readonly picture: { data: string; mimeType: string }) {}
+}
+
 export type AgentTool<Input = never> = {
   /** The agent knows it with "morvalen_" in front. */
   name: string
@@ -20,7 +25,7 @@ export type AgentTool<Input = never> = {
   description: string
   enabledBy: Extract<SettingKey, `agent${string}ToolEnabled`>
   input: z.ZodType
-  /** The agent reads the answer as JSON, or the message of the error. */
+  /** The agent reads the answer as JSON, or the message of the error. For pictures there is `AnswerWithPicture`. */
   run(input: Input, context: AgentToolContext): Promise<object>
 }
 

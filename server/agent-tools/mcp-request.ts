@@ -5,6 +5,7 @@ import { z } from 'zod'
 import { agentToolServerName } from '../../src/contract/agent-tools'
 import { readJsonBody } from '../http/body'
 import type { Services } from '../services'
+import { AnswerWithPicture } from './agent-tool'
 import type { OpenCalls } from './open-calls'
 import { enabledTools } from './tool-table'
 
@@ -23,7 +24,8 @@ export async function answerMcpRequest(request: Request, services: Services, cal
       const input = tool.input.safeParse(given)
       if (!input.success) throw new Error(z.prettifyError(input.error))
       const result = await tool.run(input.data as never, { services, findCall: () => calls.claim(name, given), signal: request.signal })
-      return { content: [{ type: 'text', text: JSON.stringify(result) }] }
+      if (!(result instanceof AnswerWithPicture)) return { content: [{ type: 'text', text: JSON.stringify(result) }] }
+      return { content: [{ type: 'text', text: JSON.stringify(result.answer) }, { type: 'image', ...result.picture }] }
     } catch (error) {
       return { content: [{ type: 'text', text: (error as Error).message }], isError: true }
     }

@@ -25,7 +25,7 @@ export const openCodeRoom: Room = (routes, services) => {
   const proxy = new Proxy(openCode, workspace)
 
   socket(messageStreamPath, (window, { url: { searchParams: query } }) => {
-    stream.follow(window, query.get('lastEventId'), query.get('bundles') === 'true')
+    stream.follow(window, query.get('lastEventId'), query.get('bundles') === 'true', query.get('browser') === '1')
   })
   // A text that is read must not overtake its own pieces: the window would take them for new ones.
   http.use('/api/session/*', async (_context, next) => {

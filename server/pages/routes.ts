@@ -38,7 +38,8 @@ export const pagesRoom: Room = ({ http }, { environment }) => {
     return (await answerWithFile(join(folder, name), request, headers)) ?? noSuchFile()
   }
 
-  http.get('/', (context) => answerWithPage('index.html', context.req.raw))
+  // A small window of the desktop shell is the same page, which sees by its address that it shows one chat.
+  for (const path of ['/', '/mini-chat.html']) http.get(path, (context) => answerWithPage('index.html', context.req.raw))
   http.get('/:name{[\\w-]+\\.html}', (context) => answerWithPage(context.req.param('name'), context.req.raw))
 
   // Names below /assets carry a hash of their content.

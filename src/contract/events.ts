@@ -57,7 +57,11 @@ export type AppEvents = {
     action: string
     parameters: Record<string, unknown>
     context: { sessionId: string | null; directory: string | null }
+    /** One of the open windows can work in pages. The others only show them. */
+    hasDriver: boolean
   }
+  /** Nobody waits for it any more: whoever works on it stops. */
+  'morvalen:browser-control-ended': { requestId: string }
   'morvalen:browser-provider-reset': { provider: string }
   /** One was installed, removed, switched or given rights. */
   'morvalen:extensions-changed': Record<string, never>

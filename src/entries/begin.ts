@@ -11,14 +11,17 @@ import '../sessions/register'
 import { initializeSharedPreferences } from '../shell/preferences/shared-preferences'
 import '../theme/theme-sources'
 
+type Beginning = { logLabel: string; showFirstChat(): void }
+const mainWindow: Beginning = { logLabel: '[main]', showFirstChat: showLastSession }
+
 /** Starts the stores and asks the server, before there are any views. */
-export function begin(apis: RuntimeApis): void {
+export function begin(apis: RuntimeApis, { logLabel, showFirstChat }: Beginning = mainWindow): void {
   setActiveRuntimeApis(apis)
   installRuntimeSwitchReset()
   trackDevice()
-  initializeSharedPreferences({ logLabel: '[main]' })
+  initializeSharedPreferences({ logLabel })
   beginStart()
-  showLastSession()
+  showFirstChat()
   // An editor's window is started by its host, and a phone may have no server yet.
   if (!apis.runtime.isVSCode && !isTransientRuntimeKey(getRuntimeKey())) void initializeApp()
 }

@@ -2,7 +2,7 @@
 import './plain-schemas'
 import { bootstrapRuntimeApis, waitForInitialReconnect } from '../runtime/bootstrap'
 import { writeHostGlobal } from '../runtime/host-globals'
-import { isPhoneShell } from '../runtime/platform'
+import { isMiniChatWindow, isPhoneShell } from '../runtime/platform'
 import { reloadOnSurfaceChange, resolveAndStoreSurface } from '../runtime/surface'
 import { loadHostStandIn, loadViewStandIns } from './hosts/stand-in'
 import { reloadWhenOutdated } from './outdated-page'
@@ -15,6 +15,7 @@ async function start(): Promise<void> {
   const apis = bootstrapRuntimeApis()
   writeHostGlobal('__MORVALEN_RUNTIME_APIS__', apis)
   reloadOnSurfaceChange()
+  if (isMiniChatWindow()) return (await import('./mini-chat')).startMiniChat(apis)
   if (surface === 'desktop' || isPhoneShell()) await waitForInitialReconnect()
   // The server answers while the browser reads the views.
   const { begin } = await import('./begin')

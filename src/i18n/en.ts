@@ -28,6 +28,7 @@ import { linear } from './en/linear'
 import { markdownRenderer } from './en/markdown-renderer'
 import { memoryDebugPanel } from './en/memory-debug-panel'
 import { mobile } from './en/mobile'
+import { miniChat } from './en/mini-chat'
 import { multirun } from './en/multirun'
 import { notifications } from './en/notifications'
 import { numberInput } from './en/number-input'
@@ -98,6 +99,7 @@ export const english = {
   ...markdownRenderer,
   ...memoryDebugPanel,
   ...mobile,
+  ...miniChat,
   ...multirun,
   ...notifications,
   ...numberInput,

@@ -9,6 +9,18 @@ export function isDesktopShell(): boolean {
   return isRecord(readHostGlobal('__MORVALEN_DESKTOP__'))
 }
 
+export const miniChatPath = '/mini-chat.html'
+
+/** A small window of the desktop shell, which shows one chat. */
+export function isMiniChatWindow(): boolean {
+  return typeof location !== 'undefined' && location.pathname.endsWith(miniChatPath)
+}
+
+/** Whether agents can work in the pages that this window shows. Elsewhere pages can only be looked at. */
+export function canDriveBrowser(): boolean {
+  return isDesktopShell() && !isMiniChatWindow()
+}
+
 export function isVSCodeWebView(): boolean {
   return isRecord(readHostGlobal('__VSCODE_CONFIG__'))
 }

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { normalizeCandidatePath } from '../lib/paths'
+import { isMiniChatWindow } from '../runtime/platform'
 import { readJson, writeText } from './browser-storage'
 import { runtimeMemoryKey } from './worktrees/persisted-worktrees'
 import { emptyDraft, type NewSessionDraft } from './session-ui-store'
@@ -58,6 +59,8 @@ export function readPersistedSession(runtimeKey?: string): PersistedSession | nu
 
 /** Null forgets it. What other windows stored for other servers stays. */
 export function writePersistedSession(session: Pick<PersistedSession, 'sessionId' | 'directory'> | null): void {
+  // The main window begins with what it showed itself.
+  if (isMiniChatWindow()) return
   const { [runtimeMemoryKey()]: _former, ...others } = readPersistedSessions()
   const runtimes = Object.entries(others).sort(([, one], [, other]) => other.updatedAt - one.updatedAt).slice(0, keptRuntimes - 1)
   if (session) runtimes.push([runtimeMemoryKey(), { ...session, updatedAt: Date.now() }])

@@ -70,6 +70,24 @@ export const applicationScripts: Script[] = [
     },
   },
   {
+    name: 'browse',
+    title: 'Opens a page of a development server in the browser beside the conversation, reads it, presses a button and takes a picture',
+    parameters: 'address [button]',
+    async play(turn, [url = 'http://localhost:5173', ...label]) {
+      const opened = await turn.call('morvalen_web', { action: 'open', url })
+      if (!opened.ok) return turn.say(opened.text)
+      const { drivable } = JSON.parse(opened.text) as { drivable: boolean }
+      if (!drivable) return turn.say('The page is open beside us. I can only work in it when you use the desktop application.')
+      const read = await turn.call('morvalen_web', { action: 'snapshot' })
+      if (!read.ok) return turn.say(read.text)
+      const { title, elements } = JSON.parse(read.text) as { title: string; elements: { tag: string; label?: string }[] }
+      const text = label.join(' ') || elements.find(({ tag }) => tag === 'button')?.label
+      const pressed = text ? await turn.call('morvalen_web', { action: 'click', text }) : null
+      const picture = await turn.call('morvalen_web', { action: 'capture' })
+      await turn.say([`I have read "${title}".`, pressed && (pressed.ok ? `I have pressed "${text}".` : pressed.text), !picture.ok && picture.text].filter(Boolean).join(' '))
+    },
+  },
+  {
     name: 'dispatch',
     title: 'Lists the sessions and starts another one, whose result comes back later',
     async play(turn) {

@@ -54,8 +54,12 @@ export function mcpTool<Input extends Record<string, unknown>>(serverName: strin
     if (!server) throw new ToolFailure(`The MCP server ${serverName} is not connected.`, 'mcp.unavailable')
     const options = { signal: call.signal, timeout: server.timeout?.execution ?? defaultCallTime }
     const { content, isError } = await withMcpClient(server, (client) => client.callTool({ name, arguments: input }, undefined, options))
-    const text = (content as { text?: string }[]).flatMap((entry) => entry.text ?? []).join('\n')
+    const parts = content as { text?: string; data?: string; mimeType?: string }[]
+    const text = parts.flatMap((part) => part.text ?? []).join('\n')
     if (isError) throw new ToolFailure(text, 'mcp.failed')
-    return { text }
+    const files = parts.flatMap(({ data, mimeType: mime }) => {
+      return data && mime ? { type: 'file' as const, uri: `data:${mime};base64,${data}`, mime } : []
+    })
+    return files.length > 0 ? { text, files } : { text }
   }
 }

@@ -21,6 +21,8 @@ type ControlInput = { action: 'sessions' } | { action: 'start'; prompt: string; 
 type KnowledgeInput = { action: 'add'; kind: 'note' | 'todo' | 'plan'; title?: string; text: string }
 type MemoryInput = { action: 'save'; scope: 'project' | 'global'; type: 'preference' | 'reference' | 'fact'; title: string; body: string }
 
+type WebInput = { action: string; url?: string; selector?: string; text?: string; value?: string; submit?: boolean; viewport?: string }
+
 /** Every tool by the name under which the transcript knows it. */
 export const tools = {
   read, grep, glob, edit, write, patch, shell, subagent, webfetch, websearch, codesearch, question, skill, todo,
@@ -33,6 +35,7 @@ export const tools = {
   StructuredOutput: structuredOutput,
   morvalen_render: mcpTool<{ title: string; html: string; awaitAnswer?: boolean }>('morvalen', 'render'),
   morvalen_notify: mcpTool<{ title: string; body?: string }>('morvalen', 'notify'),
+  morvalen_web: mcpTool<WebInput>('morvalen', 'web'),
   morvalen_control: mcpTool<ControlInput>('morvalen', 'control'),
   morvalen_knowledge: mcpTool<KnowledgeInput>('morvalen', 'knowledge'),
   morvalen_memory: mcpTool<MemoryInput>('morvalen', 'memory'),

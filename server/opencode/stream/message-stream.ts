@@ -27,6 +27,7 @@ type Window = {
   /** Does not have everything that was sent so far; new events reach it from the log. */
   isCatchingUp: boolean
   warnedAt: number
+  canDriveBrowser: boolean
   /** Only for a window that has asked for bundles. */
   bundle?: FrameBundle
 }
@@ -35,11 +36,13 @@ type PublishListener = (payload: { type: string; properties: Record<string, unkn
 
 export type WindowStream = MessageStream & {
   /** Sends a window what came after the event it names, then everything that happens. */
-  follow(socket: WebSocket, lastEventId: string | null, takesBundles?: boolean): void
+  follow(socket: WebSocket, lastEventId: string | null, takesBundles?: boolean, canDriveBrowser?: boolean): void
   /** Sends the pieces of text that wait for others to travel with. */
   sendBundles(): void
   /** The payloads from now on, as a body of the type text/event-stream. */
   open(): ReadableStream<Uint8Array>
+  /** Whether somebody has the application open: anywhere, or where the agent can work in pages. */
+  hasWindows(kind?: 'browser-drivers'): boolean
   /** Tells of what the server itself publishes. */
   onPublish(listener: PublishListener): void
   close(): void
@@ -85,6 +88,11 @@ class Stream implements WindowStream {
   publish(payload: { type: string; properties: Record<string, unknown> }, directory?: string): void {
     this.send(JSON.stringify(payload), { directory })
     for (const listener of this.#publishListeners) listener(payload)
+  }
+
+  hasWindows(kind?: 'browser-drivers'): boolean {
+    if (kind) return [...this.#windows].some(({ canDriveBrowser }) => canDriveBrowser)
+    return this.#windows.size + this.#readers.size > 0
   }
 
   onPublish(listener: PublishListener): void {
@@ -166,7 +174,7 @@ class Stream implements WindowStream {
 
   // ---- web sockets
 
-  follow(socket: WebSocket, lastEventId: string | null, takesBundles = false): void {
+  follow(socket: WebSocket, lastEventId: string | null, takesBundles = false, canDriveBrowser = false): void {
     if (this.#isClosed) {
       sendFrame(socket, { type: 'error', message: 'The server is shutting down.' })
       socket.close(streamClosed.serverEnds)
@@ -177,7 +185,7 @@ class Stream implements WindowStream {
     const missedEvents = next === null || (!lastEventId && performance.now() - this.#missedEventsAt < replayedTime)
     sendFrame(socket, missedEvents ? { type: 'ready', replayReset: true } : { type: 'ready' })
 
-    const window: Window = { socket, isCatchingUp: true, warnedAt: -Infinity }
+    const window: Window = { socket, isCatchingUp: true, warnedAt: -Infinity, canDriveBrowser }
     if (takesBundles) window.bundle = new FrameBundle((frame) => this.#sendTo(window, JSON.stringify(frame)))
     this.#windows.add(window)
     socket.on('close', () => this.#windows.delete(window))

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { normalizeCandidatePath } from '../../lib/paths'
+import { isMiniChatWindow } from '../../runtime/platform'
 import { readJson, writeText } from '../browser-storage'
 import type { NewSessionDraft } from '../session-ui-store'
 
@@ -19,5 +20,6 @@ export function readLastDraftTarget(): LastDraftTarget | null {
 }
 
 export function writeLastDraftTarget({ projectId, directory, target }: LastDraftTarget): void {
+  if (isMiniChatWindow()) return
   writeText(storageKey, JSON.stringify({ projectId, directory, target }))
 }

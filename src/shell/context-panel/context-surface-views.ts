@@ -109,7 +109,7 @@ export function useSurfaceFrame(): SurfaceFrame {
 
 /**
  * Tabs whose views are there although nobody has looked at them yet, by `contextPanelDirectoryKey` and tab. A view is made
- * when its tab is first shown; an agent that works in a browser tab needs it sooner.
+ * when its tab is first shown; an agent that works in a browser tab needs it sooner. The one needed last comes last.
  */
 export const useWokenTabs = create<{ keys: ReadonlySet<string> }>()(() => ({ keys: new Set() }))
 
@@ -118,5 +118,9 @@ export function contextTabKey(directoryKey: string, tabId: string): string {
 }
 
 export function wakeContextTab(directoryKey: string, tabId: string): void {
-  useWokenTabs.setState(({ keys }) => ({ keys: new Set(keys).add(contextTabKey(directoryKey, tabId)) }))
+  const key = contextTabKey(directoryKey, tabId)
+  useWokenTabs.setState((state) => {
+    const others = [...state.keys].filter((other) => other !== key)
+    return [...state.keys].at(-1) === key ? state : { keys: new Set([...others, key]) }
+  })
 }

@@ -80,8 +80,8 @@ export type ContextPanelActions = {
   /** Answers the tab's id; null without a folder or an address. */
   openTrackerItem(directory: string, item: TrackerItem): string | null
   openContextPreview(directory: string, url: string): void
-  /** A tab of the agent's own, which does not push itself in front of what the user looks at. */
-  openAgentBrowserTab(directory: string, url: string, sessionId: string | null): string | null
+  /** A tab of the agent's own. It stays behind what the user looks at unless it is to be revealed, and only other agents' tabs make room for it. */
+  openAgentBrowserTab(directory: string, url: string, sessionId: string | null, options?: { reveal?: boolean }): string | null
   /** Remembers where the tab's page has gone. */
   setBrowserTabAddress(directory: string, tabId: string, url: string): void
 }
@@ -257,11 +257,12 @@ export function createContextPanelSlice(
       requestBrowserNavigation(keyOf(directory), address, { url: address }, hasTab)
       get().openContextPanelTab(directory, { mode: 'browser', targetPath: address })
     },
-    openAgentBrowserTab(directory, url, sessionId) {
+    openAgentBrowserTab(directory, url, sessionId, { reveal = false } = {}) {
       if (!keyOf(directory)) return null
       const dedupeKey = `agent-${Math.random().toString(36).slice(2)}`
-      const tab = { mode: 'browser', targetPath: normalizePreviewUrl(url), dedupeKey, ownerSessionId: sessionId } as const
-      get().openContextPanelTab(directory, tab, { reveal: false })
+      const tab = { mode: 'browser', targetPath: url && normalizePreviewUrl(url), dedupeKey, ownerSessionId: sessionId } as const
+      const isProtected = ({ ownerSessionId }: ContextPanelTab) => ownerSessionId === null
+      changePanel(directory, (panel, zones) => openTab(panel, tab, zones, { reveal, isProtected }))
       return contextTabId('browser', dedupeKey)
     },
     setBrowserTabAddress: (directory, tabId, url) => changePanel(directory, (panel) => setTabTarget(panel, tabId, url)),

@@ -83,9 +83,13 @@ const readers = {
       action: text,
       parameters: record.catch({}),
       context: z.object({ sessionId: z.string().nullable(), directory: z.string().nullable() }).catch(noContext),
+      hasDriver: z.boolean().catch(false),
     })
     .transform((request) => ({ type: 'browser-control-request' as const, ...request })),
   'morvalen:extensions-changed': () => z.object({}).transform(() => ({ type: 'extensions-changed' as const })),
+  'morvalen:browser-control-ended': () => z
+    .object({ requestId: text })
+    .transform((end) => ({ type: 'browser-control-ended' as const, ...end })),
   'morvalen:browser-provider-reset': () => z
     .object({ provider: z.string() })
     .transform((reset) => ({ type: 'browser-provider-reset' as const, ...reset })),

@@ -3,7 +3,7 @@ import { messageStreamPath, type StreamFrame, type StreamPayload } from '../../c
 import { bumpSyncCounter } from '../../lib/sync-counters'
 import { onRuntimeRouteChanged } from '../../runtime/endpoint'
 import type { OpenCodeEvent } from '../../runtime/opencode/events'
-import { isVSCodeWebView } from '../../runtime/platform'
+import { canDriveBrowser, isVSCodeWebView } from '../../runtime/platform'
 import { reportRouteTrouble } from '../../runtime/route-trouble'
 import { SessionAuthState } from '../../runtime/session-auth-store'
 import { openRuntimeSocket } from '../../runtime/socket'
@@ -328,7 +328,7 @@ class Pipeline implements EventPipeline {
       throw new StreamFailure(message, 'ws_auth_token_unavailable', isAuto)
     })
     if (signal.aborted) return
-    const query = { lastEventId: this.#lastEventId ?? undefined, bundles: 'true' }
+    const query = { lastEventId: this.#lastEventId ?? undefined, bundles: 'true', browser: canDriveBrowser() ? 1 : undefined }
     const socket = openRuntimeSocket(getRuntimeUrls().websocket(messageStreamPath, query))
 
     await new Promise<void>((resolve, reject) => {

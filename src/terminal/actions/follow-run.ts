@@ -5,11 +5,11 @@ import { pause } from '../../lib/pause'
 import { isServerOnThisDevice } from '../../runtime/server-place'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { askForFocus } from '../../shell/awaited-focus'
-import { openExternalLink } from '../../ui/external-link'
 import { toast } from '../../ui/toast'
 import { terminalSocket } from '../sessions/terminal-connection'
 import { changeTab, endOf, findTerminalTab, useTerminalStore } from '../sessions/terminal-store'
 import { findNamedAddress } from './named-address'
+import { openServedPage } from './open-served-page'
 import { probeUrlReachable } from './probe-url'
 import { hasRunFailed } from './run-failure'
 import { findServedPage } from './server-addresses'
@@ -122,6 +122,6 @@ async function offerOnceReachable(run: Run, address: string, { isWanted, delay }
   changeTab(directory, tabId, { address })
   if (isFound || isRunSeen(directory, tabId)) return
   // Browsers block pages that open long after a click.
-  const open = { label: t('projectActions.open'), onClick: () => void openExternalLink(address) }
+  const open = { label: t('projectActions.open'), onClick: () => openServedPage(address) }
   toast.success(t('projectActions.toast.serves', { name: action.name, address }), { action: open })
 }

@@ -1,9 +1,9 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import type { Translate } from '../../i18n/translate'
 import { Button } from '../../ui/button'
-import { openExternalLink } from '../../ui/external-link'
 import { PanelNotice } from '../../ui/panel-notice'
 import { Spinner } from '../../ui/spinner'
+import { openServedPage } from '../actions/open-served-page'
 import { useTerminalConnection } from '../sessions/terminal-connection'
 import type { TerminalTab } from '../sessions/terminal-store'
 
@@ -25,7 +25,7 @@ export function TerminalNotice({ tab, onRestart, onStop }: TerminalNoticeProps) 
     const actions = (
       <>
         {address && (
-          <Button variant="outline" size="xs" onClick={() => void openExternalLink(address)}>
+          <Button variant="outline" size="xs" onClick={() => openServedPage(address)}>
             {t('projectActions.open')}
           </Button>
         )}

@@ -57,3 +57,15 @@ test("another folder's views go, but for the pages that an agent works in", () =
   open(panels, '/b', 'browser', 'unseen', { ownerSessionId: 's' })
   expect(show('/a', ['/b\0browser:unseen'])).toEqual(['/a browser:agent*', '/b browser:unseen'])
 })
+
+test('of the pages that agents have used, the last five stay', () => {
+  const panels: ContextPanels = {}
+  const show = openWindow(panels)
+  const pages = ['1', '2', '3', '4', '5', '6', '7']
+  for (const page of pages) open(panels, '/a', 'browser', page, { ownerSessionId: 's' })
+  open(panels, '/a', 'browser', 'own')
+  const woken = pages.map((page) => `/a\0browser:${page}`)
+  const left = ['/a browser:3', '/a browser:4', '/a browser:5', '/a browser:6', '/a browser:7', '/a browser:own*']
+  expect(show('/a', woken)).toEqual(left)
+  expect(show('/a', woken)).toEqual(left)
+})

@@ -66,12 +66,18 @@ function listExtensionPages({ panels, zones, surfaces }: Layout, shownKey: strin
   }))
 }
 
+/** Each is a whole page that goes on running. */
+const mostAgentPages = 5
+
 /**
  * The views that are made: those on screen, those an agent asked for, and those that were there already. So a view is made when
- * it is first looked at, and stays until its tab is closed or the window turns to another folder.
+ * it is first looked at, and stays until its tab is closed or the window turns to another folder. Of the pages that agents work in
+ * only the last few stay.
  */
 export function chooseMadeBodies(bodies: SurfaceBody[], made: ReadonlySet<string>, woken: ReadonlySet<string>): SurfaceBody[] {
+  const agentPages = new Set(bodies.filter(({ tab }) => tab.ownerSessionId !== null).map(({ key }) => key))
+  const resting = new Set([...woken].filter((key) => agentPages.has(key)).slice(0, -mostAgentPages))
   return bodies.filter(({ key, surface, visible }) => {
-    return visible || (surface.bodies !== 'while-shown' && (made.has(key) || woken.has(key)))
+    return visible || (surface.bodies !== 'while-shown' && (made.has(key) || woken.has(key)) && !resting.has(key))
   })
 }

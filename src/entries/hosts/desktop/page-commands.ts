@@ -13,12 +13,10 @@ export const pageCommands: Commands = {
   }),
   desktop_browser_keep_page_focused: command(onPage, ({ webContentsId }) => ({ focused: findOpenPage(webContentsId) !== undefined })),
   desktop_browser_capture: command(onPage, async ({ webContentsId }) => {
-    const { frame } = findOpenPage(webContentsId)
+    const { frame, run } = findOpenPage(webContentsId)
     const { clientWidth: width, clientHeight: height } = frame
-    const page = frame.contentDocument
-    if (!page) throw new Error('Only pages of this server can be captured here')
-    const content = new XMLSerializer().serializeToString(page.documentElement)
-    const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"><foreignObject width="100%" height="100%">${content}</foreignObject></svg>`
+    const content = await run('new XMLSerializer().serializeToString(document.documentElement)')
+    const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"><foreignObject width="100%" height="100%">${String(content)}</foreignObject></svg>`
     const picture = new Image()
     picture.src = `data:image/svg+xml,${encodeURIComponent(drawing)}`
     await picture.decode()
@@ -33,7 +31,7 @@ export const pageCommands: Commands = {
       return null
     },
   ),
-  desktop_browser_clear_data: command({ ...onPage, what: z.enum(['cookies', 'cache']) }, nothing),
+  desktop_browser_clear_data: command({ ...onPage, what: z.enum(['cookies', 'cache']), origin: z.string() }, nothing),
 }
 
 function toDataUrl(blob: Blob): Promise<string> {

@@ -1,10 +1,12 @@
+import type { PageMessage, PageOrder } from './page-script'
+
 // The shell's element `webview`, which shows any page beside the application. Here it holds a frame: of pages from this
-// page's own server it knows all that the real one knows, of others only their address.
+// page's own server, and of those that carry `page-script.ts`, it knows all that the real one knows, of others only their address.
 
 type PageView = HTMLElement & { src: string; partition: string }
 
 /** What a page view can do beyond an element, by its number. */
-type OpenPage = { frame: HTMLIFrameElement; address(): string }
+type OpenPage = { frame: HTMLIFrameElement; address(): string; run(code: string): Promise<unknown> }
 
 const openPages = new Map<number, OpenPage>()
 
@@ -32,7 +34,15 @@ function toPageView(view: PageView, frame: HTMLIFrameElement): PageView {
   let isOwnStep = false
 
   const tell = (event: string, detail: Record<string, unknown> = {}) => view.dispatchEvent(Object.assign(new Event(event), detail))
-  const address = () => ownWindow(frame)?.location.href ?? visited[position] ?? 'about:blank'
+  /** What a page of another server says of itself. */
+  let told: { url: string; title: string } | null = null
+  const address = () => ownWindow(frame)?.location.href ?? told?.url ?? visited[position] ?? 'about:blank'
+  const run = async (code: string) => {
+    const page = ownWindow(frame) as (Window & { eval(code: string): unknown }) | null
+    if (page) return page.eval(code)
+    if (!told) throw new Error('Scripts work only on pages of this server here, and on those that help')
+    return runInOtherPage(frame, code)
+  }
   const visit = (url: string) => {
     visited = [...visited.slice(0, position + 1), url]
     position = visited.length - 1
@@ -40,6 +50,7 @@ function toPageView(view: PageView, frame: HTMLIFrameElement): PageView {
   const load = async (url: string) => {
     isLoading = true
     isOwnStep = true
+    told = null
     tell('did-start-loading')
     frame.contentWindow?.location.replace(url)
   }
@@ -57,6 +68,7 @@ function toPageView(view: PageView, frame: HTMLIFrameElement): PageView {
     if (url === 'about:blank') return
     // A link in the page leads on by itself.
     if (!isOwnStep) visit(url)
+    else visited[position] = url
     isOwnStep = false
     isLoading = false
     tell('did-navigate', { url })
@@ -72,7 +84,18 @@ function toPageView(view: PageView, frame: HTMLIFrameElement): PageView {
     tell('did-stop-loading')
   })
 
-  openPages.set(id, { frame, address })
+  window.addEventListener('message', ({ source, data }: MessageEvent<PageMessage>) => {
+    if (source !== frame.contentWindow) return
+    if (data.type === 'mv-page-problem') tell('console-message', { level: 3, message: data.message })
+    if (data.type !== 'mv-page-state') return
+    const before = told
+    told = data
+    if (isLoading || !before) return
+    if (before.url !== data.url) tell('did-navigate-in-page', { url: data.url, isMainFrame: true })
+    tell('page-title-updated', { title: data.title, explicitSet: true })
+    if (data.icons.length > 0) tell('page-favicon-updated', { favicons: data.icons })
+  })
+  openPages.set(id, { frame, address, run })
   view.append(frame)
   new MutationObserver(() => void open(view.getAttribute('src') ?? '')).observe(view, { attributeFilter: ['src'] })
   const open = async (url: string) => {
@@ -87,7 +110,7 @@ function toPageView(view: PageView, frame: HTMLIFrameElement): PageView {
 
   return Object.assign(view, {
     getURL: address,
-    getTitle: () => ownWindow(frame)?.document.title ?? address(),
+    getTitle: () => ownWindow(frame)?.document.title ?? told?.title ?? address(),
     canGoBack: () => position > 0,
     canGoForward: () => position < visited.length - 1,
     goBack: () => step(-1),
@@ -104,11 +127,7 @@ function toPageView(view: PageView, frame: HTMLIFrameElement): PageView {
       tell('did-stop-loading')
     },
     getWebContentsId: () => id,
-    async executeJavaScript(code: string) {
-      const page = ownWindow(frame) as (Window & { eval(code: string): unknown }) | null
-      if (!page) throw new Error('Scripts work only on pages of this server here')
-      return page.eval(code)
-    },
+    executeJavaScript: run,
     setZoomFactor: (factor: number) => void frame.style.setProperty('zoom', String(factor)),
     openDevTools() {},
   })
@@ -121,4 +140,20 @@ function ownWindow(frame: HTMLIFrameElement): Window | null {
   } catch {
     return null
   }
+}
+
+let lastOrder = 0
+
+function runInOtherPage(frame: HTMLIFrameElement, code: string): Promise<unknown> {
+  const id = ++lastOrder
+  return new Promise((resolve, reject) => {
+    const listen = ({ source, data }: MessageEvent<PageMessage>) => {
+      if (source !== frame.contentWindow || data.type !== 'mv-page-answer' || data.id !== id) return
+      window.removeEventListener('message', listen)
+      if (data.error === undefined) resolve(data.value)
+      else reject(new Error(data.error))
+    }
+    window.addEventListener('message', listen)
+    frame.contentWindow?.postMessage({ type: 'mv-page-script', id, code } satisfies PageOrder, '*')
+  })
 }

@@ -1,0 +1,147 @@
+import type { Page } from '@playwright/test'
+import { clickElement, typeIntoField } from '../src/desktop/agent/page-scripts/act-on-page'
+import { readPage } from '../src/desktop/agent/page-scripts/read-page'
+import { writePageScript } from '../src/desktop/agent/page-scripts/run-in-page'
+import { chatOf } from './composer'
+import { useHost } from './hosts'
+import { togglePanel } from './panels-and-settings'
+import { servePages } from './served-pages'
+import { expect, openWindow, test, type Workspace } from './workspace'
+
+// Pages beside the chat: the user and the agent look at the same ones. They come from servers of the tests' own.
+
+const bakery = `<title>Bakery</title><h1>Bread of the day</h1><a href="/rolls">Rolls</a>
+<button onclick="this.focus(); document.querySelector('output').textContent += 'Ordered. '">Order</button><output></output>`
+
+const addressOf = (page: Page) => page.getByRole('combobox', { name: 'Address' })
+/** The page itself. */
+const siteOf = (page: Page) => page.locator('webview iframe').or(page.locator('iframe[title="Page"]')).locator('visible=true').contentFrame()
+
+async function callsOf({ agent }: Workspace, session: string) {
+  const { data } = await agent.client.message.list({ sessionID: session, order: 'asc' })
+  return data.flatMap((message) => (message.type === 'assistant' ? message.content : [])).flatMap((part) => {
+    if (part.type !== 'tool') return []
+    const { status, content = [], error } = part.state as { status: string; content?: { type: string; text?: string }[]; error?: { message: string } }
+    return { status, text: error?.message ?? content[0]?.text ?? '', hasPicture: content.some(({ type }) => type === 'file') }
+  })
+}
+
+test('an agent works in a page in one of three windows, while its user goes on writing', async ({ page, context, workspace }) => {
+  test.slow()
+  const { agent } = workspace
+  let visits = 0
+  const site = await servePages({ '/': bakery, '/rolls': '<title>Rolls</title>' }, () => (visits += 1))
+  const [session, other] = [await agent.createSession({ title: 'Shop' }), await agent.createSession({ title: 'Other' })]
+  const [elsewhere, browser] = [await context.newPage(), await context.newPage()]
+  for (const window of [page, elsewhere, browser]) await useHost(window, 'desktop')
+  await openWindow(page, session)
+  await elsewhere.goto(`/?session=${other}&host=desktop`)
+  await browser.goto(`/?session=${session}&host=none`)
+  await page.bringToFront()
+  const chat = chatOf(page)
+  await chat.ready()
+  // This window is the best for it, once it has all of its code.
+  await page.waitForFunction(() => performance.getEntriesByType('resource').some(({ name }) => name.includes('/agent-browser')))
+
+  await agent.show(session, `browse ${site.address} Order`)
+  await chat.field.click()
+  let isAtWork = true
+  const work = agent.idle(session).then(() => (isAtWork = false))
+  while (isAtWork) await page.keyboard.type('on and ', { delay: 60 })
+  await work
+  // The page has taken the focus with the click, and had to give it back.
+  await page.keyboard.type('on, to the end')
+  await expect(chat.field).toHaveText(/^on and on and .*on, to the end$/)
+  await expect(siteOf(page).getByText('Ordered.')).toHaveText('Ordered.')
+  await expect(addressOf(page)).toHaveValue(`${site.address}/`)
+  const [opened, read, clicked, captured] = await callsOf(workspace, session)
+  expect(JSON.parse(opened!.text)).toMatchObject({ url: `${site.address}/`, drivable: true })
+  expect(JSON.parse(read!.text)).toMatchObject({ text: expect.stringContaining('Bread of the day'), tabs: [{ owner: 'you', active: true }] })
+  expect([clicked!.status, captured]).toEqual(['completed', expect.objectContaining({ hasPicture: true })])
+  // No other window has opened it.
+  expect(visits).toBe(1)
+
+  // The application itself is no page for an agent, also when another page leads there.
+  const away = await servePages({ '/': workspace.address })
+  await agent.show(session, `browse ${workspace.address}`)
+  await agent.idle(session)
+  await agent.show(session, `browse ${away.address}`)
+  await agent.idle(session)
+  const refused = (await callsOf(workspace, session)).slice(4)
+  expect(refused.filter(({ status }) => status === 'error')).toHaveLength(2)
+  expect(refused.at(-1)!.text).toContain('the application that you run in')
+
+  // Only the plain browser is left: it shows the page, and can do no more.
+  await page.close()
+  await elsewhere.close()
+  await agent.show(session, `browse ${site.address}/rolls`)
+  await agent.idle(session)
+  await expect(addressOf(browser)).toHaveValue(`${site.address}/rolls`)
+  expect(JSON.parse((await callsOf(workspace, session)).at(-1)!.text)).toMatchObject({ drivable: false })
+  site.stop()
+  away.stop()
+})
+
+test('a page has its address, its history and the size of a device', async ({ page, workspace }) => {
+  const site = await servePages({ '/': bakery, '/rolls': '<title>Rolls</title><p>Only rolls</p>' })
+  await useHost(page, 'desktop')
+  await openWindow(page, await workspace.agent.createSession())
+  await togglePanel(page, 'Browser')
+  const address = addressOf(page)
+  await address.fill(site.address.replace('http://', ''))
+  await address.press('Enter')
+  await siteOf(page).getByRole('link', { name: 'Rolls' }).click()
+  await expect(address).toHaveValue(`${site.address}/rolls`)
+  await page.getByRole('button', { name: 'Back', exact: true }).click()
+  await expect(address).toHaveValue(`${site.address}/`)
+
+  // Pages are found by what they are called.
+  await address.fill('roll')
+  await expect(page.getByRole('option')).toHaveText([/Rolls/])
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await expect(siteOf(page).getByText('Only rolls')).toBeVisible()
+
+  await page.getByRole('button', { name: 'Device sizes' }).click()
+  const width = page.getByRole('textbox', { name: 'Width' })
+  await width.fill('390')
+  await width.press('Enter')
+  await expect.poll(() => siteOf(page).locator('body').evaluate(() => [innerWidth, innerHeight])).toEqual([390, 800])
+  await page.getByRole('button', { name: 'Turn' }).click()
+  await expect.poll(() => siteOf(page).locator('body').evaluate(() => innerWidth)).toBe(800)
+
+  // What is marked goes into the message that was being written, wherever the user is by then.
+  await page.getByRole('button', { name: 'Mark something for the agent' }).click()
+  await expect(siteOf(page).locator('#morvalen-marking')).toBeAttached()
+  await siteOf(page).locator('body').click({ position: { x: 20, y: 12 }, force: true })
+  await page.keyboard.type('Make these smaller')
+  await page.keyboard.press('ControlOrMeta+Enter')
+  const { card, attachments } = chatOf(page)
+  await expect(attachments.getByRole('img')).toBeVisible()
+  await card.getByRole('button', { name: 'Page annotations' }).click()
+  await expect(page.getByText('Comment: Make these smaller')).toBeVisible()
+  await page.keyboard.press('Escape')
+
+  await page.reload()
+  await expect(siteOf(page).getByText('Only rolls')).toBeVisible()
+  site.stop()
+})
+
+test('the scripts of an agent find each element again, and do what a mouse and keys would', async ({ page }) => {
+  await page.setContent(`
+    <ul><li><button id="x">Delete</button></li><li><button id="x">Delete</button></li><li id="x"><i><i><i><i><i><i><i><button>Delete</button></i></i></i></i></i></i></i></li></ul>
+    <form onsubmit="event.preventDefault(); sent += 1"><input name="user" onkeydown="event.key === 'Enter' && (sent += 1, event.preventDefault())"></form>
+    <form onsubmit="event.preventDefault(); sent += 10"><input name="search"><input type="password" name="code" value="secret"><button>Go</button></form>
+    <script>sent = 0; pressed = []; onclick = ({ target }) => pressed.push([...document.querySelectorAll('li button')].indexOf(target))</script>`)
+  type Element = { selector: string; label?: string }
+  const read = await page.evaluate<{ elements: Element[] }>(writePageScript(readPage, { selector: '' }))
+  expect(JSON.stringify(read)).not.toContain('secret')
+  for (const { selector } of read.elements.slice(0, 3)) await page.evaluate(writePageScript(clickElement, { selector, text: '' }))
+  expect(await page.evaluate('pressed')).toEqual([0, 1, 2])
+
+  const type = (name: string) => page.evaluate(writePageScript(typeIntoField, { selector: `[name=${name}]`, value: 'rye "bread"', submit: true }))
+  expect(await type('user')).toMatchObject({ ok: true })
+  expect(await type('search')).toMatchObject({ ok: true })
+  expect(await page.evaluate('sent')).toBe(11)
+  expect(await page.evaluate(writePageScript(clickElement, { selector: ':::', text: '' }))).toEqual({ ok: false, error: 'Invalid selector: :::' })
+})

@@ -1,0 +1,33 @@
+import { chatOf } from './composer'
+import { callsOf, useHost } from './hosts'
+import { expect, openWindow, test } from './workspace'
+
+test('a small window shows one session, and hands it back to the main one', async ({ page, context, workspace }) => {
+  const { agent } = workspace
+  const [session, other] = [await agent.createSession({ title: 'Shop' }), await agent.createSession({ title: 'Other' })]
+  await context.addInitScript(() => void Reflect.set(window, '__MORVALEN_STAND_INS__', true))
+  await useHost(page, 'desktop')
+  await openWindow(page, session)
+  await page.getByRole('button', { name: /^Shop/ }).first().click({ button: 'right' })
+  const opened = context.waitForEvent('page')
+  await page.getByRole('menuitem', { name: 'Open in a small window' }).click()
+  const small = await opened
+  await small.setViewportSize({ width: 420, height: 640 })
+  await expect(small.getByRole('button', { name: 'Recent sessions' })).toContainText('Shop')
+
+  // The main window looks at something else, and the small one is read: so there is nothing new in that session.
+  await page.getByRole('button', { name: /^Other/ }).first().click()
+  const chat = chatOf(small)
+  await chat.ready()
+  await chat.send('hello from here')
+  await agent.idle(session)
+  await expect(small.getByText('hello from here').first()).toBeVisible()
+
+  // The next start of the main window begins with what it showed itself.
+  expect(await page.evaluate(() => localStorage.getItem('mv.sessions.last'))).toContain(other)
+  const closed = small.waitForEvent('close')
+  await small.getByRole('button', { name: 'Open in the main window' }).click()
+  await closed
+  await expect(chatOf(page).prompts).toHaveText([/hello from here/])
+  expect(await callsOf(page, 'desktop_open_session_mini_chat_window')).toMatchObject([{ sessionId: session }])
+})

@@ -1,0 +1,85 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { OpenCodeEvent } from '../services'
+import { createBrowserControl } from './browser-requests'
+import { createDevServerSearch } from './dev-servers'
+import { readKernelTable, readOpenFiles } from './listening-ports'
+
+const tell: ((event: OpenCodeEvent) => void)[] = []
+const notices: { type: string; requestId: unknown }[] = []
+let hasWindows = true
+const openCode = { onEvent: (listener: (event: OpenCodeEvent) => void) => (tell.push(listener), () => {}) }
+const createControl = () => createBrowserControl({
+  openCode,
+  stream: { hasWindows: () => hasWindows },
+  notices: { publish: (type, { requestId }) => void notices.push({ type, requestId }) },
+}, 60_000)
+const call = { id: 'call', sessionID: 'session', directory: '/work' }
+const newest = () => String(notices.at(-1)!.requestId)
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  hasWindows = true
+})
+afterEach(() => {
+  vi.useRealTimers()
+  tell.length = notices.length = 0
+})
+
+it('lets one window act, and takes one answer', async () => {
+  const control = createControl()
+  const answer = control.ask('browser.back', {}, { call, signal: new AbortController().signal })
+  const id = newest()
+  expect(control.answer(id, { ok: true, data: { url: 'of a window that never asked' } })).toBe(false)
+  expect([control.claim(id), control.claim(id), control.claim('unknown')]).toEqual([true, false, false])
+  expect(control.answer(id, { ok: true, data: { url: 'http://localhost:5173/' } })).toBe(true)
+  expect(control.answer(id, { ok: false, error: 'late' })).toBe(false)
+  expect(control.claim(id)).toBe(false)
+  expect(await answer).toEqual({ url: 'http://localhost:5173/' })
+})
+
+it.each([
+  ['the time is over', () => vi.advanceTimersByTime(60_000), 'No window'],
+  ['the session was stopped', () => tell[0]!({ id: '', created: 0, type: 'session.execution.interrupted', data: { sessionID: 'session' } }), 'stopped'],
+  ['the call was given up', (caller: AbortController) => caller.abort(), 'stopped'],
+])('calls the windows off when %s', async (_why, end, message) => {
+  const control = createControl()
+  const caller = new AbortController()
+  const answer = control.ask('browser.click', {}, { call, signal: caller.signal })
+  const id = newest()
+  const refusal = expect(answer).rejects.toThrow(message)
+  end(caller)
+  await refusal
+  expect(notices.at(-1)).toEqual({ type: 'morvalen:browser-control-ended', requestId: id })
+  expect(control.claim(id)).toBe(false)
+})
+
+it('says at once that nobody is there', async () => {
+  hasWindows = false
+  await expect(createControl().ask('browser.open', {}, { call, signal: new AbortController().signal })).rejects.toThrow('no window')
+  expect(notices).toEqual([])
+})
+
+it('finds the servers that others of the same user can reach from this machine', () => {
+  const line = (address: string, state: string, uid: number, inode: number) =>
+    `   0: ${address} 00000000:0000 ${state} 00000000:00000000 00:00000000 00000000  ${uid}        0 ${inode} 1 0000 100 0 0 10 0`
+  const table = [
+    'head', line('0100007F:1435', '0A', 1000, 1), line('00000000:1F90', '0A', 1000, 2), line('0A00000A:0050', '0A', 1000, 3),
+    line('0100007F:1436', '01', 1000, 4), line('0100007F:1437', '0A', 0, 5), line('0100007F:1438', '0A', 1000, 6),
+    line('00000000000000000000000001000000:1439', '0A', 1000, 7),
+  ].join('\n')
+  expect(readKernelTable(table, { user: 1000, own: new Set(['6']) })).toEqual([5173, 8080, 5177])
+  expect(readOpenFiles('p1\nf3\nn*:8080\nn127.0.0.1:5173\np7\nn127.0.0.1:4780\np9\nn[::1]:5173\nn10.0.0.1:80\n', 7)).toEqual([5173, 8080])
+})
+
+it('asks a development server once for as long as it runs', async () => {
+  let ports = [4780, 5173, 5432]
+  const answers = vi.fn(async (port: number) => port === 5173)
+  const search = createDevServerSearch(() => [4780, null], { listPorts: async () => ports, answers })
+  expect(await search()).toEqual([{ url: 'http://localhost:5173', port: 5173 }])
+  vi.advanceTimersByTime(5_000)
+  await search()
+  expect(answers.mock.calls).toEqual([[5173], [5432]])
+  ports = [8000]
+  vi.advanceTimersByTime(5_000)
+  expect(await search()).toEqual([])
+})

@@ -1,0 +1,78 @@
+import { randomUUID } from 'node:crypto'
+import { type BrowserAction, type BrowserOutcome, longestBrowserAction } from '../../src/contract/browser-control'
+import type { WindowStream } from '../opencode/stream/message-stream'
+import type { BrowserControl, NoticeHub, OpenCodeLink } from '../services'
+
+type Waiting = { sessionId: string | null; callId: string | null; isClaimed: boolean; end(outcome: BrowserOutcome): void }
+
+/** After these nobody is left to read an answer. */
+const ends = new Set(['session.execution.interrupted', 'session.execution.failed', 'session.execution.succeeded', 'session.deleted'])
+
+type Parts = { openCode: Pick<OpenCodeLink, 'onEvent'>; stream: Pick<WindowStream, 'hasWindows'>; notices: NoticeHub }
+
+/** A window that has just been opened, or was out of touch, has not heard the first call. */
+const repeatedAfter = 2_000
+
+/** What the agent wants done in a page, until a window has done it. */
+export function createBrowserControl({ openCode, stream, notices }: Parts, longestWait = longestBrowserAction): BrowserControl {
+  const waiting = new Map<string, Waiting>()
+
+  openCode.onEvent(({ type, data }) => {
+    for (const { sessionId, callId, end } of waiting.values()) {
+      const isOver = ends.has(type) || (type === 'session.tool.failed' && data.id === callId)
+      if (isOver && sessionId !== null && data.sessionID === sessionId) end({ ok: false, error: 'The session was stopped.' })
+    }
+  })
+
+  return {
+    ask: (action: BrowserAction, parameters, { call, signal }) => new Promise((resolve, reject) => {
+      signal.throwIfAborted()
+      if (!stream.hasWindows()) throw new Error('The user has no window of the application open, so there is no browser.')
+      const requestId = randomUUID()
+      const giveUp = (error: string) => entry.end({ ok: false, error })
+      const stop = () => giveUp('The call was stopped.')
+      const timer = setTimeout(() => {
+        const wasTaken = entry.isClaimed ? 'The page took too long' : 'No window of the application answered'
+        giveUp(`${wasTaken}: the action was given up after ${longestWait / 1000} seconds.`)
+      }, longestWait)
+      const entry: Waiting = {
+        sessionId: call?.sessionID ?? null,
+        callId: call?.id ?? null,
+        isClaimed: false,
+        end(outcome) {
+          if (!waiting.delete(requestId)) return
+          clearTimeout(timer)
+          clearInterval(repeating)
+          signal.removeEventListener('abort', stop)
+          notices.publish('morvalen:browser-control-ended', { requestId })
+          if (outcome.ok) resolve(outcome.data)
+          else reject(new Error(outcome.error))
+        },
+      }
+      waiting.set(requestId, entry)
+      signal.addEventListener('abort', stop)
+      const context = { sessionId: entry.sessionId, directory: call?.directory ?? null }
+      const tell = () => {
+        if (entry.isClaimed) return
+        const hasDriver = stream.hasWindows('browser-drivers')
+        notices.publish('morvalen:browser-control-request', { requestId, action, parameters, context, hasDriver })
+      }
+      const repeating = setInterval(tell, repeatedAfter)
+      tell()
+    }),
+
+    claim(requestId) {
+      const entry = waiting.get(requestId)
+      if (!entry || entry.isClaimed) return false
+      entry.isClaimed = true
+      return true
+    },
+
+    answer(requestId, outcome) {
+      const entry = waiting.get(requestId)
+      if (!entry?.isClaimed) return false
+      entry.end(outcome)
+      return true
+    },
+  }
+}

@@ -1,0 +1,51 @@
+import type { DevServer } from '../../src/contract/browser-control'
+import { listListeningPorts } from './listening-ports'
+
+/** Every new page asks, and goes on asking. */
+const keptFor = 2_000
+/** A program that doesn't speak HTTP may be one that is still starting. */
+const askedAgainAfter = 10_000
+const longestProbe = 1_000
+
+/**
+ * Finds the programs on this machine that answer in a browser. Each is asked once for as long as it runs: many write down every
+ * request. Null: the machine doesn't tell.
+ */
+export function createDevServerSearch(
+  ownPorts: () => readonly (number | null)[],
+  { listPorts = listListeningPorts, answers = answersHttp } = {},
+): () => Promise<DevServer[] | null> {
+  /** By port: whether it answers, and when it was asked. */
+  let known = new Map<number, { isWeb: boolean; askedAt: number }>()
+  let latest: { at: number; servers: Promise<DevServer[] | null> } | undefined
+
+  async function search(): Promise<DevServer[] | null> {
+    const ports = (await listPorts())?.filter((port) => !ownPorts().includes(port))
+    if (!ports) return null
+    const asked = await Promise.all(ports.map(async (port) => {
+      const before = known.get(port)
+      const isKnown = before && (before.isWeb || Date.now() - before.askedAt < askedAgainAfter)
+      return [port, isKnown ? before : { isWeb: await answers(port), askedAt: Date.now() }] as const
+    }))
+    known = new Map(asked)
+    return asked.flatMap(([port, { isWeb }]) => (isWeb ? { url: `http://localhost:${port}`, port } : []))
+  }
+
+  return () => {
+    if (!latest || Date.now() - latest.at > keptFor) latest = { at: Date.now(), servers: search() }
+    return latest.servers
+  }
+}
+
+/** Above it systems choose ports by themselves. Programs that only talk to each other have most of them. */
+const lastChosenPort = 32_767
+
+async function answersHttp(port: number): Promise<boolean> {
+  try {
+    const response = await fetch(`http://localhost:${port}/`, { redirect: 'manual', signal: AbortSignal.timeout(longestProbe), headers: { accept: 'text/html' } })
+    await response.body?.cancel()
+    return port <= lastChosenPort || Boolean(response.headers.get('content-type')?.startsWith('text/html'))
+  } catch {
+    return false
+  }
+}

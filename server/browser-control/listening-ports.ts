@@ -1,0 +1,49 @@
+import { readdir, readFile, readlink } from 'node:fs/promises'
+import { runProgram } from '../processes/run-program'
+
+/**
+ * The ports at which programs of this user can be reached on their own machine, this one left out. Null where the machine
+ * doesn't tell.
+ */
+export async function listListeningPorts(): Promise<number[] | null> {
+  if (process.platform === 'linux') return readKernelTables()
+  if (process.platform === 'win32') return null
+  const { output, isMissing } = await runProgram('lsof', ['-nP', '-a', '-iTCP', '-sTCP:LISTEN', '-u', String(process.getuid!()), '-Fpn'], { longest: 3_000 })
+  return isMissing ? null : readOpenFiles(output, process.pid)
+}
+
+const isSorted = (one: number, other: number) => one - other
+
+/** What `lsof -Fpn` prints: a line with the process, then one for each of its ports. */
+export function readOpenFiles(output: string, ownProcess: number): number[] {
+  let owner = 0
+  const ports = output.split('\n').flatMap((line) => {
+    if (line.startsWith('p')) owner = Number(line.slice(1))
+    const port = /^n(?:\*|127\.0\.0\.1|\[::1?\]):(\d+)$/.exec(line)?.[1]
+    return port && owner !== ownProcess ? Number(port) : []
+  })
+  return [...new Set(ports)].toSorted(isSorted)
+}
+
+async function readKernelTables(): Promise<number[]> {
+  const [own, ...tables] = await Promise.all([listOwnSockets(), ...['tcp', 'tcp6'].map((name) => readFile(`/proc/net/${name}`, 'utf8').catch(() => ''))])
+  return [...new Set(tables.flatMap((table) => readKernelTable(table, { user: process.getuid!(), own })))].toSorted(isSorted)
+}
+
+async function listOwnSockets(): Promise<ReadonlySet<string>> {
+  const files = await readdir('/proc/self/fd')
+  const targets = await Promise.all(files.map((file) => readlink(`/proc/self/fd/${file}`).catch(() => '')))
+  return new Set(targets.flatMap((target) => /^socket:\[(\d+)\]$/.exec(target)?.[1] ?? []))
+}
+
+const listening = '0A'
+/** All addresses, and the machine's own, in IPv4 and IPv6. The kernel writes each group of four bytes backwards. */
+const reachable = /^(0{8}|0100007F|0{32}|0{24}01000000|0{16}FFFF00000100007F)$/
+
+export function readKernelTable(table: string, { user, own }: { user: number; own: ReadonlySet<string> }): number[] {
+  return table.split('\n').slice(1).flatMap((line) => {
+    const [, local = '', , state, , , , uid, , inode = ''] = line.trim().split(/\s+/)
+    const [address = '', port = ''] = local.split(':')
+    return state === listening && Number(uid) === user && !own.has(inode) && reachable.test(address) ? Number.parseInt(port, 16) : []
+  })
+}

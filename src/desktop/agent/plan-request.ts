@@ -1,0 +1,97 @@
+import { canDriveBrowser } from '../../runtime/platform'
+import { contextPanelDirectoryKey } from '../../shell/context-panel/context-panel'
+import { requestBrowserNavigation } from '../../shell/context-panel/pending-browser-navigation'
+import { normalizePreviewUrl } from '../../shell/context-panel/preview-urls'
+import { useUIStore } from '../../shell/ui-store'
+import type { AppEvent } from '../../sync/events/app-event-stream'
+import { readViewport } from '../browser/viewports'
+import { chooseTab, type KnownTab, listTabs, sayNoTab, type TabContext } from './choose-tab'
+import { loadTab } from './live-tabs'
+import { refuseApplication } from './work-in-page'
+import { isShowingSession, listWindowTabs, openTabForAgent, shownDirectoryKey } from './window-tabs'
+
+type BrowserRequest = Extract<AppEvent, { type: 'browser-control-request' }>
+type Answer = Record<string, unknown>
+
+/** `delay`: so long the window leaves the request to better ones. */
+export type RequestPlan = { delay: number; run(signal: AbortSignal): Promise<Answer> }
+
+const delays = { ownPage: 0, openHere: 0, openPage: 300, otherPage: 400, sleepingPage: 600, nothing: 1_500 }
+/** A window that only shows pages leaves them to one that can do more, which may just be starting. */
+const leftToDriver = 5_000
+/** Of two that can do the same, the one in which the user sees the session comes first. */
+const notShown = 150
+
+const fail = (message: string) => Promise.reject(new Error(message))
+const only = (delay: number, message: string): RequestPlan => ({ delay, run: () => fail(message) })
+
+export function planRequest({ action, parameters: given, context: { sessionId, directory }, hasDriver }: BrowserRequest): RequestPlan {
+  const { tabId, ...parameters } = given
+  const isShown = isShowingSession(sessionId)
+  const context: TabContext = {
+    sessionId,
+    // The panel beside a session belongs to the folder in which its worktree is now.
+    directoryKey: (isShown ? shownDirectoryKey() : contextPanelDirectoryKey(directory ?? '')) || shownDirectoryKey(),
+  }
+  const tabs = listWindowTabs()
+  const isOpening = action === 'browser.open'
+  const named = tabId === undefined || tabId === null ? null : (tabs.find(({ id }) => id === String(tabId)) ?? 'missing')
+  if (named === 'missing') {
+    const message = `There is no browser tab with id ${String(tabId)}. Call browser.snapshot to list the open tabs, or omit tabId to use this session's own tab.`
+    return only(delays.nothing, message)
+  }
+  if (!canDriveBrowser()) {
+    const delay = (hasDriver ? leftToDriver : 0) + (isShown ? 0 : notShown)
+    if (isOpening) return { delay, run: () => showInFrame(parameters, named, context) }
+    return only(delay, 'The user has the application open in a browser, where pages can be shown to them with browser.open but not be read or worked in. That takes the desktop application.')
+  }
+  if (isOpening && !named) {
+    return { delay: isShown ? delays.openHere : delays.openPage, run: (signal) => openPage(parameters, context, signal) }
+  }
+  const tab = named ?? chooseTab(tabs, context)
+  if (!tab) return only(delays.nothing, sayNoTab(tabs, context))
+  const isOwn = named !== null || tab.ownerSessionId === sessionId
+  const delay = !tab.isLive ? delays.sleepingPage : isOwn ? delays.ownPage : delays.otherPage
+  return { delay: delay + (isShown ? 0 : notShown), run: (signal) => workInTab(tab, action, parameters, context, signal) }
+}
+
+async function workInTab(tab: KnownTab, action: string, parameters: Answer, context: TabContext, signal: AbortSignal): Promise<Answer> {
+  const live = await loadTab(tab.directoryKey, tab.id)
+  if (!live) return fail(`The browser tab ${tab.id} could not be loaded. Try again, or open the page in a new tab with browser.open.`)
+  const answer = await live.work(action, parameters, signal)
+  if (action === 'browser.snapshot') return { ...answer, tabs: listTabs(listWindowTabs(), context) }
+  return action === 'browser.open' ? { ...answer, tabId: tab.id, drivable: true } : answer
+}
+
+async function openPage(parameters: Answer, context: TabContext, signal: AbortSignal): Promise<Answer> {
+  const url = readAddress(parameters.url)
+  if (parameters.viewport !== undefined && readViewport(parameters.viewport) === undefined) return fail('viewport is not one of the known sizes')
+  refuseApplication(url)
+  const id = context.directoryKey && openTabForAgent(context.directoryKey, '', context.sessionId)
+  const tab = id && listWindowTabs().find((candidate) => candidate.id === id)
+  if (!tab) return fail('There is no browser here to open the page in.')
+  return workInTab(tab, 'browser.open', { ...parameters, url }, context, signal)
+}
+
+/** The browser itself shows the page to the user, and tells nothing of it. */
+async function showInFrame({ url: asked }: Answer, named: KnownTab | null, { directoryKey, sessionId }: TabContext): Promise<Answer> {
+  const url = readAddress(asked)
+  const { contextPanelByDirectory, setBrowserTabAddress } = useUIStore.getState()
+  const answer = { url, opened: true, drivable: false, note: 'The user can see the page. You can not read or work in it here.' }
+  if (named) {
+    const tab = contextPanelByDirectory[named.directoryKey]?.tabs.find(({ id }) => id === named.id)
+    setBrowserTabAddress(named.directoryKey, named.id, url)
+    if (tab) requestBrowserNavigation(named.directoryKey, tab.dedupeKey, { url }, () => true)
+    return { ...answer, tabId: named.id }
+  }
+  const tabId = directoryKey && openTabForAgent(directoryKey, url, sessionId)
+  return tabId ? { ...answer, tabId } : fail('There is no browser here to open the page in.')
+}
+
+function readAddress(asked: unknown): string {
+  const text = typeof asked === 'string' ? asked.trim() : ''
+  if (!text) throw new Error('url is required')
+  const url = normalizePreviewUrl(text)
+  if (url === 'about:blank') throw new Error(`${text} is no address of a web page`)
+  return url
+}

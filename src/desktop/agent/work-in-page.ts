@@ -1,0 +1,160 @@
+import type { BrowserAction } from '../../contract/browser-control'
+import { isRecord } from '../../lib/is-record'
+import { pause } from '../../lib/pause'
+import { normalizePreviewUrl } from '../../shell/context-panel/preview-urls'
+import { isApplicationAddress } from '../browser/application-address'
+import { capturePage } from '../browser/page-view/capture-page'
+import type { PageTab } from '../browser/page-view/page-tab'
+import { askView } from '../browser/page-view/page-view'
+import { readViewport, writeViewport } from '../browser/viewports'
+import { keepSurfaceAwake } from './awake-surface'
+import { keepUserFocus } from './keep-focus'
+import { clickElement, scrollPage, typeIntoField } from './page-scripts/act-on-page'
+import { inspectElement, readPage } from './page-scripts/read-page'
+import { writePageScript } from './page-scripts/run-in-page'
+import { runScript, waitUntilSettled } from './page-waits'
+
+type Parameters = Record<string, unknown>
+/** `signal` fires when nobody waits for the answer any more. */
+export type WorkInPage = (action: string, parameters: Parameters, signal: AbortSignal) => Promise<Record<string, unknown>>
+
+const longestOpening = 25_000
+const text = (value: unknown) => (typeof value === 'string' ? value : '')
+const withoutHash = (address: string) => address.split('#')[0]
+
+/** There the agent could answer its own questions. */
+export function refuseApplication(address: string): void {
+  if (isApplicationAddress(address)) throw new Error('This page is the application that you run in. You can not work in it; open another one.')
+}
+
+/** How the agent works in one tab: one thing after the other, and never in a page that it has not seen. */
+export function createWorkInPage(tab: PageTab): WorkInPage {
+  const { view, state } = tab
+  let last: Promise<unknown> = Promise.resolve()
+  /** Where the tab was when the agent last heard of it. */
+  let knownAddress: string | undefined
+
+  const place = () => ({ url: state.getState().url, title: askView(() => view.getTitle(), '') || state.getState().title })
+  const settle = async (signal: AbortSignal, longest?: number, before = 150) => {
+    await pause(before)
+    return waitUntilSettled(tab, signal, longest)
+  }
+  const viewport = () => writeViewport(state.getState().viewport)
+
+  async function runInPage(script: string, signal: AbortSignal) {
+    // Right before it happens: pages lead on by themselves, and the agent may have been stopped while this one was loading.
+    signal.throwIfAborted()
+    refuseApplication(askView(() => view.getURL(), state.getState().url))
+    const answer = await runScript(tab, script, signal)
+    if (!isRecord(answer)) throw new Error('The page returned no result')
+    if (answer.ok !== true) throw new Error(text(answer.error) || 'Browser action failed')
+    return answer
+  }
+
+  /** For what names something on the page: the user may have gone on to another one. */
+  function checkPage(parameters: Parameters): void {
+    const { url } = state.getState()
+    if (!text(parameters.selector) && !text(parameters.text)) return
+    if (knownAddress === undefined || withoutHash(knownAddress) === withoutHash(url)) return
+    throw new Error(`The tab has gone on to ${url} since you last looked. Take a new snapshot first.`)
+  }
+
+  const actions: Record<BrowserAction, (parameters: Parameters, signal: AbortSignal) => Promise<Record<string, unknown>>> = {
+    async 'browser.open'({ url, viewport: asked }, signal) {
+      if (!text(url).trim()) throw new Error('url is required')
+      refuseApplication(normalizePreviewUrl(text(url)))
+      applyViewport(asked)
+      if (!tab.open(text(url))) throw new Error(`${text(url)} is no address of a web page`)
+      const settled = await settle(signal, longestOpening)
+      const { failure } = state.getState()
+      if (failure) throw new Error(`${failure.url} could not be opened: ${failure.description || `error ${failure.code}`}`)
+      return { ...place(), opened: true, settled, viewport: viewport() }
+    },
+    async 'browser.back'(_parameters, signal) {
+      if (!askView(() => view.canGoBack(), false)) throw new Error('There is nothing to go back to in this tab')
+      tab.goBack()
+      await settle(signal)
+      return place()
+    },
+    async 'browser.forward'(_parameters, signal) {
+      if (!askView(() => view.canGoForward(), false)) throw new Error('There is nothing to go forward to in this tab')
+      tab.goForward()
+      await settle(signal)
+      return place()
+    },
+    async 'browser.capture'(_parameters, signal) {
+      await waitUntilSettled(tab, signal)
+      // Its first frame comes after it has got its size.
+      await pause(50)
+      refuseApplication(askView(() => view.getURL(), state.getState().url))
+      const capture = await capturePage(view)
+      if (!capture) throw new Error('The page could not be captured')
+      return { ...capture, ...place(), viewport: viewport() }
+    },
+    async 'browser.resize'({ viewport: asked }, signal) {
+      if (!applyViewport(asked)) throw new Error('viewport is required: "phone", "tablet", "laptop", a size like "1024x768", or "fill"')
+      await settle(signal, undefined, 200)
+      return { viewport: viewport() }
+    },
+    async 'browser.snapshot'({ selector }, signal) {
+      await waitUntilSettled(tab, signal)
+      const read = await runInPage(writePageScript(readPage, { selector: text(selector) }), signal)
+      return { ...read, viewport: viewport(), ...(tab.problems.length > 0 && { consoleProblems: [...tab.problems] }) }
+    },
+    async 'browser.click'({ selector, text: label }, signal) {
+      if (!text(selector) && !text(label)) throw new Error('selector or text is required')
+      await waitUntilSettled(tab, signal)
+      checkPage({ selector, text: label })
+      const clicked = await runInPage(writePageScript(clickElement, { selector: text(selector), text: text(label) }), signal)
+      await settle(signal)
+      return { ...clicked, url: state.getState().url }
+    },
+    async 'browser.type'({ selector, value, submit }, signal) {
+      await waitUntilSettled(tab, signal)
+      checkPage({ selector })
+      const typed = await runInPage(writePageScript(typeIntoField, { selector: text(selector), value: text(value), submit: submit === true }), signal)
+      if (submit === true) await settle(signal)
+      return { ...typed, url: state.getState().url }
+    },
+    async 'browser.inspect'({ selector }, signal) {
+      await waitUntilSettled(tab, signal)
+      checkPage({ selector })
+      return runInPage(writePageScript(inspectElement, { selector: text(selector) }), signal)
+    },
+    async 'browser.scroll'({ selector, direction }, signal) {
+      await waitUntilSettled(tab, signal)
+      checkPage({ selector })
+      return runInPage(writePageScript(scrollPage, { selector: text(selector), direction: text(direction) }), signal)
+    },
+  }
+
+  function applyViewport(asked: unknown): boolean {
+    const wanted = readViewport(asked)
+    if (wanted === undefined) return false
+    tab.setViewport(wanted)
+    state.setState({ hasDeviceBar: wanted !== null })
+    return true
+  }
+
+  async function work(action: string, parameters: Parameters, signal: AbortSignal) {
+    signal.throwIfAborted()
+    if (tab.isClosed) throw new Error('The tab was closed')
+    if (!Object.hasOwn(actions, action)) throw new Error(`Unsupported browser action: ${action}`)
+    const run = actions[action as BrowserAction]
+    const letRest = keepSurfaceAwake(view)
+    try {
+      const needsFocus = action === 'browser.click' || action === 'browser.type'
+      const answer = await keepUserFocus(view, needsFocus, () => run(parameters, signal))
+      knownAddress = state.getState().url
+      return answer
+    } finally {
+      letRest()
+    }
+  }
+
+  return (action, parameters, signal) => {
+    const turn = last.then(() => work(action, parameters, signal))
+    last = turn.catch(() => {})
+    return turn
+  }
+}

@@ -1,0 +1,84 @@
+import type { Translate } from '../../i18n/translate'
+import { createAttachmentRecords } from '../../sessions/attachments/attachment-records'
+import { leavePanelForChatInput } from '../../sessions/chat-scope'
+import { getChatDirectory } from '../../sessions/directories/chat-directory'
+import { identityOfDraftKey } from '../../sessions/drafts/composer-drafts'
+import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
+import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { toast } from '../../ui/toast'
+import { runScript } from '../agent/page-waits'
+import { writePageScript } from '../agent/page-scripts/run-in-page'
+import { capturePage } from '../browser/page-view/capture-page'
+import type { PageTab } from '../browser/page-view/page-tab'
+import { drawMarks } from './draw-marks'
+import { leaveMarking, markPage, type MarkingTheme } from './mark-page'
+import { describeMarks, pageMarks } from './page-marks'
+
+/** Whatever is marked goes into the message that was being written when the marking began. */
+export async function annotatePage(tab: PageTab, signal: AbortSignal, t: Translate): Promise<void> {
+  const target = findMessage()
+  if (!target) return void toast.error(t('contextPanel.browser.annotate.noSession'))
+  const theme = readTheme()
+  const labels = {
+    element: t('contextPanel.browser.annotate.tool.element'),
+    region: t('contextPanel.browser.annotate.tool.region'),
+    draw: t('contextPanel.browser.annotate.tool.draw'),
+    placeholder: t('contextPanel.browser.annotate.commentPlaceholder'),
+    submit: t('contextPanel.browser.annotate.submit'),
+  }
+  signal.addEventListener('abort', () => void tab.view.executeJavaScript(leaveMarking, false).catch(() => {}), { once: true })
+  let answer: unknown
+  try {
+    tab.view.focus()
+    answer = await runScript(tab, writePageScript(markPage, { theme, labels }), signal, Infinity)
+  } catch (error) {
+    // Going on to another page ends the marking, too.
+    if (!signal.aborted && !tab.isClosed && !tab.state.getState().isLoading) toast.failure(t('contextPanel.browser.annotate.failed'), error)
+    return
+  }
+  const marks = pageMarks.safeParse(answer).data
+  if (!marks) return
+  const capture = await capturePage(tab.view)
+  const picture = capture && (await drawMarks(capture, marks, theme.primary))
+  const files = picture ? await createAttachmentRecords(picture).catch(() => undefined) : undefined
+  if (files) useComposerInputStore.getState().restoreAttachedFiles(files, target.draft)
+  const description = describeMarks(marks, { intro: t('contextPanel.browser.annotate.intro'), hasPicture: files !== undefined })
+  useContextDraftsStore.getState().addDraft(target.context, {
+    source: 'preview-annotation', fileLabel: marks.pageUrl || 'browser', startLine: 1, endLine: 1, code: description, language: 'markdown', text: '',
+  })
+  toast.success(t('contextPanel.browser.annotate.attached'))
+  if (isSameMessage(target, findMessage())) leavePanelForChatInput(target.context.directory)
+}
+
+type Message = NonNullable<ReturnType<typeof findMessage>>
+
+function findMessage() {
+  const directory = getChatDirectory()
+  const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
+  const { attachmentDraftKey } = useComposerInputStore.getState()
+  if (!directory || (!currentSessionId && !newSessionDraft.open)) return null
+  return {
+    context: { directory, sessionKey: currentSessionId ?? 'draft' },
+    draft: attachmentDraftKey === null ? null : identityOfDraftKey(attachmentDraftKey),
+  }
+}
+
+function isSameMessage(one: Message, other: Message | null): boolean {
+  return one.context.sessionKey === other?.context.sessionKey && one.context.directory === other.context.directory
+}
+
+/** The colours of the application, for a page that knows none of its variables. */
+function readTheme(): MarkingTheme {
+  const style = getComputedStyle(document.documentElement)
+  const read = (name: string, otherwise: string) => style.getPropertyValue(name).trim() || otherwise
+  return {
+    colorScheme: style.colorScheme.includes('dark') ? 'dark' : 'light',
+    primary: read('--primary-base', '#cf901f'),
+    onPrimary: read('--primary-foreground', '#000'),
+    surface: read('--surface-elevated', '#fff'),
+    border: read('--interactive-border', '#ccc'),
+    text: read('--surface-foreground', '#222'),
+    mutedText: read('--surface-muted-foreground', '#666'),
+  }
+}

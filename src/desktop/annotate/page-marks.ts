@@ -1,0 +1,57 @@
+import { z } from 'zod'
+
+/** It comes from the page, which could send anything. */
+const text = z.string().max(4_000)
+const box = z.object({ x: z.number(), y: z.number(), width: z.number(), height: z.number() })
+const markedElement = z.object({
+  tag: text, text, selector: text, path: text, attributes: z.record(text, text), styles: z.record(text, text), bounds: box,
+})
+
+/** What somebody has marked on a page. Places are those of its window. */
+export const pageMarks = z.object({
+  pageUrl: text,
+  pageTitle: text,
+  viewport: z.object({ width: z.number().positive(), height: z.number().positive() }),
+  devicePixelRatio: z.number().positive(),
+  comment: text,
+  elements: z.array(markedElement).max(50),
+  regions: z.array(box),
+  strokes: z.array(z.array(z.object({ x: z.number(), y: z.number() }))),
+})
+export type PageMarks = z.output<typeof pageMarks>
+type Box = z.output<typeof box>
+
+const writeBox = ({ x, y, width, height }: Box) => `x=${x}, y=${y}, width=${width}, height=${height}`
+const writePairs = (pairs: Record<string, string>, write: (name: string, value: string) => string, between: string) =>
+  Object.entries(pairs).map(([name, value]) => write(name, value)).join(between)
+
+/** For the agent, which may also look at the picture. */
+export function describeMarks(marks: PageMarks, { intro, hasPicture }: { intro: string; hasPicture: boolean }): string {
+  const { pageUrl, pageTitle, viewport, devicePixelRatio, comment, elements, regions, strokes } = marks
+  const lines = [
+    `${intro.replace(/[.:]+$/, '')}:`,
+    `Page: ${pageTitle || pageUrl || 'browser'}`,
+    pageTitle && pageUrl && `URL: ${pageUrl}`,
+    `Viewport: ${viewport.width}x${viewport.height}, DPR ${devicePixelRatio}`,
+    `Screenshot: ${hasPicture ? 'attached' : 'not attached'}`,
+    comment && `Comment: ${comment}`,
+  ]
+  const described = elements.map((element, index) => [
+    `Element ${index + 1}: ${element.tag}`,
+    element.text && `- Text: ${element.text}`,
+    `- Selector: ${element.selector}`,
+    `- Path: ${element.path}`,
+    Object.keys(element.attributes).length > 0 && `- Attributes: ${writePairs(element.attributes, (name, value) => `${name}="${value}"`, ' ')}`,
+    `- Bounds: ${writeBox(element.bounds)}`,
+    `- Styles: ${writePairs(element.styles, (name, value) => `${name}=${value}`, '; ')}`,
+  ])
+  const places = [
+    regions.map((region, index) => `Region ${index + 1}: ${writeBox(region)}`),
+    strokes.map((points, index) => {
+      const [xs, ys] = [points.map(({ x }) => x), points.map(({ y }) => y)]
+      const [x, y] = [Math.min(...xs), Math.min(...ys)]
+      return `Drawing ${index + 1}: ${writeBox({ x, y, width: Math.max(...xs) - x, height: Math.max(...ys) - y })}`
+    }),
+  ]
+  return [lines, ...described, ...places].map((part) => part.filter(Boolean).join('\n')).filter(Boolean).join('\n\n')
+}

@@ -1,0 +1,90 @@
+import { useState } from 'react'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { originOf, pageOrigin } from '../../../runtime/server-address'
+import { normalizePreviewUrl } from '../../../shell/context-panel/preview-urls'
+import { useUIStore } from '../../../shell/ui-store'
+import { openExternalLink } from '../../../ui/external-link'
+import { IconButton } from '../../../ui/icon-button'
+import { recordVisit } from '../history/browser-history'
+import { NewTabPage } from '../new-tab/new-tab-page'
+import { ObstacleNotice } from '../obstacle-notice'
+import { findObstacle } from '../reachable-address'
+import type { BrowserTabPlace } from '../tab-place'
+import { BrowserToolbar } from '../toolbar/browser-toolbar'
+import { useAddressMark } from '../toolbar/use-address-mark'
+import { useOpenRequests } from '../use-open-requests'
+import { createVisitedList, step, visit, type VisitedList } from './visited-list'
+
+const readAddress = (text: string | null) => {
+  const address = normalizePreviewUrl(text ?? '')
+  return address === 'about:blank' ? '' : address
+}
+
+/**
+ * A page in a frame of this one, for windows in a browser. What happens in the frame nobody learns, so the tab knows only the
+ * addresses that it was told.
+ */
+export function FramedTab({ directory, tabId, initialUrl, visible }: BrowserTabPlace) {
+  const { t } = useI18n()
+  const [visited, setVisited] = useState<VisitedList>(() => createVisitedList(readAddress(initialUrl)))
+  const [reloads, setReloads] = useState(0)
+  const address = visited.addresses[visited.index] ?? ''
+  const mark = useAddressMark(directory, address)
+  const obstacle = address ? findObstacle(address, directory, { isFramed: true }) : null
+
+  const show = (next: VisitedList) => {
+    setVisited(next)
+    const url = next.addresses[next.index]
+    if (url) useUIStore.getState().setBrowserTabAddress(directory, tabId, url)
+  }
+  const open = (text: string) => {
+    const url = readAddress(text)
+    if (!url) return
+    recordVisit(directory, url)
+    if (url === address) setReloads((count) => count + 1)
+    show(visit(visited, url))
+  }
+  useOpenRequests(directory, tabId, open)
+
+  return (
+    <div className="flex min-h-0 flex-1 flex-col">
+      <BrowserToolbar
+        directory={directory}
+        address={address}
+        mark={mark}
+        canGoBack={visited.index > 0}
+        canGoForward={visited.index < visited.addresses.length - 1}
+        onOpen={open}
+        onBack={() => show(step(visited, -1))}
+        onForward={() => show(step(visited, 1))}
+        onReload={() => setReloads((count) => count + 1)}
+      >
+        <IconButton
+          icon="external-link"
+          label={t('contextPanel.browser.openExternal')}
+          disabled={!address || (obstacle !== null && obstacle !== 'insecure')}
+          onClick={() => void openExternalLink(address)}
+        />
+      </BrowserToolbar>
+      <div className="min-h-0 flex-1">
+        {obstacle && <ObstacleNotice obstacle={obstacle} address={address} />}
+        {!address && <NewTabPage directory={directory} visible={visible} onOpen={open} />}
+        {address && !obstacle && (
+          <iframe
+            key={`${address} ${reloads}`}
+            title={t('contextPanel.browser.frameTitle')}
+            src={address}
+            sandbox={sandboxFor(address)}
+            className="size-full border-0 bg-white"
+          />
+        )}
+      </div>
+    </div>
+  )
+}
+
+/** A page of the application's own server could otherwise reach out of its frame and do whatever the person can. */
+function sandboxFor(address: string): string {
+  const rights = 'allow-scripts allow-forms allow-popups'
+  return originOf(address) === pageOrigin() ? rights : `${rights} allow-same-origin`
+}

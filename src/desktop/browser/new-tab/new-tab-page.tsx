@@ -1,0 +1,79 @@
+import { useI18n } from '../../../i18n/i18n-provider'
+import { previewUrlHost } from '../../../shell/context-panel/preview-urls'
+import { Icon } from '../../../ui/icons/icon'
+import { IconButton } from '../../../ui/icon-button'
+import { LinkButton } from '../../../ui/link-button'
+import { isApplicationAddress } from '../application-address'
+import { isOwnMachineReachable } from '../reachable-address'
+import { changeHiddenPorts, mergeServers, type ServerEntry, useAnnouncedAddresses, useDevServers, useHiddenPorts } from './dev-servers'
+
+type NewTabPageProps = { directory: string; visible: boolean; onOpen(address: string): void }
+
+/** A tab without a page offers what runs on the machine anyway. */
+export function NewTabPage({ directory, visible, onOpen }: NewTabPageProps) {
+  const { t } = useI18n()
+  const announced = useAnnouncedAddresses(directory)
+  const discovery = useDevServers(directory, visible)
+  const hiddenPorts = useHiddenPorts()
+  const isReachable = isOwnMachineReachable(directory)
+  const discovered = discovery.state === 'ready' ? discovery.servers.filter(({ url }) => !isApplicationAddress(url)) : null
+  const servers = mergeServers(announced, discovered)
+  const shown = servers.filter(({ port, isAnnounced }) => isAnnounced || !hiddenPorts.includes(port))
+  const hiddenCount = servers.length - shown.length
+
+  return (
+    <div className="flex size-full min-h-0 flex-col items-center overflow-y-auto px-4 py-8">
+      <div className="my-auto flex w-full max-w-sm flex-col items-center gap-1 text-center">
+        <Icon name="global" className="mb-1 size-6 text-muted-foreground" />
+        <h2 className="font-medium">{t('contextPanel.browser.empty')}</h2>
+        <p className="text-balance text-muted-foreground">{t('contextPanel.browser.emptyHint')}</p>
+        {shown.length > 0 && (
+          <section className="mt-5 w-full text-start">
+            <h3 className="px-2 pb-1 text-meta text-muted-foreground">
+              {t(announced.length > 0 ? 'contextPanel.browser.devServers.justStarted' : 'contextPanel.browser.devServers.title')}
+            </h3>
+            {!isReachable && <p className="px-2 pb-2 text-meta text-muted-foreground">{t('contextPanel.browser.devServers.remoteOnly')}</p>}
+            <ul>
+              {shown.map((server) => <ServerRow key={server.port} server={server} isReachable={isReachable} onOpen={onOpen} />)}
+            </ul>
+          </section>
+        )}
+        {hiddenCount > 0 && (
+          <LinkButton className="mt-2 text-meta" onClick={() => changeHiddenPorts(() => [])}>
+            {t('contextPanel.browser.devServers.showHidden', { count: hiddenCount })}
+          </LinkButton>
+        )}
+        {servers.length === 0 && discovery.state === 'unavailable' && (
+          <p className="mt-4 text-meta text-muted-foreground">{t('contextPanel.browser.devServers.unavailable')}</p>
+        )}
+      </div>
+    </div>
+  )
+}
+
+type ServerRowProps = { server: ServerEntry; isReachable: boolean; onOpen(address: string): void }
+
+function ServerRow({ server: { url, port, isAnnounced }, isReachable, onOpen }: ServerRowProps) {
+  const { t } = useI18n()
+  return (
+    <li className="group/server flex items-center gap-1">
+      <button
+        type="button"
+        aria-disabled={!isReachable}
+        className="flex h-8 min-w-0 flex-1 items-center gap-2 rounded-md px-2 text-start hover:bg-hover active:bg-active aria-disabled:pointer-events-none aria-disabled:opacity-50 pointer-coarse:h-touch"
+        onClick={isReachable ? () => onOpen(url) : undefined}
+      >
+        <Icon name={isReachable ? 'global' : 'server'} className="size-4 shrink-0 text-muted-foreground" />
+        <span dir="ltr" className="truncate">{previewUrlHost(url)}</span>
+      </button>
+      {!isAnnounced && (
+        <IconButton
+          icon="eye-off"
+          label={t('contextPanel.browser.devServers.hide', { port })}
+          className="opacity-0 group-hover/server:opacity-100 focus-visible:opacity-100 pointer-coarse:opacity-100"
+          onClick={() => changeHiddenPorts((ports) => [...ports, port])}
+        />
+      )}
+    </li>
+  )
+}

@@ -1,0 +1,36 @@
+import { useOutbox } from '../../chat/outbox/outbox'
+import { isRecord } from '../../lib/is-record'
+import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
+import { getChatDirectory } from '../../sessions/directories/chat-directory'
+import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+
+const longestWait = 15_000
+
+/** What this page has not given to the server yet is lost, or waits, when its window closes. */
+function isAtRest(): boolean {
+  return useOutbox.getState().messages.length === 0 && !useComposerInputStore.getState().attachedFiles.some(({ isConverting }) => isConverting)
+}
+
+async function waitUntilAtRest(): Promise<boolean> {
+  const end = Date.now() + longestWait
+  while (!isAtRest() && Date.now() < end) await new Promise((resolve) => setTimeout(resolve, 100))
+  return isAtRest()
+}
+
+export type HandOver = 'done' | 'sending' | 'failed'
+
+/** The main window goes on with this chat, and this one closes. */
+export async function openInMainWindow(): Promise<HandOver> {
+  if (!(await waitUntilAtRest())) return 'sending'
+  const { currentSessionId: sessionId, newSessionDraft: draft } = useSessionUiStore.getState()
+  const directory = getChatDirectory() ?? ''
+  const isChat = draft.open && draft.target === 'chat'
+  const target = sessionId
+    ? { sessionId, directory }
+    : { mode: 'draft', directory: isChat ? '' : directory, projectId: isChat ? null : draft.selectedProjectId }
+  const answer = await invokeDesktopCommand('desktop_focus_main_window', target).catch(() => null)
+  if (!isRecord(answer) || answer.focused !== true) return 'failed'
+  await invokeDesktopCommand('desktop_close_current_window').catch(() => {})
+  return 'done'
+}

@@ -1,0 +1,114 @@
+import { useEffect, useState } from 'react'
+import { useDirectoryBranch } from '../../git/state/use-branches'
+import { useI18n } from '../../i18n/i18n-provider'
+import { formatPathForDisplay, normalizePath, pathBaseName } from '../../lib/paths'
+import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
+import { isRecord } from '../../lib/is-record'
+import { readHostText } from '../../runtime/host-globals'
+import { isInChatDirectory } from '../../sessions/directories/chat-directories'
+import { useChatDirectory } from '../../sessions/directories/chat-directory'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { findProjectForDirectory } from '../../sessions/projects/find-project'
+import { useProjectsStore } from '../../sessions/projects/projects-store'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { SessionSwitcher } from '../../sidebar/header/session-switcher'
+import { Icon } from '../../ui/icons/icon'
+import { IconButton } from '../../ui/icon-button'
+import { lateView } from '../../ui/late-view'
+import { toast } from '../../ui/toast'
+import { openInMainWindow } from './hand-over'
+
+const ContextUsageArc = lateView(() => import('../../usage/context/rail-figures').then((module) => module.ContextUsageArc))
+
+/** The title bar of a small window: what is shown, where it works, and the way to the main window. */
+export function MiniChatHeader() {
+  const { t } = useI18n()
+  const { title, location, branch } = useShownPlace()
+  const [isLeaving, setLeaving] = useState(false)
+  const leave = async () => {
+    setLeaving(true)
+    const outcome = await openInMainWindow()
+    setLeaving(false)
+    if (outcome === 'sending') toast.warning(t('miniChat.actions.stillSending'))
+    if (outcome === 'failed') toast.error(t('miniChat.actions.openMainFailed'))
+  }
+  return (
+    <header className="app-region-drag mv-mini-chat-header flex h-12 shrink-0 items-center gap-1 border-b px-2 [&_button]:[-webkit-app-region:no-drag]">
+      <SessionSwitcher>
+        <button
+          type="button"
+          aria-label={t('sessions.switcher.openAria')}
+          className="flex min-w-0 flex-col rounded-md px-2 py-1 text-start hover:bg-hover data-popup-open:bg-hover"
+        >
+          <span dir="auto" className="flex max-w-full items-center gap-1 font-medium">
+            <span className="truncate">{title}</span>
+            <Icon name="arrow-down-s" className="size-3.5 shrink-0 text-muted-foreground" />
+          </span>
+          {location && (
+            <span className="flex max-w-full items-center gap-1 text-meta text-muted-foreground">
+              <span className="truncate">{location}</span>
+              {branch && (
+                <>
+                  <Icon name="git-branch" className="size-3 shrink-0" />
+                  <span className="truncate">{branch}</span>
+                </>
+              )}
+            </span>
+          )}
+        </button>
+      </SessionSwitcher>
+      <span className="grow" />
+      <svg aria-hidden="true" viewBox="0 0 24 24" fill="none" stroke="currentColor" strokeWidth="3" className="size-4 shrink-0 text-muted-foreground">
+        <circle cx="12" cy="12" r="9" opacity="0.3" />
+        <ContextUsageArc />
+      </svg>
+      <PinButton />
+      <IconButton icon="external-link" label={t('miniChat.actions.openMain')} disabled={isLeaving} onClick={() => void leave()} />
+    </header>
+  )
+}
+
+function useShownPlace() {
+  const { t } = useI18n()
+  const sessionId = useSessionUiStore((state) => state.currentSessionId)
+  const isChatDraft = useSessionUiStore(({ newSessionDraft: draft }) => draft.open && draft.target === 'chat')
+  const session = useGlobalSessions(({ entityById }) => entityById.get(sessionId ?? ''))
+  const directory = normalizePath(useChatDirectory())
+  const projects = useProjectsStore((state) => state.projects)
+  const worktrees = useSessionUiStore((state) => state.availableWorktreesByProject)
+  const isChat = isChatDraft || isInChatDirectory(directory)
+  const branch = useDirectoryBranch(isChat ? null : directory)
+  const project = findProjectForDirectory(projects, worktrees, directory)?.project
+  const place = project ? project.label?.trim() || pathBaseName(project.path) : formatPathForDisplay(directory, readHostText('__MORVALEN_HOME__'))
+  return {
+    title: session?.title?.trim() || t(sessionId ? 'miniChat.header.session' : 'miniChat.header.newSession'),
+    location: isChat ? '' : place,
+    branch: branch === 'HEAD' ? null : branch,
+  }
+}
+
+function PinButton() {
+  const { t } = useI18n()
+  const [isPinned, setPinned] = useState(true)
+  useEffect(() => {
+    let isCurrent = true
+    invokeDesktopCommand('desktop_get_window_pinned').then((answer) => {
+      if (isCurrent && isRecord(answer) && typeof answer.pinned === 'boolean') setPinned(answer.pinned)
+    }, () => {})
+    return () => {
+      isCurrent = false
+    }
+  }, [])
+  const change = () => {
+    setPinned(!isPinned)
+    invokeDesktopCommand('desktop_set_window_pinned', { pinned: !isPinned }).catch(() => setPinned(isPinned))
+  }
+  return (
+    <IconButton
+      icon={isPinned ? 'pushpin-2-fill' : 'pushpin-2'}
+      label={t(isPinned ? 'miniChat.actions.unpin' : 'miniChat.actions.pin')}
+      aria-pressed={isPinned}
+      onClick={change}
+    />
+  )
+}

@@ -1,0 +1,100 @@
+import { isRecord } from '../../lib/is-record'
+import { pathBaseName } from '../../lib/paths'
+import { getDesktopBridge, invokeDesktopCommand } from '../../runtime/desktop-bridge'
+import { onRuntimeEndpointChanged } from '../../runtime/endpoint'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { resolveSessionDirectory } from '../../sessions/lists/session-records'
+import { findProjectForDirectory } from '../../sessions/projects/find-project'
+import { useProjectsStore } from '../../sessions/projects/projects-store'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { useUIStore } from '../../shell/ui-store'
+import { useSessionNotificationStore } from '../../sync/activity/session-notification-store'
+import { useSessionStatusStore } from '../../sync/activity/session-status-store'
+import { getChildStoreRegistry } from '../../sync/directories/child-store-registry'
+import { respondToPermission } from '../../sync/requests/answer-requests'
+import { usePendingRequestsStore } from '../../sync/requests/pending-requests-store'
+import { toast } from '../../ui/toast'
+import { translateNow } from '../../i18n/translate-now'
+import { buildTrayModel, emptyTray, type TrayModel } from './tray-model'
+
+/** Events come by the hundred, and a menu need not follow each. */
+const pause = 400
+
+function readModel(): TrayModel {
+  const { statusById } = useSessionStatusStore.getState()
+  const { dockBadgeEnabled, notifyOnSubtasks } = useUIStore.getState()
+  const { projects } = useProjectsStore.getState()
+  const { availableWorktreesByProject } = useSessionUiStore.getState()
+  const registry = getChildStoreRegistry()
+  return buildTrayModel({
+    sessions: useGlobalSessions.getState().activeSessions,
+    statusOf: (id) => statusById.get(id)?.status.type,
+    requests: usePendingRequestsStore.getState().bySession,
+    unseen: useSessionNotificationStore.getState().index.session,
+    placeOf(session) {
+      const directory = resolveSessionDirectory(session) ?? ''
+      const project = findProjectForDirectory(projects, availableWorktreesByProject, directory)?.project
+      const label = project ? project.label?.trim() || pathBaseName(project.path) : pathBaseName(directory)
+      return { directory, label, branch: registry?.getState(directory)?.vcs?.branch ?? '' }
+    },
+    hasBadge: dockBadgeEnabled,
+    countsSubagents: notifyOnSubtasks,
+  })
+}
+
+/** Keeps the menu beside the clock current, and does what is chosen there. Answers how to stop. */
+export function feedTray(): () => void {
+  let sent = ''
+  let listed: TrayModel = emptyTray
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const send = (model: TrayModel) => {
+    const text = JSON.stringify(model)
+    if (text === sent) return
+    sent = text
+    listed = model
+    invokeDesktopCommand('desktop_tray_update', model).catch(() => {
+      // Sent again with the next change, whatever that is.
+      sent = ''
+    })
+  }
+  const update = () => {
+    timer = undefined
+    send(readModel())
+  }
+  const schedule = () => {
+    timer ??= setTimeout(update, pause)
+  }
+  const leave = () => send(emptyTray)
+
+  const stops: (() => void)[] = [
+    useGlobalSessions, useSessionStatusStore, usePendingRequestsStore, useSessionNotificationStore, useProjectsStore,
+  ].map((store) => store.subscribe(schedule))
+  stops.push(useUIStore.subscribe((state, before) => {
+    if (state.dockBadgeEnabled !== before.dockBadgeEnabled || state.notifyOnSubtasks !== before.notifyOnSubtasks) schedule()
+  }))
+  stops.push(onRuntimeEndpointChanged(schedule))
+  const listening = getDesktopBridge()?.listen('morvalen:tray-reply', ({ payload }) => void answer(payload, listed)).catch(() => undefined)
+  // What the menu offers of a closed window nobody could carry out.
+  window.addEventListener('pagehide', leave)
+  schedule()
+  return () => {
+    clearTimeout(timer)
+    for (const stop of stops) stop()
+    window.removeEventListener('pagehide', leave)
+    void listening?.then((stop) => stop?.())
+    leave()
+  }
+}
+
+/** Only what this window has offered: another one may work with another server. */
+async function answer(payload: unknown, { approvals }: TrayModel): Promise<void> {
+  if (!isRecord(payload) || payload.type !== 'respond-permission') return
+  const { id, sessionId, response } = payload
+  const asked = approvals.find((approval) => approval.kind === 'permission' && approval.id === id && approval.sessionId === sessionId)
+  if (!asked || (response !== 'once' && response !== 'reject' && !(response === 'always' && asked.canSave))) return
+  try {
+    await respondToPermission(asked.sessionId, asked.id, response)
+  } catch (error) {
+    toast.failure(translateNow('miniChat.tray.answerFailed'), error)
+  }
+}

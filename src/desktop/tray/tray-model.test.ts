@@ -1,0 +1,34 @@
+import { expect, it } from 'vitest'
+import type { PermissionRequest, SessionRecord } from '../../runtime/opencode/records'
+import type { PendingRequestsEntry } from '../../sync/requests/pending-requests-store'
+import { buildTrayModel, type TrayFacts } from './tray-model'
+
+const session = (id: string, updated: number, parentID?: string) => ({ id, title: id, parentID, time: { created: 0, updated } }) as SessionRecord
+const permission = (id: string, command: string) => ({ id, action: 'shell', resources: [command], save: ['*'] }) as PermissionRequest
+
+function build(facts: Partial<TrayFacts>) {
+  return buildTrayModel({
+    sessions: [], statusOf: () => undefined, requests: new Map(), unseen: { unseenCount: {}, unseenHasError: {} },
+    placeOf: () => ({ directory: '/work', label: 'work', branch: 'main' }), hasBadge: true, countsSubagents: false, ...facts,
+  })
+}
+
+it('counts a session for its subagents, and puts first what waits for the user', () => {
+  const sessions = [session('old', 1), session('new', 9), session('child', 2, 'old'), ...Array.from({ length: 12 }, (_, index) => session(`s${index}`, 3))]
+  const waiting: PendingRequestsEntry = { directory: '/work', permissions: [permission('p', 'ls')], forms: [], pages: [] }
+  const facts = {
+    sessions, requests: new Map([['child', waiting]]), unseen: { unseenCount: { child: 3 }, unseenHasError: { child: true as const } },
+    statusOf: (id: string) => (id === 'child' ? ('retry' as const) : undefined),
+  }
+  const model = build(facts)
+  expect(model.sessions).toHaveLength(10)
+  expect(model.sessions.slice(0, 2)).toMatchObject([{ id: 'old', status: 'retry', unseen: 3, hasError: true, subtitle: 'work · main' }, { id: 'new', status: 'idle' }])
+  expect([model.dockBadgeCount, build({ ...facts, countsSubagents: true }).dockBadgeCount, build({ ...facts, countsSubagents: true, hasBadge: false }).dockBadgeCount])
+    .toEqual([0, 1, 0])
+})
+
+it('lets nobody allow a command that the menu can not show whole', () => {
+  const permissions = [permission('short', 'git status'), permission('long', `echo ${'a'.repeat(90)}; rm -rf ~`), permission('lines', 'ls\nrm -rf ~')]
+  const requests = new Map([['s', { directory: '/work', permissions, forms: [], pages: [] }]])
+  expect(build({ requests }).approvals.map(({ id, kind, canSave }) => [id, kind, canSave])).toEqual([['short', 'permission', true], ['long', 'form', false], ['lines', 'form', false]])
+})

@@ -1,0 +1,114 @@
+import type { PermissionRequest, SessionRecord, SessionStatus } from '../../runtime/opencode/records'
+import type { PendingRequestsState } from '../../sync/requests/pending-requests-store'
+
+// What the desktop shell shows beside the clock, where the user sees it also with every window closed.
+
+type TraySession = {
+  id: string
+  title: string
+  status: 'busy' | 'retry' | 'idle'
+  branch: string
+  unseen: number
+  hasError: boolean
+  directory: string
+  subtitle: string
+}
+
+type TrayApproval = {
+  /** "form": it can only be answered in a window. */
+  kind: 'permission' | 'form'
+  id: string
+  sessionId: string
+  sessionTitle: string
+  label: string
+  directory: string
+  canSave: boolean
+}
+
+export type TrayModel = {
+  sessions: TraySession[]
+  approvals: TrayApproval[]
+  instanceName: string
+  usage: { mode: 'usage' | 'remaining'; groups: { provider: string; rows: { label: string; value: string }[]; status: string | null }[] }
+  dockBadgeCount: number
+}
+
+export const emptyTray: TrayModel = { sessions: [], approvals: [], instanceName: '', usage: { mode: 'usage', groups: [] }, dockBadgeCount: 0 }
+
+export type TrayFacts = {
+  sessions: readonly SessionRecord[]
+  statusOf(sessionId: string): SessionStatus['type'] | undefined
+  requests: PendingRequestsState['bySession']
+  unseen: { unseenCount: Readonly<Record<string, number>>; unseenHasError: Readonly<Record<string, true>> }
+  placeOf(session: SessionRecord): { directory: string; label: string; branch: string }
+  hasBadge: boolean
+  /** What subagents report counts as news, too. */
+  countsSubagents: boolean
+}
+
+const mostSessions = 10
+/** A menu shows one line, and nobody should allow what they can't read to its end. */
+const longestLabel = 80
+
+export function buildTrayModel(facts: TrayFacts): TrayModel {
+  const { sessions, statusOf, requests, unseen, placeOf, hasBadge, countsSubagents } = facts
+  const children = new Map<string, SessionRecord[]>()
+  for (const session of sessions) {
+    if (session.parentID) children.set(session.parentID, [...(children.get(session.parentID) ?? []), session])
+  }
+  const titles = new Map(sessions.map(({ id, title }) => [id, title?.trim() ?? '']))
+
+  const familyOf = (id: string): string[] => {
+    const family = new Set([id])
+    // Grows while it is walked.
+    for (const member of family) for (const child of children.get(member) ?? []) family.add(child.id)
+    return [...family]
+  }
+  const countOf = (ids: readonly string[]) => ids.reduce((sum, id) => sum + (unseen.unseenCount[id] ?? 0), 0)
+  const roots = sessions.filter(({ parentID }) => !parentID).map((session) => {
+    const family = familyOf(session.id)
+    const statuses = family.map(statusOf)
+    const status = statuses.includes('busy') ? 'busy' as const : statuses.includes('retry') ? 'retry' as const : 'idle' as const
+    return { session, family, status, isWaiting: family.some((id) => requests.has(id)) }
+  })
+  const rank = ({ isWaiting, status }: (typeof roots)[number]) => (isWaiting ? 0 : status !== 'idle' ? 1 : 2)
+  const shown = roots.toSorted((one, other) => rank(one) - rank(other) || other.session.time.updated - one.session.time.updated).slice(0, mostSessions)
+
+  return {
+    ...emptyTray,
+    sessions: shown.map(({ session, family, status }) => {
+      const { directory, label, branch } = placeOf(session)
+      return {
+        id: session.id,
+        title: titles.get(session.id) || 'Untitled session',
+        status,
+        branch,
+        unseen: countOf(family),
+        hasError: family.some((id) => unseen.unseenHasError[id]),
+        directory,
+        subtitle: [label, branch].filter(Boolean).join(' · '),
+      }
+    }),
+    approvals: [...requests].flatMap(([sessionId, { directory, permissions, forms, pages }]) => {
+      const place = { sessionId, sessionTitle: titles.get(sessionId) ?? '', directory }
+      const onlyShown = (id: string, title: string | undefined) => ({ kind: 'form' as const, id, ...place, label: shorten(title || 'Question'), canSave: false })
+      return [
+        ...permissions.map((request) => ({ ...describePermission(request), ...place })),
+        ...forms.map(({ id, title }) => onlyShown(id, title)),
+        ...pages.map(({ id, title }) => onlyShown(id, title)),
+      ]
+    }),
+    dockBadgeCount: hasBadge ? roots.filter(({ session, family }) => countOf(countsSubagents ? family : [session.id]) > 0).length : 0,
+  }
+}
+
+function describePermission({ id, action, resources, save }: PermissionRequest): Pick<TrayApproval, 'kind' | 'id' | 'label' | 'canSave'> {
+  const text = [action, resources.join(', ')].filter(Boolean).join(': ')
+  const isReadable = text.length <= longestLabel && !/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/u.test(text)
+  return { kind: isReadable ? 'permission' : 'form', id, label: shorten(text), canSave: isReadable && Boolean(save?.length) }
+}
+
+function shorten(text: string): string {
+  const line = text.replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\s]+/gu, ' ').trim()
+  return line.length > longestLabel ? `${line.slice(0, longestLabel - 1)}…` : line
+}
