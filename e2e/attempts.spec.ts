@@ -76,6 +76,34 @@ test('one prompt goes to several models, each in a worktree of its own, and one 
   await expect(page.getByRole('button', { name: 'Compare', exact: true })).toBeHidden()
 })
 
+test('attempts that fail or are called off leave nothing behind, and everything in the composer is as it was', async ({ page, workspace: { project }, expectedErrors }) => {
+  expectedErrors.push(/worktree|Message send failed|507/i)
+  const chat = await openChat(page)
+  const bar = await chooseModels(page, chat, ['Swift'])
+  await chat.field.fill('What is flour?')
+  const expectAsBefore = async () => {
+    await expect(chat.field).toHaveText('What is flour?')
+    await expect(bar).toContainText(/Instant.*Swift/)
+    await expect(page.getByRole('button', { name: 'Start 2 attempts' })).toBeEnabled()
+  }
+  const isCreation = ({ pathname }: URL) => pathname === '/api/git/worktrees'
+  await page.route(isCreation, async (route) => {
+    if (route.request().method() !== 'POST') return route.fallback()
+    return route.fulfill({ status: 507, json: { error: 'The disk of the server is full.' } })
+  })
+  await page.getByRole('button', { name: 'Start 2 attempts' }).click()
+  await expectAsBefore()
+  await expect(page.locator('[data-sonner-toast]', { hasText: 'disk of the server is full' })).toHaveCount(1)
+
+  await page.unroute(isCreation)
+  await writeFile(join(project, '.git/hooks/post-checkout'), '#!/bin/sh\nsleep 15\n', { mode: 0o755 })
+  await page.getByRole('button', { name: 'Start 2 attempts' }).click()
+  await page.getByRole('button', { name: 'Call off the attempt by Instant' }).click()
+  await page.getByRole('button', { name: 'Call off the attempt by Swift' }).click()
+  await expectAsBefore()
+  await expect.poll(() => git(project, 'branch', '--format=%(refname:short)'), { timeout: 60_000 }).toBe('main')
+})
+
 test('two wordings are compared, and one result is made of both without being asked for again', async ({ page, workspace: { agent } }) => {
   const chat = await openChat(page)
   const bar = await chooseModels(page, chat, [])

@@ -1,5 +1,5 @@
 import type { MultirunMetadata } from '../../contract/sessions'
-import { startWork, type WorkPlace } from '../../chat/outbox/start-work'
+import { type StartedWork, startWork, type WorkPlace } from '../../chat/outbox/start-work'
 import type { ComposerContent } from '../../chat/composer/content/composer-content'
 import { createSessionId } from '../../lib/message-id'
 import { randomId } from '../../lib/random-id'
@@ -22,8 +22,8 @@ export type Launch = {
   fallbackTitle: string
 }
 
-/** Sends every lane on its way. Answers the key of the run. */
-export function launchRun({ draft, content, place, agent, fallbackTitle }: Launch): string {
+/** Sends every lane on its way. `hasBegun`: at least one of them got a session. */
+export function launchRun({ draft, content, place, agent, fallbackTitle }: Launch): { runKey: string; hasBegun: Promise<boolean> } {
   const title = titleOfRun(draft.variants[0]!.text) || fallbackTitle
   const { judge } = draft
   const run: RunOfLane = {
@@ -32,14 +32,15 @@ export function launchRun({ draft, content, place, agent, fallbackTitle }: Launc
     title,
     ...(judge && { autoFusion: { providerID: judge.providerID, modelID: judge.modelID, variant: judge.variant, agent, launcherId } }),
   }
-  for (const lane of planLanes(draft)) {
-    startLane({
+  const started = planLanes(draft).map((lane) => {
+    return startLane({
       run, lane, agent, place,
       content: { ...content, text: lane.prompt },
       worktree: draft.isolate ? { startRef: draft.baseBranch || undefined, setupCommands: draft.setupCommands ?? undefined } : null,
     })
-  }
-  return run.group.id
+  })
+  const hasBegun = Promise.all(started.map(({ placed }) => placed)).then((folders) => folders.some((folder) => folder !== null))
+  return { runKey: run.group.id, hasBegun }
 }
 
 export type RunOfLane = Pick<MultirunMetadata, 'groupSlug' | 'title' | 'autoFusion'> & { group: { kind: 'id'; id: string } }
@@ -54,8 +55,7 @@ export type NewLane = {
   worktree: { startRef?: string; setupCommands?: readonly string[] } | null
 }
 
-/** Answers the id that its session will have. */
-export function startLane({ run, lane, content, place, agent, worktree }: NewLane): string {
+export function startLane({ run, lane, content, place, agent, worktree }: NewLane): StartedWork {
   const { model: { providerID, modelID, variant }, runGroup, index } = lane
   const sessionId = createSessionId()
   const name = nameOfLane(lane, run.groupSlug)
@@ -67,10 +67,9 @@ export function startLane({ run, lane, content, place, agent, worktree }: NewLan
   const membership: MultirunMetadata = {
     version: 1, sessionID: sessionId, ...run, providerID, modelID, role: 'run', runGroup, index, ...(ownWorktree && { hasOwnWorktree: true }),
   }
-  startWork({
+  return startWork({
     place: { ...place, sessionId, title: titleOfLane(lane, run.title ?? run.groupSlug), metadata: { multirun: membership }, ownWorktree },
     choice: { providerID, modelID, variant, agent },
     prompt: content,
   })
-  return sessionId
 }

@@ -2,6 +2,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { formatElapsed } from '../../i18n/durations'
 import { formatNumber } from '../../i18n/format-number'
 import { ModelIcon } from '../../kit/pickers/picker-parts'
+import { takeBackMessage } from '../../chat/outbox/outbox'
 import { sumCost } from '../../chat/work-status/session-family'
 import { Button } from '../../ui/button'
 import { Checkbox } from '../../ui/checkbox'
@@ -147,6 +148,17 @@ export function StartingCard({ lane }: { lane: StartingLane }) {
         </span>
       </header>
       {lane.membership.hasOwnWorktree && <p className="text-muted-foreground">{t('multirun.overview.startingHint')}</p>}
+      {lane.canCallOff && (
+        <Button
+          variant="outline"
+          size="sm"
+          className="mt-auto w-fit px-2"
+          aria-label={t('multirun.overview.callOffAria', { name })}
+          onClick={() => takeBackMessage(lane.id)}
+        >
+          {t('multirun.overview.callOff')}
+        </Button>
+      )}
     </article>
   )
 }

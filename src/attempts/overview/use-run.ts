@@ -11,7 +11,7 @@ import { findMemberStatus, type RunMemberStatus } from './member-status'
 import { isKnownSilent, type MemberSummary, refreshMemberSummary, useMemberSummaries } from './member-summaries'
 
 /** An attempt whose session is still to be made. */
-export type StartingLane = { id: string; membership: MultirunMetadata }
+export type StartingLane = { id: string; membership: MultirunMetadata; canCallOff: boolean }
 
 export type ShownMember = MultiRunMember & { status: RunMemberStatus; family: readonly SessionRecord[]; summary: MemberSummary | undefined }
 
@@ -23,8 +23,8 @@ export type ShownRun = {
   starting: readonly StartingLane[]
 }
 
-const readStarting = ({ id, draft }: OutgoingMessage): StartingLane | [] => {
-  return draft?.metadata?.multirun ? { id, membership: draft.metadata.multirun } : []
+const readStarting = ({ id, draft, state }: OutgoingMessage): StartingLane | [] => {
+  return draft?.metadata?.multirun ? { id, membership: draft.metadata.multirun, canCallOff: state === 'waiting' } : []
 }
 
 const startTime = 3000

@@ -14,6 +14,7 @@ import { getQueueForTarget, useMessageQueueStore } from '../../sessions/queue/me
 import { whenOpenCodeAnswers } from '../../sessions/sending/await-connection'
 import { cancelOpenFormsOnSend, dismissOpenPermissionsOnSend } from '../../sessions/sending/open-requests'
 import { pendingWorktreeRequests } from '../../sessions/worktrees/pending-worktree-requests'
+import { discardOwnWorktree } from '../../git/worktrees/make-own-worktree'
 import { say } from '../../ui/say'
 import { toast } from '../../ui/toast'
 import { hasContent, sessionContentPlace } from '../composer/content/composer-content'
@@ -35,7 +36,7 @@ import { awaitProjectFolder } from '../sending/session-from-draft'
 import type { SendChoice } from '../sending/send-types'
 import { isTakingBack, whenNothingIsTakenBack } from '../sending/take-backs'
 import { listLoading, loadMissing } from './loading-parts'
-import { type LeftMessage, type NewMessage, type OutboxEntry, type OutgoingMessage, readdress } from './outbox'
+import { isPromptElsewhere, type LeftMessage, type NewMessage, type OutboxEntry, type OutgoingMessage, readdress, runKeyOf } from './outbox'
 import { findReturnPlace } from './return-place'
 
 /** Between two questions whether a message has arrived. */
@@ -61,6 +62,7 @@ export async function deliver(entry: OutboxEntry): Promise<void> {
       await awaitParts(entry)
       await awaitOpenCode(entry)
       const choice = await awaitChoice(entry)
+      await awaitOwnWorktree(entry)
       // Perhaps the user has taken something back while it waited.
       await awaitUndo(entry)
       if (entry.isOver) return
@@ -74,13 +76,15 @@ export async function deliver(entry: OutboxEntry): Promise<void> {
     if (entry.isOver) return
     const { attempt, road: failedRoad, target } = entry.message
     const isDoubtful = attempt !== undefined && (attempt.isQueued ? !isQueueRefusal(error) : isUnconfirmed(error))
+    const place = isPromptElsewhere(entry.message) ? undefined : findReturnPlace(target)
     const returning = entry.giveBack(isDoubtful ? 'unconfirmed' : 'refused')
-    showFailure(error, failedRoad, findReturnPlace(target))
+    showFailure(error, failedRoad, place, runKeyOf(entry.message))
     await returning
   }
 }
 
-function showFailure(error: unknown, road: NewMessage['road'], place: ReturnPlace | undefined): void {
+/** `runKey`: of several attempts that fail, one notice is enough. */
+function showFailure(error: unknown, road: NewMessage['road'], place: ReturnPlace | undefined, runKey?: string): void {
   // Who waited behind a message that failed comes back with it, and that one has been told of.
   if (error instanceof LeftBehindError) return
   // A file that can't be converted tells so itself, once it is back in the composer.
@@ -97,7 +101,7 @@ function showFailure(error: unknown, road: NewMessage['road'], place: ReturnPlac
   }
   if (road === 'side') return showActionFailure('chat.btw.toast.createFailed', error, place)
   console.error('Message send failed:', error)
-  showSendFailure(error, place)
+  showSendFailure(error, place, runKey)
 }
 
 // ---- what a message waits for
@@ -187,6 +191,17 @@ async function awaitChoice({ message: { choice } }: OutboxEntry): Promise<SendCh
   const chosen = readWindowChoice()
   if (!chosen) throw new NoModelError()
   return chosen
+}
+
+/** Much to check out takes minutes. So long the message can still be taken back, and its worktree goes with it. */
+async function awaitOwnWorktree(entry: OutboxEntry): Promise<void> {
+  const own = entry.message.draft?.ownWorktree
+  if (!own) return
+  void entry.ended.then(async (outcome) => {
+    const isUnused = outcome === 'withdrawn' || (outcome === 'refused' && entry.message.draft !== null)
+    if (isUnused) await discardOwnWorktree(own)
+  }).catch((error: unknown) => console.warn('A worktree that nobody needs could not be removed:', error))
+  await awaitProjectFolder(entry.message.draft!, entry.message.target.runtimeKey)
 }
 
 // ---- to the agent

@@ -4,6 +4,7 @@ import { createMessageId, createSessionId } from '../../lib/message-id'
 import { changeRecords, deleteRecords, readRecords } from '../../runtime/draft-database'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import type { AttachedFile } from '../../sessions/attachments/attached-file'
+import { getMultiRunIndex } from '../../sessions/attempts/run-index'
 import { readText, removeText, writeText } from '../../sessions/browser-storage'
 import { followFolder } from '../../sessions/drafts/commented-files'
 import { draftKey } from '../../sessions/drafts/composer-drafts'
@@ -177,7 +178,7 @@ function enter(first: OutgoingMessage, before: readonly OutboxEntry[], lock: Pro
     release: () => leave('arrived'),
     async giveBack(outcome) {
       const { target: place, content, taken, attempt } = message
-      giveBackContent(place, content)
+      if (!isPromptElsewhere(message)) giveBackContent(place, content)
       giveBackRest()
       settle(outcome)
       if (taken.length > 0 && place.queueTarget) {
@@ -191,6 +192,26 @@ function enter(first: OutgoingMessage, before: readonly OutboxEntry[], lock: Pro
   useOutbox.setState(({ messages }) => ({ messages: [...messages, message] }))
   write(message)
   return entry
+}
+
+/** The run that the session of this message is to be an attempt of. */
+export function runKeyOf({ draft }: OutgoingMessage): string | undefined {
+  const group = draft?.metadata?.multirun?.group
+  return group?.kind === 'id' ? group.id : undefined
+}
+
+/** Other attempts have the same prompt: whoever loses one of them doesn't want to send it again. */
+export function isPromptElsewhere(message: OutgoingMessage): boolean {
+  const run = message.draft?.metadata?.multirun
+  const key = runKeyOf(message)
+  if (!run || key === undefined) return false
+  // What makes one result of others is written by the program.
+  if (run.role === 'fusion') return true
+  const isWaiting = [...entries.values()].some(({ isOver, message: other }) => {
+    return !isOver && other.id !== message.id && runKeyOf(other) === key && other.draft?.metadata?.multirun?.runGroup === run.runGroup
+  })
+  const begun = getMultiRunIndex().groups.get(key)?.lanes ?? []
+  return isWaiting || begun.some(({ membership }) => membership.runGroup === run.runGroup)
 }
 
 /** The comments in a message stay with the files that they are about. */

@@ -38,9 +38,10 @@ export function describeSendFailure(error: unknown): { key: TranslationKey; deta
 /** Where a message is back, when the window shows another chat by now. */
 export type ReturnPlace = { name: string; open(): void }
 
-export function showSendFailure(error: unknown, place?: ReturnPlace): void {
+/** `id`: a later notice with the same one takes its place. */
+export function showSendFailure(error: unknown, place?: ReturnPlace, id?: string): void {
   const { key, detail } = describeSendFailure(error)
-  toast.error(translateNow(key), withPlace(detail, place))
+  toast.error(translateNow(key), { ...withPlace(detail, place), ...(id && { id }) })
 }
 
 export function showUnattachedFile({ filename }: { filename: string }): void {

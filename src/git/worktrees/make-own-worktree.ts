@@ -5,10 +5,11 @@ import { projectSetupCommandsFor } from '../../sessions/projects/project-setup'
 import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/projects-store'
 import type { OwnWorktree } from '../../sessions/worktrees/own-worktree'
 import { pendingWorktreeRequests } from '../../sessions/worktrees/pending-worktree-requests'
-import { getWorktreeBootstrapState } from '../../sessions/worktrees/worktree-bootstrap'
+import { getWorktreeBootstrapState, waitForWorktreeBootstrap } from '../../sessions/worktrees/worktree-bootstrap'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { getGitStatus } from '../api/repository-api'
 import { createProjectWorktree } from './create-worktree'
+import { removeWorktree } from './remove-worktree'
 
 /** So that each but the first of a group finds where that one began. */
 const inTurn = oneAtATime()
@@ -25,7 +26,22 @@ export function makeOwnWorktree(wanted: OwnWorktree): Promise<string> {
   return pendingWorktreeRequests.wait(requestId)
 }
 
+/** By request. */
+const unwanted = new Set<string>()
+
+/** The session that it was for has never begun: there is nothing in it but what git has put there. */
+export async function discardOwnWorktree({ requestId, projectId }: OwnWorktree): Promise<void> {
+  if (!pendingWorktreeRequests.isKnown(requestId)) return
+  unwanted.add(requestId)
+  const path = await pendingWorktreeRequests.wait(requestId).catch(() => null)
+  const project = useProjectsStore.getState().projects.find(({ id }) => id === projectId)
+  if (!path || !project) return
+  await waitForWorktreeBootstrap(path, 'checkout').catch(() => {})
+  await removeWorktree(project, { path }, { deleteLocalBranch: true })
+}
+
 async function make({ requestId, projectId, wish, setupCommands, from, startGroup }: OwnWorktree): Promise<string> {
+  if (unwanted.has(requestId)) throw new Error('Nobody waits for this worktree any more')
   const project = useProjectsStore.getState().projects.find(({ id }) => id === projectId)
   if (!project) throw new Error('Project is not registered in Morvalen')
   // The tab remembers it over a reload.

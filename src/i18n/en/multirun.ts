@@ -4,6 +4,8 @@ export const multirun = {
   'multirun.overview.lone': 'Only one attempt is left.',
   'multirun.overview.starting': 'Getting ready',
   'multirun.overview.startingHint': 'Its worktree is being made.',
+  'multirun.overview.callOff': 'Call off',
+  'multirun.overview.callOffAria': 'Call off the attempt by {name}',
   'multirun.overview.rename.aria': 'Rename',
   'multirun.overview.rename.failed': 'The new name could not be saved everywhere',
   'multirun.overview.meta.runs': '{count, plural, one {# attempt} other {# attempts}}',

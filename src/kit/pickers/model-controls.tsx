@@ -121,6 +121,7 @@ export const ModelControls = memo(function ModelControls({ className, selection,
           <MobileOverlay open={isOpen && isReady && !thinking} title={t('chat.modelControls.selectModel')} onClose={() => setOpen(false)}>
             <ModelSheetContent
               choice={choice}
+              isWindowChoice={!selection}
               onClose={() => setOpen(false)}
               onMoreVariants={({ providerId, modelId }) => setThinking({ model: { providerId, modelId } })}
             />

@@ -10,6 +10,7 @@ import { Button } from '../../../ui/button'
 import { Icon, type IconName } from '../../../ui/icons/icon'
 import { ModelIcon, ModelStar, SectionTitle, SheetRow } from '../picker-parts'
 import { formatContextSize, metadataOf } from './model-facts'
+import { readModelPickerRows } from './model-picker-rows'
 import { matchesModelQuery, modelKey, type ModelListEntry } from './model-sections'
 import type { ModelChoice } from './use-model-choice'
 import { useAutoModelAvailable, useModelSections } from './use-model-sections'
@@ -17,16 +18,17 @@ import { useAutoModelAvailable, useModelSections } from './use-model-sections'
 const auto = { providerId: autoModel.providerID, modelId: autoModel.modelID }
 const mostVariantChips = 4
 
-type ModelSheetProps = { choice: ModelChoice; onClose(): void; onMoreVariants(model: SelectedModel): void }
+type ModelSheetProps = { choice: ModelChoice; isWindowChoice: boolean; onClose(): void; onMoreVariants(model: SelectedModel): void }
 
 /** The models on a phone: providers open one by one, and a model unfolds its thinking variants. */
-export function ModelSheetContent({ choice, onClose, onMoreVariants }: ModelSheetProps) {
+export function ModelSheetContent({ choice, isWindowChoice, onClose, onMoreVariants }: ModelSheetProps) {
   const { t } = useI18n()
   const [query, setQuery] = useState('')
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(() => new Set([`provider:${choice.model?.providerId}`]))
   const [unfolded, setUnfolded] = useState<string | null>(null)
   const sections = useModelSections(choice.providers, query)
   const offersAuto = useAutoModelAvailable() && matchesModelQuery([t('chat.modelControls.autoModel')], query)
+  const leading = (isWindowChoice ? readModelPickerRows(onClose) : []).filter(({ label }) => matchesModelQuery([label], query))
   const search = (text: string) => {
     setQuery(text)
     setUnfolded(null)
@@ -109,6 +111,12 @@ export function ModelSheetContent({ choice, onClose, onMoreVariants }: ModelShee
           </Button>
         )}
       </div>
+      {leading.map(({ key, icon, label, onSelect }) => (
+        <SheetRow key={key} onClick={onSelect}>
+          <Icon name={icon} />
+          {label}
+        </SheetRow>
+      ))}
       {offersAuto && (
         <SheetRow isChosen={choice.isShown(auto)} onClick={() => pick(auto)}>
           <ModelIcon {...auto} />
@@ -140,7 +148,7 @@ export function ModelSheetContent({ choice, onClose, onMoreVariants }: ModelShee
           </section>
         )
       })}
-      {sections.length === 0 && !offersAuto && (
+      {sections.length + leading.length === 0 && !offersAuto && (
         <p role="status" className="py-6 text-center text-muted-foreground">
           {t('chat.modelControls.noProvidersOrModelsFound')}
         </p>
