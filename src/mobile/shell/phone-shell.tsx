@@ -1,4 +1,7 @@
 import { useEffect } from 'react'
+import { useConfigStore } from '../../config/config-store'
+import { useUIStore } from '../../shell/ui-store'
+import { loadMonoFont, loadUiFont } from '../../theme/fonts/fonts'
 import { followBackButton } from './back-button'
 import { followKeyboard } from './keyboard'
 import { followLinks } from './links'
@@ -9,6 +12,7 @@ import { followStatusBar } from './status-bar'
 /** What the application does as a part of the phone: mounted for as long as the page lives, with a server or without. */
 export function PhoneShell() {
   usePhonePush()
+  useFontsOfServer()
   useEffect(() => {
     const stops = [followBackButton(), followKeyboard(), followLinks(), followReturn(), followStatusBar()]
     return () => {
@@ -16,4 +20,16 @@ export function PhoneShell() {
     }
   }, [])
   return null
+}
+
+/** They come from the server, which the page may have found only now. */
+function useFontsOfServer(): void {
+  const isConnected = useConfigStore((state) => state.isConnected)
+  const uiFont = useUIStore((state) => state.uiFont)
+  const monoFont = useUIStore((state) => state.monoFont)
+  useEffect(() => {
+    if (!isConnected) return
+    void loadUiFont(uiFont)
+    void loadMonoFont(monoFont)
+  }, [isConnected, uiFont, monoFont])
 }

@@ -1,5 +1,6 @@
 import { getApiBaseUrl } from '../../runtime/endpoint'
 import { isPhoneShell, isVSCodeWebView } from '../../runtime/platform'
+import { runtimeFetch } from '../../runtime/request'
 import { type FontSource, monoFontOptionsById, uiFontOptionsById } from './font-options'
 
 // Loads the files of the chosen fonts, each once a window.
@@ -8,15 +9,18 @@ const loaded = new Set<string>()
 const loading = new Map<string, Promise<void>>()
 
 /** Every Morvalen server has the fonts. A page that a host carries with it asks the server it works with. */
-function fontServer(): string {
-  return isPhoneShell() || isVSCodeWebView() ? getApiBaseUrl() : ''
+async function findFontFile(source: FontSource, weight: number): Promise<string | ArrayBuffer> {
+  if ('urls' in source) return toCssUrl(source.urls[weight] ?? '')
+  const packageName = encodeURIComponent(source.packageName).replace('%40', '@').replace('%2F', '/')
+  const path = `/npm/${packageName}/files/${source.filePrefix}-latin-${weight}-normal.woff2`
+  if (!isPhoneShell()) return toCssUrl((isVSCodeWebView() ? getApiBaseUrl() : '') + path)
+  // The way may be the relay, where a file has no address.
+  const answer = await runtimeFetch(path)
+  if (!answer.ok) throw new Error(`The server answered ${answer.status}`)
+  return answer.arrayBuffer()
 }
 
-function fontFileUrl(source: FontSource, weight: number): string {
-  if ('urls' in source) return source.urls[weight] ?? ''
-  const packageName = encodeURIComponent(source.packageName).replace('%40', '@').replace('%2F', '/')
-  return `${fontServer()}/npm/${packageName}/files/${source.filePrefix}-latin-${weight}-normal.woff2`
-}
+const toCssUrl = (address: string) => `url(${JSON.stringify(address)}) format('woff2')`
 
 /** Settles when the weight is there or has failed; then the next fonts of the stack stay in use. */
 function loadFontWeight(source: FontSource, weight: number): Promise<void> {
@@ -35,8 +39,7 @@ function loadFontWeight(source: FontSource, weight: number): Promise<void> {
 }
 
 async function loadFace(source: FontSource, weight: number): Promise<void> {
-  const file = `url(${JSON.stringify(fontFileUrl(source, weight))}) format('woff2')`
-  const face = new FontFace(source.family, file, { style: 'normal', weight: String(weight), display: 'swap' })
+  const face = new FontFace(source.family, await findFontFile(source, weight), { style: 'normal', weight: String(weight), display: 'swap' })
   document.fonts.add(face)
   try {
     await face.load()
