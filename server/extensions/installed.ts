@@ -234,6 +234,8 @@ export class InstalledExtensions {
   async #clearFolders(): Promise<void> {
     const known = new Set(this.file.value.flatMap(({ folder, dataFolder }) => [folder, dataFolder]))
     const entries = await readdir(this.root, { withFileTypes: true }).catch(() => [])
+    // A list that could not be read may have named more than is known now.
+    if (entries.some(({ name }) => name.startsWith('installed.json.damaged'))) return
     for (const entry of entries) {
       if (entry.isDirectory() && !known.has(entry.name)) await rm(join(this.root, entry.name), { recursive: true, force: true })
     }
