@@ -22,6 +22,7 @@ export const spacesRoom: Room = ({ http }, services) => {
   // The other rooms know less of the keeper than the room it belongs to.
   const keeper = services.spaces as SpaceKeeper
   const changes = new SpaceChanges(keeper)
+  void changes.takeUp()
   const { book } = keeper
   registerComputedSetting('isolatedSpacesEnabled', ({ spaces }) => spaces.isEnabled)
 

@@ -363,6 +363,9 @@ export class SpaceKeeper {
       await rm(this.#folderOf(id), { recursive: true, force: true, maxRetries: 5 })
       await this.needs.sessions.archive(kept.map((session) => session.id), Date.now())
       await this.#chats.leave(id, kept)
+      this.needs.stream.publish({
+        type: 'morvalen:space-stream', properties: { spaceId: id, status: 'disconnected' } satisfies ServerEvents['morvalen:space-stream'],
+      })
       this.#keys.forget(id)
       return kept.filter(({ parentID }) => !parentID).length
     })

@@ -18,6 +18,18 @@ type State = { commit: string; tree: string; nested: string[] }
 export class SpaceChanges {
   constructor(private readonly keeper: SpaceKeeper) {}
 
+  /** What an earlier server had written only in part is taken back, unless somebody has changed these files since. */
+  async takeUp(): Promise<void> {
+    for (const { id, writing } of this.keeper.book.spaces) {
+      if (!writing) continue
+      try {
+        if (await this.#isInterrupted(id)) await this.takeBack(id)
+      } catch (error) {
+        this.keeper.needs.log.warn('spaces', 'Changes that were written only in part could not be taken back', error)
+      }
+    }
+  }
+
   /** The space's files as they are now, brought into the repository beside the project's. */
   async #read(id: string): Promise<State> {
     const place = await this.keeper.requirePlace(id)
@@ -151,15 +163,17 @@ export class SpaceChanges {
   /** Not when something would go with it that nobody has elsewhere. */
   async #remove(id: string, state: State): Promise<Partial<ApplyOutcome>> {
     const failure = (message: string) => ({ removal: { chats: { archived: 0 }, failures: [{ code: 'space_busy', message }] } })
+    const unsure = (error: Error) => failure(`The space stays. ${error.message}`)
     if (state.nested.length > 0) return failure('The space stays, because it holds repositories of their own that were not brought over.')
-    if (await this.keeper.activity.isAtWork(id)) return failure('The space stays, because an agent is at work there.')
-    const { commit } = await commitSpaceFiles(await this.keeper.requirePlace(id))
-    if (commit !== state.commit) return failure('The space stays, because something was changed there meanwhile.')
     try {
+      if (await this.keeper.activity.isAtWork(id)) return failure('The space stays, because an agent is at work there.')
+      const { commit } = await commitSpaceFiles(await this.keeper.requirePlace(id))
+      if (commit !== state.commit) return failure('The space stays, because something was changed there meanwhile.')
       const archived = await this.keeper.remove(id, { deleteUnsavedChats: false })
       return { removal: { chats: { archived }, failures: [] } }
     } catch (error) {
-      if (!(error instanceof SpaceError) || error.code !== 'chats_not_saved') throw error
+      // The changes have been brought over in any case.
+      if (!(error instanceof SpaceError) || error.code !== 'chats_not_saved') return unsure(error as Error)
       return { kept: error.fields.details as NonNullable<ApplyOutcome['kept']> }
     }
   }

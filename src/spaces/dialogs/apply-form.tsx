@@ -133,7 +133,7 @@ export function ApplyForm({ space: { id, name, projectFolder } }: { space: Space
           <PathList heading={t('spaces.apply.changedMeanwhile')} paths={preview.changedMeanwhile} />
           {isWorking && <p className="text-warning">{t('spaces.apply.working')}</p>}
           <label className="flex items-start gap-2 border-t pt-3">
-            <Checkbox className="mt-0.5" checked={removeAfterwards} disabled={isBusy} onChange={setRemoval} />
+            <Checkbox className="mt-0.5" ariaLabel={t('spaces.apply.remove')} checked={removeAfterwards} disabled={isBusy} onChange={setRemoval} />
             <span className="flex min-w-0 flex-col">
               {t('spaces.apply.remove')}
               <span className="text-meta text-muted-foreground">{t(way === 'branch' ? 'spaces.apply.removeInfo' : 'spaces.apply.removeInfoChanges')}</span>

@@ -7,6 +7,7 @@ import { refreshSessionsForDirectories, reloadSessions } from '../../sessions/li
 import { projectSetupCommandsFor } from '../../sessions/projects/project-setup'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { toast } from '../../ui/toast'
 import { askToRemoveSpace, removeSpace } from './remove-space'
 import { noteSpaceAction, refreshSpaces, type SpaceAction, useSpacesStore } from './spaces-store'
 
@@ -33,8 +34,8 @@ async function perform(entry: SpaceEntry, action: SpaceAction): Promise<void> {
   else if (action === 'setup') {
     const project = useProjectsStore.getState().projects.find(({ path }) => path === entry.projectDirectory)
     const commands = project ? await projectSetupCommandsFor(project) : []
-    if (commands.length === 0) throw new Error(translateNow('spaces.setup.noCommands'))
-    await callServer(`${address}/setup`, z.null(), { method: 'POST', body: { commands }, failure })
+    if (commands.length > 0) await callServer(`${address}/setup`, z.null(), { method: 'POST', body: { commands }, failure })
+    else toast.warning(translateNow('spaces.setup.noCommands'))
   } else {
     await callServer(`${address}/${action.replace('_', '-')}`, z.null(), { method: 'POST', failure })
   }
