@@ -17,7 +17,6 @@ const layers = [
   ['voice', 'usage'],
   ['settings'],
   ['sidebar'],
-  // Not written yet.
   ['attempts', 'access', 'automation', 'spaces', 'extensions', 'desktop', 'mobile'],
   ['app'],
   ['entries'],

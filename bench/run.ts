@@ -7,6 +7,7 @@ const files: Record<string, () => Promise<{ figures: Measurement }>> = {
   interface: () => import('./interface'),
   'live-data': () => import('./live-data'),
   application: () => import('./application'),
+  phone: () => import('./phone'),
   markdown: () => import('./markdown'),
   sidebar: () => import('./sidebar'),
   'pull-requests': () => import('./pull-requests'),

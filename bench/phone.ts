@@ -1,0 +1,63 @@
+import { type Browser, chromium, type Page } from '@playwright/test'
+import { connectAgent } from '../e2e/prompt'
+import { findChromium, withoutOwnPages } from '../scripts/chromium.mjs'
+import { openProject } from './application'
+import { describeKeys, timeKeys } from './composer'
+import { type Figure, median } from './figure'
+import { benchProject, startBuiltServer } from './processes'
+import { startStreaming } from './transcript'
+
+const visits = 5
+const presses = 100
+/** So much slower than this machine is a phone. */
+const slowdown = 4
+const title = 'Phone at a quarter of the speed'
+
+/** The application in a hand: until it is ready, and while somebody types as an answer streams. */
+export async function figures(): Promise<Figure[]> {
+  const server = await startBuiltServer()
+  await fetch(`${server.address}/api/opencode/health?wait=30000`)
+  await openProject(server.address)
+  const agent = connectAgent(server.address, benchProject)
+  const session = await agent.createSession({ title: 'In a hand', model: 'steady' })
+  const address = `${server.address}/?session=${session}`
+  const browser = await chromium.launch({ executablePath: findChromium() ?? undefined, args: withoutOwnPages })
+  try {
+    const page = await openPhone(browser, slowdown)
+    const quickPage = await openPhone(browser, 1)
+    const [slow, quick]: [number[], number[]] = [[], []]
+    // The first visit fills the cache.
+    for (let visit = 0; visit <= visits; visit += 1) {
+      slow.push(await timeStart(page, address))
+      quick.push(await timeStart(quickPage, address))
+    }
+    const ready = { value: median(slow.slice(1)), baseline: median(quick.slice(1)), unit: 'ms', against: 'at full speed', aim: 'at most 2,500 ms' }
+
+    const field = await openPhone(browser, slowdown)
+    await field.setContent('<textarea></textarea>')
+    await field.getByRole('textbox').focus()
+    const plainKeys = await timeKeys(field, presses)
+    await startStreaming(agent, session)
+    await page.getByRole('textbox', { name: 'Message', exact: true }).focus()
+    return [{ name: `${title} until ready`, ...ready }, ...describeKeys(`${title}, key to paint`, await timeKeys(page, presses), plainKeys)]
+  } finally {
+    await browser.close()
+    await server.stop()
+  }
+}
+
+async function openPhone(browser: Browser, rate: number): Promise<Page> {
+  const context = await browser.newContext({ viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true })
+  const page = await context.newPage()
+  await (await context.newCDPSession(page)).send('Emulation.setCPUThrottlingRate', { rate })
+  await page.addInitScript(() => {
+    addEventListener('morvalen:app-ready', () => Object.assign(window, { readyAt: performance.now() }))
+  })
+  return page
+}
+
+async function timeStart(page: Page, address: string): Promise<number> {
+  await page.goto(address, { waitUntil: 'commit' })
+  const ready = await page.waitForFunction(() => (window as { readyAt?: number }).readyAt)
+  return (await ready.jsonValue()) ?? NaN
+}
