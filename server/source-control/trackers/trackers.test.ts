@@ -127,6 +127,9 @@ test('the pull requests of many branches are asked for at once, and only those o
   const ask = async (isFresh = false) => {
     return (await room.call<BranchPulls>('POST', `${calls}/branch-pulls`, {}, { branches, isFresh })).body.statuses
   }
+  host.refusedTokens.add('token-ada')
+  expect((await ask())[0]).toMatchObject({ state: 'failed', hasEnded: true })
+  host.refusedTokens.clear()
   const asked = host.seen.length
   const [first] = await Promise.all([ask(), ask()])
   expect(first.map((status) => (status.state === 'known' ? (status.pull?.number ?? null) : status.state))).toEqual([1, 8, null, null, null, 'unavailable'])
