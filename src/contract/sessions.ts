@@ -44,6 +44,8 @@ export const metadataAnswer = z.object({ metadata })
 /** The application's own part of a session's metadata. A missing key means none, no or null. */
 export type MorvalenMetadata = {
   kind?: 'review' | 'btw' | 'scheduled'
+  /** On a scheduled run: its task. */
+  taskId?: string
   /** On a review or side conversation: the session it belongs to. */
   originalSessionID?: string
   reviewSessionID?: string

@@ -81,8 +81,9 @@ export class Scheduler {
       return
     }
     const isOver = work.schedule.kind === 'once'
-    // Of all that was missed only one run is made up for.
-    const dueAt = [planned, ...nextRuns(work.schedule, now - longestDelay)].find((time) => time <= now && now - time <= longestDelay)
+    // Of all that was missed only one run is made up for, and none right before the next one.
+    const isNextSoon = now - planned > punctuality && next !== undefined && next - now < punctuality
+    const dueAt = isNextSoon ? undefined : [planned, ...nextRuns(work.schedule, now - longestDelay)].find((time) => time <= now && now - time <= longestDelay)
     let isDue = false
     await this.store.change(task, (held) => {
       // The user may have paused it, or given it another time, in this moment.
@@ -90,7 +91,7 @@ export class Scheduler {
       if (!isDue) return held
       return { ...withNextRun(held, isOver ? undefined : next), enabled: !isOver, lastDueAt: planned, dueAt }
     })
-    if (isDue && dueAt === undefined) await this.#skip(task, work, `The server was off, or the computer asleep, on ${formatTime(planned, work)}.`)
+    if (isDue && dueAt === undefined && !isNextSoon) await this.#skip(task, work, `The server was off, or the computer asleep, on ${formatTime(planned, work)}.`)
   }
 
   /** The start of a task takes time, and others may be due. */

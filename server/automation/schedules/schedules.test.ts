@@ -88,7 +88,7 @@ test('a task that is due runs in a session of its own; what was missed is made u
   expect(second! - nextRunAt!).toBe(24 * 60 * minute)
   expect(await promptsOf(lastSessionId!)).toEqual(['Good morning'])
   expect(await client.session.get({ sessionID: lastSessionId! })).toMatchObject({ title: 'Nightly', location: { directory } })
-  expect(server.services.sessions.metadata(lastSessionId!)).toEqual({ morvalen: { kind: 'scheduled' } })
+  expect(server.services.sessions.metadata(lastSessionId!)).toEqual({ morvalen: { kind: 'scheduled', taskId: (await named('Nightly')).id } })
 
   // The clock is put back over the time of the run, which doesn't come again.
   await setClock(nextRunAt! - 2_000)
@@ -126,6 +126,14 @@ test('a run that was due when the server was killed begins after its restart, un
   await openServer()
   await eventually(async () => expect(await statusOf('Nightly')).toBe('success'))
   expect(await statusOf('Paused')).toBe('idle')
+})
+
+test('right before the next run nothing is made up for', async () => {
+  await save({ name: 'Often', schedule: { kind: 'cron', timezone: 'UTC', cron: '*/10 * * * *' } })
+  const { nextRunAt } = (await named('Often')).state
+  await setClock(nextRunAt! + 57 * minute)
+  await eventually(async () => expect((await named('Often')).state).toEqual({ lastStatus: 'idle', nextRunAt: nextRunAt! + 60 * minute }))
+  expect(notices).toEqual([])
 })
 
 test('a time that has come is not lost to an edit in the same moment', async () => {

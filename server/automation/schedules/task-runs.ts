@@ -95,7 +95,7 @@ export class TaskRuns {
       requestId: run.id,
     }
     if (isTarget) return void (await prompts.send(run.sessionId, prompt))
-    const metadata = { morvalen: { kind: 'scheduled' } satisfies MorvalenMetadata }
+    const metadata = { morvalen: { kind: 'scheduled', taskId: task.id } satisfies MorvalenMetadata }
     const permissionMode = permissionAutoAccept ? 'auto' as const : undefined
     if (permissionMode) await this.store.change(task, (held) => withRun(held, run, { formerMode: null }))
     await prompts.start({ id: run.sessionId, directory: run.directory, title: name, metadata, permissionMode, prompt })

@@ -15,7 +15,7 @@ test.each([
     { morvalen: { kind: 'btw', originalSessionID: 'x', btwBoundaryMessageID: 'm', work: 1 } },
     { morvalen: { work: 1 } },
   ],
-  ['a scheduled run', { morvalen: { kind: 'scheduled', pinned: true } }, { morvalen: { pinned: true } }],
+  ['a scheduled run', { morvalen: { kind: 'scheduled', taskId: 't', pinned: true } }, { morvalen: { pinned: true } }],
   ['an active goal', { morvalen: { goal } }, { morvalen: { goal: { ...goal, status: 'paused', statusReason: 'paused in fork' } } }],
   ['a paused goal', { morvalen: { goal: { ...goal, status: 'paused' } } }, 'same'],
 ])('the metadata of a fork: %s', (_case, metadata, expected) => {

@@ -1,7 +1,7 @@
 import { isPinnedIn } from './project-sections'
 import type { SidebarRowModelInput } from './row-model-input'
 import { indexSessionForest, type SessionNode } from './session-node'
-import { groupByRun, type SessionRun } from './session-runs'
+import { findOlderTaskRuns, groupByRun, type SessionRun } from './session-runs'
 import {
   expansionKey, isNestingContext, isTwoLineContext, type FolderDropTargetEntry, type SelectionEntry, type SessionRow, type SidebarRow,
   type StickyHeader,
@@ -126,11 +126,18 @@ export class RowList {
     const { idsInSight } = this.input
     const limit = this.input.search && options.limit ? searchLimit : options.limit
     const budget = limit ? Math.max(limit.initial, this.input.visibleCountByContainer.get(containerKey) ?? 0) : Infinity
+    const items = groupByRun(nodes)
+    // What runs every few minutes must not push the user's own sessions out of sight: its older runs come behind all others.
+    const olderRuns = limit ? findOlderTaskRuns(nodes) : new Set()
+    const places = { own: 0, older: items.length - olderRuns.size }
     let [counted, hiddenCount] = [0, 0]
-    for (const item of groupByRun(nodes)) {
+    for (const item of items) {
       const members = 'runKey' in item ? item.nodes : [item]
       const isInSight = ({ session }: SessionNode) => idsInSight.has(session.id)
-      if (!(isAlwaysShown && members.some(isAlwaysShown)) && ++counted > budget && !members.some(isInSight)) hiddenCount += 1
+      const isCounted = !(isAlwaysShown && members.some(isAlwaysShown))
+      if (isCounted) counted += 1
+      const place = isCounted ? (places[olderRuns.has(item) ? 'older' : 'own'] += 1) : 0
+      if (place > budget && !members.some(isInSight)) hiddenCount += 1
       else if (!('runKey' in item)) addNode(item, depth)
       else for (const node of this.#addRun(item, containerKey, depth) ? members : members.filter(isInSight)) addNode(node, depth + 1)
     }

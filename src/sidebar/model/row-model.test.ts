@@ -124,6 +124,14 @@ test('lists show five sessions, more when asked, and pinned chats beyond their l
   expect(draw(numbered(5, '/chats/1'), { pinnedSessionIds: pins('/chats/1', 's5') }).outline).toBe('[chats] s5 s1 s2 s3 <more> [a] [b]')
 })
 
+test('older runs of a scheduled task come behind the other sessions', () => {
+  const run = (id: string) => session(id, { metadata: { morvalen: { kind: 'scheduled', taskId: 't' } } })
+  const sessions = [run('r1'), run('r2'), run('r3'), run('r4'), ...numbered(4)]
+  const draw = createTestSidebar([])
+  expect(draw(sessions).outline).toBe('[a] r1 s1 s2 s3 s4 <more> [b]')
+  expect(draw(sessions, { visibleCountByContainer: new Map([['a:root', 15]]) }).outline).toBe('[a] r1 r2 r3 r4 s1 s2 s3 s4 <fewer> [b]')
+})
+
 test.each([
   ['words in any order', 'UPLOADS retry', '[a] one .helper .other', 1],
   ['a child with its parent, and a session in progress only once', 'logs', '[work] ses_Bee [a] one .helper', 2],

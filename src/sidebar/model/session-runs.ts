@@ -1,4 +1,5 @@
 import { readMultiRunMembership } from '../../sessions/attempts/membership'
+import { readMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
 import type { SessionNode } from './session-node'
 
 /** Several attempts at one thing, which show as one. */
@@ -16,6 +17,17 @@ export function findRuns(nodes: readonly SessionNode[]): ReadonlyMap<string, Ses
     runs.set(runKey, run)
   }
   return new Map([...runs].filter(([, run]) => run.nodes.length > 1))
+}
+
+/** Those of a scheduled task that has a newer one among them. */
+export function findOlderTaskRuns(nodes: readonly SessionNode[]): ReadonlySet<unknown> {
+  const tasks = new Set<string>()
+  return new Set(nodes.filter(({ session }) => {
+    const { taskId } = readMorvalenMetadata(session)
+    const isOlder = taskId !== undefined && tasks.has(taskId)
+    if (taskId !== undefined) tasks.add(taskId)
+    return isOlder
+  }))
 }
 
 /** A run takes the place of its first session. */
