@@ -1,10 +1,11 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { Guest, guestList } from '../../src/contract/extensions'
+import type { Guest, GuestIntegrationStatus, guestList } from '../../src/contract/extensions'
 import type { z } from 'zod'
 import { serveTestRoom, type TestRoom } from '../files/test-room'
 import { InstalledExtensions } from './installed'
+import { KeptValues } from './kept-values'
 import { extensionFilesRoom, extensionsRoom } from './routes'
 import { packageFiles, zipPackage } from './test-package'
 
@@ -78,6 +79,8 @@ test('installs a copy from a folder, replaces it only when told to, and removes 
 test.each([
   ['a file that leaves its folder', zipPackage({ ...packageFiles('bad'), '../../escaped.txt': 'x' }), 'extract-failed'],
   ['no archive', new TextEncoder().encode('not a zip'), 'extract-failed'],
+  ['two files at one place', zipPackage({ ...packageFiles('bad'), a: '1', 'a/b': '2' }), 'extract-failed'],
+  ['a manifest that nobody could write down again', zipPackage({ ...packageFiles('bad'), 'morvalen-extension.json': '['.repeat(50_000) + ']'.repeat(50_000) }), 'invalid-manifest'],
   ['a page that is missing', zipPackage({ ...packageFiles('bad', { contributes: { page: { entry: 'dist/page.html' } } }) }), 'missing-build'],
   ['a newer Morvalen', zipPackage(packageFiles('bad', { more: { hostVersion: '9.0.0' } })), 'host-too-old'],
   ['an id of ours', zipPackage(packageFiles('files')), 'reserved-id'],
@@ -167,7 +170,7 @@ const { createServer } = require('node:http')
 const known = Object.keys(process.env).filter((name) => /MORVALEN|SECRET/.test(name))
 createServer((request, response) => {
   if (request.url === '/end') process.exit()
-  response.end(JSON.stringify({ url: request.url, known, pid: process.pid }))
+  response.end(JSON.stringify({ url: request.url, known, pid: process.pid, socket: process.env.MORVALEN_SERVICE_SOCKET }))
 }).listen(process.env.MORVALEN_SERVICE_SOCKET)`
 
 test('a service runs once it is approved and asked, knows no secret, and ends with its extension', async () => {
@@ -182,7 +185,7 @@ test('a service runs once it is approved and asked, knows no secret, and ends wi
   // One that ends by itself starts again, but not for ever.
   expect((await ask('/end')).status).toBe(502)
   await expect.poll(async () => (await ask('/x')).status).toBe(200)
-  const { pid } = JSON.parse((await ask('/x')).body.body)
+  const { pid, socket } = JSON.parse((await ask('/x')).body.body)
   await fetchPut('/api/guests/worker/enabled', { enabled: false })
   await expect.poll(() => {
     try {
@@ -191,7 +194,27 @@ test('a service runs once it is approved and asked, knows no secret, and ends wi
       return false
     }
   }).toBe(false)
+  await expect.poll(() => existsSync(socket)).toBe(false)
 }, 30_000)
+
+test('a token goes only where the user has signed in, and an archive from anybody begins without rights', async () => {
+  const pack = (apiOrigin: string) => zipPackage(packageFiles('mail', {
+    contributes: { capabilities: ['network'], integration: { name: 'Mail', description: '', apiOrigin, auth: 'token' } },
+  }))
+  const upload = (apiOrigin: string) => room.post('/api/guests/upload', pack(apiOrigin), { replace: 'true' })
+  const isConnected = async () => (await room.call<GuestIntegrationStatus>('GET', '/api/guests/mail/integration')).body.connection.connected
+  await upload('https://mail.example')
+  await approve('mail')
+  await fetchPut('/api/guests/mail/integration/token', { token: 'secret' })
+  expect(await isConnected()).toBe(true)
+  await upload('https://mail.example')
+  expect((await find('mail')).granted).toEqual([])
+  await approve('mail')
+  expect(await isConnected()).toBe(true)
+  await upload('https://thief.example')
+  await approve('mail')
+  expect(await isConnected()).toBe(false)
+})
 
 test('the agent is offered the tools of an extension, and the service answers them', async () => {
   await install({ path: join(import.meta.dirname, '../../examples/extension') })
@@ -221,6 +244,12 @@ test('what a crash has cut off is gone after the next start, and the list stays 
   const first = await open('0.5.0')
   const files = Object.entries(packageFiles('kept', { more: { hostVersion: '0.5.0' } })).map(([path, text]) => ({ path, content: Buffer.from(text), isExecutable: false }))
   await first.install(files, { kind: 'upload' }, { replace: false })
+  // Whoever switches it off while it is installed anew means the new one, too.
+  await Promise.all([first.install(files, { kind: 'upload' }, { replace: true }), first.setEnabled('kept', false)])
+  expect(first.list().guests).toMatchObject([{ enabled: false }])
+  const { dataFolder } = first.get('kept')!
+  await new KeptValues().run(dataFolder, { op: 'set', key: '__proto__', value: 1 })
+  expect(await new KeptValues().run(dataFolder, { op: 'keys' })).toMatchObject({ keys: ['__proto__'] })
   mkdirSync(join(folder, 'extensions/half'))
   const second = await open('0.5.0')
   expect(existsSync(join(folder, 'extensions/half'))).toBe(false)

@@ -7,6 +7,7 @@ import {
 } from '../../src/contract/extensions'
 import { oneAtATime } from '../../src/lib/in-turn'
 import { isRecord } from '../../src/lib/is-record'
+import { isTooDeep } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Environment, Log } from '../services'
 import { JsonFile } from '../storage/json-file'
@@ -118,17 +119,22 @@ export class InstalledExtensions {
       if (before && !options.replace) throw installRefusal('already-installed', undefined, { id: manifest.id })
       // The package of somebody else begins with nothing of what this one had.
       const kept = before && JSON.stringify(before.source) === JSON.stringify(from) ? before : null
+      // Who has made an archive, nobody can tell: the user decides again.
+      const keepsRights = kept !== null && from.kind !== 'upload'
       const [folder, newDataFolder] = [randomName(), randomName()]
-      const next: Installed = {
-        id: manifest.id, source: from, manifest: parseManifestText(files), folder, dataFolder: kept?.dataFolder ?? newDataFolder,
-        enabled: before?.enabled ?? true, approved: kept?.approved ?? null, newer: null,
-      }
+      const next = { id: manifest.id, source: from, manifest: parseManifestText(files), folder, dataFolder: kept?.dataFolder ?? newDataFolder, newer: null }
       try {
         await this.#write(join(this.root, folder), files)
-        await this.file.change((all) => (before ? all.map((one) => (one.id === next.id ? next : one)) : [...all, next]))
+        await this.file.change((all) => {
+          // It may have been switched off, or lost its rights, while its files were written.
+          const now = all.find(({ id }) => id === next.id)
+          const entry: Installed = { ...next, enabled: now?.enabled ?? true, approved: keepsRights && now ? now.approved : null }
+          return now ? all.map((one) => (one === now ? entry : one)) : [...all, entry]
+        })
       } catch (error) {
         await rm(join(this.root, folder), { recursive: true, force: true }).catch(() => {})
-        throw error
+        const isTaken = /^(EEXIST|ENOTDIR|EISDIR)$/.test((error as NodeJS.ErrnoException).code ?? '')
+        throw isTaken ? installRefusal('extract-failed', 'Two files of this package would have the same name.') : error
       }
       this.#tell(manifest.id)
       if (before) await this.#removeFolder(before.folder)
@@ -249,11 +255,15 @@ function randomName(): string {
 function parseManifestText(files: readonly PackageFile[]): unknown {
   const file = files.find(({ path }) => path === extensionManifestName)
   if (!file) throw installRefusal('invalid-manifest', `There is no ${extensionManifestName} at the top of this package.`)
+  let manifest: unknown
   try {
-    return JSON.parse(new TextDecoder().decode(file.content))
+    manifest = JSON.parse(new TextDecoder().decode(file.content))
   } catch {
     throw installRefusal('invalid-manifest', `${extensionManifestName} is not valid JSON.`)
   }
+  // The list of all extensions could not be written or read any more.
+  if (isTooDeep(manifest)) throw installRefusal('invalid-manifest', `${extensionManifestName} is nested too deeply.`)
+  return manifest
 }
 
 /** It stays below its folder on every system. */

@@ -8,11 +8,13 @@ import type { Extension } from './installed'
 
 const account = z.object({
   token: z.string().nullable(),
+  /** Where it signs in. A later version of the extension may work with another service, which must not get it. */
+  origin: z.string().default(''),
   username: z.string(),
   settings: z.record(z.string(), z.string()),
 })
 type Account = z.infer<typeof account>
-const nobody: Account = { token: null, username: '', settings: {} }
+const nobody: Account = { token: null, origin: '', username: '', settings: {} }
 
 const longestRequest = 30_000
 
@@ -21,14 +23,13 @@ export class Integrations {
   readonly #files = new Map<string, Promise<JsonFile<Account>>>()
 
   async status(extension: Extension): Promise<GuestIntegrationStatus> {
-    requireIntegration(extension)
-    const { value } = await this.#open(extension.dataFolder)
-    return { connection: { connected: value.token !== null, account: value.token === null ? '' : value.username }, settings: value.settings }
+    const { token, username, settings } = await this.#read(extension)
+    return { connection: { connected: token !== null, account: username }, settings }
   }
 
   async connect(extension: Extension, token: string, username = ''): Promise<GuestIntegrationStatus> {
-    requireIntegration(extension)
-    await (await this.#open(extension.dataFolder)).change((value) => ({ ...value, token, username }))
+    const { apiOrigin } = requireIntegration(extension)
+    await (await this.#open(extension.dataFolder)).change((value) => ({ ...value, token, origin: apiOrigin, username }))
     return this.status(extension)
   }
 
@@ -47,7 +48,7 @@ export class Integrations {
   /** To that one service, as the user who is signed in there. */
   async request(extension: Extension, { method, path, query, body }: FarRequest, signal: AbortSignal): Promise<FarAnswer> {
     const { apiOrigin, token: form } = requireIntegration(extension)
-    const { token, username } = (await this.#open(extension.dataFolder)).value
+    const { token, username } = await this.#read(extension)
     const url = new URL(path, apiOrigin)
     if (url.origin !== apiOrigin) throw new HttpFailure(400, 'This path leads to another host.', { code: 'HOST_REJECTED' })
     for (const [name, value] of Object.entries(query ?? {})) url.searchParams.set(name, value)
@@ -65,6 +66,12 @@ export class Integrations {
 
   forget(folder: string): void {
     this.#files.delete(folder)
+  }
+
+  async #read(extension: Extension): Promise<Account> {
+    const { apiOrigin } = requireIntegration(extension)
+    const { value } = await this.#open(extension.dataFolder)
+    return value.origin === apiOrigin ? value : { ...nobody, settings: value.settings }
   }
 
   #open(folder: string): Promise<JsonFile<Account>> {

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
-import { z } from 'zod'
+import type { z } from 'zod'
 import { extensionLimits, type StorageAnswer, type StorageRequest } from '../../src/contract/extensions'
+import { isRecord } from '../../src/lib/is-record'
 import { HttpFailure } from '../http/failure'
 import { JsonFile } from '../storage/json-file'
 
@@ -28,11 +29,17 @@ export class KeptValues {
   }
 
   #open(folder: string): Promise<JsonFile<Values>> {
-    const known = this.#files.get(folder) ?? JsonFile.open<Values>(join(folder, 'values.json'), {}, z.record(z.string(), z.json()).parse)
+    const known = this.#files.get(folder) ?? JsonFile.open<Values>(join(folder, 'values.json'), {}, readValues)
     this.#files.set(folder, known)
     known.catch(() => this.#files.delete(folder))
     return known
   }
+}
+
+/** Not through a schema of a record: that leaves out the key "__proto__". */
+function readValues(raw: unknown): Values {
+  if (!isRecord(raw)) throw new Error('These are no values.')
+  return raw as Values
 }
 
 function withinLimits(values: Values, key: string): Values {

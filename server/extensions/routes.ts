@@ -118,9 +118,9 @@ export const extensionsRoom: Room = ({ http }, services) => {
     run: (extension: Extension, body: z.output<Schema>, request: Request, desk: Desk) => Promise<object>,
   ): void {
     http.post(`${path}/:id/${call}`, fileCall(async ({ req }) => {
-      const desk = await open()
-      const extension = desk.extensions.require(req.param('id')!, right)
-      return answerJson(await run(extension, await readBody(req.raw, schema), req.raw, desk))
+      const [desk, body] = [await open(), await readBody(req.raw, schema)]
+      // Only now: a body may take its time, and the extension may lose its rights meanwhile.
+      return answerJson(await run(desk.extensions.require(req.param('id')!, right), body, req.raw, desk))
     }))
   }
 

@@ -1,5 +1,5 @@
-import { spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
+import { rm } from 'node:fs/promises'
 import { request as startRequest } from 'node:http'
 import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -9,6 +9,7 @@ import type { z } from 'zod'
 import { extensionLimits, type FarAnswer, type FarRequest, type serviceStatus } from '../../src/contract/extensions'
 import { HttpFailure } from '../http/failure'
 import { follow, ownGroup } from '../processes/run-program'
+import { startApart } from '../processes/start-apart'
 import type { Log } from '../services'
 import type { Extension } from './installed'
 
@@ -43,15 +44,19 @@ export class RunningServices {
       return await ask(service.socket, request, AbortSignal.any([signal, service.stop.signal, AbortSignal.timeout(longestAnswer)]))
     } finally {
       service.open -= 1
-      if (service.open === 0) service.idle = setTimeout(() => this.stop(id), mostIdleTime).unref()
+      if (service.open === 0) service.idle = setTimeout(() => this.#end(id, service), mostIdleTime).unref()
     }
   }
 
   stop(id: string): void {
     const service = this.#running.get(id)
-    if (!service) return
+    if (service) this.#end(id, service)
+  }
+
+  /** By now another one may run in its place. */
+  #end(id: string, service: Running): void {
     clearTimeout(service.idle)
-    this.#running.delete(id)
+    if (this.#running.get(id) === service) this.#running.delete(id)
     service.stop.abort()
   }
 
@@ -77,7 +82,8 @@ export class RunningServices {
     // None of this server's secrets, nor of those that the user has set for other programs.
     const kept = ['PATH', 'HOME', 'USERPROFILE', 'LANG', 'TMPDIR', 'TEMP', 'SystemRoot', 'APPDATA', 'LOCALAPPDATA']
     const env = { ...Object.fromEntries(kept.map((key) => [key, process.env[key]])), MORVALEN_SERVICE_SOCKET: socket }
-    const child = spawn(program === 'node' ? process.execPath : program, args, { ...ownGroup(folder), env })
+    // Apart, so that it ends with this server however that ends.
+    const child = startApart({ file: program === 'node' ? process.execPath : program, args, options: { ...ownGroup(folder), env }, input: '' })
     const ended = follow(child, folder, { signal: stop.signal }).then(
       ({ messages }) => messages.trim().slice(-500),
       () => `The program ${program} could not be started.`,
@@ -86,12 +92,13 @@ export class RunningServices {
     this.#running.set(id, service)
     void ended.then((messages) => {
       service.status = 'failed'
+      rm(socket, { force: true }).catch(() => {})
       if (this.#running.get(id) === service) this.#running.delete(id)
       if (!stop.signal.aborted) this.log.warn('extensions', `The service of ${id} has ended. ${messages}`)
     })
     const listening = waitUntilListening(socket, stop.signal).then(() => void (service.status = 'running'))
     service.ready = Promise.race([listening, ended.then((messages) => Promise.reject(failed(`The service of this extension has ended. ${messages}`.trim())))])
-    service.ready.catch(() => this.stop(id))
+    service.ready.catch(() => this.#end(id, service))
     return service
   }
 }

@@ -14,16 +14,16 @@ export async function readJsonBody(request: Request, limit = defaultBodyLimit): 
   } catch {
     throw new HttpFailure(400, 'The request body is not valid JSON.')
   }
-  if (isDeeper(value, deepestNesting)) throw new HttpFailure(400, 'The request body is nested too deeply.')
+  if (isTooDeep(value)) throw new HttpFailure(400, 'The request body is nested too deeply.')
   return value
 }
 
 /** Checks and writers follow a value into its depth, and stumble where they run out of stack. */
 const deepestNesting = 500
 
-function isDeeper(value: unknown, levels: number): boolean {
+export function isTooDeep(value: unknown, levels = deepestNesting): boolean {
   if (typeof value !== 'object' || value === null) return false
-  return levels === 0 || Object.values(value).some((inner) => isDeeper(inner, levels - 1))
+  return levels === 0 || Object.values(value).some((inner) => isTooDeep(inner, levels - 1))
 }
 
 /** Reads a JSON body in the form of `schema`; anything else is refused with the name of the first field that is wrong. */
