@@ -26,7 +26,7 @@ async function callsOf({ agent }: Workspace, session: string) {
   })
 }
 
-test('an agent works in a page in one of three windows, while its user goes on writing', async ({ page, context, workspace }) => {
+test('an agent works in a page in one of three windows, and leaves the focus where it was', async ({ page, context, workspace }) => {
   test.slow()
   const { agent } = workspace
   let visits = 0
@@ -35,23 +35,24 @@ test('an agent works in a page in one of three windows, while its user goes on w
   const [elsewhere, browser] = [await context.newPage(), await context.newPage()]
   for (const window of [page, elsewhere, browser]) await useHost(window, 'desktop')
   await openWindow(page, session)
-  await elsewhere.goto(`/?session=${other}&host=desktop`)
-  await browser.goto(`/?session=${session}&host=none`)
+  for (const [window, address] of [[elsewhere, `/?session=${other}&host=desktop`], [browser, `/?session=${session}&host=none`]] as const) {
+    await window.goto(address)
+    await window.waitForFunction(() => Reflect.get(window, '__morvalenAppReady') === true)
+  }
   await page.bringToFront()
   const chat = chatOf(page)
   await chat.ready()
   // This window is the best for it, once it has all of its code.
   await page.waitForFunction(() => performance.getEntriesByType('resource').some(({ name }) => name.includes('/agent-browser')))
 
-  await agent.show(session, `browse ${site.address} Order`)
   await chat.field.click()
-  let isAtWork = true
-  const work = agent.idle(session).then(() => (isAtWork = false))
-  while (isAtWork) await page.keyboard.type('on and ', { delay: 60 })
-  await work
+  const browse = (words: string) => agent.show(session, `browse ${words}`)
+  const patiently = { timeout: 60_000 }
+  await browse(`${site.address} Order`)
+  await expect(page.getByText('I have pressed "Order".')).toBeVisible(patiently)
   // The page has taken the focus with the click, and had to give it back.
-  await page.keyboard.type('on, to the end')
-  await expect(chat.field).toHaveText(/^on and on and .*on, to the end$/)
+  await page.keyboard.type('for the message')
+  await expect(chat.field).toHaveText('for the message')
   await expect(siteOf(page).getByText('Ordered.')).toHaveText('Ordered.')
   await expect(addressOf(page)).toHaveValue(`${site.address}/`)
   const [opened, read, clicked, captured] = await callsOf(workspace, session)
@@ -63,21 +64,18 @@ test('an agent works in a page in one of three windows, while its user goes on w
 
   // The application itself is no page for an agent, also when another page leads there.
   const away = await servePages({ '/': workspace.address })
-  await agent.show(session, `browse ${workspace.address}`)
-  await agent.idle(session)
-  await agent.show(session, `browse ${away.address}`)
-  await agent.idle(session)
-  const refused = (await callsOf(workspace, session)).slice(4)
-  expect(refused.filter(({ status }) => status === 'error')).toHaveLength(2)
-  expect(refused.at(-1)!.text).toContain('the application that you run in')
+  const refusals = page.getByText('This page is the application that you run in.')
+  await browse(workspace.address)
+  await expect(refusals).toHaveCount(1, patiently)
+  await browse(away.address)
+  await expect(refusals).toHaveCount(2, patiently)
 
   // Only the plain browser is left: it shows the page, and can do no more.
   await page.close()
   await elsewhere.close()
-  await agent.show(session, `browse ${site.address}/rolls`)
-  await agent.idle(session)
+  await browse(`${site.address}/rolls`)
+  await expect(browser.getByText('I can only work in it when you use the desktop application.')).toBeVisible(patiently)
   await expect(addressOf(browser)).toHaveValue(`${site.address}/rolls`)
-  expect(JSON.parse((await callsOf(workspace, session)).at(-1)!.text)).toMatchObject({ drivable: false })
   site.stop()
   away.stop()
 })

@@ -20,8 +20,7 @@ test('a small window shows one session, and hands it back to the main one', asyn
   const chat = chatOf(small)
   await chat.ready()
   await chat.send('hello from here')
-  await agent.idle(session)
-  await expect(small.getByText('hello from here').first()).toBeVisible()
+  await expect(small.getByText('You wrote:')).toBeVisible({ timeout: 60_000 })
 
   // The next start of the main window begins with what it showed itself.
   expect(await page.evaluate(() => localStorage.getItem('mv.sessions.last'))).toContain(other)

@@ -1,4 +1,5 @@
 import { isVSCodeWebView } from '../runtime/platform'
+import { projectTools } from '../shell/chat/work-status-parts'
 import { registerContextSurface } from '../shell/context-panel/context-surface-views'
 import { sessionMenuItems } from '../shell/session-menu'
 import { registerBackgroundWork } from '../shell/window-parts'
@@ -21,3 +22,5 @@ if (!isVSCodeWebView()) {
 registerBackgroundWork('main', () => import('./tray/tray').then((module) => module.Tray))
 registerBackgroundWork('all', () => import('./mini-chat/open-mini-chat').then((module) => module.MiniChatShortcut))
 sessionMenuItems.enter('mini-chat', () => import('./mini-chat/open-mini-chat').then((module) => module.MiniChatMenuItem))
+registerBackgroundWork('all', () => import('./window-controls/frameless-window').then((module) => module.FramelessWindow))
+projectTools.enter('open-in-application', () => import('./applications/open-in-application').then((module) => module.OpenInApplication))

@@ -33,6 +33,7 @@ import { multirun } from './en/multirun'
 import { notifications } from './en/notifications'
 import { numberInput } from './en/number-input'
 import { onboarding } from './en/onboarding'
+import { openInApp } from './en/open-in-app'
 import { openCodeStatusDialog } from './en/opencode-status-dialog'
 import { opencodeCompatibility } from './en/opencode-compatibility'
 import { projectConfigError } from './en/project-config-error'
@@ -105,6 +106,7 @@ export const english = {
   ...numberInput,
   ...onboarding,
   ...opencodeCompatibility,
+  ...openInApp,
   ...openCodeStatusDialog,
   ...projectConfigError,
   ...projectActions,

@@ -13,6 +13,7 @@ import { findProjectForDirectory } from '../../sessions/projects/find-project'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { showPull, useBranchPull } from '../../shell/branch-pulls'
+import { projectTools } from '../../shell/chat/work-status-parts'
 import { hideFloatingWorkStatus } from '../../shell/work-status-view'
 import { BranchIcon, describePull } from '../../kit/rows/branch-icon'
 import { DiffCountsText } from '../../kit/diffs/diff-counts'
@@ -40,7 +41,7 @@ export function ProjectSection({ directory }: Pick<SectionProps, 'directory'>) {
   const actionLabel = t('chat.workStatus.action.openGit')
   const countKey = byCount(changedFiles, 'chat.workStatus.git.changedFileSingle', 'chat.workStatus.git.changedFilePlural')
   return (
-    <WorkStatusSection title={t('chat.workStatus.section.project')} subject={projectDisplayLabel(project)}>
+    <WorkStatusSection title={t('chat.workStatus.section.project')} subject={projectDisplayLabel(project)} tools={<Tools directory={directory} />}>
       {status?.attentionReason && (
         <WorkStatusRow
           icon="alert"
@@ -94,6 +95,10 @@ export function ProjectSection({ directory }: Pick<SectionProps, 'directory'>) {
       {project && <ProjectActionRows />}
     </WorkStatusSection>
   )
+}
+
+function Tools({ directory }: Pick<SectionProps, 'directory'>) {
+  return projectTools.useEntries().map(({ id, part: Tool }) => <Tool key={id} directory={directory} />)
 }
 
 const unknown: GitDirectoryState = {}

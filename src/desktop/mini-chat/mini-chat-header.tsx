@@ -11,10 +11,12 @@ import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { useLayoutViews } from '../../shell/layout-views'
+import { useUIStore } from '../../shell/ui-store'
 import { SessionSwitcher } from '../../sidebar/header/session-switcher'
 import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
-import { lateView } from '../../ui/late-view'
+import { LateView, lateView } from '../../ui/late-view'
 import { toast } from '../../ui/toast'
 import { openInMainWindow } from './hand-over'
 
@@ -34,6 +36,7 @@ export function MiniChatHeader() {
   }
   return (
     <header className="app-region-drag mv-mini-chat-header flex h-12 shrink-0 items-center gap-1 border-b px-2 [&_button]:[-webkit-app-region:no-drag]">
+      <Controls side="left" />
       <SessionSwitcher>
         <button
           type="button"
@@ -64,8 +67,16 @@ export function MiniChatHeader() {
       </svg>
       <PinButton />
       <IconButton icon="external-link" label={t('miniChat.actions.openMain')} disabled={isLeaving} onClick={() => void leave()} />
+      <Controls side="right" />
     </header>
   )
+}
+
+/** Where the system draws no frame around the window. */
+function Controls({ side }: { side: 'left' | 'right' }) {
+  const load = useLayoutViews((state) => state.windowControls)
+  const position = useUIStore((state) => state.desktopWindowControlsPosition)
+  return load && position === side && <LateView load={load} props={{ visible: true, position }} />
 }
 
 function useShownPlace() {

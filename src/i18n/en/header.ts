@@ -1,4 +1,9 @@
 export const header = {
+  'header.windowControls.groupAria': 'Window',
+  'header.windowControls.minimize': 'Minimise',
+  'header.windowControls.maximize': 'Maximise',
+  'header.windowControls.restore': 'Restore',
+  'header.windowControls.close': 'Close window',
   'header.actions.openSessionsAria': 'Sessions sidebar',
   'header.actions.openSessionsAwaited': 'Sessions sidebar. The agent waits for you in another session.',
   'header.actions.openSessionsWithShortcut': 'Sessions sidebar {shortcut}',

@@ -27,13 +27,15 @@ type SectionProps = {
   children: ReactNode
 }
 
-export function WorkStatusSection({ title, subject, children }: SectionProps) {
+/** `tools`: at the end of the heading. */
+export function WorkStatusSection({ title, subject, tools, children }: SectionProps & { tools?: ReactNode }) {
   const id = useId()
   return (
     <section aria-labelledby={id}>
       <div data-work-status-heading="" className={headingClasses}>
         <h3 id={id} className="shrink-0 font-medium">{title}</h3>
         {subject && <bdi className="truncate text-muted-foreground">{subject}</bdi>}
+        {tools && <span className="ms-auto flex shrink-0">{tools}</span>}
       </div>
       {children}
     </section>

@@ -17,3 +17,6 @@ export const workStatusParts = lateEntries<WorkStatusPart>()
 
 /** Rows in the section about the session, below what the agent does. */
 export const sessionStatusRows = lateEntries<ComponentType<WorkStatusScope>>()
+
+/** Small tools beside the name of the project. */
+export const projectTools = lateEntries<ComponentType<Pick<WorkStatusScope, 'directory'>>>()

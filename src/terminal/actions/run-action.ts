@@ -10,8 +10,12 @@ import { changeTab, createTab, endOf, findTerminalTab, getFolderTerminals } from
 import { type ActionPlace, folderOfRuns } from './action-place'
 import { followRun } from './follow-run'
 import { noteLastAction } from './last-action'
+import type { PreviewCommand } from './preview-command'
 import { showRun } from './show-run'
 import { findRun, type ProjectAction } from './use-project-actions'
+
+/** No project stores the command that was found for it. */
+const foundPreviewId = '__morvalen_auto_discover_preview__'
 
 type StoredAction = SharedConfig['projectActions'][number]
 
@@ -38,6 +42,18 @@ export async function runAction(place: ActionPlace, { id, name }: Pick<ProjectAc
     if (runtime.isCurrent()) toast.failure(t('projectActions.toast.notStarted', { name }), error)
   } finally {
     starting.delete(key)
+  }
+}
+
+/** The user has read the command on the button that they pressed. */
+export async function runPreview(place: ActionPlace, { name, command, actionId, openUrl }: PreviewCommand, t: Translate): Promise<void> {
+  if (actionId) return runAction(place, { id: actionId, name }, t)
+  const { directory } = place
+  const runtime = captureRuntime()
+  try {
+    await start({ directory, chat: getChatDirectory() ?? directory }, { id: foundPreviewId, name, command, openUrl }, t)
+  } catch (error) {
+    if (runtime.isCurrent()) toast.failure(t('projectActions.toast.notStarted', { name }), error)
   }
 }
 

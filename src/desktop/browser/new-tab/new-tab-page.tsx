@@ -5,6 +5,7 @@ import { IconButton } from '../../../ui/icon-button'
 import { LinkButton } from '../../../ui/link-button'
 import { isApplicationAddress } from '../application-address'
 import { isOwnMachineReachable } from '../reachable-address'
+import { PreviewButton } from './preview-button'
 import { changeHiddenPorts, mergeServers, type ServerEntry, useAnnouncedAddresses, useDevServers, useHiddenPorts } from './dev-servers'
 
 type NewTabPageProps = { directory: string; visible: boolean; onOpen(address: string): void }
@@ -27,6 +28,7 @@ export function NewTabPage({ directory, visible, onOpen }: NewTabPageProps) {
         <Icon name="global" className="mb-1 size-6 text-muted-foreground" />
         <h2 className="font-medium">{t('contextPanel.browser.empty')}</h2>
         <p className="text-balance text-muted-foreground">{t('contextPanel.browser.emptyHint')}</p>
+        {visible && announced.length === 0 && isReachable && <PreviewButton directory={directory} />}
         {shown.length > 0 && (
           <section className="mt-5 w-full text-start">
             <h3 className="px-2 pb-1 text-meta text-muted-foreground">

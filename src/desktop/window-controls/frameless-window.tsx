@@ -1,0 +1,21 @@
+import { useEffect } from 'react'
+import { useStoredSetting } from '../../kit/preferences/use-stored-setting'
+import { isDesktopShell, operatingSystem } from '../../runtime/platform'
+import { registerWindowControls } from '../../shell/layout-views'
+
+/** On macOS the system draws its buttons into the window. On Linux the user can have the frame of the system's. */
+export function FramelessWindow() {
+  const system = isDesktopShell() ? operatingSystem() : ''
+  if (system === 'win32') return <EnteredControls />
+  return system === 'linux' && <OnLinux />
+}
+
+function OnLinux() {
+  const [hasNativeFrame] = useStoredSetting('desktopLinuxNativeFrame')
+  return hasNativeFrame === false && <EnteredControls />
+}
+
+function EnteredControls() {
+  useEffect(() => registerWindowControls({ load: () => import('./window-controls').then((module) => module.WindowControls) }), [])
+  return null
+}

@@ -1,0 +1,73 @@
+import { useEffect, useState } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { isRecord } from '../../lib/is-record'
+import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
+import type { WindowControlsProps } from '../../shell/layout-views'
+import { useUIStore } from '../../shell/ui-store'
+import { Icon, type IconName } from '../../ui/icons/icon'
+
+type Action = 'close' | 'minimize' | 'maximize'
+
+const orders: Record<WindowControlsProps['position'], Action[]> = { left: ['close', 'minimize', 'maximize'], right: ['minimize', 'maximize', 'close'] }
+const commands: Record<Action, string> = {
+  close: 'desktop_close_current_window', minimize: 'desktop_minimize_current_window', maximize: 'desktop_toggle_current_window_maximized',
+}
+const lights: Record<Action, { color: string; icon: IconName }> = {
+  close: { color: '#ff5f57', icon: 'close' }, minimize: { color: '#febc2e', icon: 'subtract' }, maximize: { color: '#28c940', icon: 'add' },
+}
+
+/** Closes, hides and enlarges a window that has no frame of the system's. */
+export function WindowControls({ visible, position }: WindowControlsProps) {
+  const { t } = useI18n()
+  const isRound = useUIStore((state) => state.desktopWindowControlsStyle) === 'traffic-lights'
+  const [isMaximized, setMaximized] = useIsMaximized(visible)
+  if (!visible) return null
+
+  const press = (action: Action) => {
+    invokeDesktopCommand(commands[action]).then((answer) => {
+      if (action === 'maximize') setMaximized(isRecord(answer) && answer.maximized === true)
+    }, () => {})
+  }
+  const icons: Record<Action, IconName> = { close: 'close', minimize: 'subtract', maximize: isMaximized ? 'fullscreen-exit' : 'checkbox-blank' }
+  return (
+    <div
+      role="group"
+      dir="ltr"
+      aria-label={t('header.windowControls.groupAria')}
+      className={`group/controls app-region-no-drag flex ${isRound || position === 'left' ? 'h-8' : 'h-11'}`}
+    >
+      {orders[position].map((action) => {
+        const label = t(action === 'maximize' && isMaximized ? 'header.windowControls.restore' : `header.windowControls.${action}`)
+        const button = { type: 'button', title: label, 'aria-label': label, onClick: () => press(action) } as const
+        if (isRound) {
+          return (
+            <button key={action} {...button} className="grid w-6 place-items-center active:brightness-90">
+              <span className="grid size-3.5 place-items-center rounded-full ring-1 ring-black/15 ring-inset" style={{ background: lights[action].color }}>
+                <Icon name={lights[action].icon} className="size-2.5 text-black/70 opacity-0 group-hover/controls:opacity-100" />
+              </span>
+            </button>
+          )
+        }
+        const hover = action === 'close' ? 'hover:bg-error hover:text-error-foreground' : 'hover:bg-hover hover:text-foreground'
+        return (
+          <button key={action} {...button} className={`grid place-items-center text-muted-foreground ${hover} ${position === 'left' ? 'w-8 rounded-md' : 'w-11'}`}>
+            <Icon name={icons[action]} className={action === 'maximize' ? 'size-3.5' : 'size-4'} />
+          </button>
+        )
+      })}
+    </div>
+  )
+}
+
+function useIsMaximized(isWatched: boolean) {
+  const [isMaximized, setMaximized] = useState(false)
+  useEffect(() => {
+    if (!isWatched) return
+    const stop = new AbortController()
+    const read = (state: unknown) => !stop.signal.aborted && setMaximized(isRecord(state) && state.maximized === true)
+    invokeDesktopCommand('desktop_get_current_window_state').then(read, () => {})
+    window.addEventListener('morvalen:window-maximized-changed', (event) => read((event as CustomEvent<unknown>).detail), { signal: stop.signal })
+    return () => stop.abort()
+  }, [isWatched])
+  return [isMaximized, setMaximized] as const
+}
