@@ -72,7 +72,7 @@ test('one prompt goes to several models, each in a worktree of its own, and one 
   await expect(page.getByText('Kept “Swift”')).toBeVisible({ timeout: 40_000 })
   expect((await git(project, 'worktree', 'list')).trim().split('\n')).toHaveLength(2)
   const branches = (await git(project, 'branch', '--format=%(refname:short)')).split('\n')
-  expect(branches).toEqual(['main', 'precious', 'show-edit/demonstration-instant/2', 'show-edit/demonstration-swift'])
+  expect(branches).toEqual(['main', 'precious', 'show-edit/demonstration-swift'])
   await expect(page.getByRole('button', { name: 'Compare', exact: true })).toBeHidden()
 })
 

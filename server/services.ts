@@ -10,7 +10,7 @@ import type { ConnectionCandidate } from '../src/contract/devices'
 import type { LocalDiagnostics } from '../src/contract/diagnostics'
 import type { CommandStatus } from '../src/contract/environment-variables'
 import type { AskedState } from '../src/contract/asked-state'
-import type { CreatedWorktree, WorktreeBootstrap } from '../src/contract/git'
+import type { CreatedWorktree, RemoveWorktreeRequest, WorktreeBootstrap } from '../src/contract/git'
 import type { CreateWorktreeRequest } from '../src/contract/git-worktrees'
 import type { GitIdentity } from '../src/contract/git-identities'
 import type { QueueChange, QueueItem, SendConfig } from '../src/contract/message-queue'
@@ -510,7 +510,7 @@ export type WorktreeKeeper = {
   /** How far it is. Null once it is removed. */
   bootstrapOf(path: string): WorktreeBootstrap | null
   /** With its uncommitted changes. `state`: what the user has seen of them; missing for a worktree that nobody has worked in. */
-  remove(checkout: Checkout, path: string, deleteLocalBranch: boolean, state?: AskedState): Promise<void>
+  remove(checkout: Checkout, path: string, branches: Pick<RemoveWorktreeRequest, 'deleteLocalBranch' | 'deleteOwnBranch'>, state?: AskedState): Promise<void>
 }
 
 // ---- terminals (terminal/)

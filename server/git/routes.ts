@@ -175,8 +175,8 @@ function enterWorktreeCalls(http: Hono, services: Services, { checkoutOf, ownChe
   })
 
   http.delete('/api/git/worktrees', async (context) => {
-    const { directory, deleteLocalBranch, state } = await readBody(context.req.raw, removeWorktreeRequestSchema)
-    await worktrees.remove(await ownCheckoutOf(context), await resolveLinks(readPath(directory)), deleteLocalBranch, state)
+    const { directory, state, ...branches } = await readBody(context.req.raw, removeWorktreeRequestSchema)
+    await worktrees.remove(await ownCheckoutOf(context), await resolveLinks(readPath(directory)), branches, state)
     return answerJson({ success: true })
   })
 }

@@ -222,7 +222,13 @@ export type WorktreeState = z.output<typeof worktreeStateSchema>
  * DELETE /worktrees. `directory` is the worktree; the query names the project. Only who has just made the worktree may leave the
  * `state` out.
  */
-export const removeWorktreeRequestSchema = z.object({ directory: z.string(), deleteLocalBranch: z.boolean(), state: askedStateSchema })
+export const removeWorktreeRequestSchema = z.object({
+  directory: z.string(),
+  deleteLocalBranch: z.boolean(),
+  /** Also the branch that it was made with, where another one has been checked out since that holds all of its commits. */
+  deleteOwnBranch: z.boolean().optional(),
+  state: askedStateSchema,
+})
 export type RemoveWorktreeRequest = z.output<typeof removeWorktreeRequestSchema>
 
 export const gitSuccessSchema = z.object({ success: z.boolean() })

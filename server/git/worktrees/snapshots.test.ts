@@ -65,6 +65,17 @@ test('what a worktree has done since its beginning can be counted, kept and comp
   expect([whole.diff.match(/^\+[^+].*$/gm), single]).toEqual([['+two', '+y', '+x'], { diff: expect.stringContaining('\n-one\n two\n'), isCut: false, reachesEnd: true }])
 })
 
+test.each([
+  ['goes along when the one in its place has its commits', ['precious'], false],
+  ['stays when it alone has some', ['other', 'main'], true],
+])('the branch that a worktree was made with %s', async (_name, next, isKept) => {
+  inWorktree('commit', '--allow-empty', '--message=More')
+  inWorktree('switch', '--create', ...next)
+  const body = { directory: worktree, deleteLocalBranch: false, deleteOwnBranch: true }
+  await room.call('DELETE', '/api/git/worktrees', { directory: room.project }, body)
+  expect(git('branch', '--format=%(refname:short)').split('\n').toSorted()).toEqual([...(isKept ? ['lane'] : []), 'main', next[0]])
+})
+
 test('a snapshot has a name of its own, and goes after a month', async () => {
   for (const ref of ['refs/heads/main', 'refs/morvalen/../heads/main']) expect((await snapshot(ref)).status).toBeGreaterThanOrEqual(400)
   git('update-ref', 'refs/morvalen/new', 'HEAD')

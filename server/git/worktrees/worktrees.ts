@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import type { AskedState } from '../../../src/contract/asked-state'
-import type { CreatedWorktree, WorktreeBootstrap, WorktreeEntry } from '../../../src/contract/git'
+import type { CreatedWorktree, RemoveWorktreeRequest, WorktreeBootstrap, WorktreeEntry } from '../../../src/contract/git'
 import type { CreateWorktreeRequest, ValidateWorktreeRequest, WithheldParts, WorktreeProblem } from '../../../src/contract/git-worktrees'
 import { isSameOrBelow, resolveLinks, writePath } from '../../files/paths'
 import { refuseIfChanged } from '../../http/asked-state'
@@ -179,7 +179,7 @@ export class Worktrees implements WorktreeKeeper {
   }
 
   /** With its uncommitted changes. `state` is missing for one that nobody has worked in. */
-  remove(checkout: Checkout, path: string, deleteLocalBranch: boolean, state?: AskedState): Promise<void> {
+  remove(checkout: Checkout, path: string, { deleteLocalBranch, deleteOwnBranch }: Pick<RemoveWorktreeRequest, 'deleteLocalBranch' | 'deleteOwnBranch'>, state?: AskedState): Promise<void> {
     return changeRepository(checkout, async () => {
       const [main, ...others] = await listWorktrees(checkout.root)
       if (path === main!.path) throw new HttpFailure(400, 'The main checkout of a repository cannot be removed.')
@@ -195,10 +195,14 @@ export class Worktrees implements WorktreeKeeper {
       await refuseIfChanged(state, () => readWorktreeState(path))
       await runGit(main!.path, ['worktree', 'remove', '--force', '--', path])
       this.announce(main!.path, path)
+      const ownBranch = deleteOwnBranch ? this.book.find(path)?.ownBranch : undefined
       await this.book.forget(path)
       if (worktree.branch) await abortPicksFrom({ ...checkout, root: main!.path }, worktree.branch)
       // Git refuses a branch that is checked out elsewhere, and that one is meant to stay.
       if (deleteLocalBranch && worktree.branch) await tryGit(main!.path, ['branch', '--delete', '--force', '--', worktree.branch])
+      if (ownBranch && ownBranch !== worktree.branch && (await isHeldElsewhere(main!.path, ownBranch))) {
+        await tryGit(main!.path, ['branch', '--delete', '--force', '--', ownBranch])
+      }
     })
   }
 
@@ -214,6 +218,13 @@ export class Worktrees implements WorktreeKeeper {
   announce(...directories: string[]): void {
     this.services.notices.publish('morvalen:worktree-changed', { directories: directories.map(writePath), at: Date.now() })
   }
+}
+
+/** Some other branch has all of its commits. */
+async function isHeldElsewhere(root: string, branch: string): Promise<boolean> {
+  const ref = `refs/heads/${branch}`
+  const { output, isFine } = await tryGit(root, ['for-each-ref', '--format=%(refname)', `--contains=${ref}`, 'refs/heads'])
+  return isFine && output.split('\n').some((other) => other !== '' && other !== ref)
 }
 
 function statusOf({ path, isMissing }: ListedWorktree, bootstrap: WorktreeBootstrap | undefined): WorktreeEntry['worktreeStatus'] {

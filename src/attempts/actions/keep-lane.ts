@@ -83,7 +83,7 @@ async function removeOwnWorktree(directory: string, ref: string): Promise<boolea
   // The agent, or the user, may have gone to a branch that was there before.
   const ownBranch = (await readWorktreeBootstrap(directory))?.ownBranch
   await snapshotWorktree(directory, ref)
-  await removeWorktree(project, { path: directory }, { deleteLocalBranch: status.branch === ownBranch, state: status.state })
+  await removeWorktree(project, { path: directory }, { deleteLocalBranch: status.branch === ownBranch, deleteOwnBranch: true, state: status.state })
   const { currentDirectory, setDirectory } = useDirectoryStore.getState()
   if (currentDirectory === directory) setDirectory(project.path)
   return true

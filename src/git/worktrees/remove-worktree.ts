@@ -61,6 +61,8 @@ export function isWorktreeSafeToRemove(status: WorktreeGitStatus | null): boolea
 
 type WorktreeRemoval = {
   deleteLocalBranch?: boolean
+  /** Also the one that it was made with, if another has all of its commits. */
+  deleteOwnBranch?: boolean
   /** What the user was told of, or null when nothing could be read. Missing for a worktree that was only just made. */
   state?: string | null
 }
@@ -69,13 +71,13 @@ type WorktreeRemoval = {
 export async function removeWorktree(
   project: { path: string },
   worktree: { path: string },
-  { deleteLocalBranch = false, state }: WorktreeRemoval = {},
+  { deleteLocalBranch = false, deleteOwnBranch, state }: WorktreeRemoval = {},
 ): Promise<void> {
   const runtime = captureRuntime()
   const path = normalizePath(worktree.path)
   markWorktreeRemoving(path)
   try {
-    const { success } = await removeGitWorktree(normalizePath(project.path), { directory: path, deleteLocalBranch, state })
+    const { success } = await removeGitWorktree(normalizePath(project.path), { directory: path, deleteLocalBranch, deleteOwnBranch, state })
     if (!success) throw new Error('Worktree removal failed')
     runtime.assertCurrent()
     forgetWorktreeBootstrap(path)

@@ -1,3 +1,5 @@
+import { type OutgoingMessage, useOutbox } from '../../chat/outbox/outbox'
+import { readMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
 import { describe, expect, test, vi } from 'vitest'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { sessionPinKey } from '../../sessions/lists/pinned-sessions-store'
@@ -84,6 +86,10 @@ describe('the rows', () => {
     expect(build(all, { expandedParents: new Set(['a:root:run:r']) }).outline).toBe('[a] one (fix) .x .y two (x) [b]')
     expect(build(all, { viewMode: 'timeline' }).outline).toBe('[a] one (fix) two [b]')
     expect(build(all.slice(0, 3)).outline).toBe('[a] one two (x) .x [b]')
+    const next = { draft: { metadata: readMorvalenMetadata(attempt('y', '/a')) } } as OutgoingMessage
+    useOutbox.setState({ messages: [next] })
+    expect(build(all.slice(1, 3)).outline).toBe('[a] (fix) two (x) [b]')
+    useOutbox.setState({ messages: [] })
   })
 
   test('archived sessions have a group without a limit', () => {

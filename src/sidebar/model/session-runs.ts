@@ -1,3 +1,4 @@
+import { runKeyOf, useOutbox } from '../../chat/outbox/outbox'
 import { readMultiRunMembership } from '../../sessions/attempts/membership'
 import { readMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
 import type { SessionNode } from './session-node'
@@ -5,7 +6,7 @@ import type { SessionNode } from './session-node'
 /** Several attempts at one thing, which show as one. */
 export type SessionRun = { runKey: string; title: string; nodes: readonly SessionNode[] }
 
-/** By run, those with company. */
+/** By run, those with company. The first one has some as soon as others are on their way: it would jump from place to place. */
 export function findRuns(nodes: readonly SessionNode[]): ReadonlyMap<string, SessionRun> {
   const runs = new Map<string, { runKey: string; title: string; nodes: SessionNode[] }>()
   for (const node of nodes) {
@@ -16,7 +17,9 @@ export function findRuns(nodes: readonly SessionNode[]): ReadonlyMap<string, Ses
     run.nodes.push(node)
     runs.set(runKey, run)
   }
-  return new Map([...runs].filter(([, run]) => run.nodes.length > 1))
+  const { messages } = useOutbox.getState()
+  const isAlone = ({ runKey, nodes: held }: SessionRun) => held.length === 1 && !messages.some((message) => runKeyOf(message) === runKey)
+  return new Map([...runs].filter(([, run]) => !isAlone(run)))
 }
 
 /** Those of a scheduled task that has a newer one among them. */
