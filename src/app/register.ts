@@ -4,7 +4,11 @@ import { registerWindowDialog } from '../shell/window-parts'
 import { registerBootScreen } from './start-up/splash/boot-screen'
 
 registerWindowDialog(() => import('./keys/chord-hint').then((module) => module.ChordHint))
+registerWindowDialog(() => import('./layout/late-followers').then((module) => module.LateFollowers))
 registerWindowDialog(() => import('../ui/dialogs/confirm-dialog').then((module) => module.WindowConfirmDialog))
+registerWindowDialog(() => import('../ui/dialogs/app-link-dialog').then((module) => module.AppLinkConfirmDialog))
+registerWindowDialog(() => import('../ui/dialogs/shared-trust-dialog').then((module) => module.SharedTrustDialog))
+registerWindowDialog(() => import('./start-up/failures/project-config-error-toast').then((module) => module.ProjectConfigErrorToast))
 registerLayoutDialog({
   isOpen: (state) => state.isPanelChoiceOpen,
   close: (state) => state.setPanelChoiceOpen(false),

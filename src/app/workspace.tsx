@@ -4,13 +4,10 @@ import { isDesktopShell } from '../runtime/platform'
 import { useDirectoryStore } from '../sessions/directories/directory-store'
 import { useWindowParts } from '../shell/window-parts'
 import { SyncProvider } from '../sync/sync-provider'
-import { AppLinkConfirmDialog } from '../ui/dialogs/app-link-dialog'
-import { SharedTrustDialog } from '../ui/dialogs/shared-trust-dialog'
 import { LateView, leaveOut } from '../ui/late-view'
 import { TooltipProvider } from '../ui/popups/tooltip'
 import { AppEffects } from './effects/app-effects'
 import { MainLayout } from './layout/main-layout'
-import { ProjectConfigErrorToast } from './start-up/failures/project-config-error-toast'
 import { useIsStartOver } from './start-up/late-code'
 
 /** Everything that works with a server. It is made anew for each. */
@@ -30,10 +27,7 @@ const Content = memo(function Content() {
       {/* The desktop shell's window has a backdrop of its own. */}
       <div className={isDesktopShell() ? 'h-dvh' : 'h-dvh bg-background'}>
         <AppEffects isMainWindow />
-        <ProjectConfigErrorToast />
         <MainLayout />
-        <AppLinkConfirmDialog />
-        <SharedTrustDialog />
         <WindowDialogs />
       </div>
     </TooltipProvider>

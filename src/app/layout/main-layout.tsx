@@ -2,10 +2,6 @@ import { useEffect } from 'react'
 import { useDeviceInfo } from '../../runtime/platform'
 import { useUIStore } from '../../shell/ui-store'
 import { SessionListSync } from '../effects/session-list-sync'
-import { useFileOpenRequests } from '../panels/use-file-open-requests'
-import { FireworksProvider } from './fireworks/fireworks'
-import { ReachedGoal } from './fireworks/reached-goal'
-import { CoverOfChat } from './cover-of-chat'
 import { LayoutFrame } from './layout-frame'
 
 /** The main window, once it has started: everything people see, and what keeps it current. */
@@ -13,13 +9,10 @@ export function MainLayout() {
   const { isMobile } = useDeviceInfo()
   const setIsMobile = useUIStore((state) => state.setIsMobile)
   useEffect(() => setIsMobile(isMobile), [isMobile, setIsMobile])
-  useFileOpenRequests()
   return (
-    <FireworksProvider>
+    <>
       <SessionListSync />
-      <ReachedGoal />
-      <CoverOfChat isPhone={isMobile} />
       <LayoutFrame />
-    </FireworksProvider>
+    </>
   )
 }
