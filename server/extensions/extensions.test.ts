@@ -4,8 +4,10 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Guest, GuestIntegrationStatus, guestList } from '../../src/contract/extensions'
 import type { z } from 'zod'
 import { serveTestRoom, type TestRoom } from '../files/test-room'
+import { findUpdates, updateExtension } from './find-updates'
 import { InstalledExtensions } from './installed'
 import { KeptValues } from './kept-values'
+import { readSourceRepository } from './package-source'
 import { extensionFilesRoom, extensionsRoom } from './routes'
 import { packageFiles, zipPackage } from './test-package'
 
@@ -236,6 +238,32 @@ test('the agent is offered the tools of an extension, and the service answers th
   await fetchPut('/api/guests/tour/enabled', { enabled: false })
   await expect.poll(() => offered['extension-tour']?.disabled).toBe(true)
   expect((await ask('tools/call', { name: 'tide', arguments: {} })).text).toContain('switched off')
+})
+
+test('a newer version in its repository is found, and installed only as the same extension', async () => {
+  const commit = async (files: Record<string, string>) => {
+    put('repository', files)
+    await room.git(url, 'add', '.')
+    await room.git(url, 'commit', '--message=Change')
+  }
+  const url = put('repository', packageFiles('cloned'))
+  await room.git(url, 'init')
+  await commit(packageFiles('cloned'))
+  const { signal } = new AbortController()
+  const environment = { dataDirectory: join(room.disk, 'git-data'), version: '0.5.0' }
+  const extensions = await InstalledExtensions.open(environment, { info: () => {}, warn: () => {} })
+  await extensions.install(await readSourceRepository(url, signal), { kind: 'git', url }, { replace: false })
+  expect(await findUpdates(extensions, true, signal)).toEqual([])
+
+  await commit(packageFiles('cloned', { version: '1.1.0' }))
+  expect(await findUpdates(extensions, false, signal)).toEqual([])
+  expect(await findUpdates(extensions, true, signal)).toEqual([{ id: 'cloned', version: '1.1.0' }])
+  await updateExtension(extensions, 'cloned', signal)
+  expect(extensions.get('cloned')?.guest).toMatchObject({ version: '1.1.0', update: undefined })
+
+  await commit(packageFiles('another'))
+  await expect(updateExtension(extensions, 'cloned', signal)).rejects.toThrow('is "another" by now')
+  expect(extensions.list().guests).toMatchObject([{ id: 'cloned', version: '1.1.0' }])
 })
 
 test('what a crash has cut off is gone after the next start, and the list stays readable for a newer manifest', async () => {

@@ -62,8 +62,10 @@ export function linkFrame(element: HTMLIFrameElement, options: LinkOptions): Fra
   watched.add(own)
   const guard = guardFocus(element, { askActivity, onAbuse: () => fail('takes-keys') })
   const watch = setInterval(() => {
-    if (!isHostReady) return
-    if (++own.missed > mostMissed) return endSilentPages()
+    own.missed += 1
+    // A page that was begun before the process that hung was gone never loads. Nor does one while the server is away.
+    if (!isHostReady) return void (own.missed > mostMissed && fail('dragged'))
+    if (own.missed > mostMissed) return endSilentPages()
     void askActivity().then(() => void (own.missed = 0))
     stray = Math.max(0, stray - mostStray / 10)
   }, lookEvery)
