@@ -110,7 +110,7 @@ test('a task that is due runs in a session of its own; what was missed is made u
   const { nextRunAt: monday } = (await named('Nightly')).state
   await setClock(monday! + 2 * day)
   await eventually(async () => expect((await named('Nightly')).state).toMatchObject({ lastStatus: 'skipped', lastSessionId: late, nextRunAt: monday! + 7 * day }))
-  expect(notices).toEqual([told('begins only now'), told('asleep')])
+  await eventually(async () => expect(notices).toEqual([told('begins only now'), told('asleep')]))
 })
 
 test('a run that was due when the server was killed begins after its restart, unless the user has paused the task', async () => {
