@@ -8,7 +8,6 @@ import { useUIStore } from '../../shell/ui-store'
 import { useSessionBusy } from '../../sync/sync-hooks'
 import { mergeClassNames } from '../../ui/class-names'
 import { isImeComposing } from '../../ui/ime-composing'
-import { LargeTextPasteOffer } from '../attachments/large-text-paste-offer'
 import type { ComposerEditorChange } from '../../kit/editor/editor-types'
 import { LateEditor } from '../../kit/editor/late-editor'
 import { useAutocomplete } from '../../kit/editor/suggestions/use-autocomplete'
@@ -25,6 +24,9 @@ import { InlineDoublePasteDetector } from './intake/double-paste'
 import { handleComposerPaste } from './intake/paste'
 import { useIsTextAwaited } from './submit/awaited-text'
 import { submitComposer } from './submit/submit-composer'
+import { lateView } from '../../ui/late-view'
+
+const LargeTextPasteOffer = lateView(() => import('../attachments/large-text-paste-offer').then((module) => module.LargeTextPasteOffer))
 
 /** The editor with all that happens while typing. */
 export const PromptField = memo(function PromptField({ composer }: { composer: Composer }) {

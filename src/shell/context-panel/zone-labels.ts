@@ -17,5 +17,7 @@ export const zoneIcons: Record<ContextZone, IconName> = { left: 'layout-left', r
 
 /** The words of a menu item that moves a surface there, and with it all of its tabs. */
 export function moveToZoneKey(zone: ContextZone, direction: TextDirection, hasSeveralTabs = false): TranslationKey {
-  return `contextPanel.${hasSeveralTabs ? 'moveAllTo' : 'moveTo'}.${sideSeen(zone, direction)}`
+  const side = sideSeen(zone, direction)
+  // Written out: all texts that begin as one of these come with the first screen.
+  return hasSeveralTabs ? `contextPanel.moveAllTo.${side}` : `contextPanel.moveTo.${side}`
 }
