@@ -13,10 +13,8 @@ import { useIdlePrefetch } from '../start-up/idle-prefetch'
 import { usePwaInstallPrompt } from '../start-up/install-prompt'
 import { useIsStartOver } from '../start-up/late-code'
 import { useServerSettings } from '../start-up/use-server-settings'
-import { useAppActiveHeartbeat } from './active-heartbeat'
 import { useHostSessionStatusReconcile } from './follow-session-statuses'
 import { useRootScrollLock } from './root-scroll-lock'
-import { useRoutingEvents } from './routing-events'
 import { useWindowTitle } from './window-title'
 
 const lateActions = lateModule(() => import('../keys/global-actions'), { isUrgent: true })
@@ -27,9 +25,7 @@ const lateKeyboardRoom = lateModule(() => import('./keyboard-room'))
 /** What the main window keeps up for as long as it lives, whichever screen it shows. It draws nothing. */
 export function WindowEffects({ runtimeGeneration }: { runtimeGeneration: number }) {
   useAppFontEffects()
-  useAppActiveHeartbeat()
   useServerSettings(runtimeGeneration)
-  useRoutingEvents()
   useHostSessionStatusReconcile(runtimeGeneration)
   const isConnected = useConfigStore((state) => state.isInitialized && state.isConnected)
   useIdlePrefetch(useIsStartOver() && isConnected, runtimeGeneration)
