@@ -111,8 +111,15 @@ test('a page has its address, its history and the size of a device', async ({ pa
   // What is marked goes into the message that was being written, wherever the user is by then.
   await page.getByRole('button', { name: 'Mark something for the agent' }).click()
   await expect(siteOf(page).locator('#morvalen-marking')).toBeAttached()
+  await page.keyboard.type('Make these')
+  // The agent changes the page meanwhile, and its server loads it again.
+  await siteOf(page).locator('html').evaluate((element) => {
+    element.classList.add('before')
+    location.reload()
+  })
+  await expect(siteOf(page).locator('html:not(.before) > #morvalen-marking')).toBeAttached()
   await siteOf(page).locator('body').click({ position: { x: 20, y: 12 }, force: true })
-  await page.keyboard.type('Make these smaller')
+  await page.keyboard.type(' smaller')
   await page.keyboard.press('ControlOrMeta+Enter')
   const { card, attachments } = chatOf(page)
   await expect(attachments.getByRole('img')).toBeVisible()

@@ -5,6 +5,7 @@ import { normalizePreviewUrl } from '../../shell/context-panel/preview-urls'
 import { isApplicationAddress } from '../browser/application-address'
 import { capturePage } from '../browser/page-view/capture-page'
 import type { PageTab } from '../browser/page-view/page-tab'
+import { shrinkCapture } from '../browser/page-view/paint-capture'
 import { askView } from '../browser/page-view/page-view'
 import { readViewport, writeViewport } from '../browser/viewports'
 import { keepSurfaceAwake } from './awake-surface'
@@ -19,6 +20,9 @@ type Parameters = Record<string, unknown>
 export type WorkInPage = (action: string, parameters: Parameters, signal: AbortSignal) => Promise<Record<string, unknown>>
 
 const longestOpening = 25_000
+/** In letters. A page can change what is run in it, and must not fill the agent's memory. */
+const longestAnswer = 100_000
+const longestError = 1_000
 const text = (value: unknown) => (typeof value === 'string' ? value : '')
 const withoutHash = (address: string) => address.split('#')[0]
 
@@ -47,7 +51,8 @@ export function createWorkInPage(tab: PageTab): WorkInPage {
     refuseApplication(askView(() => view.getURL(), state.getState().url))
     const answer = await runScript(tab, script, signal)
     if (!isRecord(answer)) throw new Error('The page returned no result')
-    if (answer.ok !== true) throw new Error(text(answer.error) || 'Browser action failed')
+    if (answer.ok !== true) throw new Error(text(answer.error).slice(0, longestError) || 'Browser action failed')
+    if (JSON.stringify(answer).length > longestAnswer) throw new Error('The page answered far more than it should. Look at a picture of it, or at a part of it.')
     return answer
   }
 
@@ -65,7 +70,12 @@ export function createWorkInPage(tab: PageTab): WorkInPage {
       refuseApplication(normalizePreviewUrl(text(url)))
       applyViewport(asked)
       if (!tab.open(text(url))) throw new Error(`${text(url)} is no address of a web page`)
-      const settled = await settle(signal, longestOpening)
+      const end = Date.now() + longestOpening
+      let settled = await settle(signal, longestOpening)
+      // A server that was only just started answers in a moment.
+      while (state.getState().failure?.isTriedAgain && Date.now() < end && !signal.aborted) {
+        settled = await settle(signal, end - Date.now())
+      }
       const { failure } = state.getState()
       if (failure) throw new Error(`${failure.url} could not be opened: ${failure.description || `error ${failure.code}`}`)
       return { ...place(), opened: true, settled, viewport: viewport() }
@@ -89,7 +99,7 @@ export function createWorkInPage(tab: PageTab): WorkInPage {
       refuseApplication(askView(() => view.getURL(), state.getState().url))
       const capture = await capturePage(view)
       if (!capture) throw new Error('The page could not be captured')
-      return { ...capture, ...place(), viewport: viewport() }
+      return { ...(await shrinkCapture(capture)), ...place(), viewport: viewport() }
     },
     async 'browser.resize'({ viewport: asked }, signal) {
       if (!applyViewport(asked)) throw new Error('viewport is required: "phone", "tablet", "laptop", a size like "1024x768", or "fill"')
@@ -139,6 +149,9 @@ export function createWorkInPage(tab: PageTab): WorkInPage {
   async function work(action: string, parameters: Parameters, signal: AbortSignal) {
     signal.throwIfAborted()
     if (tab.isClosed) throw new Error('The tab was closed')
+    if (tab.isBeingMarked) {
+      throw new Error('The user is marking something on this page for you just now. Wait for their message, or work in another tab.')
+    }
     if (!Object.hasOwn(actions, action)) throw new Error(`Unsupported browser action: ${action}`)
     const run = actions[action as BrowserAction]
     const letRest = keepSurfaceAwake(view)

@@ -7,7 +7,7 @@ import { useComposerInputStore } from '../../sessions/drafts/composer-input-stor
 import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { toast } from '../../ui/toast'
-import { runScript } from '../agent/page-waits'
+import { runScript, waitUntilSettled } from '../agent/page-waits'
 import { writePageScript } from '../agent/page-scripts/run-in-page'
 import { capturePage } from '../browser/page-view/capture-page'
 import type { PageTab } from '../browser/page-view/page-tab'
@@ -29,16 +29,20 @@ export async function annotatePage(tab: PageTab, signal: AbortSignal, t: Transla
   }
   signal.addEventListener('abort', () => void tab.view.executeJavaScript(leaveMarking, false).catch(() => {}), { once: true })
   let answer: unknown
+  tab.isBeingMarked = true
   try {
     tab.view.focus()
-    answer = await runScript(tab, writePageScript(markPage, { theme, labels }), signal, Infinity)
+    answer = await letMark(tab, signal, (isFocused) => writePageScript(markPage, { theme, labels, isFocused }))
   } catch (error) {
     // Going on to another page ends the marking, too.
     if (!signal.aborted && !tab.isClosed && !tab.state.getState().isLoading) toast.failure(t('contextPanel.browser.annotate.failed'), error)
     return
+  } finally {
+    tab.isBeingMarked = false
   }
+  if (answer === null) return
   const marks = pageMarks.safeParse(answer).data
-  if (!marks) return
+  if (!marks) return void toast.error(t('contextPanel.browser.annotate.failed'))
   const capture = await capturePage(tab.view)
   const picture = capture && (await drawMarks(capture, marks, theme.primary))
   const files = picture ? await createAttachmentRecords(picture).catch(() => undefined) : undefined
@@ -49,6 +53,26 @@ export async function annotatePage(tab: PageTab, signal: AbortSignal, t: Transla
   })
   toast.success(t('contextPanel.browser.annotate.attached'))
   if (isSameMessage(target, findMessage())) leavePanelForChatInput(target.context.directory)
+}
+
+/** The agent may be changing the page meanwhile, which then loads again: the marking goes on in it. */
+async function letMark(tab: PageTab, signal: AbortSignal, writeScript: (isFocused: boolean) => string): Promise<unknown> {
+  const { view, state } = tab
+  const { url } = state.getState()
+  for (let isFocused = true; ; isFocused = view.contains(document.activeElement)) {
+    const stop = new AbortController()
+    let isLeft = false
+    view.addEventListener('did-navigate', () => (isLeft = true), { signal: stop.signal })
+    try {
+      return await runScript(tab, writeScript(isFocused), signal, Infinity)
+    } catch (error) {
+      if (!isLeft || signal.aborted || tab.isClosed) throw error
+      await waitUntilSettled(tab, signal)
+      if (state.getState().url !== url || state.getState().failure) return null
+    } finally {
+      stop.abort()
+    }
+  }
 }
 
 type Message = NonNullable<ReturnType<typeof findMessage>>

@@ -1,25 +1,11 @@
 import type { PageCapture } from '../browser/page-view/capture-page'
+import { paintCapture } from '../browser/page-view/paint-capture'
 import type { PageMarks } from './page-marks'
 
-/** Models look at pictures in smaller sizes than screens have. */
-const widest = 1_600
-
 /** The captured page with the marks on it. Null when the picture can't be read. */
-export async function drawMarks({ base64, mime }: PageCapture, marks: PageMarks, color: string): Promise<File | null> {
+export async function drawMarks(capture: PageCapture, marks: PageMarks, color: string): Promise<File | null> {
   try {
-    const picture = new Image()
-    picture.src = `data:${mime};base64,${base64}`
-    await picture.decode()
-    const scale = Math.min(1, widest / picture.naturalWidth)
-    const canvas = document.createElement('canvas')
-    canvas.width = Math.max(1, Math.floor(picture.naturalWidth * scale))
-    canvas.height = Math.max(1, Math.floor(picture.naturalHeight * scale))
-    const pen = canvas.getContext('2d')!
-    // A page without a ground of its own is white.
-    pen.fillStyle = '#fff'
-    pen.fillRect(0, 0, canvas.width, canvas.height)
-    pen.drawImage(picture, 0, 0, canvas.width, canvas.height)
-
+    const { canvas, pen } = await paintCapture(capture)
     // From here on in the page's own pixels.
     pen.scale(canvas.width / marks.viewport.width, canvas.height / marks.viewport.height)
     pen.strokeStyle = pen.fillStyle = color

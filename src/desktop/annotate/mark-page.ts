@@ -7,7 +7,10 @@ export type MarkingLabels = Record<'element' | 'region' | 'draw' | 'placeholder'
  * Lets a person mark a page: pick elements, frame areas, draw, and say something about it. Runs in the page, so it uses nothing from outside
  * itself. Answers what was marked, by places in the window; null when they left without.
  */
-export function markPage(tools: PageTools, { theme, labels }: { theme: MarkingTheme; labels: MarkingLabels }): Promise<unknown> {
+export function markPage(
+  tools: PageTools,
+  { theme, labels, isFocused }: { theme: MarkingTheme; labels: MarkingLabels; isFocused: boolean },
+): Promise<unknown> {
   const hostId = 'morvalen-marking'
   document.getElementById(hostId)?.remove()
   type Point = { x: number; y: number }
@@ -54,6 +57,20 @@ export function markPage(tools: PageTools, { theme, labels }: { theme: MarkingTh
   const row = make('div', 'row', form)
   const comment = make('textarea', '', form)
   comment.placeholder = comment.ariaLabel = labels.placeholder
+  /** Pages that are being built load again at any time. What was written outlives that. */
+  const keepComment = (written: string) => {
+    try {
+      if (written) sessionStorage.setItem(hostId, written)
+      else sessionStorage.removeItem(hostId)
+    } catch {
+      // Some pages have no storage.
+    }
+  }
+  try {
+    comment.value = sessionStorage.getItem(hostId) ?? ''
+  } catch {
+    // As above.
+  }
 
   type Tool = 'element' | 'region' | 'draw'
   let tool: Tool = 'element'
@@ -134,7 +151,10 @@ export function markPage(tools: PageTools, { theme, labels }: { theme: MarkingTh
   }
   // The page under the sheet can still be scrolled.
   sheet.onwheel = (event) => scrollBy({ left: event.deltaX, top: event.deltaY, behavior: 'instant' })
-  comment.oninput = show
+  comment.oninput = () => {
+    keepComment(comment.value)
+    show()
+  }
 
   const describe = (element: Element) => {
     const computed = getComputedStyle(element)
@@ -157,6 +177,7 @@ export function markPage(tools: PageTools, { theme, labels }: { theme: MarkingTh
   return new Promise((resolve) => {
     const leave = (answer: unknown) => {
       host.remove()
+      keepComment('')
       removeEventListener('scroll', show, true)
       removeEventListener('keydown', pressKey, true)
       resolve(answer)
@@ -188,7 +209,7 @@ export function markPage(tools: PageTools, { theme, labels }: { theme: MarkingTh
     host.addEventListener('morvalen-leave', () => leave(null))
     document.documentElement.append(host)
     show()
-    comment.focus()
+    if (isFocused) comment.focus()
   })
 }
 

@@ -1,11 +1,13 @@
 import { z } from 'zod'
 
-/** It comes from the page, which could send anything. */
-const text = z.string().max(4_000)
+// It comes from the page, which could send anything. What is too long is cut: a person has worked on the rest.
+
+const cut = (longest: number) => z.string().transform((value) => value.slice(0, longest))
+const first = <Entry extends z.ZodType>(most: number, entry: Entry) => z.array(entry).transform((entries) => entries.slice(0, most))
+const text = cut(2_000)
+const pairs = z.record(z.string(), text).transform((all) => Object.fromEntries(Object.entries(all).slice(0, 40)))
 const box = z.object({ x: z.number(), y: z.number(), width: z.number(), height: z.number() })
-const markedElement = z.object({
-  tag: text, text, selector: text, path: text, attributes: z.record(text, text), styles: z.record(text, text), bounds: box,
-})
+const markedElement = z.object({ tag: text, text, selector: text, path: text, attributes: pairs, styles: pairs, bounds: box })
 
 /** What somebody has marked on a page. Places are those of its window. */
 export const pageMarks = z.object({
@@ -13,10 +15,10 @@ export const pageMarks = z.object({
   pageTitle: text,
   viewport: z.object({ width: z.number().positive(), height: z.number().positive() }),
   devicePixelRatio: z.number().positive(),
-  comment: text,
-  elements: z.array(markedElement).max(50),
-  regions: z.array(box),
-  strokes: z.array(z.array(z.object({ x: z.number(), y: z.number() }))),
+  comment: cut(100_000),
+  elements: first(100, markedElement),
+  regions: first(100, box),
+  strokes: first(200, first(10_000, z.object({ x: z.number(), y: z.number() }))),
 })
 export type PageMarks = z.output<typeof pageMarks>
 type Box = z.output<typeof box>

@@ -28,7 +28,7 @@ export function createPageTools() {
   const labelOf = (element: Element) => {
     const full = attribute(element, 'aria-label')
     const short = renderedText(element) || textOfLabel(element) || valueOf(element) || attribute(element, 'placeholder')
-    return full || short.slice(0, longestLabel)
+    return full.slice(0, 200) || short.slice(0, longestLabel)
   }
 
   const hasName = (element: Element) => {

@@ -31,8 +31,8 @@ export function readPage(tools: PageTools, { selector }: { selector: string }) {
   const text = (document.body?.innerText ?? '').replace(/\n{3,}/g, '\n\n').trim()
   return {
     ok: true,
-    url: location.href,
-    title: document.title,
+    url: location.href.slice(0, 2_000),
+    title: document.title.slice(0, 200),
     scope: selector || 'document',
     scrollY: Math.round(scrollY),
     maxScrollY: Math.max(0, Math.round(document.documentElement.scrollHeight - innerHeight)),

@@ -59,6 +59,8 @@ export class PageTab {
   }))
   /** What the page has complained about in its console. */
   problems: string[] = []
+  /** The user marks something on the page, which has to stay as it is. */
+  isBeingMarked = false
   readonly #options: PageTabOptions
   #closing = new AbortController()
   #isReady = false
