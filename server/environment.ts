@@ -25,6 +25,7 @@ export function readEnvironment(variables: Variables, programDirectory = dirname
   const isKeptToMachine = policy?.networkAccessBlocked ?? false
   return {
     host: readHost(variables.HOST, isKeptToMachine, policy?.unreadable ? pathOfPolicy : null),
+    isHostOpen: !variables.HOST?.trim(),
     port: readPort(variables.PORT),
     dataDirectory: resolve(variables.MORVALEN_DATA_DIR || defaultDataDirectory(process.platform, variables)),
     workingDirectory: process.cwd(),

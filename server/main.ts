@@ -24,7 +24,7 @@ async function main(): Promise<void> {
     handOver(server.services.environment.port)
   })
   // In development the pages, and so the address to open, are another program's.
-  const addresses = [server.address, ...listNetworkAddresses(environment.host, server.services.environment.port)]
+  const addresses = [server.address, ...listNetworkAddresses(server.services.environment.host, server.services.environment.port)]
   if (environment.pagesDirectory !== null) console.log(`\n${addresses.map((address) => `  ${address}\n`).join('')}`)
   if (environment.policy?.unreadable) {
     terminalLog.warn('policy', `${policyPath(process.platform, process.env)} can't be read, so nothing of it holds.`)

@@ -80,6 +80,10 @@ export type StartProgram = (command: string, args: readonly string[], options: S
 
 export type Environment = {
   host: string
+  /** Nobody has chosen the host, so the settings may let the network in. */
+  isHostOpen?: boolean
+  /** They do, but the port could be had on this machine only. */
+  hasMissedNetwork?: boolean
   port: number
   dataDirectory: string
   /** The folder of the built pages and assets; null while they come from the development server. */

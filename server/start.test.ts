@@ -7,6 +7,7 @@ import { serverHealth, sessionAuth, systemInfo, urlToken } from '../src/contract
 import { damagedFilesSchema } from '../src/contract/damaged-files'
 import { readEnvironment } from './environment'
 import { eventually } from './opencode/test-opencode'
+import { settingsAnswer } from './settings/settings-answer'
 import { startServer, type RunningServer } from './start'
 
 const lines: string[] = []
@@ -124,6 +125,20 @@ it('stands closed when a password was set, by its environment or in the settings
     expect(await statusOf(other.address)).toBe(401)
     await other.close()
   }
+})
+
+it.each([
+  ['the settings ask for that and there is a password', { desktopLanAccessEnabled: true, desktopUiPassword: 'a hash' }, {}, '0.0.0.0', null],
+  ['but not without a password', { desktopLanAccessEnabled: true }, {}, '127.0.0.1', 'missing-password'],
+  ['nor where HOST keeps it to its machine', { desktopLanAccessEnabled: true, desktopUiPassword: 'a hash' }, { HOST: '127.0.0.1' }, '127.0.0.1', null],
+  ['nor unasked', { desktopUiPassword: 'a hash' }, {}, '127.0.0.1', null],
+])('lets the network in when %s', async (_, stored, variables, host, reason) => {
+  const data = await mkdtemp(join(folder, 'lan-'))
+  await writeFile(join(data, 'settings.json'), JSON.stringify(stored))
+  const other = await startServer(environment({ MORVALEN_DATA_DIR: data, ...variables }), log)
+  onTestFinished(() => other.close())
+  expect(other.services.environment.host).toBe(host)
+  expect(settingsAnswer(other.services)).toMatchObject({ desktopLanAccessActive: host === '0.0.0.0', desktopLanAccessBlockedReason: reason })
 })
 
 describe('a server that cannot start', () => {

@@ -3,6 +3,7 @@ import { isIP } from 'node:net'
 import type { ServerEvents } from '../src/contract/opencode'
 import { relayServicePath } from '../src/contract/relay'
 import { openAuthority } from './access/authority'
+import { openPort } from './access/lan-access'
 import { isOfThisMachine } from './access/network-addresses'
 import { createReach } from './access/reach'
 import { openServerIdentity } from './access/server-identity'
@@ -16,7 +17,7 @@ import { IdentityBook } from './git/identities/identity-book'
 import { SshKeyStore } from './git/ssh/ssh-key-store'
 import { Worktrees } from './git/worktrees/worktrees'
 import { createApp } from './http/app'
-import { listen, type Listener } from './http/listener'
+import type { Listener } from './http/listener'
 import { createOriginRules } from './http/origin-rules'
 import { createSocketTable } from './http/socket-table'
 import { terminalLog } from './log'
@@ -56,10 +57,10 @@ export type RunningServer = {
 }
 
 /** Starts the whole server. Rejects with a StartFailure when the person at the terminal can do something about it. */
-export async function startServer(environment: Environment, output: Log = terminalLog): Promise<RunningServer> {
+export async function startServer(wanted: Environment, output: Log = terminalLog): Promise<RunningServer> {
   const log = new Journal(output)
   // The port comes first: a second server with the same one must not touch the first one's data.
-  const listener = await listen(environment.host, environment.port)
+  const { environment, listener } = await openPort(wanted)
   const address = `http://${nameForBrowsers(environment.host)}:${listener.port}`
   try {
     const { services, close } = await openServices({ ...environment, port: listener.port }, address, listener, log)

@@ -118,9 +118,9 @@ it('a new password must not be short, nor missing where other machines reach the
   const owner = await signIn()
   const save = (visitor: Visitor, desktopUiPassword: string) => visitor.ask('PUT', '/api/config/settings', { desktopUiPassword })
   expect((await save(owner, 'seven 7')).status).toBe(400)
-  const { host } = environment
-  onTestFinished(() => void Object.assign(environment, { host }))
-  environment.host = '0.0.0.0'
+  const { host, isHostOpen } = environment
+  onTestFinished(() => void Object.assign(environment, { host, isHostOpen }))
+  Object.assign(environment, { host: '0.0.0.0', isHostOpen: false })
   expect((await save(owner, '')).status).toBe(409)
   expect(await askAsGuest('PUT', '/api/config/settings', { desktopUiPassword: 'mine from now on' })).toBe(403)
 })

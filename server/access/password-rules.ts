@@ -6,10 +6,13 @@ import { refuseGuests } from './refuse-guests'
 const shortest = 8
 
 /** Comes before a new interface password is kept; an empty one removes it. */
-export function refuseBadPassword(request: Request, password: string, { host, uiPassword }: Pick<Environment, 'host' | 'uiPassword'>): void {
+export function refuseBadPassword(
+  request: Request, password: string, { host, isHostOpen, uiPassword }: Pick<Environment, 'host' | 'isHostOpen' | 'uiPassword'>,
+): void {
   refuseGuests(request)
   if (password !== '' && [...password].length < shortest) throw new HttpFailure(400, `Choose a password of at least ${shortest} characters.`)
-  if (password === '' && uiPassword === null && !isOfThisMachine(host)) {
+  // Where the settings have opened it to the network, that ends with the next start. Until then nobody from there can sign in.
+  if (password === '' && uiPassword === null && !isHostOpen && !isOfThisMachine(host)) {
     throw new HttpFailure(409, 'Other machines can reach this server, so it needs a password.')
   }
 }

@@ -1,4 +1,5 @@
 import { isSettingKey, settingKeys, settings, type SettingKey, type SettingValue } from '../../src/contract/settings'
+import { isOfThisMachine } from '../access/network-addresses'
 import type { Services } from '../services'
 
 type ComputedSettings = { [Key in SettingKey]?: (services: Services) => SettingValue<Key> }
@@ -6,6 +7,14 @@ type ComputedSettings = { [Key in SettingKey]?: (services: Services) => SettingV
 const computedSettings: ComputedSettings = {
   enterprisePolicy: ({ environment }) => environment.policy,
   hasDesktopUiPassword: ({ settings: file }) => typeof file.read().desktopUiPassword === 'string',
+  desktopLanAccessActive: ({ environment }) => !isOfThisMachine(environment.host),
+  desktopLanAccessBlockedReason({ environment, settings: file }) {
+    const { desktopLanAccessEnabled, desktopUiPassword } = file.read()
+    if (environment.policy?.networkAccessBlocked) return 'enterprise-mode'
+    if (desktopLanAccessEnabled !== true || !isOfThisMachine(environment.host)) return null
+    if (!desktopUiPassword && environment.uiPassword === null) return 'missing-password'
+    return environment.hasMissedNetwork ? 'bind-failed' : null
+  },
 }
 
 /** A room that knows the value of a computed key enters itself here; until then the key answers its default. */

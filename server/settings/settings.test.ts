@@ -26,7 +26,7 @@ afterEach(async () => {
 async function openServer() {
   const settings = await openSettingsFile(folder, log)
   const http = new Hono().onError((error) => (error instanceof HttpFailure ? error : new HttpFailure(500, error.message)).toResponse())
-  settingsRoom({ http, socket: () => {} }, { settings, environment: { policy: null } } as Services)
+  settingsRoom({ http, socket: () => {} }, { settings, environment: { host: '127.0.0.1', policy: null } } as Services)
   const call = async (body?: unknown) => {
     const init = body === undefined ? {} : { method: 'PUT', body: JSON.stringify(body) }
     const response = await http.request('/api/config/settings', init)

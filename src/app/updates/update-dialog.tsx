@@ -5,6 +5,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { listSessionsAtWork } from '../../sessions/lists/sessions-at-work'
 import type { UpdateState } from '../../shell/updates/update-store'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { listTerminalCommands } from '../../terminal/sessions/terminal-calls'
@@ -156,9 +157,9 @@ function chooseAction(props: UpdateDialogProps, server: ReturnType<typeof useSer
 
 /** The sessions that a server which starts anew would break off. */
 function useAgentsAtWork(): readonly SessionRecord[] {
-  const statuses = useSessionStatusStore((state) => state.statusById)
-  const sessions = useGlobalSessions((state) => state.activeSessions)
-  return sessions.filter(({ id }) => (statuses.get(id)?.status.type ?? 'idle') !== 'idle')
+  useSessionStatusStore((state) => state.statusById)
+  useGlobalSessions((state) => state.activeSessions)
+  return listSessionsAtWork()
 }
 
 function useServerUpdate(info: UpdateCheckResult | null) {

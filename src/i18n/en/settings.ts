@@ -5,6 +5,7 @@ import { appearance } from './settings/appearance'
 import { behavior } from './settings/behavior'
 import { chat } from './settings/chat'
 import { commands } from './settings/commands'
+import { desktop } from './settings/desktop'
 import { extensions } from './settings/extensions'
 import { general } from './settings/general'
 import { git } from './settings/git'
@@ -43,6 +44,7 @@ export const settings = {
   ...behavior,
   ...chat,
   ...commands,
+  ...desktop,
   ...extensions,
   ...general,
   ...git,

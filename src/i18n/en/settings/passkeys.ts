@@ -16,6 +16,7 @@ export const passkeys = {
     'Every browser has to sign in again, this one too. Paired devices stay connected: remove those under Devices. Agents go on working.',
   'settings.morvalen.passkeys.state.loading': 'One moment…',
   'settings.morvalen.passkeys.state.noneSaved': 'No passkeys yet.',
+  'settings.morvalen.passkeys.state.passwordAbove': 'With a password, set above, people sign in here, by passkey too.',
   'settings.morvalen.passkeys.state.uiPasswordRequired':
     'This server has no password: it lets in whoever reaches it directly. Set MORVALEN_UI_PASSWORD when you start it to have people sign in, by passkey too.',
   'settings.morvalen.passkeys.item.lastUsed': 'Last used {time}',

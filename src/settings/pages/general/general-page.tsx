@@ -1,9 +1,11 @@
 import { useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { isDesktopLocalRuntime } from '../../../runtime/desktop-bridge'
 import { isVSCodeWebView } from '../../../runtime/platform'
 import { useUIStore } from '../../../shell/ui-store'
 import { SettingsPageFrame } from '../../../kit/settings/page-frame'
 import { PreferenceCard } from '../../../kit/preferences/preference-card'
+import { DesktopNetworkSettings } from '../../desktop/desktop-network-settings'
 import { FilePreviewRow } from './file-preview-row'
 import { generalSections } from './general-preferences'
 import { HiddenFilesRow } from './hidden-files-row'
@@ -31,6 +33,7 @@ export function GeneralPage() {
     <SettingsPageFrame title={t('settings.page.general.title')} showSaveStatus>
       <OpenCodeProgramCard onRestarted={() => setRestarts((count) => count + 1)} />
       {generalSections.map((section) => <PreferenceCard key={section.title} section={section} own={own} />)}
+      {isDesktopLocalRuntime() && <DesktopNetworkSettings />}
       <UserVariables restarts={restarts} />
       {!isVSCodeWebView() && <PasskeysCard />}
       <TrustedAppLinks />

@@ -2,6 +2,7 @@ import { isDesktopShell } from '../../../runtime/platform'
 import { useDirectoryStore } from '../../../sessions/directories/directory-store'
 import type { SettingsItem } from '../../../shell/settings-pages'
 import { useUIStore } from '../../../shell/ui-store'
+import { desktopItems } from '../../desktop/desktop-items'
 import { itemsOf, notOnPhone, onlyWithoutMouse, type PreferenceSection } from '../../../kit/preferences/preference'
 
 /** The shells of Windows know no such difference. */
@@ -182,6 +183,7 @@ export const generalItems: readonly SettingsItem[] = [
     descriptionKey: 'settings.morvalen.opencodeCli.restart.description', keywords: 'reload reboot agent',
   },
   ...itemsOf(generalSections),
+  ...desktopItems,
   { id: 'general.environment-variables', titleKey: 'settings.environment.user.title', keywords: 'env secrets tokens keys shell path' },
   { id: 'general.passkeys', titleKey: 'settings.morvalen.passkeys.title', keywords: 'passkey password login fingerprint session security' },
   { id: 'general.app-links', titleKey: 'settings.appLinks.title', keywords: 'editor protocol open other applications scheme trust' },

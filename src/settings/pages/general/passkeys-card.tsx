@@ -6,6 +6,7 @@ import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-ca
 import { useI18n } from '../../../i18n/i18n-provider'
 import { formatMessageTime } from '../../../i18n/message-time'
 import { nameOfBrowser } from '../../../lib/browser-name'
+import { isDesktopLocalRuntime } from '../../../runtime/desktop-bridge'
 import {
   arePasskeysSupported, cancelPasskeyCeremony, isPasskeyCeremonyCancelled, listPasskeys, readPasskeyStatus, registerPasskey, removePasskey,
 } from '../../../runtime/sign-in/passkeys'
@@ -42,7 +43,7 @@ export function PasskeysCard() {
     <SettingsCard title={t('settings.morvalen.passkeys.title')} settingsItem="general.passkeys">
       {hasFailed && <RetryRow problem={t('settings.morvalen.passkeys.toast.loadFailed')} onRetry={readAgain} />}
       {!hasFailed && !known && <NoteRow text={t('settings.morvalen.passkeys.state.loading')} />}
-      {!hasFailed && known?.hasPassword === false && <NoteRow text={t('settings.morvalen.passkeys.state.uiPasswordRequired')} />}
+      {!hasFailed && known?.hasPassword === false && <NoteRow text={t(`settings.morvalen.passkeys.state.${isDesktopLocalRuntime() ? 'passwordAbove' : 'uiPasswordRequired'}`)} />}
       {!hasFailed && known?.hasPassword && (
         <>
           <ThisDeviceRow canAdd={known.canAdd} onChange={readAgain} />

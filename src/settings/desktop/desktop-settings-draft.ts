@@ -1,0 +1,84 @@
+import { z } from 'zod'
+import { create } from 'zustand'
+import { settings, type SettingsRecord } from '../../contract/settings'
+import { translateNow } from '../../i18n/translate-now'
+import { isRecord } from '../../lib/is-record'
+import { callServer } from '../../runtime/call-server'
+import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { loadDesktopSettings } from '../../runtime/settings/settings-record'
+import { signInWithPassword } from '../../runtime/sign-in/password'
+import { askBeforeRestart } from './ask-before-restart'
+
+// The settings that hold from the next start of the desktop application on. They are saved together, and it restarts once.
+
+type RestartSettings = Pick<
+  SettingsRecord, 'desktopLanAccessEnabled' | 'desktopUiPassword' | 'desktopMacMenuBarEnabled' | 'desktopLinuxNativeFrame'
+>
+
+type DesktopSettingsDraft = {
+  /** As the server has them. Null: not read yet, or they can't be read. */
+  saved: SettingsRecord | null
+  hasFailedToLoad: boolean
+  /** Only what differs from that. An empty password removes the one there is. */
+  draft: RestartSettings
+  isSaving: boolean
+  error: string | null
+}
+
+const initial: DesktopSettingsDraft = { saved: null, hasFailedToLoad: false, draft: {}, isSaving: false, error: null }
+
+export const useDesktopSettingsDraftStore = create<DesktopSettingsDraft>()(() => initial)
+
+const { getState: get, setState: set } = useDesktopSettingsDraftStore
+
+export async function loadDesktopSettingsDraft(): Promise<void> {
+  const saved = await loadDesktopSettings()
+  set({ saved, hasFailedToLoad: saved === null })
+}
+
+export const forgetDesktopSettingsDraft = () => set(initial)
+
+export function changeDesktopSettingsDraft(change: RestartSettings): void {
+  const { saved, draft } = get()
+  const entries = Object.entries({ ...draft, ...change }) as [keyof RestartSettings, unknown][]
+  const changed = entries.filter(([key, value]) => value !== undefined && value !== (saved?.[key] ?? settings[key].initial))
+  set({ draft: Object.fromEntries(changed), error: null })
+}
+
+/** The network is let in only where it has to give a password. */
+export function lacksPassword({ saved, draft }: Pick<DesktopSettingsDraft, 'saved' | 'draft'>): boolean {
+  const isOpen = draft.desktopLanAccessEnabled ?? saved?.desktopLanAccessEnabled
+  const hasPassword = draft.desktopUiPassword === undefined ? saved?.hasDesktopUiPassword : draft.desktopUiPassword !== ''
+  return isOpen === true && !hasPassword
+}
+
+export async function saveAndRestart(): Promise<void> {
+  const { draft, isSaving } = get()
+  if (isSaving) return
+  const runtime = captureRuntime()
+  set({ isSaving: true, error: null })
+  try {
+    if (!(await askBeforeRestart()) || !runtime.isCurrent()) return set({ isSaving: false })
+    await commitDesktopSettingsDrafts(draft)
+    if (!(await restartDesktopApp())) throw new Error(translateNow('settings.morvalen.desktopNetwork.error.savedRestartFailed'))
+  } catch (error) {
+    set({ isSaving: false, error: error instanceof Error ? error.message : String(error) })
+  }
+}
+
+async function commitDesktopSettingsDrafts({ desktopUiPassword: password, ...others }: RestartSettings): Promise<void> {
+  const changes: RestartSettings = password === undefined ? others : { ...others, desktopUiPassword: password }
+  const failure = translateNow('settings.morvalen.desktopNetwork.error.saveFailed')
+  await callServer('/api/config/settings', z.unknown(), { method: 'PUT', body: changes, failure })
+  // A new password sends everybody away, but whoever has just chosen it need not give it again.
+  if (password) await signInWithPassword({ password, trustDevice: true })
+  const { saved } = get()
+  set({ draft: {}, saved: { ...saved, ...others, ...(password !== undefined && { hasDesktopUiPassword: password !== '' }) } })
+}
+
+/** Whether the shell has taken it on. */
+async function restartDesktopApp(): Promise<boolean> {
+  const answer = await invokeDesktopCommand('desktop_restart_app').catch(() => null)
+  return isRecord(answer) && answer.started === true
+}
