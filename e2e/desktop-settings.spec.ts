@@ -8,6 +8,30 @@ test('the desktop application lets the network in once there is a password, and 
   await useHost(page, 'desktop')
   await openWindow(page)
   const settings = await openSettings(page, 'General')
+
+  await test.step('keys for every program take none that all of them need, and serve one thing', async () => {
+    const recorder = page.getByRole('dialog', { name: /^Keys for/ })
+    const choose = async (name: string, keys: string) => {
+      await settings.getByRole('button', { name: `Choose keys ${name}` }).click()
+      await recorder.getByRole('application').press(keys)
+    }
+    await choose('Open a mini chat', 'Control+c')
+    await expect(recorder.getByText('Other programs need these keys')).toBeVisible()
+    await expect(recorder.getByRole('button', { name: 'Use these keys' })).toBeDisabled()
+    await recorder.getByRole('application').press('Control+Alt+j')
+    await recorder.getByRole('button', { name: 'Use these keys' }).click()
+    await expect(settings.getByText('Ctrl+Alt+J')).toHaveCount(1)
+
+    await settings.getByRole('switch', { name: 'Drop-down window' }).click()
+    await choose('Show or hide it', 'Control+Alt+j')
+    await recorder.getByRole('button', { name: 'Take them over' }).click()
+    await expect(settings.getByRole('button', { name: 'Reset Show or hide it' })).toBeVisible()
+    await expect(settings.getByRole('button', { name: 'Reset Open a mini chat' })).toHaveCount(0)
+    await expect(settings.getByText('Ctrl+Alt+J')).toHaveCount(1)
+  })
+
+  const awake = settings.getByRole('switch', { name: 'Keep the computer awake' })
+  await awake.click()
   const access = settings.getByRole('switch', { name: 'Let in devices of this network' })
   const save = settings.getByRole('button', { name: 'Save and restart' })
   const password = settings.getByRole('textbox', { name: 'Password', exact: true })
@@ -31,6 +55,7 @@ test('the desktop application lets the network in once there is a password, and 
   await host.evaluate((controls) => controls.answer('desktop_get_lan_address', { address: '192.168.1.20' }))
   await openSettings(page, 'General')
   await expect(access).toBeChecked()
+  await expect(awake).toBeChecked()
   await expect(settings.getByText(`http://192.168.1.20:${new URL(workspace.address).port}`)).toBeVisible()
   expect((await fetch(`${workspace.address}/api/config/settings`)).status).toBe(401)
 

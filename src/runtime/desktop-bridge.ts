@@ -160,31 +160,6 @@ function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error)
 }
 
-// ---- the system-wide shortcut of the mini chat
-
-export type MiniChatShortcut = { supported: boolean; combo: string | null; active: boolean; error?: 'unsupported-combo' }
-
-export async function setMiniChatGlobalShortcut(combo: string | null): Promise<MiniChatShortcut | null> {
-  if (!isDesktopLocalRuntime()) return null
-  try {
-    const answer = await invokeDesktopCommand('desktop_set_mini_chat_global_shortcut', { combo })
-    return isMiniChatShortcut(answer) ? answer : null
-  } catch (error) {
-    console.warn('Failed to set Mini Chat global shortcut', error)
-    return null
-  }
-}
-
-function isMiniChatShortcut(answer: unknown): answer is MiniChatShortcut {
-  return (
-    isRecord(answer) &&
-    typeof answer.supported === 'boolean' &&
-    typeof answer.active === 'boolean' &&
-    (typeof answer.combo === 'string' || answer.combo === null) &&
-    (answer.error === undefined || answer.error === 'unsupported-combo')
-  )
-}
-
 // ---- updates
 
 export type UpdateProgress = { downloaded: number; total?: number }

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { listShortcutActions } from './actions'
-import { findShortcutConflicts, isBrowserReservedBinding } from './conflicts'
+import { findShortcutConflicts, isBrowserReservedBinding, isNeededEverywhere } from './conflicts'
 
 afterEach(() => vi.unstubAllGlobals())
 
@@ -50,4 +50,18 @@ test.each([
   ['unassigned', false],
 ])('browsers keep "%s" for themselves: %s', (binding, expected) => {
   expect(isBrowserReservedBinding(binding)).toBe(expected)
+})
+
+test.each([
+  ['mod+c', true],
+  ['mod+shift+z', true],
+  ['mod+arrowleft', true],
+  ['alt+tab', true],
+  ['shift+a', true],
+  ['mod+alt+c', false],
+  ['super+c', false],
+  ['alt+space', false],
+  ['f12', false],
+])('every program needs "%s": %s', (binding, expected) => {
+  expect(isNeededEverywhere(binding)).toBe(expected)
 })

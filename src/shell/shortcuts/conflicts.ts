@@ -13,6 +13,20 @@ export function isBrowserReservedBinding(binding: string): boolean {
   return chords.some(({ modifiers, key }) => modifiers.has('mod') && !modifiers.has('alt') && browserKeys.has(key))
 }
 
+/** Copying, undoing, saving and the like, and moving in a text. */
+const editingKeys = /^([acfnopqrstvwxyz]|arrow(left|right|up|down)|backspace|delete|enter|escape|tab|home|end|pageup|pagedown)$/
+
+/** Keys that no program could do without. A system-wide shortcut would take them from all. */
+export function isNeededEverywhere(binding: string): boolean {
+  return (parseShortcutBinding(binding) ?? []).some(({ modifiers, key }) => {
+    const [held, ...more] = [...modifiers].filter((modifier) => modifier !== 'shift')
+    if (more.length > 0 || held === 'super') return false
+    // On Apple keyboards Alt writes characters.
+    if (held === 'alt') return key === 'tab' || (isApplePlatform() && key.length === 1)
+    return held === undefined ? !/^f\d+$/.test(key) : editingKeys.test(key)
+  })
+}
+
 export type ShortcutConflict = {
   action: ShortcutAction
   /**

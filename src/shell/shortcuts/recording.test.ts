@@ -43,6 +43,7 @@ test.each([
   ['toggle_sidebar', 'b shift+B Tab ctrl+shift', ''],
   ['toggle_sidebar', 'ctrl+k Enter Tab Escape', 'mod+k'],
   ['cycle_agent', 'Tab Tab', 'tab'],
+  ['mini_chat_global', 'ctrl+alt+k b ctrl+alt+j', 'mod+alt+j'],
   ['switch_session_tab', 'ctrl+alt', 'mod+alt'],
   ['switch_session_tab', 'ctrl+alt shift+alt', 'shift+alt'],
   ['switch_session_tab', 'ctrl+j', 'mod+j'],

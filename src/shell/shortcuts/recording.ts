@@ -49,11 +49,13 @@ export function recordKey(recording: ShortcutRecording, event: KeyPress, action:
 
   const chord = chordText({ modifiers, key })
   const isTyping = held === '' || held === 'shift'
-  const mayBeSecond = chords.length === 1 && !action.prefixStyle && (isTyping ? !leadingOn.has(key) : !isSettled)
+  // The system knows no keys that are pressed one after the other.
+  const hasOneChord = action.prefixStyle === true || action.category === 'desktop'
+  const mayBeSecond = chords.length === 1 && !hasOneChord && (isTyping ? !leadingOn.has(key) : !isSettled)
   if (mayBeSecond) return { chords: [...chords, chord], held: '', isSettled: true }
   // A letter alone would no longer be typed anywhere.
   const mayBeFirst = !isTyping || /^f\d+$/.test(key) || (chords.length === 0 && chord === action.defaultBinding)
-  return mayBeFirst ? { chords: [chord], held: '', isSettled: action.prefixStyle === true } : recording
+  return mayBeFirst ? { chords: [chord], held: '', isSettled: hasOneChord } : recording
 }
 
 function readModifiers({ ctrlKey, metaKey, shiftKey, altKey }: KeyPress): Set<ShortcutModifier> {

@@ -25,11 +25,12 @@ type QuakeMode = { enabled: boolean; storedCombo: string | null; heightFraction:
 
 const quakeMode = () => {
   const kept = readHostState<QuakeMode>('quakeMode') ?? { enabled: false, storedCombo: null, heightFraction: 0.5 }
-  return { supported: true, ...kept, combo: kept.storedCombo, active: kept.enabled && kept.storedCombo !== null }
+  const combo = kept.storedCombo === 'unassigned' ? null : kept.storedCombo
+  return { supported: true, ...kept, combo, active: kept.enabled && combo !== null }
 }
 
 /** A key without Ctrl, Alt or the like would be taken from every program. */
-const isUsable = (combo: string | null) => combo === null || combo.includes('+')
+const isUsable = (combo: string | null) => combo === null || combo === 'unassigned' || combo.includes('+')
 
 const quakeModeChange = z.union([
   z.strictObject({ enabled: z.boolean() }),

@@ -15,8 +15,11 @@ export const shortcuts = {
   'settings.morvalen.keyboardShortcuts.dialog.title': 'Keys for “{action}”',
   'settings.morvalen.keyboardShortcuts.dialog.instructions':
     'Press the keys together, or two combinations one after the other. Backspace takes the last one back, Enter saves, Escape leaves everything as it was.',
+  'settings.morvalen.keyboardShortcuts.dialog.instructionsSingle':
+    'Press the keys together. Backspace takes them back, Enter saves, Escape leaves everything as it was.',
   'settings.morvalen.keyboardShortcuts.dialog.recording': 'Press the new keys',
   'settings.morvalen.keyboardShortcuts.error.internalConflict': 'Morvalen needs these keys itself. Choose others.',
+  'settings.morvalen.keyboardShortcuts.error.neededEverywhere': 'Other programs need these keys, and would never get them. Choose others.',
   'settings.morvalen.keyboardShortcuts.error.prefixConflict':
     '“{action}” ({keys}) begins in the same way, so one of the two would never run. Choose other keys, or change that one first.',
   'settings.morvalen.keyboardShortcuts.error.exactConflict': '“{action}” has these keys. It will have none if you take them over.',

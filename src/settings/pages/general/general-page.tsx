@@ -5,7 +5,9 @@ import { isVSCodeWebView } from '../../../runtime/platform'
 import { useUIStore } from '../../../shell/ui-store'
 import { SettingsPageFrame } from '../../../kit/settings/page-frame'
 import { PreferenceCard } from '../../../kit/preferences/preference-card'
+import { DesktopAppSettings } from '../../desktop/desktop-app-settings'
 import { DesktopNetworkSettings } from '../../desktop/desktop-network-settings'
+import { QuickAccessSettings } from '../../desktop/quick-access-settings'
 import { FilePreviewRow } from './file-preview-row'
 import { generalSections } from './general-preferences'
 import { HiddenFilesRow } from './hidden-files-row'
@@ -31,6 +33,7 @@ export function GeneralPage() {
   useUIStore((state) => state.fileEditorKeymap)
   return (
     <SettingsPageFrame title={t('settings.page.general.title')} showSaveStatus>
+      {isDesktopLocalRuntime() && <><DesktopAppSettings /><QuickAccessSettings /></>}
       <OpenCodeProgramCard onRestarted={() => setRestarts((count) => count + 1)} />
       {generalSections.map((section) => <PreferenceCard key={section.title} section={section} own={own} />)}
       {isDesktopLocalRuntime() && <DesktopNetworkSettings />}

@@ -1,7 +1,7 @@
 import type { Translate } from '../../../i18n/translate'
 import { isWebRuntime } from '../../../runtime/platform'
 import { listCustomizableShortcutActions, type ShortcutAction, type ShortcutOverrides } from '../../../shell/shortcuts/actions'
-import { findShortcutConflicts, isBrowserReservedBinding } from '../../../shell/shortcuts/conflicts'
+import { findShortcutConflicts, isBrowserReservedBinding, isNeededEverywhere } from '../../../shell/shortcuts/conflicts'
 import { nameOf, spellKeys } from './shortcut-keys'
 
 type Judgement = {
@@ -16,10 +16,14 @@ type Judgement = {
 export function judgeBinding(action: ShortcutAction, binding: string, overrides: ShortcutOverrides, t: Translate): Judgement {
   // What this window can't do yet has keys, too, but nobody misses them.
   const known = new Set(listCustomizableShortcutActions())
-  const conflicts = findShortcutConflicts(action.id, binding, overrides).filter(({ action: other }) => known.has(other) || !other.customizable)
+  const isOffered = (other: ShortcutAction) => known.has(other) || !other.customizable || other.category === 'desktop'
+  const conflicts = findShortcutConflicts(action.id, binding, overrides).filter(({ action: other }) => isOffered(other))
   const of = (kind: (typeof conflicts)[number]['kind']) => conflicts.filter((conflict) => conflict.kind === kind).map((conflict) => conflict.action)
   if (of('internal').length > 0) {
     return { remarks: [t('settings.morvalen.keyboardShortcuts.error.internalConflict')], isRefused: true, takesOver: false }
+  }
+  if (action.category === 'desktop' && isNeededEverywhere(binding)) {
+    return { remarks: [t('settings.morvalen.keyboardShortcuts.error.neededEverywhere')], isRefused: true, takesOver: false }
   }
   const [blocking] = of('prefix')
   const exact = of('exact')

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { getShortcutBinding, type ShortcutAction } from '../../../shell/shortcuts/actions'
+import { getShortcutBinding, type ShortcutAction, type ShortcutOverrides } from '../../../shell/shortcuts/actions'
 import { isUnassignedShortcut, normalizeShortcutBinding, unassignedShortcutBinding } from '../../../shell/shortcuts/binding'
 import { spellShortcutBinding } from '../../../shell/shortcuts/labels'
 import { emptyRecording, recordKey, type ShortcutRecording } from '../../../shell/shortcuts/recording'
@@ -20,6 +20,8 @@ export type RecorderRequest = {
 
 type ShortcutRecorderProps = {
   request: RecorderRequest | null
+  /** The keys that all actions have. Left out: those of this application. */
+  overrides?: ShortcutOverrides
   onSave: (actionId: string, binding: string) => void
   onClose: () => void
 }
@@ -41,14 +43,15 @@ export function ShortcutRecorder({ request, ...props }: ShortcutRecorderProps) {
 /** After that long nobody is about to press a second chord. */
 const secondChordTime = 1_500
 
-function RecorderContent({ request: { action, proposed }, onSave, onClose }: ShortcutRecorderProps & { request: RecorderRequest }) {
+function RecorderContent({ request: { action, proposed }, overrides: given, onSave, onClose }: ShortcutRecorderProps & { request: RecorderRequest }) {
   const { t } = useI18n()
   const keysRef = useRef<HTMLDivElement>(null)
   const remarksId = useId()
   const [recording, setRecording] = useState<ShortcutRecording>(() => {
     return proposed ? { chords: proposed.split(' '), held: '', isSettled: true } : emptyRecording
   })
-  const overrides = useUIStore((state) => state.shortcutOverrides)
+  const own = useUIStore((state) => state.shortcutOverrides)
+  const overrides = given ?? own
   const { chords, held, isSettled } = recording
   const binding = normalizeShortcutBinding(chords.join(' '))
   const { remarks, isRefused, takesOver } = judgeBinding(action, binding, overrides, t)
@@ -80,7 +83,7 @@ function RecorderContent({ request: { action, proposed }, onSave, onClose }: Sho
     <DialogContent showCloseButton={false} initialFocus={keysRef} className="max-w-md">
       <DialogHeader>
         <DialogTitle>{t('settings.morvalen.keyboardShortcuts.dialog.title', { action: nameOf(action, t) })}</DialogTitle>
-        <DialogDescription>{t('settings.morvalen.keyboardShortcuts.dialog.instructions')}</DialogDescription>
+        <DialogDescription>{t(`settings.morvalen.keyboardShortcuts.dialog.${action.category === 'desktop' ? 'instructionsSingle' : 'instructions'}`)}</DialogDescription>
       </DialogHeader>
       <div
         ref={keysRef}
