@@ -218,7 +218,8 @@ test('swipes lead to the sessions, to what is done with one of them, to the last
   const panel = page.getByLabel('Right panel', { exact: true })
   // What listens to the finger comes after the first picture.
   await expect(async () => {
-    await swipe(page, { x: 10, y: 300 }, { x: 150, y: 20 })
+    // So far that browsers would leave the page.
+    await swipe(page, { x: 10, y: 300 }, { x: 300, y: 20 })
     await expect(sessions).toBeVisible({ timeout: 1000 })
   }).toPass()
 
@@ -247,4 +248,13 @@ test('swipes lead to the sessions, to what is done with one of them, to the last
   await expect(panel).toBeVisible()
   await swipe(page, { x: 10, y: 600 }, { x: 150 })
   await expect(panel).toBeHidden()
+
+  // What a button has closed leaves its entry in the browser's history.
+  const panels = page.getByRole('navigation', { name: 'Panels' })
+  await panels.getByRole('button', { name: 'Files' }).tap()
+  await page.waitForFunction(() => history.state?.layers === 1)
+  await panels.getByRole('button', { name: 'Chat', exact: true }).tap()
+  await expect(panel).toBeHidden()
+  await swipe(page, { x: 10, y: 600 }, { x: 150 })
+  await expect(sessions).toBeVisible()
 })

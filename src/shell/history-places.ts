@@ -24,6 +24,20 @@ export function replacePlace(state: object | null, address: string): void {
   here = readPlace()
 }
 
+let layers: Layers | null = null
+
+/** What lies open: entries of what was closed otherwise don't count. */
+export const countOpenLayers = (): number => layers?.count() ?? 0
+
+/** Closes what lies on top, as Back does. Answers whether there was something: else Back would leave the page. */
+export function closeTopLayer(): boolean {
+  if (!layers || layers.count() === 0) return false
+  // What has only just opened has no entry yet.
+  if (here.layers < layers.count()) layers.closeTop()
+  else history.back()
+  return true
+}
+
 type Layers = {
   /** How many things lie open. */
   count(): number
@@ -34,7 +48,9 @@ type Layers = {
 const settleTime = 50
 
 /** Answers what to call when something may have opened, and how to stop. */
-export function closeLayersOnBack({ count, closeTop }: Layers): { follow: () => void; stop: () => void } {
+export function closeLayersOnBack(watched: Layers): { follow: () => void; stop: () => void } {
+  const { count, closeTop } = watched
+  layers = watched
   let isSteppingOff = false
   let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -72,6 +88,7 @@ export function closeLayersOnBack({ count, closeTop }: Layers): { follow: () => 
 
   window.addEventListener('popstate', answerStep, { capture: true })
   const stop = () => {
+    layers = null
     clearTimeout(timer)
     window.removeEventListener('popstate', answerStep, { capture: true })
   }

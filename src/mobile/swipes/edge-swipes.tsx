@@ -3,7 +3,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { operatingSystem } from '../../runtime/platform'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { contextPanelDirectoryKey, getActiveZoneTab } from '../../shell/context-panel/context-panel'
-import { countLayerEntries } from '../../shell/history-places'
+import { closeTopLayer, countOpenLayers } from '../../shell/history-places'
 import { useUIStore } from '../../shell/ui-store'
 import { classifyEdgeTouch, type Edge, findEdge, isSwipe, listScrollers } from './edge-swipe'
 
@@ -15,8 +15,7 @@ export function EdgeSwipes() {
 }
 
 function goBack(): void {
-  // As Back does: it closes what lies over the chat.
-  if (countLayerEntries() > 0) return history.back()
+  if (closeTopLayer()) return
   const { isMobile, setSessionSwitcherOpen, setSidebarOpen } = useUIStore.getState()
   if (isMobile) setSessionSwitcherOpen(true)
   else setSidebarOpen(true)
@@ -24,7 +23,7 @@ function goBack(): void {
 
 function openLastPanel(): void {
   const directory = getChatDirectory()
-  if (!directory || countLayerEntries() > 0) return
+  if (!directory || countOpenLayers() > 0) return
   const { contextPanelByDirectory, contextSurfaceZones, showContextSurface } = useUIStore.getState()
   const panel = contextPanelByDirectory[contextPanelDirectoryKey(directory)]
   showContextSurface(directory, (panel && getActiveZoneTab(panel, contextSurfaceZones, 'right')?.mode) ?? 'git')

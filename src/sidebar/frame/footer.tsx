@@ -124,7 +124,7 @@ function FooterIcon({ icon, labelKey, isPressed, press }: FooterButton) {
       label={t(labelKey)}
       tooltipSide="top"
       aria-pressed={pressed}
-      className="aria-pressed:bg-selection aria-pressed:text-foreground pointer-coarse:size-touch"
+      className="aria-pressed:bg-selection aria-pressed:text-foreground pointer-coarse:size-touch pointer-coarse:shrink"
     />
   )
 }

@@ -60,9 +60,12 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
   )
 })
 
-/** For what a key does as well: in a page that is enlarged four times the other buttons would lie on top of each other. */
+/**
+ * What the others can do without. In a page that is enlarged four times, or beside a panel on a tablet, they would lie on top of each
+ * other.
+ */
 function WhereThereIsRoom({ children }: { children: ReactNode }) {
-  return <div className="contents @max-[17rem]/footer:hidden">{children}</div>
+  return <div className="contents @max-[17rem]/footer:hidden pointer-coarse:@max-[26rem]/footer:hidden">{children}</div>
 }
 
 /** A message has left the composer and doesn't show anywhere yet. */
