@@ -19,10 +19,8 @@ test('a report tells what failed, also when the server is away and nobody has op
   // As the menu of a desktop window asks for it: the palette may not be there any more.
   const choose = (action: string) => page.evaluate((detail) => window.dispatchEvent(new CustomEvent('morvalen:menu-action', { detail })), action)
   const about = page.getByRole('dialog', { name: 'Morvalen' })
-  await expect(async () => {
-    await choose('about')
-    await expect(about).toContainText(/Version \d/)
-  }).toPass()
+  await choose('about')
+  await expect(about).toContainText(/Version \d/)
   await page.keyboard.press('Escape')
   await expect(about).toBeHidden()
   await context.setOffline(true)

@@ -3,7 +3,16 @@ import { coverPrivate } from './cover-private'
 
 test.each([
   ['Authorization: Bearer abc.def', 'Authorization: ••••'],
+  ['Cookie: sid=abc; other=hunter2', 'Cookie: ••••'],
+  ['authorization: AWS4-HMAC-SHA256 Credential=A/2026, Signature=abcd', 'authorization: ••••'],
+  ['{"authorization":"Bearer a b","retry":true}', '{"authorization":••••,"retry":true}'],
   ['sent Bearer abc.def', 'sent Bearer ••••'],
+  ['Incorrect API key provided: hunter2. See the docs', 'Incorrect API key provided: •••• See the docs'],
+  ['the password is hunter2', 'the password is ••••'],
+  ['Invalid key "hunter2"', 'Invalid key ••••'],
+  ['passphrase=hunter2', 'passphrase=••••'],
+  ['curl -u ada:hunter2 failed', 'curl -u ada:•••• failed'],
+  ['ssh ada@nas', 'ssh ••••'],
   ['{"apiKey":"hunter2","retry":true}', '{"apiKey":••••,"retry":true}'],
   ['serve --api-token hunter2 --port 80', 'serve --api-token •••• --port 80'],
   ['OPENAI_API_KEY=hunter2 started', 'OPENAI_API_KEY=•••• started'],
@@ -19,6 +28,8 @@ test.each([
   ['certificate for build.corp.example.com', 'certificate for ••••'],
   ['ENOENT: open /home/ada/shop/src/main.ts', 'ENOENT: open ~/shop/src/main.ts'],
   [String.raw`C:\Users\ada\shop`, String.raw`~\shop`],
+  [String.raw`C:\Users\Ada Lovelace\shop`, String.raw`~\shop`],
+  ['GET /api/file?directory=%2Fhome%2Fada%2Fshop', 'GET /api/file?directory=~%2Fshop'],
   ['-----BEGIN PRIVATE KEY-----\nabc\n-----END PRIVATE KEY-----', '••••'],
 ])('%s', (text, shown) => {
   expect(coverPrivate(text)).toBe(shown)
@@ -30,11 +41,18 @@ test.each([
   '- config: ok status=200 time=12ms json[object] keys=model,provider,agent',
   'renderer/session-directory console.warn asset=session-chat-pane line=10 column=5',
   'OpenCode auth source: environment',
+  'The password is wrong',
   'src/sync/sync-hooks.test.ts and .env.local',
+  `Unexpected token '<', "<!DOCTYPE "... is not valid JSON`,
+  'Cannot find package opencode-tools@1.2.3 or opencode@latest',
 ])('%s stays', (text) => {
   expect(coverPrivate(text)).toBe(text)
 })
 
 test('what the caller knows to be private', () => {
   expect(coverPrivate('mybox refused short-one', ['mybox', 'short-one', ''])).toBe('•••• refused ••••')
+})
+
+test('a long message does not hold up the window', () => {
+  for (const piece of ['a', 'a.', '1', 'aB3_', 'deadbeef-', 'key "', 'a@b.']) coverPrivate(piece.repeat(100_000))
 })

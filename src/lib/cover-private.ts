@@ -3,28 +3,36 @@
 
 const cover = '••••'
 
-const secretName = String.raw`[\w.-]*(?:key|token|secret|passw|pwd|auth|credential|bearer|cookie)[\w.-]*`
+const secretName = String.raw`[\w.-]*(?:key|token|secret|passw|passphrase|passcode|pwd|auth|credential|bearer|cookie)[\w.-]*`
 /** "keys=" lists the names of fields. */
 const harmless = /^(true|false|null|undefined|yes|no|none|unknown|\d{1,4})$/i
 
 const endings = 'com|net|org|io|dev|app|cloud|ai|co|me|xyz|site|tech|gov|edu|internal|local|localdomain|lan|home|corp|intranet|private|'
   + 'example|invalid|test|eu|de|fr|uk|nl|ch|es|se|dk|fi|jp|cn|kr|br|au|ca|us|ru|ua'
 
+// Error messages may hold whole files: no rule may look through the rest of a long word from each of its letters.
 type Rule = [pattern: RegExp, shown: string | ((match: string, ...groups: string[]) => string)]
 
 const rules: readonly Rule[] = [
   [/-----BEGIN [^-]+-----[\s\S]*?(?:-----END [^-]+-----|$)/g, cover],
-  [/\b([a-z][a-z\d+.-]*):\/\/([^\s"'`<>()]+)/gi, (_match, scheme = '', rest = '') => `${scheme}://${coverAddress(scheme, rest)}`],
+  [/\b([a-z][a-z\d+.-]{0,30}):\/\/([^\s"'`<>()]+)/gi, (_match, scheme = '', rest = '') => `${scheme}://${coverAddress(scheme, rest)}`],
+  // These hold several values in a row.
+  [/\b((?:(?:proxy-)?authorization|(?:set-)?cookie)["']?\s*[:=]\s*)(?:"[^"\n]*"|'[^'\n]*'|[^"'\n]+)/gi, `$1${cover}`],
   [
-    new RegExp(String.raw`(${secretName})(["']?\s*[=:]\s*)("[^"\n]*"|'[^'\n]*'|(?:(?:Bearer|Basic|Digest) )?[^\s,;&)}\]]+)`, 'gi'),
+    new RegExp(String.raw`(?<![\w.-])(${secretName})(["']?\s*[=:]\s*)("[^"\n]*"|'[^'\n]*'|(?:(?:Bearer|Basic|Digest) )?[^\s,;&)}\]]+)`, 'gi'),
     (match, name = '', sign = '', value = '') => (name === 'keys' || harmless.test(value) ? match : name + sign + cover),
   ],
-  [/\b(Bearer|Basic|Digest) (?!auth)[^\s,;"'•]+/g, `$1 ${cover}`],
+  // "Incorrect API key provided: abc", "the password is abc1"
+  [/\b((?:key|token|secret|password|passphrase|credentials)(?:(?: [a-z]+){1,2}: ?| is (?=\S*\d)))[^\s,;]+/gi, `$1${cover}`],
+  [/\b((?:key|secret|password|passphrase|(?<!unexpected )token) )(["'])[^"'\n]{4,}\2/gi, `$1${cover}`],
+  [/(\s(?:-u|--user)[\s=]+["']?[^\s:"']+):[^\s"']+/g, `$1:${cover}`],
+  [/\b([Bb]earer|Basic|Digest) (?!auth)[^\s,;"'•]+/g, `$1 ${cover}`],
   [new RegExp(String.raw`(?<=\s|^)(--?${secretName})\s+(?!-)\S+`, 'gim'), `$1 ${cover}`],
   [/\b(ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|EHOSTUNREACH) (\S+)/g, (_match, code = '', host = '') => {
     return `${code} ${isOwnHost(host) ? host : cover}`
   }],
-  [/[\w.+-]+@[\w-]+(?:\.[\w-]+)+/g, cover],
+  // Packages name their version so: "react@19", "opencode@latest".
+  [/(?<![\w/.+-])[\w.+-]+@(?!\d|(?:latest|next|beta|canary|https?)\b)[\w-]+(?:\.[\w-]+)*/g, cover],
   // Versions of browsers look alike, but stand behind a slash.
   [/(?<![\w./])\d{1,3}(?:\.\d{1,3}){3}(?![\w.]*\.\d)/g, (address) => (isOwnHost(address) ? address : cover)],
   [/(?<![\w:])(?:[\da-f]{2}:){5}[\da-f]{2}(?![\w:])/gi, cover],
@@ -33,11 +41,12 @@ const rules: readonly Rule[] = [
     return isAddress ? cover : address
   }],
   [new RegExp(String.raw`(?<![\w./@\\-])(?:[a-z\d-]+\.)+(?:${endings})(?![\w(-]|\.\w)`, 'gi'), cover],
-  [/\b(?:sk|pk|rk|gh[a-z]|github_pat|glpat|xox[a-z]|npm|hf|lin_api|AIza|AKIA)[-_]?[\w-]{12,}|\beyJ[\w-]+(?:\.[\w-]+)+/g, cover],
+  [/\b(?:sk|pk|rk|gh[a-z]|github_pat|glpat|xox[a-z]|npm|hf|lin_api|AIza|AKIA|ASIA)[-_]?[\w-]{12,}|\beyJ[\w-]+(?:\.[\w-]+)+/g, cover],
   // No word that anybody would choose.
   [/(?<![\w-])(?=[\w-]*[A-Z])(?=[\w-]*[a-z])(?=[\w-]*\d)[\w-]{20,}/g, cover],
-  [/(?=[a-z]*\d)(?=\d*[a-z])[a-z\d]{16,}|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/gi, cover],
-  [/(?:\/home|\/Users|\b[a-z]:[\\/]+Users)[\\/]+[^\\/\s:"']+/gi, '~'],
+  [/(?<![a-z\d])(?:(?=[a-z]*\d)(?=\d*[a-z])[a-z\d]{16,}|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})/gi, cover],
+  // Names of people may hold a blank, and paths in addresses are encoded.
+  [/(?:\/home|\/Users|\b[a-z]:[\\/]+Users)[\\/]+[^\\/\s:"']+(?: [^\\/\s:"']+(?=[\\/]))?|%2F(?:home|Users)%2F[^%&\s"']+/gi, '~'],
 ]
 
 /** `known`: further texts that must not show, such as the token of this window. */

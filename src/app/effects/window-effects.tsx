@@ -44,8 +44,12 @@ export function WindowEffects({ runtimeGeneration }: { runtimeGeneration: number
 }
 
 function useHostMenus(): void {
-  const actions = useLateModule(lateActions)
-  useEffect(() => actions?.followGlobalActions(), [actions])
+  useEffect(() => {
+    // A choice in the first seconds waits for the code, and hastens it.
+    const perform = async (event: Event) => (await lateActions.load())?.performGlobalAction(event)
+    window.addEventListener('morvalen:menu-action', perform)
+    return () => window.removeEventListener('morvalen:menu-action', perform)
+  }, [])
 }
 
 function useSpokenSessions(): void {

@@ -55,18 +55,14 @@ const actions: Record<string, () => unknown> = {
   'theme-light': () => setThemeMode('light'),
   'theme-dark': () => setThemeMode('dark'),
   'theme-system': () => setThemeMode('system'),
-  'download-logs': () => runPaletteCommand('open-status'),
+  'download-logs': () => readWindowViews().hasDialog('isOpenCodeStatusDialogOpen') && ui().setOpenCodeStatusDialogOpen(true),
   'toggle-memory-debug': () => runPaletteCommand('toggle-memory-debug'),
 }
 
-/** Does what the menus of a host ask for, until the answered function is called. */
-export function followGlobalActions(): () => void {
-  const perform = (event: Event) => {
-    const name = (event as CustomEvent<unknown>).detail
-    if (typeof name === 'string' && Object.hasOwn(actions, name)) actions[name]?.()
-  }
-  window.addEventListener('morvalen:menu-action', perform)
-  return () => window.removeEventListener('morvalen:menu-action', perform)
+/** Does what the menu of a host asks for. */
+export function performGlobalAction(event: Event): void {
+  const name = (event as CustomEvent<unknown>).detail
+  if (typeof name === 'string' && Object.hasOwn(actions, name)) actions[name]?.()
 }
 
 // ---- sessions and projects

@@ -7,6 +7,8 @@ import type { ReportFacts, ResolutionRecord } from './report-facts'
 const listed = 20
 const shownErrorLines = 12
 const longestErrorLine = 300
+/** Some providers answer a whole page in place of an error. */
+const longestEntry = 1_000
 
 const time = (at: number) => new Date(at).toISOString()
 const asked = '(no answer yet)'
@@ -62,7 +64,7 @@ export function formatStatusReport(facts: ReportFacts): string[] {
 
 function list(title: string, lines: readonly string[]): string[] {
   if (lines.length === 0) return [`${title} (none this app session)`]
-  return [title, ...lines.slice(-listed).map((line) => `- ${line}`)]
+  return [title, ...lines.slice(-listed).map((line) => `- ${line.slice(0, longestEntry)}`)]
 }
 
 function describeOpenRequests({ openRequests, startedAt }: ReportFacts): string[] {
@@ -95,7 +97,7 @@ function describeProcess(health: ServerHealth | null): string[] {
   return [
     '',
     'OpenCode process:',
-    ...(error ? [`- last error: ${error}`] : []),
+    ...(error ? [`- last error: ${error.slice(0, longestEntry)}`] : []),
     ...(failure ? [`- last health failure: ${failure.class} at ${failure.at}`] : []),
     ...(process ? [`- pid: ${process.pid ?? '(none)'} exit=${process.exitCode ?? '(running)'} signal=${process.signalCode ?? '(none)'}`] : []),
     ...(lines.length > 0 ? [`- stderr (last ${lines.length} lines):`, ...lines.map((line) => `    ${line.slice(0, longestErrorLine)}`)] : []),
