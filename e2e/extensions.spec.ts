@@ -160,7 +160,10 @@ test('an extension that hangs or floods is stopped and says so, and the window s
   await install(workspace, await writePackage(workspace, 'flooding', `document.querySelector('button').onclick = () => {
     setInterval(() => { for (let i = 0; i < 1000; i++) top.postMessage('x'.repeat(1000), '*') })
   }`))
-  await install(workspace, await writePackage(workspace, 'quiet', "document.querySelector('button').onclick = ({ target }) => (target.textContent = 'Pressed')"))
+  await install(workspace, await writePackage(workspace, 'quiet', `document.querySelector('button').onclick = ({ target }) => {
+    for (const end = Date.now() + 2500; Date.now() < end; );
+    target.textContent = 'Pressed'
+  }`))
   await openWindow(page)
   await page.getByRole('button', { name: 'quiet', exact: true }).click()
   await expect(pageOf(page, 'quiet').getByText('Hello from quiet')).toBeVisible()
@@ -180,4 +183,7 @@ test('an extension that hangs or floods is stopped and says so, and the window s
   await page.getByRole('button', { name: 'hanging', exact: true }).click()
   await page.getByRole('button', { name: 'Start it again' }).click()
   await expect(pageOf(page, 'hanging').getByText('Hello from hanging')).toBeVisible()
+  // Whoever is busy for a while after a click has taken nobody's keyboard.
+  await page.getByRole('button', { name: 'quiet', exact: true }).click()
+  await expect(pageOf(page, 'quiet').getByText('Pressed')).toBeVisible()
 })

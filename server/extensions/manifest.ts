@@ -7,7 +7,7 @@ import {
 
 // What the author of an extension writes down about it: docs/extensions.md describes each field.
 
-const version = z.string().regex(/^\d+\.\d+\.\d+(-[\w.-]+)?$/)
+const version = z.string().regex(/^\d+\.\d+\.\d+(-[\w.-]+)?$/, 'A version has three numbers, such as "1.0.0".')
 /** Of the user's disk, in full or below the home folder. */
 const folder = z.string().max(500).regex(/^(~?\/|[a-z]:[\\/])[^\0\n]*$/i)
 

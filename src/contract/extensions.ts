@@ -36,18 +36,20 @@ export const capabilities = [
 export const capability = z.enum(capabilities)
 export type Capability = z.infer<typeof capability>
 
-export const extensionId = z.string().max(64).regex(/^[a-z][a-z0-9-]*$/)
+const idForm = 'It consists of lower-case letters, digits and "-", such as "my-tides".'
+export const extensionId = z.string().max(64).regex(/^[a-z][a-z0-9-]*$/, idForm)
 
+const pathForm = 'Name a file of the package, such as "pages/panel.html".'
 /** Of a file in the package: below it, and written as in an address. */
 export const packagePath = z
   .string()
   .max(512)
-  .regex(/^[\w@ .+-]+(\/[\w@ .+-]+)*$/)
-  .refine((path) => !path.split('/').some((name) => /^\.+$/.test(name)))
+  .regex(/^[\w@ .+-]+(\/[\w@ .+-]+)*$/, pathForm)
+  .refine((path) => !path.split('/').some((name) => /^\.+$/.test(name)), pathForm)
 
 export const extensionName = z.string().trim().min(1).max(80)
 export const shortLabel = z.string().trim().min(1).max(80)
-const ownId = z.string().regex(/^[a-z][a-z0-9-]*$/).max(64)
+const ownId = z.string().regex(/^[a-z][a-z0-9-]*$/, idForm).max(64)
 
 /** An address and nothing behind it: it becomes a part of a content policy. */
 export const webOrigin = z.string().max(300).refine((text) => {

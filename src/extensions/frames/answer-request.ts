@@ -96,7 +96,7 @@ const answers: { [Type in RequestType]: Answer<Type> } = {
   'start-session': { right: 'sessions', run: (payload, { guestId, directory }) => {
     requireWebAddress(payload.url)
     if (payload.text) requireRight(guestId, 'prompt')
-    return startExtensionSession(payload, directory)
+    return startExtensionSession(guestId, payload, directory)
   } },
   close: { run: (_payload, { onDismiss }) => onDismiss?.() },
   badge: { run: ({ count }, { guestId }) => setSurfaceNotices(pluginSurfaceMode(guestId), count ?? 0) },

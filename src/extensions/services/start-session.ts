@@ -12,13 +12,24 @@ import { showChat } from '../../shell/show-chat'
 import { toast } from '../../ui/toast'
 import { ExtensionHostError, type RequestPayload } from '../frames/frame-messages'
 
+/** Within a minute. No user follows more, and each may cost money. */
+const mostStarts = 20
+const startsWithin = 60_000
+const lastStarts = new Map<string, readonly number[]>()
+
+function noteStart(guestId: string): void {
+  const recent = (lastStarts.get(guestId) ?? []).filter((at) => at > Date.now() - startsWithin)
+  if (recent.length >= mostStarts) throw new ExtensionHostError('HOST_REJECTED', `An extension can start at most ${mostStarts} sessions a minute.`)
+  lastStarts.set(guestId, [...recent, Date.now()])
+}
+
 type StartedSession = { sessionId: string; directory: string; sent: 'sent' | 'skipped' }
 
 /**
  * Begins a session about an item. With a text it goes the way of all first messages, which waits for its worktree and survives a reload:
  * nothing depends on the frame that has asked.
  */
-export async function startExtensionSession(request: RequestPayload<'start-session'>, current: string | null): Promise<StartedSession> {
+export async function startExtensionSession(guestId: string, request: RequestPayload<'start-session'>, current: string | null): Promise<StartedSession> {
   const { title, url, text, worktree, projectId, navigation } = request
   const runtime = captureRuntime()
   const attention = noteAttention()
@@ -29,10 +40,11 @@ export async function startExtensionSession(request: RequestPayload<'start-sessi
     : projects.find(({ id }) => id === projectId)
   const directory = projectId === undefined ? current : project?.path
   if (!directory) throw new ExtensionHostError('NO_DIRECTORY', 'Project is not registered.')
+  noteStart(guestId)
   const created = translateNow('contextPanel.plugin.startSession.created')
   const show = (id: string, folder: string) => {
     if (navigation === 'open') openSessionFor(attention, { id, directory: folder }, created)
-    else toast.success(created, { action: { label: translateNow('common.open'), onClick: () => (showChat(), setCurrentSession(id, folder)) } })
+    else toast.success(created, { id: `extension-session-${guestId}`, action: { label: translateNow('common.open'), onClick: () => (showChat(), setCurrentSession(id, folder)) } })
   }
 
   if (!text) {

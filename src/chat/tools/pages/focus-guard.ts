@@ -39,6 +39,8 @@ export function guardFocus(frame: HTMLIFrameElement, { askActivity, onAbuse }: F
   let thefts = 0
   let isAbused = false
   let trust = Promise.resolve(true)
+  /** The page was busy for so long that a click can't be told from a key it has caught. It goes on, but nothing of that counts. */
+  let isUnsure = false
 
   /** A click has activated the page before the focus moves. The sooner a key may follow, the sooner that must be known. */
   async function cameByUser(): Promise<boolean> {
@@ -53,12 +55,17 @@ export function guardFocus(frame: HTMLIFrameElement, { askActivity, onAbuse }: F
   }
 
   async function judgeEntry(): Promise<boolean> {
+    const isTyping = lastKeyPress().age < longestTypingPause
+    isUnsure = false
     if (await cameByUser()) {
       thefts = 0
       return true
     }
     giveBack()
-    if (++thefts >= mostThefts || (await pause(keyFlight).then(askActivity)).isActive) isAbused = true
+    const late = ++thefts < mostThefts ? await pause(keyFlight).then(askActivity) : null
+    isUnsure = late !== null && late.isActive && !isTyping && (late.isHovered || navigator.maxTouchPoints > 0)
+    if (isUnsure) thefts -= 1
+    else if (!late || late.isActive) isAbused = true
     if (isAbused && !stopped.signal.aborted) onAbuse()
     return !isAbused
   }
@@ -90,9 +97,9 @@ export function guardFocus(frame: HTMLIFrameElement, { askActivity, onAbuse }: F
   // No event tells when the focus goes from one frame to another.
   const watch = setInterval(look, 250)
   return {
-    isTrusted() {
+    async isTrusted() {
       look()
-      return trust
+      return (await trust) && !isUnsure
     },
     stop() {
       stopped.abort()
