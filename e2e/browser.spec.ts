@@ -81,7 +81,8 @@ test('an agent works in a page in one of three windows, and leaves the focus whe
 })
 
 test('a page has its address, its history and the size of a device', async ({ page, workspace }) => {
-  const site = await servePages({ '/': bakery, '/rolls': '<title>Rolls</title><p>Only rolls</p>' })
+  const icon = `<link rel="icon" href="${workspace.address}/favicon-32.png">`
+  const site = await servePages({ '/': icon + bakery, '/rolls': '<title>Rolls</title><p>Only rolls</p>' })
   await useHost(page, 'desktop')
   await openWindow(page, await workspace.agent.createSession())
   await togglePanel(page, 'Browser')
@@ -126,6 +127,11 @@ test('a page has its address, its history and the size of a device', async ({ pa
   await card.getByRole('button', { name: 'Page annotations' }).click()
   await expect(page.getByText('Comment: Make these smaller')).toBeVisible()
   await page.keyboard.press('Escape')
+
+  // Among several tabs each one shows what it is.
+  await togglePanel(page, 'Files')
+  await expect(page.getByRole('tab', { name: /localhost|Rolls/ }).locator('img[src^="data:image/png"]')).toBeVisible()
+  await togglePanel(page, 'Browser')
 
   await page.reload()
   await expect(siteOf(page).getByText('Only rolls')).toBeVisible()

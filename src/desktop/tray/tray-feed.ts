@@ -16,11 +16,12 @@ import { usePendingRequestsStore } from '../../sync/requests/pending-requests-st
 import { toast } from '../../ui/toast'
 import { translateNow } from '../../i18n/translate-now'
 import { buildTrayModel, emptyTray, type TrayModel } from './tray-model'
+import { followTrayUsage } from './tray-usage'
 
 /** Events come by the hundred, and a menu need not follow each. */
 const pause = 400
 
-function readModel(): TrayModel {
+function readModel(usage: TrayModel['usage']): TrayModel {
   const { statusById } = useSessionStatusStore.getState()
   const { dockBadgeEnabled, notifyOnSubtasks } = useUIStore.getState()
   const { projects } = useProjectsStore.getState()
@@ -39,6 +40,7 @@ function readModel(): TrayModel {
     },
     hasBadge: dockBadgeEnabled,
     countsSubagents: notifyOnSubtasks,
+    usage,
   })
 }
 
@@ -59,11 +61,12 @@ export function feedTray(): () => void {
   }
   const update = () => {
     timer = undefined
-    send(readModel())
+    send(readModel(usage.read()))
   }
   const schedule = () => {
     timer ??= setTimeout(update, pause)
   }
+  const usage = followTrayUsage(schedule)
   const leave = () => send(emptyTray)
 
   const stops: (() => void)[] = [
@@ -80,6 +83,7 @@ export function feedTray(): () => void {
   return () => {
     clearTimeout(timer)
     for (const stop of stops) stop()
+    usage.stop()
     window.removeEventListener('pagehide', leave)
     void listening?.then((stop) => stop?.())
     leave()

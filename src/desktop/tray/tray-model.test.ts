@@ -9,7 +9,8 @@ const permission = (id: string, command: string) => ({ id, action: 'shell', reso
 function build(facts: Partial<TrayFacts>) {
   return buildTrayModel({
     sessions: [], statusOf: () => undefined, requests: new Map(), unseen: { unseenCount: {}, unseenHasError: {} },
-    placeOf: () => ({ directory: '/work', label: 'work', branch: 'main' }), hasBadge: true, countsSubagents: false, ...facts,
+    placeOf: () => ({ directory: '/work', label: 'work', branch: 'main' }), hasBadge: true, countsSubagents: false,
+    usage: { mode: 'usage', groups: [] }, ...facts,
   })
 }
 

@@ -44,6 +44,7 @@ export type TrayFacts = {
   hasBadge: boolean
   /** What subagents report counts as news, too. */
   countsSubagents: boolean
+  usage: TrayModel['usage']
 }
 
 const mostSessions = 10
@@ -51,7 +52,7 @@ const mostSessions = 10
 const longestLabel = 80
 
 export function buildTrayModel(facts: TrayFacts): TrayModel {
-  const { sessions, statusOf, requests, unseen, placeOf, hasBadge, countsSubagents } = facts
+  const { sessions, statusOf, requests, unseen, placeOf, hasBadge, countsSubagents, usage } = facts
   const children = new Map<string, SessionRecord[]>()
   for (const session of sessions) {
     if (session.parentID) children.set(session.parentID, [...(children.get(session.parentID) ?? []), session])
@@ -76,6 +77,7 @@ export function buildTrayModel(facts: TrayFacts): TrayModel {
 
   return {
     ...emptyTray,
+    usage,
     sessions: shown.map(({ session, family, status }) => {
       const { directory, label, branch } = placeOf(session)
       return {

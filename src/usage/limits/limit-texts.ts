@@ -2,10 +2,15 @@ import { formatMessageTime, type TimeFormatPreference } from '../../i18n/message
 import type { ProviderLimit } from '../../contract/usage'
 import { formatDate } from '../../i18n/format-date'
 import { useI18n } from '../../i18n/i18n-provider'
+import type { Translate } from '../../i18n/translate'
 import { useUIStore } from '../../shell/ui-store'
 
-export function useLimitName({ kind, seconds, model }: ProviderLimit): string {
+export function useLimitName(limit: ProviderLimit): string {
   const { t, locale } = useI18n()
+  return describeLimitName(limit, t, locale)
+}
+
+export function describeLimitName({ kind, seconds, model }: ProviderLimit, t: Translate, locale: string): string {
   const name = () => {
     if (kind !== 'time') return t(`settings.usage.limit.${kind}`)
     if (seconds === null) return t('settings.usage.limit.all')
@@ -18,8 +23,12 @@ export function useLimitName({ kind, seconds, model }: ProviderLimit): string {
 }
 
 /** How much is used, or left; what nobody knows says so. */
-export function useLimitValue({ usedPercent, left }: ProviderLimit, showsRest: boolean): string {
+export function useLimitValue(limit: ProviderLimit, showsRest: boolean): string {
   const { t, locale } = useI18n()
+  return describeLimitValue(limit, showsRest, t, locale)
+}
+
+export function describeLimitValue({ usedPercent, left }: ProviderLimit, showsRest: boolean, t: Translate, locale: string): string {
   const parts: string[] = []
   if (usedPercent !== null) {
     const share = (showsRest ? 100 - usedPercent : usedPercent) / 100

@@ -1,8 +1,10 @@
 import type { ReactNode } from 'react'
 import { useIsUnsaved } from '../../../files/view/use-is-unsaved'
 import { isFileTab, type ContextPanelTab } from '../../../shell/context-panel/context-panel-tabs'
+import { originOf } from '../../../runtime/server-address'
 import { contextRailSurfaces } from '../../../shell/context-panel/context-rail'
 import { useContextSurfaceViews } from '../../../shell/context-panel/context-surface-views'
+import { useFavicons } from '../../../shell/context-panel/favicons'
 import { isPluginSurfaceMode, type ContextSurfaceMode } from '../../../shell/context-panel/context-surfaces'
 import { mergeClassNames } from '../../../ui/class-names'
 import { FileIcon } from '../../../ui/icons/file-icon'
@@ -15,7 +17,14 @@ export function contextTabIcon(tab: ContextPanelTab): ReactNode {
   if (isPluginSurfaceMode(mode)) return <PluginSurfaceIcon mode={mode} />
   if (isFileTab(tab)) return <FileTabIcon path={tab.targetPath} />
   const icon = contextRailSurfaces.find((surface) => surface.mode === mode)?.icon
-  return icon && <Icon name={icon} className="size-3.5" />
+  const drawn = icon && <Icon name={icon} className="size-3.5" />
+  return mode === 'browser' ? <SiteIcon address={tab.targetPath ?? ''}>{drawn}</SiteIcon> : drawn
+}
+
+/** The site's own, once somebody has fetched it. */
+function SiteIcon({ address, children }: { address: string; children: ReactNode }) {
+  const icon = useFavicons(({ byOrigin }) => byOrigin.get(originOf(address) ?? ''))
+  return icon ? <img src={icon} alt="" className="size-3.5" /> : children
 }
 
 /** With a dot while the file has unsaved text. */

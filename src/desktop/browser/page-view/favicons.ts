@@ -1,12 +1,9 @@
-import { create } from 'zustand'
 import { isRecord } from '../../../lib/is-record'
 import { invokeDesktopCommand } from '../../../runtime/desktop-bridge'
 import { originOf } from '../../../runtime/server-address'
+import { useFavicons } from '../../../shell/context-panel/favicons'
 
 const mostIcons = 100
-
-/** The icons of sites, by origin, as data addresses. The oldest comes first. */
-export const useFavicons = create<{ byOrigin: ReadonlyMap<string, string> }>()(() => ({ byOrigin: new Map() }))
 
 const fetching = new Set<string>()
 
