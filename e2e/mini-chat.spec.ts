@@ -19,8 +19,18 @@ test('a small window shows one session, and hands it back to the main one', asyn
   await page.getByRole('button', { name: /^Other/ }).first().click()
   const chat = chatOf(small)
   await chat.ready()
-  await chat.send('hello from here')
+  await chat.send(`hello from here ${workspace.address}/apple-touch-icon-152x152.png`)
   await expect(small.getByText('You wrote:')).toBeVisible({ timeout: 60_000 })
+
+  // What the main window shows beside the chat opens outside of this one, and its settings above.
+  const outside = context.waitForEvent('page')
+  await small.getByRole('link', { name: /apple-touch-icon/ }).first().click()
+  await (await outside).close()
+  await chat.card.getByRole('button', { name: 'Model: Instant' }).click()
+  await small.getByText('Add a provider').click()
+  const settings = small.getByRole('dialog', { name: 'Settings' })
+  await settings.getByRole('button', { name: /^Close settings/ }).click()
+  await expect(settings).toBeHidden()
 
   // The next start of the main window begins with what it showed itself.
   expect(await page.evaluate(() => localStorage.getItem('mv.sessions.last'))).toContain(other)

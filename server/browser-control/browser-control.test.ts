@@ -38,7 +38,7 @@ it('lets one window act, and takes one answer', async () => {
 })
 
 it.each([
-  ['the time is over', () => vi.advanceTimersByTime(60_000), 'No window'],
+  ['no window takes it', () => vi.advanceTimersByTime(20_000), 'No window'],
   ['the session was stopped', () => tell[0]!({ id: '', created: 0, type: 'session.execution.interrupted', data: { sessionID: 'session' } }), 'stopped'],
   ['the call was given up', (caller: AbortController) => caller.abort(), 'stopped'],
 ])('calls the windows off when %s', async (_why, end, message) => {

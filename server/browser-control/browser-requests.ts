@@ -13,6 +13,9 @@ type Parts = { openCode: Pick<OpenCodeLink, 'onEvent'>; stream: Pick<WindowStrea
 /** A window that has just been opened, or was out of touch, has not heard the first call. */
 const repeatedAfter = 2_000
 
+/** Windows that would rather leave it to others claim it within seconds. */
+const longestUntilClaimed = 20_000
+
 /** What the agent wants done in a page, until a window has done it. */
 export function createBrowserControl({ openCode, stream, notices }: Parts, longestWait = longestBrowserAction): BrowserControl {
   const waiting = new Map<string, Waiting>()
@@ -31,10 +34,10 @@ export function createBrowserControl({ openCode, stream, notices }: Parts, longe
       const requestId = randomUUID()
       const giveUp = (error: string) => entry.end({ ok: false, error })
       const stop = () => giveUp('The call was stopped.')
-      const timer = setTimeout(() => {
-        const wasTaken = entry.isClaimed ? 'The page took too long' : 'No window of the application answered'
-        giveUp(`${wasTaken}: the action was given up after ${longestWait / 1000} seconds.`)
-      }, longestWait)
+      const timer = setTimeout(() => giveUp(`The page took too long: the action was given up after ${longestWait / 1000} seconds.`), longestWait)
+      const claimTimer = setTimeout(() => {
+        if (!entry.isClaimed) giveUp('No window of the application answered. The user may have only small chat windows open, which show no pages.')
+      }, longestUntilClaimed)
       const entry: Waiting = {
         sessionId: call?.sessionID ?? null,
         callId: call?.id ?? null,
@@ -42,6 +45,7 @@ export function createBrowserControl({ openCode, stream, notices }: Parts, longe
         end(outcome) {
           if (!waiting.delete(requestId)) return
           clearTimeout(timer)
+          clearTimeout(claimTimer)
           clearInterval(repeating)
           signal.removeEventListener('abort', stop)
           notices.publish('morvalen:browser-control-ended', { requestId })

@@ -30,6 +30,7 @@ import { useWindowTitle } from './effects/window-title'
 import { openNewChat } from './keys/window-actions'
 import { listenToWindowKeys } from './keys/window-keys'
 import { useIsStartOver } from './start-up/late-code'
+import { LayoutDialogs } from './layout/layout-dialogs'
 import { ReadySignal } from './start-up/ready-signal'
 import { fadeSplash } from './start-up/splash/splash'
 import { useWindowStart } from './start-up/use-window-start'
@@ -69,6 +70,7 @@ function Workspace() {
         <AppLinkConfirmDialog />
         <SharedTrustDialog />
         <WindowDialogs />
+        <LayoutDialogs />
       </TooltipProvider>
     </SyncProvider>
   )

@@ -6,6 +6,7 @@ import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { getDirectoryForSession } from '../../sessions/directories/session-directory'
 import type { ScopeProject } from '../../sessions/directories/session-scope'
 import { useScopeProject } from '../../sessions/projects/use-scope-project'
+import { useContextSurfaceViews } from '../../shell/context-panel/context-surface-views'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
@@ -65,7 +66,8 @@ function SavePlanForm({ plan: { text, directory }, project, isSaving, onSaving }
       const planId = await context.createPlan(title.trim(), plan.body)
       close()
       const open = () => useUIStore.getState().openProjectKnowledgePlan(directory, project.id, planId)
-      toast.success(t('saveProjectPlanDialog.saved'), { action: { label: t('common.open'), onClick: open } })
+      const canOpen = useContextSurfaceViews.getState().surfaces.notes !== undefined
+      toast.success(t('saveProjectPlanDialog.saved'), canOpen ? { action: { label: t('common.open'), onClick: open } } : {})
     } catch (error) {
       toast.failure(t('saveProjectPlanDialog.failed'), error)
     } finally {

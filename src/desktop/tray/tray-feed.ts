@@ -2,6 +2,8 @@ import { isRecord } from '../../lib/is-record'
 import { pathBaseName } from '../../lib/paths'
 import { getDesktopBridge, invokeDesktopCommand } from '../../runtime/desktop-bridge'
 import { onRuntimeEndpointChanged } from '../../runtime/endpoint'
+import { readServerName } from '../../runtime/hosts/server-name'
+import { captureRuntime } from '../../runtime/runtime-guard'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { resolveSessionDirectory } from '../../sessions/lists/session-records'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
@@ -21,7 +23,7 @@ import { followTrayUsage } from './tray-usage'
 /** Events come by the hundred, and a menu need not follow each. */
 const pause = 400
 
-function readModel(usage: TrayModel['usage']): TrayModel {
+function readModel(instanceName: string, usage: TrayModel['usage']): TrayModel {
   const { statusById } = useSessionStatusStore.getState()
   const { dockBadgeEnabled, notifyOnSubtasks } = useUIStore.getState()
   const { projects } = useProjectsStore.getState()
@@ -40,6 +42,7 @@ function readModel(usage: TrayModel['usage']): TrayModel {
     },
     hasBadge: dockBadgeEnabled,
     countsSubagents: notifyOnSubtasks,
+    instanceName,
     usage,
   })
 }
@@ -61,13 +64,22 @@ export function feedTray(): () => void {
   }
   const update = () => {
     timer = undefined
-    send(readModel(usage.read()))
+    send(readModel(instanceName, usage.read()))
   }
   const schedule = () => {
     timer ??= setTimeout(update, pause)
   }
   const usage = followTrayUsage(schedule)
   const leave = () => send(emptyTray)
+  let instanceName = ''
+  const readName = async () => {
+    const runtime = captureRuntime()
+    const name = await readServerName().catch(() => '')
+    if (!runtime.isCurrent() || name === instanceName) return
+    instanceName = name
+    schedule()
+  }
+  void readName()
 
   const stops: (() => void)[] = [
     useGlobalSessions, useSessionStatusStore, usePendingRequestsStore, useSessionNotificationStore, useProjectsStore,
@@ -75,7 +87,10 @@ export function feedTray(): () => void {
   stops.push(useUIStore.subscribe((state, before) => {
     if (state.dockBadgeEnabled !== before.dockBadgeEnabled || state.notifyOnSubtasks !== before.notifyOnSubtasks) schedule()
   }))
-  stops.push(onRuntimeEndpointChanged(schedule))
+  stops.push(onRuntimeEndpointChanged(() => {
+    schedule()
+    void readName()
+  }))
   const listening = getDesktopBridge()?.listen('morvalen:tray-reply', ({ payload }) => void answer(payload, listed)).catch(() => undefined)
   // What the menu offers of a closed window nobody could carry out.
   window.addEventListener('pagehide', leave)

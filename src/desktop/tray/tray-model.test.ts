@@ -10,7 +10,7 @@ function build(facts: Partial<TrayFacts>) {
   return buildTrayModel({
     sessions: [], statusOf: () => undefined, requests: new Map(), unseen: { unseenCount: {}, unseenHasError: {} },
     placeOf: () => ({ directory: '/work', label: 'work', branch: 'main' }), hasBadge: true, countsSubagents: false,
-    usage: { mode: 'usage', groups: [] }, ...facts,
+    instanceName: '', usage: { mode: 'usage', groups: [] }, ...facts,
   })
 }
 

@@ -44,6 +44,7 @@ export type TrayFacts = {
   hasBadge: boolean
   /** What subagents report counts as news, too. */
   countsSubagents: boolean
+  instanceName: string
   usage: TrayModel['usage']
 }
 
@@ -52,7 +53,7 @@ const mostSessions = 10
 const longestLabel = 80
 
 export function buildTrayModel(facts: TrayFacts): TrayModel {
-  const { sessions, statusOf, requests, unseen, placeOf, hasBadge, countsSubagents, usage } = facts
+  const { sessions, statusOf, requests, unseen, placeOf, hasBadge, countsSubagents, instanceName, usage } = facts
   const children = new Map<string, SessionRecord[]>()
   for (const session of sessions) {
     if (session.parentID) children.set(session.parentID, [...(children.get(session.parentID) ?? []), session])
@@ -76,7 +77,7 @@ export function buildTrayModel(facts: TrayFacts): TrayModel {
   const shown = roots.toSorted((one, other) => rank(one) - rank(other) || other.session.time.updated - one.session.time.updated).slice(0, mostSessions)
 
   return {
-    ...emptyTray,
+    instanceName,
     usage,
     sessions: shown.map(({ session, family, status }) => {
       const { directory, label, branch } = placeOf(session)

@@ -3,6 +3,7 @@ import { create } from 'zustand'
 import type { ContextPanelTab } from './context-panel-tabs'
 import type { ContextRailSurface } from './context-rail'
 import type { ContextSurfaceMode } from './context-surfaces'
+import { isMiniChatWindow } from '../../runtime/platform'
 import type { LoadView } from '../../ui/late-view'
 
 // What the context panel shows beside the chat. Features enter their surfaces here, from their `register.ts`; a surface that
@@ -54,6 +55,8 @@ export function registerContextSurface<Props extends object>(
   options: SurfaceOptions<Props> & { props: (place: SurfacePlace) => Props },
 ): () => void
 export function registerContextSurface<Props extends object>(mode: ContextSurfaceMode, options: SurfaceOptions<Props>): () => void {
+  // It has no panel, and links must not open there what nobody sees.
+  if (isMiniChatWindow()) return () => {}
   const { load, props, bodies = 'each-tab', railSurface = null } = options
   const surface: ContextSurface = { load: () => load().then((View) => adapt(View, props)), bodies, railSurface }
   useContextSurfaceViews.setState(({ surfaces }) => ({ surfaces: { ...surfaces, [mode]: surface } }))
