@@ -38,9 +38,7 @@ function OpenDialog({ guest }: { guest: Guest }) {
           <DialogTitle>{t('settings.extensions.dialog.approveTitle', { name })}</DialogTitle>
           <DialogDescription>{t('settings.extensions.dialog.approveDescription', { name, version })}</DialogDescription>
         </DialogHeader>
-        <ul className="flex flex-col gap-3">
-          {ask.capabilities.map((capability) => <RightRow key={capability} capability={capability} ask={ask} />)}
-        </ul>
+        <RightList ask={ask} />
         <DialogFooter>
           <Button variant="ghost" disabled={isBusy} onClick={() => askForApproval(null)}>{t('settings.extensions.dialog.decline')}</Button>
           <Button disabled={isBusy} onClick={() => void approve()}>{t('settings.extensions.dialog.approve')}</Button>
@@ -50,7 +48,13 @@ function OpenDialog({ guest }: { guest: Guest }) {
   )
 }
 
-export function RightRow({ capability, ask }: { capability: Capability; ask: Guest['ask'] }) {
+/** The largest right first: no long list may stand between it and whoever approves. */
+export function RightList({ ask }: { ask: Guest['ask'] }) {
+  const sorted = [...ask.capabilities].sort((one, other) => Number(other === 'service') - Number(one === 'service'))
+  return <ul className="flex flex-col gap-3">{sorted.map((capability) => <RightRow key={capability} capability={capability} ask={ask} />)}</ul>
+}
+
+function RightRow({ capability, ask }: { capability: Capability; ask: Guest['ask'] }) {
   const { t } = useI18n()
   const { icon, title, detail, list } = rights[capability]
   return (

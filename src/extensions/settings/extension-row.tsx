@@ -12,7 +12,7 @@ import { ToggleSwitch } from '../../ui/toggle-switch'
 import { ExtensionIcon } from '../places/extension-icon'
 import { reloadGuests } from '../state/guests-store'
 import { askForApproval } from './approval'
-import { RightRow } from './approval-dialog'
+import { RightList } from './approval-dialog'
 import { ConnectionFields } from './connection-fields'
 import { changeExtension } from './install'
 import { sourcePageOf } from './source-page'
@@ -95,7 +95,7 @@ export function ExtensionRow({ guest }: { guest: Guest }) {
           {ask.capabilities.length === 0 ? (
             <p className="text-meta text-muted-foreground">{t('settings.extensions.noRights')}</p>
           ) : (
-            <ul className="flex flex-col gap-3">{ask.capabilities.map((capability) => <RightRow key={capability} capability={capability} ask={ask} />)}</ul>
+            <RightList ask={ask} />
           )}
           {path && <p dir="ltr" className="text-start font-mono text-meta break-all text-muted-foreground">{path}</p>}
           {integration && !needsApproval && enabled && <ConnectionFields guestId={id} integration={integration} />}
