@@ -106,7 +106,11 @@ test('attempts that fail or are called off leave nothing behind, and everything 
 
 test('two wordings are compared, and one result is made of both without being asked for again', async ({ page, workspace: { agent } }) => {
   const chat = await openChat(page)
-  const bar = await chooseModels(page, chat, [])
+  await page.keyboard.press('ControlOrMeta+p')
+  await page.getByRole('dialog').getByRole('combobox').fill('several models')
+  await page.getByRole('option', { name: 'Several models at once…' }).click()
+  const bar = page.getByRole('group', { name: 'Several attempts at once' })
+  await expect(bar).toBeVisible()
   await chat.field.fill('What is flour?')
   await bar.getByRole('button', { name: /Settings of the attempts/ }).click()
   await page.getByRole('switch', { name: 'Make one result of all' }).click()
