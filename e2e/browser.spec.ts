@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test'
 import { clickElement, typeIntoField } from '../src/desktop/agent/page-scripts/act-on-page'
 import { readPage } from '../src/desktop/agent/page-scripts/read-page'
 import { writePageScript } from '../src/desktop/agent/page-scripts/run-in-page'
+import { followNewWindowsScript } from '../src/desktop/browser/page-view/follow-new-windows'
 import { chatOf } from './composer'
 import { useHost } from './hosts'
 import { togglePanel } from './panels-and-settings'
@@ -155,4 +156,10 @@ test('the scripts of an agent find each element again, and do what a mouse and k
   expect(await type('search')).toMatchObject({ ok: true })
   expect(await page.evaluate('sent')).toBe(11)
   expect(await page.evaluate(writePageScript(clickElement, { selector: ':::', text: '' }))).toEqual({ ok: false, error: 'Invalid selector: :::' })
+
+  await page.route('http://bakery.test/', (route) => route.fulfill({ body: 'Rolls' }))
+  await page.setContent('<a href="http://bakery.test/" target="_blank">Rolls</a>')
+  await page.evaluate(followNewWindowsScript)
+  await page.evaluate(writePageScript(clickElement, { selector: '', text: 'rolls' }))
+  await expect(page).toHaveURL('http://bakery.test/')
 })

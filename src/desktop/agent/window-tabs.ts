@@ -21,7 +21,7 @@ export function listWindowTabs(): KnownTab[] {
     return tabs.map((tab) => {
       const live = findLiveTab(directoryKey, tab.id)
       const { id, ownerSessionId, targetPath, touchedAt } = tab
-      const state = { isLive: live !== null, isSeen: tab === front, title: live?.readTitle() ?? '' }
+      const state = { isLive: live !== null, isSeen: tab === front, title: live?.readTitle().slice(0, 200) ?? '' }
       return { id, directoryKey, ownerSessionId, url: targetPath ?? '', touchedAt, ...state }
     })
   })

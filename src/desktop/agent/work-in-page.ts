@@ -23,6 +23,7 @@ const longestOpening = 25_000
 /** In letters. A page can change what is run in it, and must not fill the agent's memory. */
 const longestAnswer = 100_000
 const longestError = 1_000
+const longestTitle = 200
 const text = (value: unknown) => (typeof value === 'string' ? value : '')
 const withoutHash = (address: string) => address.split('#')[0]
 
@@ -38,7 +39,10 @@ export function createWorkInPage(tab: PageTab): WorkInPage {
   /** Where the tab was when the agent last heard of it. */
   let knownAddress: string | undefined
 
-  const place = () => ({ url: state.getState().url, title: askView(() => view.getTitle(), '') || state.getState().title })
+  const place = () => {
+    const title = askView(() => view.getTitle(), '') || state.getState().title
+    return { url: state.getState().url, title: title.slice(0, longestTitle) }
+  }
   const settle = async (signal: AbortSignal, longest?: number, before = 150) => {
     await pause(before)
     return waitUntilSettled(tab, signal, longest)

@@ -4,6 +4,7 @@ import { originOf } from '../../../runtime/server-address'
 import { decidePreviewReload, normalizePreviewUrl, type PreviewReloadRun } from '../../../shell/context-panel/preview-urls'
 import type { Viewport } from '../viewports'
 import { nextReloadDelay } from './crash-budget'
+import { followNewWindowsScript } from './follow-new-windows'
 import { askView, createPageView, type PageView, webAddress } from './page-view'
 
 export type ColorScheme = 'system' | 'light' | 'dark'
@@ -194,6 +195,7 @@ export class PageTab {
 
   #becomeReady(): void {
     this.#isReady = true
+    void askView(() => this.view.executeJavaScript(followNewWindowsScript, false), null)?.catch(() => {})
     const { zoom, colorScheme } = this.state.getState()
     if (zoom !== 100) askView(() => this.view.setZoomFactor(zoom / 100), undefined)
     if (colorScheme !== 'system') void this.setColorScheme(colorScheme)

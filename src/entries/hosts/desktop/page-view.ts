@@ -40,6 +40,8 @@ function toPageView(view: PageView, frame: HTMLIFrameElement): PageView {
   const run = async (code: string) => {
     const page = ownWindow(frame) as (Window & { eval(code: string): unknown }) | null
     if (page) return page.eval(code)
+    // Pages of other servers tell of themselves a moment after they have loaded.
+    for (let look = 0; !told && look < 10; look += 1) await new Promise((resolve) => setTimeout(resolve, 50))
     if (!told) throw new Error('Scripts work only on pages of this server here, and on those that help')
     return runInOtherPage(frame, code)
   }
