@@ -5,8 +5,11 @@ import { expect, openWindow, test } from './workspace'
 test('the desktop application lets the network in once there is a password, and asks this window for none', async ({ page, workspace, expectedErrors }) => {
   // A short password is refused, and a new one ends what is open. The window comes back at once.
   expectedErrors.push(/status of 40[01] /)
+  const session = await workspace.agent.createSession({ title: 'Build the pier' })
+  await workspace.agent.show(session, 'permission')
   await useHost(page, 'desktop')
   await openWindow(page)
+  await expect(page.getByRole('button', { name: /^Build the pier/ }).first()).toHaveAccessibleDescription(/Waits for you/)
   const settings = await openSettings(page, 'General')
 
   await test.step('keys for every program take none that all of them need, and serve one thing', async () => {
@@ -40,12 +43,18 @@ test('the desktop application lets the network in once there is a password, and 
   await expect(settings.getByText('Set a password first.')).toBeVisible()
   await expect(save).toBeDisabled()
 
+  const question = page.getByRole('dialog', { name: 'Restart Morvalen?' })
+  const confirm = async () => {
+    await save.click()
+    await expect(question).toContainText('Build the pier')
+    await question.getByRole('button', { name: 'Save and restart' }).click()
+  }
   await password.fill('short')
-  await save.click()
+  await confirm()
   await expect(settings.getByRole('alert')).toHaveText('Choose a password of at least 8 characters.')
   await password.fill('open sesame')
   const restarted = page.waitForEvent('load')
-  await save.click()
+  await confirm()
   await restarted
   await page.goto('about:blank')
   await workspace.restart()

@@ -122,7 +122,9 @@ it('a new password must not be short, nor missing where other machines reach the
   onTestFinished(() => void Object.assign(environment, { host, isHostOpen }))
   Object.assign(environment, { host: '0.0.0.0', isHostOpen: false })
   expect((await save(owner, '')).status).toBe(409)
-  expect(await askAsGuest('PUT', '/api/config/settings', { desktopUiPassword: 'mine from now on' })).toBe(403)
+  for (const change of [{ desktopUiPassword: 'mine from now on' }, { desktopLanAccessEnabled: true }]) {
+    expect(await askAsGuest('PUT', '/api/config/settings', change)).toBe(403)
+  }
 })
 
 async function askAsGuest(method: string, path: string, body?: object): Promise<number> {

@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { isRecord } from '../../src/lib/is-record'
 import { refuseBadPassword } from '../access/password-rules'
+import { refuseGuests } from '../access/refuse-guests'
 import { fileCall } from '../files/file-failures'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
@@ -18,6 +19,7 @@ export const settingsRoom: Room = ({ http }, services) => {
   http.put('/api/config/settings', fileCall(async (context) => {
     const changes = await readBody(context.req.raw, patch)
     const { desktopUiPassword: password } = changes
+    if ('desktopLanAccessEnabled' in changes) refuseGuests(context.req.raw)
     if (typeof password === 'string') refuseBadPassword(context.req.raw, password, services.environment)
     await services.settings.change(changes)
     return answer()

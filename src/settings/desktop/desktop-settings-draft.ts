@@ -8,6 +8,7 @@ import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { loadDesktopSettings } from '../../runtime/settings/settings-record'
 import { signInWithPassword } from '../../runtime/sign-in/password'
+import { toast } from '../../ui/toast'
 import { askBeforeRestart } from './ask-before-restart'
 
 // The settings that hold from the next start of the desktop application on. They are saved together, and it restarts once.
@@ -33,6 +34,7 @@ export const useDesktopSettingsDraftStore = create<DesktopSettingsDraft>()(() =>
 const { getState: get, setState: set } = useDesktopSettingsDraftStore
 
 export async function loadDesktopSettingsDraft(): Promise<void> {
+  set({ saved: null, hasFailedToLoad: false })
   const saved = await loadDesktopSettings()
   set({ saved, hasFailedToLoad: saved === null })
 }
@@ -63,7 +65,10 @@ export async function saveAndRestart(): Promise<void> {
     await commitDesktopSettingsDrafts(draft)
     if (!(await restartDesktopApp())) throw new Error(translateNow('settings.morvalen.desktopNetwork.error.savedRestartFailed'))
   } catch (error) {
-    set({ isSaving: false, error: error instanceof Error ? error.message : String(error) })
+    const message = error instanceof Error ? error.message : String(error)
+    set({ isSaving: false, error: message })
+    // The user has left the page meanwhile, and waits for the restart.
+    if (!get().saved) toast.error(message)
   }
 }
 
@@ -74,7 +79,7 @@ async function commitDesktopSettingsDrafts({ desktopUiPassword: password, ...oth
   // A new password sends everybody away, but whoever has just chosen it need not give it again.
   if (password) await signInWithPassword({ password, trustDevice: true })
   const { saved } = get()
-  set({ draft: {}, saved: { ...saved, ...others, ...(password !== undefined && { hasDesktopUiPassword: password !== '' }) } })
+  if (saved) set({ draft: {}, saved: { ...saved, ...others, ...(password !== undefined && { hasDesktopUiPassword: password !== '' }) } })
 }
 
 /** Whether the shell has taken it on. */
