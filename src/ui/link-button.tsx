@@ -6,7 +6,7 @@ export function LinkButton({ className, ...props }: Omit<ButtonProps, 'variant' 
   return (
     <Button
       variant="link"
-      className={mergeClassNames('h-auto rounded-sm border-0 p-0 text-[length:inherit] leading-[inherit] whitespace-normal', className)}
+      className={mergeClassNames('h-auto pointer-coarse:h-auto rounded-sm border-0 p-0 text-[length:inherit] leading-[inherit] whitespace-normal', className)}
       {...props}
     />
   )

@@ -82,7 +82,7 @@ export function MergeControl({ pull, context, actions, headSha, directory }: Mer
       {methods.length > 1 && (
         <DropdownMenu>
           <DropdownMenuTrigger asChild>
-            <Button size="sm" className="rounded-s-none border-s-primary-foreground/25 px-1" aria-label={t('sourceBoard.merge.methodAria')} disabled={actions.busy !== null}>
+            <Button size="sm" className="rounded-s-none border-s-primary-foreground/25 px-1 pointer-coarse:px-3" aria-label={t('sourceBoard.merge.methodAria')} disabled={actions.busy !== null}>
               <Icon name="arrow-down-s" />
             </Button>
           </DropdownMenuTrigger>

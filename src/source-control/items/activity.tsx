@@ -85,7 +85,7 @@ function Comment({ comment, number, actions, onAttach }: CommentProps) {
           {verdict && <span className={review === 'approved' ? 'text-success' : 'text-warning'}>{verdict}</span>}
           <span className="text-meta"><ItemTime time={createdAt} /></span>
           {onAttach && body && (
-            <IconButton icon="attachment-2" label={t('gitView.pr.actions.sendToAgent')} className="ms-auto size-6" iconClassName="size-3.5" onClick={() => onAttach([comment])} />
+            <IconButton icon="attachment-2" label={t('gitView.pr.actions.sendToAgent')} className="mv-touch-target ms-auto size-6" iconClassName="size-3.5" onClick={() => onAttach([comment])} />
           )}
         </header>
         {place && <p dir="ltr" title={place} className="truncate text-start font-mono text-meta text-muted-foreground">{place}</p>}

@@ -99,7 +99,7 @@ function Header({ reference, detail, isLoading, refresh, actions }: HeaderProps)
           {t(labelKey)}
         </span>
         <bdi className="min-w-0 truncate text-muted-foreground">{owner}/{repo} {itemLabel(reference)}</bdi>
-        <span className="ms-auto flex shrink-0">
+        <span className="mv-touch-buttons ms-auto flex shrink-0">
           <IconButton icon="refresh" label={t('references.picker.preview.refresh')} iconClassName={isLoading ? 'animate-spin' : undefined} onClick={() => void refresh()} />
           <IconButton icon="external-link" label={t('references.picker.preview.open')} onClick={() => void openExternalLink(reference.url)} />
           {actions && reference.state !== 'merged' && <StateMenu reference={reference} actions={actions} />}

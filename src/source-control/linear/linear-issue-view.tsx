@@ -42,7 +42,7 @@ export function LinearIssueView({ issue, workspaceId, onChanged, onOpen }: Linea
         <div className="flex items-center gap-2">
           {onChanged ? <StateControl {...{ workspaceId, identifier, onChanged }} issue={known} /> : <StatePill state={state} />}
           <bdi className="min-w-0 truncate text-muted-foreground">{team.name} {identifier}</bdi>
-          <span className="ms-auto flex shrink-0">
+          <span className="mv-touch-buttons ms-auto flex shrink-0">
             <IconButton icon="refresh" label={t('references.picker.preview.refresh')} iconClassName={isLoading ? 'animate-spin' : undefined} onClick={() => void reload()} />
             <IconButton icon="external-link" label={t('linear.open')} onClick={() => void openExternalLink(url)} />
           </span>

@@ -7,7 +7,7 @@ type ChoiceProps = { group: string; label: string; info?: string; isWarning?: bo
 export function Choice({ group, label, info, isWarning, isChosen, isDisabled, onChoose, children }: ChoiceProps) {
   return (
     <div className={mergeClassNames('flex flex-col gap-2', isDisabled && 'opacity-60')}>
-      <label className="flex items-start gap-2">
+      <label className="flex items-start gap-2 pointer-coarse:py-2">
         <input type="radio" name={group} className="mt-0.5 size-3.5 shrink-0 accent-primary" checked={isChosen} disabled={isDisabled} onChange={onChoose} />
         <span className="flex min-w-0 flex-col">
           {label}

@@ -29,7 +29,7 @@ export function DomainList({ domains, addLabel, isDisabled = false, onAdd, onRem
             <li key={domain} className="flex items-center gap-1 rounded-md border px-1.5 py-0.5 font-mono text-meta break-all">
               {domain}
               {onRemove && (
-                <button type="button" aria-label={t('spaces.create.network.removeDomain', { domain })} className="text-muted-foreground hover:text-foreground" onClick={() => onRemove(domain)}>
+                <button type="button" aria-label={t('spaces.create.network.removeDomain', { domain })} className="mv-touch-target text-muted-foreground hover:text-foreground" onClick={() => onRemove(domain)}>
                   <Icon name="close" className="size-3" />
                 </button>
               )}
