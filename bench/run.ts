@@ -10,6 +10,7 @@ const files: Record<string, () => Promise<{ figures: Measurement }>> = {
   phone: () => import('./phone'),
   markdown: () => import('./markdown'),
   sidebar: () => import('./sidebar'),
+  attempts: () => import('./attempts'),
   'pull-requests': () => import('./pull-requests'),
   settings: () => import('./settings'),
   composer: () => import('./composer'),

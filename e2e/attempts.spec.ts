@@ -87,18 +87,25 @@ test('attempts that fail or are called off leave nothing behind, and everything 
     await expect(page.getByRole('button', { name: 'Start 2 attempts' })).toBeEnabled()
   }
   const isCreation = ({ pathname }: URL) => pathname === '/api/git/worktrees'
+  let isReloaded = false
   await page.route(isCreation, async (route) => {
     if (route.request().method() !== 'POST') return route.fallback()
+    // The page goes away while the first ones are being made.
+    if (!isReloaded) return undefined
     return route.fulfill({ status: 507, json: { error: 'The disk of the server is full.' } })
   })
   await page.getByRole('button', { name: 'Start 2 attempts' }).click()
+  const callOff = page.getByRole('button', { name: 'Call off the attempt by Instant' })
+  await expect(callOff).toBeVisible()
+  isReloaded = true
+  await page.reload()
   await expectAsBefore()
   await expect(page.locator('[data-sonner-toast]', { hasText: 'disk of the server is full' })).toHaveCount(1)
 
   await page.unroute(isCreation)
   await writeFile(join(project, '.git/hooks/post-checkout'), '#!/bin/sh\nsleep 15\n', { mode: 0o755 })
   await page.getByRole('button', { name: 'Start 2 attempts' }).click()
-  await page.getByRole('button', { name: 'Call off the attempt by Instant' }).click()
+  await callOff.click()
   await page.getByRole('button', { name: 'Call off the attempt by Swift' }).click()
   await expectAsBefore()
   await expect.poll(() => git(project, 'branch', '--format=%(refname:short)'), { timeout: 60_000 }).toBe('main')
@@ -155,7 +162,7 @@ test("a chat's first prompt also goes to other models, which begin where it did"
   await page.getByRole('menuitem', { name: 'Ask other models, too' }).click()
   const dialog = page.getByRole('dialog', { name: 'Ask other models' })
   await dialog.getByRole('button', { name: 'Add a model' }).click()
-  await page.getByRole('option', { name: /Swift/ }).click()
+  await page.getByRole('option', { name: /Swift/ }).first().click()
   await dialog.getByRole('button', { name: 'Ask 1 model' }).click()
 
   await expect(page.getByRole('heading', { name: 'Rounding' })).toBeVisible()
@@ -163,4 +170,9 @@ test("a chat's first prompt also goes to other models, which begin where it did"
   await expect(cardOf(page, 'Swift')).toContainText('2 files')
   const other = (await agent.client.session.list({ order: 'asc' })).data.find(({ id }) => id !== session)!
   expect(await git(other.location.directory, 'log', '--format=%s')).not.toContain('Round amounts')
+
+  await page.getByRole('main').getByRole('button', { name: 'Ask one more model' }).click()
+  await page.getByRole('option', { name: /Swift/ }).first().click()
+  await page.getByRole('main').getByRole('button', { name: 'Ask 1 model' }).click()
+  await expect(cardOf(page, 'Swift #2')).toContainText('2 files', { timeout: 30_000 })
 })

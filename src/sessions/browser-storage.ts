@@ -20,8 +20,8 @@ export function readText(key: string, kind?: Kind): string | null {
 }
 
 /** What is stored under the key, if it is JSON. */
-export function readJson(key: string): unknown {
-  const text = readText(key)
+export function readJson(key: string, kind?: Kind): unknown {
+  const text = readText(key, kind)
   if (text === null) return undefined
   try {
     return JSON.parse(text)

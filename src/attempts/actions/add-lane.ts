@@ -1,4 +1,6 @@
 import type { ComposerContent } from '../../chat/composer/content/composer-content'
+import { runKeyOf, useOutbox } from '../../chat/outbox/outbox'
+import type { MultirunMetadata } from '../../contract/sessions'
 import { findProjectForPath } from '../../git/worktrees/draft-worktree'
 import { getGitLog } from '../../git/api/branches-api'
 import { checkIsGitRepository } from '../../git/api/repository-api'
@@ -10,22 +12,26 @@ import { withMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
 import { updateSessionMetadata } from '../../sessions/metadata/session-metadata'
 import { readWorktreeBootstrap } from '../../sessions/worktrees/worktree-server'
 import { type NewLane, startLane } from '../launch/launch-run'
-import { type LaneModel, slugOfRun, titleOfRun } from '../launch/plan-lanes'
+import { findNextIndex, type LaneModel, slugOfRun, titleOfRun } from '../launch/plan-lanes'
 import { readFirstPrompt } from './first-prompt'
 
 const searchedCommits = 500
 
 export class NotFirstPromptError extends Error {}
 
-/** One more model gets the prompt that these lanes got, and a worktree if they have some. */
-export async function addLane(run: MultiRunGroup, runGroup: string | undefined, model: LaneModel): Promise<void> {
+/** More models get the prompt that these lanes got, and worktrees if they have some. */
+export async function addLanes(run: MultiRunGroup, runGroup: string | undefined, models: readonly LaneModel[]): Promise<void> {
   const source = run.lanes.find(({ membership }) => membership.runGroup === runGroup) ?? run.lanes[0]
   const prompt = source && (await readFirstPrompt(source.session))
   if (!prompt) throw new Error('The run prompt could not be read')
   // The other attempts may still be on their way, or archived.
   const isIsolated = run.lanes.length === 1 || run.lanes.some(({ session, membership }) => membership.hasOwnWorktree || session.directory !== source.session.directory)
   const place = await findPlace(source.session, isIsolated)
-  copyLane({ source, content: prompt.content, model, memberships: run.lanes.map(({ membership }) => membership), place })
+  const starting = useOutbox.getState().messages.filter((message) => runKeyOf(message) === run.key)
+  const memberships = [
+    ...run.lanes.map(({ membership }) => membership), ...starting.flatMap(({ draft }) => draft?.metadata?.multirun ?? []),
+  ]
+  for (const model of models) memberships.push(copyLane({ source, content: prompt.content, model, memberships, place }))
 }
 
 /** Makes a run of an ordinary chat, and of attempts by other models at its first prompt. Answers the key of the run. */
@@ -52,7 +58,7 @@ type Copy = {
   content: ComposerContent
   model: LaneModel
   /** Of the lanes that there are already. */
-  memberships: readonly MultiRunMembership[]
+  memberships: readonly MultirunMetadata[]
   place: CopyPlace
 }
 
@@ -69,10 +75,7 @@ async function findPlace(session: SessionRecord, isIsolated: boolean): Promise<C
 /** Answers what the new lane says of itself. */
 function copyLane({ source: { session, membership }, content, model, memberships, place }: Copy): MultiRunMembership {
   const { group, groupSlug, title, runGroup } = membership
-  const known = memberships.filter((other) => {
-    return other.runGroup === runGroup && other.providerID === model.providerID && other.modelID === model.modelID
-  })
-  const index = known.length > 0 ? known.length + 1 : undefined
+  const index = findNextIndex(memberships, model, runGroup)
   startLane({ run: { group, groupSlug, title }, lane: { model, runGroup, index }, content, agent: session.agent, ...place })
   return { ...membership, providerID: model.providerID, modelID: model.modelID, index }
 }

@@ -10,10 +10,10 @@ import { IconButton } from '../../ui/icon-button'
 import { DropdownMenu, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
 import { addModel, changeCount, type ParallelDraft, type ParallelModel, setModelVariant } from './parallel-draft'
 
-type ModelChipsProps = { draft: ParallelDraft; directory: string; onChange(draft: ParallelDraft): void }
+type ModelChipsProps = { draft: ParallelDraft; directory: string; addLabel?: string; onChange(draft: ParallelDraft): void }
 
 /** The models that get the prompt that shows, and where one more is added. */
-export function ModelChips({ draft, directory, onChange }: ModelChipsProps) {
+export function ModelChips({ draft, directory, addLabel, onChange }: ModelChipsProps) {
   return (
     <>
       {draft.variants[draft.active]!.models.map((model, position) => (
@@ -24,7 +24,7 @@ export function ModelChips({ draft, directory, onChange }: ModelChipsProps) {
           onCount={(by) => onChange(changeCount(draft, position, by))}
         />
       ))}
-      <AddModel directory={directory} onAdd={(model) => onChange(addModel(draft, model))} />
+      <AddModel directory={directory} label={addLabel} onAdd={(model) => onChange(addModel(draft, model))} />
     </>
   )
 }
@@ -60,7 +60,7 @@ function ModelChip({ model: { providerID, modelID, displayName, variant, count }
 type AddModelProps = { directory: string; label?: string; onAdd(model: Omit<ParallelModel, 'count'>): void }
 
 /** Where a model is added to others. */
-export function AddModel({ directory, label, onAdd }: AddModelProps) {
+function AddModel({ directory, label, onAdd }: AddModelProps) {
   const { t } = useI18n()
   const add = (providerID: string, modelID: string) => {
     onAdd({ providerID, modelID, displayName: findProviderModel(useConfigStore.getState().providers, providerID, modelID)?.name })

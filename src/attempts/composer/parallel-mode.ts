@@ -7,14 +7,14 @@ import { findProviderModel } from '../../config/models/provider-records'
 import { useGitStore } from '../../git/state/git-store'
 import { translateNow } from '../../i18n/translate-now'
 import { normalizePath } from '../../lib/paths'
-import type { DraftIdentity } from '../../sessions/drafts/composer-drafts'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
 import { toast } from '../../ui/toast'
 import { launchRun } from '../launch/launch-run'
 import { isLaunchable } from '../launch/plan-lanes'
 import { ParallelBar } from './parallel-bar'
-import { countAttempts, createParallelDraft, keepText, type ParallelDraft } from './parallel-draft'
+import { followLaunch } from './launched-drafts'
+import { countAttempts, createParallelDraft, keepText } from './parallel-draft'
 import {
   enterParallelDraft, getParallelDraft, leaveParallelDraft, moveParallelDraft, setParallelDraft, useParallelDrafts,
 } from './parallel-store'
@@ -56,7 +56,7 @@ function launch({ target, readChoice, onSent }: Composer): void {
   if (!isLaunchable(draft)) return void toast.error(translateNow('chat.parallel.toast.incomplete'))
   const isNoRepository = useGitStore.getState().directories.get(normalizePath(directoryOverride))?.isGitRepo === false
   const isolate = draft.isolate && !isNoRepository
-  const { runKey, hasBegun } = launchRun({
+  const runKey = launchRun({
     draft: { ...draft, isolate },
     content: takeContent(target),
     place: {
@@ -70,17 +70,7 @@ function launch({ target, readChoice, onSent }: Composer): void {
   // Whoever does it again most likely means the same models.
   setParallelDraft(identity, { ...draft, variants: [{ text: '', models: draft.variants[0]!.models }], active: 0 })
   leaveParallelDraft(identity)
-  void hasBegun.then((isSo) => isSo || comeBack(identity, draft))
+  followLaunch({ runKey, identity, draft })
   onSent()
   useUIStore.getState().setRunOverviewKey(runKey)
-}
-
-/** None of them could begin, or all were called off: what was typed and chosen is there again. */
-function comeBack(identity: DraftIdentity, draft: ParallelDraft): void {
-  if (getParallelDraft(identity)) return
-  setParallelDraft(identity, draft)
-  // The prompts have come back one below the other. Whatever else was written meanwhile stays with them.
-  const { text } = getComposerText(identity)
-  const rest = draft.variants.reduce((left, variant) => left.replace(variant.text, ''), text)
-  if (!rest.trim()) changeComposerText(identity, { text: draft.variants[draft.active]!.text })
 }

@@ -1,5 +1,5 @@
 import type { MultirunMetadata } from '../../contract/sessions'
-import { type StartedWork, startWork, type WorkPlace } from '../../chat/outbox/start-work'
+import { startWork, type WorkPlace } from '../../chat/outbox/start-work'
 import type { ComposerContent } from '../../chat/composer/content/composer-content'
 import { createSessionId } from '../../lib/message-id'
 import { randomId } from '../../lib/random-id'
@@ -22,8 +22,8 @@ export type Launch = {
   fallbackTitle: string
 }
 
-/** Sends every lane on its way. `hasBegun`: at least one of them got a session. */
-export function launchRun({ draft, content, place, agent, fallbackTitle }: Launch): { runKey: string; hasBegun: Promise<boolean> } {
+/** Sends every lane on its way, and answers the key of the run. */
+export function launchRun({ draft, content, place, agent, fallbackTitle }: Launch): string {
   const title = titleOfRun(draft.variants[0]!.text) || fallbackTitle
   const { judge } = draft
   const run: RunOfLane = {
@@ -32,15 +32,14 @@ export function launchRun({ draft, content, place, agent, fallbackTitle }: Launc
     title,
     ...(judge && { autoFusion: { providerID: judge.providerID, modelID: judge.modelID, variant: judge.variant, agent, launcherId } }),
   }
-  const started = planLanes(draft).map((lane) => {
-    return startLane({
+  for (const lane of planLanes(draft)) {
+    startLane({
       run, lane, agent, place,
       content: { ...content, text: lane.prompt },
       worktree: draft.isolate ? { startRef: draft.baseBranch || undefined, setupCommands: draft.setupCommands ?? undefined } : null,
     })
-  })
-  const hasBegun = Promise.all(started.map(({ placed }) => placed)).then((folders) => folders.some((folder) => folder !== null))
-  return { runKey: run.group.id, hasBegun }
+  }
+  return run.group.id
 }
 
 export type RunOfLane = Pick<MultirunMetadata, 'groupSlug' | 'title' | 'autoFusion'> & { group: { kind: 'id'; id: string } }
@@ -55,7 +54,7 @@ export type NewLane = {
   worktree: { startRef?: string; setupCommands?: readonly string[] } | null
 }
 
-export function startLane({ run, lane, content, place, agent, worktree }: NewLane): StartedWork {
+export function startLane({ run, lane, content, place, agent, worktree }: NewLane): void {
   const { model: { providerID, modelID, variant }, runGroup, index } = lane
   const sessionId = createSessionId()
   const name = nameOfLane(lane, run.groupSlug)
@@ -67,7 +66,7 @@ export function startLane({ run, lane, content, place, agent, worktree }: NewLan
   const membership: MultirunMetadata = {
     version: 1, sessionID: sessionId, ...run, providerID, modelID, role: 'run', runGroup, index, ...(ownWorktree && { hasOwnWorktree: true }),
   }
-  return startWork({
+  startWork({
     place: { ...place, sessionId, title: titleOfLane(lane, run.title ?? run.groupSlug), metadata: { multirun: membership }, ownWorktree },
     choice: { providerID, modelID, variant, agent },
     prompt: content,

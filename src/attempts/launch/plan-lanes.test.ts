@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { createParallelDraft } from '../composer/parallel-draft'
-import { nameOfLane, planLanes, slugOfRun, titleOfLane, titleOfRun } from './plan-lanes'
+import { findNextIndex, nameOfLane, planLanes, slugOfRun, titleOfLane, titleOfRun } from './plan-lanes'
 
 test('every lane has a name and a title of its own', () => {
   const model = (modelID: string, count = 1) => ({ providerID: 'lab', modelID, count })
@@ -12,6 +12,12 @@ test('every lane has a name and a title of its own', () => {
     ['two', 'g2/fix-login/lab-a/1', 'Model A #1 · B · Fix login'],
     ['two', 'g2/fix-login/lab-a/2', 'Model A #2 · B · Fix login'],
   ])
+})
+
+test('one more attempt of a model gets a number that none has, also after one was put away', () => {
+  const model = { providerID: 'lab', modelID: 'a' }
+  const lanes = [{ ...model, index: 3 }, { ...model, runGroup: 'g2' }, { ...model, modelID: 'b' }]
+  expect([findNextIndex(lanes, model), findNextIndex(lanes, model, 'g2'), findNextIndex(lanes, model, 'g3')]).toEqual([4, 2, undefined])
 })
 
 test.each([

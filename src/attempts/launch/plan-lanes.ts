@@ -1,3 +1,4 @@
+import type { MultirunMetadata } from '../../contract/sessions'
 import { runGroupLetter } from '../../sessions/attempts/membership'
 import { countAttempts, type ParallelDraft, type ParallelModel } from '../composer/parallel-draft'
 
@@ -44,6 +45,12 @@ export function planLanes(draft: ParallelDraft): PlannedLane[] {
 /** Each prompt has words and a model, and there is something to compare. */
 export function isLaunchable(draft: ParallelDraft): boolean {
   return countAttempts(draft) > 1 && draft.variants.every(({ text, models }) => text.trim() && models.length > 0)
+}
+
+/** For one more attempt of the model at the same prompt. Some of those before it may be gone: no two get the same number. */
+export function findNextIndex(others: readonly Pick<MultirunMetadata, 'providerID' | 'modelID' | 'runGroup' | 'index'>[], wanted: LaneModel, runGroup?: string): number | undefined {
+  const same = others.filter((other) => other.runGroup === runGroup && other.providerID === wanted.providerID && other.modelID === wanted.modelID)
+  return same.length > 0 ? Math.max(...same.map(({ index = 1 }) => index)) + 1 : undefined
 }
 
 type NamedLane = Pick<PlannedLane, 'model' | 'runGroup' | 'index'>

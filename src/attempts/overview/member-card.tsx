@@ -4,6 +4,8 @@ import { formatNumber } from '../../i18n/format-number'
 import { ModelIcon } from '../../kit/pickers/picker-parts'
 import { takeBackMessage } from '../../chat/outbox/outbox'
 import { sumCost } from '../../chat/work-status/session-family'
+import { SessionActivityIndicator } from '../../sessions/lists/session-activity-indicator'
+import { useSessionNotificationStore } from '../../sync/activity/session-notification-store'
 import { Button } from '../../ui/button'
 import { Checkbox } from '../../ui/checkbox'
 import { mergeClassNames } from '../../ui/class-names'
@@ -31,7 +33,8 @@ type MemberCardProps = {
 
 export function MemberCard({ member, choice, isBusy, onOpenChat, onOpenChanges, onKeep, onDetach, onArchive }: MemberCardProps) {
   const { t } = useI18n()
-  const { membership: { providerID, modelID }, status, summary } = member
+  const { sessionId, membership: { providerID, modelID }, status, summary } = member
+  const isUnread = useSessionNotificationStore(({ index }) => Boolean(index.session.unseenCount[sessionId]))
   const name = useMemberLabel(member)
   const canChoose = isFinished(member)
   const hasChanges = typeof summary?.diff === 'object' && summary.diff !== null && summary.diff.files > 0
@@ -53,7 +56,12 @@ export function MemberCard({ member, choice, isBusy, onOpenChat, onOpenChanges, 
             disabled={!canChoose}
             onChange={choice.onToggle}
           />
-        ) : <StatusMark status={status} />}
+        ) : (
+          <>
+            {isUnread && status !== 'working' && <SessionActivityIndicator state="unread" />}
+            <StatusMark status={status} />
+          </>
+        )}
       </header>
       <CardText member={member} />
       <CardFacts member={member} />

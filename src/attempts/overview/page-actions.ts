@@ -51,7 +51,7 @@ export async function detachInPage(member: MultiRunMember, t: Translate): Promis
 }
 
 export async function keepInPage(run: MultiRunGroup, kept: MultiRunMember): Promise<void> {
-  const name = labelOfMember(kept)
+  const name = labelOfMember(kept, run.variants.length > 1)
   const isMeant = await confirmQuestion.ask({
     title: translateNow('multirun.overview.keep.title', { name }),
     message: translateNow('multirun.overview.keep.message', { count: run.memberIds.length - 1 }),

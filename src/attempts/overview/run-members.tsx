@@ -1,21 +1,24 @@
 import { type ReactNode, useEffect, useState } from 'react'
+import { isPrimaryAgentMode } from '../../config/agent-labels'
 import { useConfigStore } from '../../config/config-store'
 import { useI18n } from '../../i18n/i18n-provider'
+import { AgentSelector } from '../../kit/pickers/agents/agent-selector'
 import { runGroupLetter } from '../../sessions/attempts/membership'
 import type { MultiRunGroup } from '../../sessions/attempts/run-index'
 import { describeFailure } from '../../sessions/describe-failure'
 import { Button } from '../../ui/button'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { toast } from '../../ui/toast'
-import { addLane } from '../actions/add-lane'
+import { addLanes } from '../actions/add-lane'
 import { readFirstPrompt } from '../actions/first-prompt'
-import { AddModel } from '../composer/model-chips'
 import type { JudgeChoice } from '../composer/parallel-draft'
 import { JudgeRow } from '../composer/parallel-settings'
 import { useIsFusionPending } from '../fusion/auto-fusion'
 import { FusionIcon } from '../fusion/fusion-icon'
 import { isAboutCode } from '../fusion/fusion-inputs'
 import { NothingToFuseError, startFusion } from '../fusion/start-fusion'
+import type { LaneModel } from '../launch/plan-lanes'
+import { AskMore } from './ask-more'
 import { MemberCard, StartingCard } from './member-card'
 import { labelOfMember } from './member-label'
 import { memberStatuses } from './member-status'
@@ -24,17 +27,19 @@ import { PromptLine } from './prompt-line'
 import { isFinished, type ShownMember, type ShownRun } from './use-run'
 
 /** What is being put together; `left`: the attempts that are not to be used. */
-type Fusing = { left: ReadonlySet<string>; judge: JudgeChoice | null }
+type Fusing = { left: ReadonlySet<string>; judge: JudgeChoice | null; agent: string }
 
 export function RunMembers({ run }: { run: ShownRun }) {
   const { t } = useI18n()
   const { group, lanes, fusions, starting } = run
   const [isBusy, setBusy] = useState(false)
-  const [fusing, setFusing] = useState<Fusing | null>(null)
+  const [heldFusing, setFusing] = useState<Fusing | null>(null)
   const startingFusions = starting.filter(({ membership }) => membership.role === 'fusion')
   const startingLanes = starting.filter(({ membership }) => membership.role === 'run')
   const variants = [...new Set([...lanes, ...startingLanes].map(({ membership }) => membership.runGroup))]
   const finished = lanes.filter(isFinished)
+  // Another window may have put the others away.
+  const fusing = finished.length > 1 ? heldFusing : null
   const sources = fusing ? finished.filter(({ sessionId }) => !fusing.left.has(sessionId)) : []
 
   const act = async (action: () => Promise<unknown>) => {
@@ -60,14 +65,15 @@ export function RunMembers({ run }: { run: ShownRun }) {
       onArchive={() => void act(() => archiveMembers([member], t))}
     />
   )
-  const ask = (runGroup: string | undefined, model: JudgeChoice) => void act(async () => {
-    await addLane(group!, runGroup, model).catch((error: unknown) => {
+  const ask = (runGroup: string | undefined, models: readonly LaneModel[]) => act(async () => {
+    await addLanes(group!, runGroup, models).catch((error: unknown) => {
       toast.error(t('multirun.overview.ask.failed'), { description: describeFailure(error) })
+      throw error
     })
   })
-  const fuse = ({ judge }: Fusing) => void act(async () => {
+  const fuse = ({ judge, agent }: Fusing) => void act(async () => {
     try {
-      await startFusion({ run: group!, sources, judge: judge!, agent: useConfigStore.getState().currentAgentName })
+      await startFusion({ run: group!, sources, judge: judge!, agent: agent || undefined })
       setFusing(null)
       toast.success(t('multirun.fusion.toast.started'))
     } catch (error) {
@@ -100,9 +106,7 @@ export function RunMembers({ run }: { run: ShownRun }) {
                   {startingLanes.filter(({ membership }) => membership.runGroup === runGroup).map((lane) => <StartingCard key={lane.id} lane={lane} />)}
                 </div>
                 {group && !fusing && ofVariant[0] && (
-                  <div className="flex">
-                    <AddModel label={t('multirun.overview.addModel.action')} directory={ofVariant[0].session.directory} onAdd={(model) => ask(runGroup, model)} />
-                  </div>
+                  <AskMore directory={ofVariant[0].session.directory} isBusy={isBusy} onAsk={(models) => ask(runGroup, models)} />
                 )}
               </Section>
             )
@@ -115,6 +119,13 @@ export function RunMembers({ run }: { run: ShownRun }) {
             <>
               <FusionIcon />
               <FusionJudge run={group} judge={fusing.judge} onChange={(judge) => setFusing({ ...fusing, judge })} />
+              <AgentSelector
+                aria-label={t('multirun.overview.fuse.agent')}
+                agentName={fusing.agent}
+                directory={group.lanes[0]?.session.directory}
+                filter={({ mode }) => isPrimaryAgentMode(mode)}
+                onChange={(agent) => setFusing({ ...fusing, agent })}
+              />
               <span className="text-meta text-muted-foreground">
                 {t('multirun.overview.fuse.selected', { count: sources.length, total: finished.length })}
                 {' · '}{t(`multirun.overview.fuse.${isAboutCode(sources.map(diffOf)) ? 'modeCode' : 'modeAnswers'}`)}
@@ -134,7 +145,7 @@ export function RunMembers({ run }: { run: ShownRun }) {
                 size="sm"
                 className="ms-auto"
                 disabled={isBusy || finished.length < 2}
-                onClick={() => setFusing({ left: new Set(), judge: readDefaultJudge(group) })}
+                onClick={() => setFusing({ left: new Set(), judge: readDefaultJudge(group), agent: useConfigStore.getState().currentAgentName ?? '' })}
               >
                 <FusionIcon />
                 {t('multirun.overview.bar.fuse')}

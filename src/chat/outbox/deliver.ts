@@ -30,7 +30,7 @@ import { tellOfWork } from './tell-of-work'
 import { reportEarlierArrival } from '../sending/dispatch-input'
 import { hasArrived, hasArrivedEarlier, reconcileWithFailedSends, settleFailedSend } from '../sending/failed-sends'
 import { readWindowChoice } from '../sending/remember-choice'
-import { type ReturnPlace, showActionFailure, showSendFailure, showUnattachedFile, withPlace } from '../sending/send-failure'
+import { describeSendFailure, type ReturnPlace, showActionFailure, showSendFailure, showUnattachedFile, withPlace } from '../sending/send-failure'
 import { sendMessage } from '../sending/send-message'
 import { awaitProjectFolder } from '../sending/session-from-draft'
 import type { SendChoice } from '../sending/send-types'
@@ -76,11 +76,21 @@ export async function deliver(entry: OutboxEntry): Promise<void> {
     if (entry.isOver) return
     const { attempt, road: failedRoad, target } = entry.message
     const isDoubtful = attempt !== undefined && (attempt.isQueued ? !isQueueRefusal(error) : isUnconfirmed(error))
-    const place = isPromptElsewhere(entry.message) ? undefined : findReturnPlace(target)
+    const runRole = isPromptElsewhere(entry.message) ? entry.message.draft?.metadata?.multirun?.role : undefined
+    const place = runRole ? undefined : findReturnPlace(target)
+    const runKey = runKeyOf(entry.message)
     const returning = entry.giveBack(isDoubtful ? 'unconfirmed' : 'refused')
-    showFailure(error, failedRoad, place, runKeyOf(entry.message))
+    if (runRole) showAttemptFailure(error, runRole, runKey)
+    else showFailure(error, failedRoad, place, runKey)
     await returning
   }
+}
+
+/** Its prompt has not come back: the other attempts have it. */
+function showAttemptFailure(error: unknown, role: 'run' | 'fusion', id: string | undefined): void {
+  console.error('Message send failed:', error)
+  const { key, detail } = describeSendFailure(error)
+  toast.error(translateNow(role === 'fusion' ? 'multirun.fusion.toast.failed' : 'multirun.toast.notAllBegun'), { description: detail ?? translateNow(key), id })
 }
 
 /** `runKey`: of several attempts that fail, one notice is enough. */

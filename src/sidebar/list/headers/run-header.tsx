@@ -15,6 +15,7 @@ export const RunHeader = memo(function RunHeader({ row }: { row: RunRow }) {
   const { runKey, title, nodes, depth, collapsed, forceExpanded } = row
   const rowRef = useRef<HTMLDivElement>(null)
   const { onFocus, onBlur } = useRowFocus(rowRef)
+  const isShown = useUIStore((state) => state.runOverviewKey === runKey)
   const actions = (
     <IconButton
       icon="arrow-left-right"
@@ -24,9 +25,15 @@ export const RunHeader = memo(function RunHeader({ row }: { row: RunRow }) {
     />
   )
   return (
-    <HeaderRow ref={rowRef} style={{ paddingInlineStart: 8 + rowIndent(depth) }} {...{ actions, onFocus, onBlur }}>
+    <HeaderRow
+      ref={rowRef}
+      className={isShown ? 'bg-selection text-selection-foreground' : undefined}
+      style={{ paddingInlineStart: 8 + rowIndent(depth) }}
+      {...{ actions, onFocus, onBlur }}
+    >
       <HeaderButton
         glyph={<Icon name="git-fork" className="size-3.5 text-muted-foreground" />}
+        aria-current={isShown ? 'page' : undefined}
         collapsed={forceExpanded ? undefined : collapsed}
         onClick={() => toggleRow(row)}
       >
