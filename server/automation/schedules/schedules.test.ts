@@ -201,7 +201,7 @@ test('a run into the user\'s own chat waits for its turn, has its rights only wh
 test('the rights of a task end with it, also while it is at work', async () => {
   const { id: sessionID } = await client.session.create({ location: { directory }, model: { providerID: 'demonstration', id: 'instant' } })
   await server.services.permissionModes.change('', sessionID, 'safety')
-  const { id } = await save({ name: 'Short', targetSessionId: sessionID, execution: { prompt: '/show stream seconds=20', permissionAutoAccept: true } })
+  const { id } = await save({ name: 'Short', targetSessionId: sessionID, execution: { prompt: '/show stream seconds=20', modelID: 'steady', permissionAutoAccept: true } })
   await run(id)
   await eventually(() => expect(server.services.permissionModes.modeOf('', sessionID)).toBe('auto'))
   await call('DELETE', `/${id}`)
