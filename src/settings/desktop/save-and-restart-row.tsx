@@ -7,16 +7,17 @@ export function SaveAndRestartRow() {
   const { t } = useI18n()
   const state = useDesktopSettingsDraftStore()
   const { draft, isSaving, error } = state
+  const isBlocked = lacksPassword(state)
   const isChanged = Object.keys(draft).length > 0
   return (
     <SettingsCardRow
-      label={<span className="font-normal text-muted-foreground">{t('settings.morvalen.desktopNetwork.restart.title')}</span>}
+      label={<span className="font-normal text-muted-foreground">{t(`settings.morvalen.desktopNetwork.restart.${isBlocked ? 'blocked' : 'title'}`)}</span>}
       footer={error && <p role="alert" className="text-meta text-error">{error}</p>}
     >
       <Button
         size="sm"
         variant={isChanged ? 'default' : 'outline'}
-        disabled={!isChanged || isSaving || lacksPassword(state)}
+        disabled={!isChanged || isSaving || isBlocked}
         data-unsaved={isChanged}
         onClick={() => void saveAndRestart()}
       >

@@ -38,6 +38,7 @@ export const desktop = {
   'settings.morvalen.desktopNetwork.hint.openAfterRestart': 'After the restart, open this address there:',
   'settings.morvalen.desktopNetwork.hint.openNow': 'Open this address there:',
   'settings.morvalen.desktopNetwork.restart.title': 'Changes apply after a restart',
+  'settings.morvalen.desktopNetwork.restart.blocked': 'Letting in other devices needs a password',
   'settings.morvalen.desktopNetwork.restart.question': 'Restart Morvalen?',
   'settings.morvalen.desktopNetwork.restart.atWork': 'These are at work. The restart stops them:',
   'settings.morvalen.desktopNetwork.actions.saveAndRestart': 'Save and restart',
