@@ -95,6 +95,10 @@ test('a page has its address, its history and the size of a device', async ({ pa
   await page.getByRole('button', { name: 'Back', exact: true }).click()
   await expect(address).toHaveValue(`${site.address}/`)
 
+  await address.fill('fresh rolls')
+  await address.press('Enter')
+  await expect(address).toHaveAttribute('aria-invalid', 'true')
+
   // Pages are found by what they are called.
   await address.fill('roll')
   await expect(page.getByRole('option')).toHaveText([/Rolls/])

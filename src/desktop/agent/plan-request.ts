@@ -76,6 +76,7 @@ async function openPage(parameters: Answer, context: TabContext, signal: AbortSi
 /** The browser itself shows the page to the user, and tells nothing of it. */
 async function showInFrame({ url: asked }: Answer, named: KnownTab | null, { directoryKey, sessionId }: TabContext): Promise<Answer> {
   const url = readAddress(asked)
+  refuseApplication(url)
   const { contextPanelByDirectory, setBrowserTabAddress } = useUIStore.getState()
   const answer = { url, opened: true, drivable: false, note: 'The user can see the page. You can not read or work in it here.' }
   if (named) {

@@ -16,7 +16,8 @@ export function normalizePreviewUrl(typed: string): string {
   const text = typed.trim()
   if (!text) return 'about:blank'
   const url = parseUrl(text.includes('://') ? text : `${isLoopbackHost(hostOf(text)) ? 'http' : 'https'}://${text}`)
-  return url && ['http:', 'https:'].includes(url.protocol) ? url.href : 'about:blank'
+  // Some browsers take words for a host, with their blanks as "%20".
+  return url && ['http:', 'https:'].includes(url.protocol) && !url.hostname.includes('%') ? url.href : 'about:blank'
 }
 
 /** Of an address without its scheme. */

@@ -1,6 +1,6 @@
 import { useId, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { previewUrlHost } from '../../../shell/context-panel/preview-urls'
+import { normalizePreviewUrl, previewUrlHost } from '../../../shell/context-panel/preview-urls'
 import { Icon } from '../../../ui/icons/icon'
 import { IconButton } from '../../../ui/icon-button'
 import { isImeComposing } from '../../../ui/ime-composing'
@@ -25,12 +25,15 @@ export function AddressField({ directory, address, mark, onOpen }: AddressFieldP
   const [isFocused, setFocused] = useState(false)
   const [isListClosed, setListClosed] = useState(false)
   const [marked, setMarked] = useState(-1)
+  const [isInvalid, setInvalid] = useState(false)
   const pages = useBrowserHistory((state) => pagesOf(state, directory))
   // Somebody who only looks at the address wants to go somewhere else.
   const suggestions = isFocused && !isListClosed ? suggestPages(pages, typed ?? '').filter(({ url }) => url !== address) : []
   const highlighted = suggestions[marked]
 
   const open = (text: string) => {
+    // Whoever has mistyped it goes on from there.
+    if (text.trim() && normalizePreviewUrl(text) === 'about:blank') return setInvalid(true)
     setTyped(null)
     setListClosed(true)
     setMarked(-1)
@@ -39,6 +42,7 @@ export function AddressField({ directory, address, mark, onOpen }: AddressFieldP
   }
   const edit = (text: string | null) => {
     setTyped(text)
+    setInvalid(false)
     setMarked(-1)
     setListClosed(false)
   }
@@ -77,6 +81,7 @@ export function AddressField({ directory, address, mark, onOpen }: AddressFieldP
         inputMode="url"
         role="combobox"
         aria-label={t('contextPanel.browser.addressAria')}
+        aria-invalid={isInvalid}
         aria-expanded={suggestions.length > 0}
         aria-controls={listId}
         aria-activedescendant={highlighted && `${listId}-${marked}`}
