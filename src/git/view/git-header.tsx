@@ -46,7 +46,7 @@ export const GitHeader = memo(function GitHeader({ directory, onOpen }: { direct
       <RepositoryIdentityMenu directory={directory} onConfigure={() => onOpen('remotes')} />
       {!isMobile && <IconButton icon="history" label={t('gitView.history.title')} onClick={() => onOpen('history')} />}
       {/* The panel shows it, too. */}
-      <IconButton icon="git-fork" label={t('gitView.graph.title')} className="@max-sm:hidden" onClick={() => onOpen('graph')} />
+      <IconButton icon="git-fork" label={t('gitView.graph.title')} className="@max-sm:hidden pointer-coarse:@max-lg:hidden" onClick={() => onOpen('graph')} />
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
           <IconButton icon="more-2" label={t('gitView.header.more')} />
