@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { useEffect, useState } from 'react'
 import { useStoredSetting } from '../../kit/preferences/use-stored-setting'
 import { isDesktopShell, operatingSystem } from '../../runtime/platform'
 import { registerWindowControls } from '../../shell/layout-views'
@@ -11,7 +11,10 @@ export function FramelessWindow() {
 }
 
 function OnLinux() {
-  const [hasNativeFrame] = useStoredSetting('desktopLinuxNativeFrame')
+  const [isWanted] = useStoredSetting('desktopLinuxNativeFrame')
+  // The setting holds from the next start on. Without this the window would lose its buttons before it has a frame.
+  const [hasNativeFrame, keep] = useState<boolean>()
+  if (hasNativeFrame === undefined && isWanted !== undefined) keep(isWanted)
   return hasNativeFrame === false && <EnteredControls />
 }
 

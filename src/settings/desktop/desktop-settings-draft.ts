@@ -50,6 +50,8 @@ export function changeDesktopSettingsDraft(change: RestartSettings): void {
 
 /** The network is let in only where it has to give a password. */
 export function lacksPassword({ saved, draft }: Pick<DesktopSettingsDraft, 'saved' | 'draft'>): boolean {
+  // Nobody is let in then, whatever was chosen before, and the user can't take that choice back.
+  if (saved?.desktopLanAccessBlockedReason === 'enterprise-mode') return false
   const isOpen = draft.desktopLanAccessEnabled ?? saved?.desktopLanAccessEnabled
   const hasPassword = draft.desktopUiPassword === undefined ? saved?.hasDesktopUiPassword : draft.desktopUiPassword !== ''
   return isOpen === true && !hasPassword
@@ -67,8 +69,9 @@ export async function saveAndRestart(): Promise<void> {
   } catch (error) {
     const message = error instanceof Error ? error.message : String(error)
     set({ isSaving: false, error: message })
-    // The user has left the page meanwhile, and waits for the restart.
-    if (!get().saved) toast.error(message)
+    // The user has left the page meanwhile, or the row with the button has gone with the change that is saved.
+    const { saved, draft: left } = get()
+    if (!saved || Object.keys(left).length === 0) toast.error(message)
   }
 }
 
