@@ -37,7 +37,7 @@ export function FullPage({ title, backLabel, isBackFocused = false, isWide = fal
             className="pointer-coarse:size-10"
             onClick={onLeave}
           />
-          <h1 className="min-w-0 grow truncate text-ui-header font-semibold">{title}</h1>
+          <h1 className="min-w-0 grow truncate text-ui-header font-semibold"><bdi>{title}</bdi></h1>
           {actions}
         </header>
         {children}

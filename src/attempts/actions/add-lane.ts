@@ -85,5 +85,7 @@ async function findStart({ directory, time }: SessionRecord): Promise<string> {
   const startCommit = (await readWorktreeBootstrap(directory))?.startCommit
   if (startCommit) return startCommit
   const { all } = await getGitLog(directory, { maxCount: searchedCommits })
-  return all.find(({ date }) => Date.parse(date) <= time.created)?.hash ?? 'HEAD'
+  // Git knows only the second of a commit. What was committed within the one in which the session began may be its own work.
+  const start = all.find(({ date }) => Date.parse(date) + 1000 <= time.created) ?? all.at(-1)
+  return start?.hash ?? 'HEAD'
 }

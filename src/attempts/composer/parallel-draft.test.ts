@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import {
-  addModel, addVariant, changeCount, countAttempts, createParallelDraft, removeVariant, setModelVariant, switchVariant,
+  addModel, addVariant, changeCount, countAttempts, createParallelDraft, findGoneModel, removeVariant, setModelVariant, switchVariant,
 } from './parallel-draft'
 
 const large = { providerID: 'lab', modelID: 'large' }
@@ -29,4 +29,13 @@ test('each prompt keeps its text while another one is written, and the one that 
   expect([left.text, left.draft.active, left.draft.variants.map(({ text }) => text)]).toEqual(['second, changed', 0, ['second, changed', 'third']])
   const last = removeVariant(switchVariant(left.draft, left.text, 1).draft, 'third', 1)
   expect([last.text, removeVariant(last.draft, last.text, 0).draft.variants.length]).toEqual(['second, changed', 1])
+})
+
+test('a model that nobody offers any more is found, also as the judge, but not before the models are known', () => {
+  const lab = { id: 'lab', name: 'Lab', models: [{ id: 'large', name: 'Large' }] }
+  const providers = [lab] as unknown as Parameters<typeof findGoneModel>[1]
+  const draft = createParallelDraft(large)
+  const drafts = [draft, addModel(draft, small), { ...draft, judge: small }]
+  expect(drafts.map((one) => findGoneModel(one, providers)?.modelID)).toEqual([undefined, 'small', 'small'])
+  expect(findGoneModel(drafts[1]!, [])).toBeUndefined()
 })

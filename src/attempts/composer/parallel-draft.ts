@@ -1,3 +1,4 @@
+import { findProviderModel, type ProviderRecord } from '../../config/models/provider-records'
 import { isAutoModel } from '../../contract/auto-model'
 
 // What the parallel composer holds beside the text: the prompts and the models that get each of them.
@@ -38,6 +39,13 @@ export function createParallelDraft(model: JudgeChoice | null): ParallelDraft {
 
 export function countAttempts({ variants }: ParallelDraft): number {
   return variants.flatMap(({ models }) => models).reduce((sum, { count }) => sum + count, 0)
+}
+
+/** Drafts are kept for long, and an attempt by a model that nobody offers any more would never answer. Without `providers` nothing is known yet. */
+export function findGoneModel({ variants, judge }: ParallelDraft, providers: readonly ProviderRecord[]): JudgeChoice | undefined {
+  if (providers.length === 0) return undefined
+  const chosen: JudgeChoice[] = [...variants.flatMap(({ models }) => models), ...(judge ? [judge] : [])]
+  return chosen.find(({ providerID, modelID }) => !findProviderModel(providers, providerID, modelID))
 }
 
 // ---- the models of the prompt that shows

@@ -2,6 +2,7 @@ import type { Composer } from '../../chat/composer/composer-types'
 import { onContentMoved, takeContent } from '../../chat/composer/content/composer-content'
 import { changeComposerText, getComposerText } from '../../chat/composer/content/composer-texts'
 import { setSendModes } from '../../chat/composer/submit/send-mode'
+import { selectProvidersForDirectory } from '../../config/config-reads'
 import { useConfigStore } from '../../config/config-store'
 import { findProviderModel } from '../../config/models/provider-records'
 import { useGitStore } from '../../git/state/git-store'
@@ -14,7 +15,7 @@ import { launchRun } from '../launch/launch-run'
 import { isLaunchable } from '../launch/plan-lanes'
 import { ParallelBar } from './parallel-bar'
 import { followLaunch } from './launched-drafts'
-import { countAttempts, createParallelDraft, keepText } from './parallel-draft'
+import { countAttempts, createParallelDraft, findGoneModel, keepText } from './parallel-draft'
 import {
   enterParallelDraft, getParallelDraft, leaveParallelDraft, moveParallelDraft, setParallelDraft, useParallelDrafts,
 } from './parallel-store'
@@ -54,6 +55,8 @@ function launch({ target, readChoice, onSent }: Composer): void {
     useSessionUiStore.getState().newSessionDraft
   if (kind === 'chat' || !selectedProjectId || !directoryOverride) return void toast.error(translateNow('chat.parallel.toast.noProject'))
   if (!isLaunchable(draft)) return void toast.error(translateNow('chat.parallel.toast.incomplete'))
+  const gone = findGoneModel(draft, selectProvidersForDirectory(useConfigStore.getState(), directoryOverride))
+  if (gone) return void toast.error(translateNow('chat.parallel.toast.modelGone', { model: gone.displayName ?? gone.modelID }))
   const isNoRepository = useGitStore.getState().directories.get(normalizePath(directoryOverride))?.isGitRepo === false
   const isolate = draft.isolate && !isNoRepository
   const runKey = launchRun({

@@ -130,7 +130,9 @@ function CardFacts({ member: { session, family, status, summary } }: { member: S
       {diff === 'unavailable' && <span>{t('multirun.overview.card.changesUnavailable')}</span>}
       {typeof diff === 'object' && diff !== null && (diff.files === 0 ? <span>{t('multirun.overview.card.noChanges')}</span> : (
         <span>
-          <span className="text-success">+{formatNumber(diff.insertions)}</span> <span className="text-error">−{formatNumber(diff.deletions)}</span>
+          <bdi dir="ltr">
+            <span className="text-success">+{formatNumber(diff.insertions)}</span> <span className="text-error">−{formatNumber(diff.deletions)}</span>
+          </bdi>
           {' · '}{t('multirun.overview.card.files', { count: diff.files })}
         </span>
       ))}

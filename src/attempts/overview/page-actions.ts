@@ -61,13 +61,14 @@ export async function keepInPage(run: MultiRunGroup, kept: MultiRunMember): Prom
   const attention = noteAttention()
   try {
     const { failedIds, leftWorktrees } = await keepLane(run, kept.sessionId)
+    if (!attention.hasMoved()) useUIStore.getState().closeMainSurfaces()
+    openSessionFor(attention, kept.session, translateNow('multirun.overview.keep.done', { name }))
+    // The newest notice lies on top.
     if (failedIds.length > 0) toast.error(translateNow('multirun.overview.keep.failed'))
     if (leftWorktrees.length > 0) {
       const text = translateNow('multirun.overview.keep.left', { count: leftWorktrees.length })
       toast.warning(text, { description: leftWorktrees.join('\n') })
     }
-    if (!attention.hasMoved()) useUIStore.getState().closeMainSurfaces()
-    openSessionFor(attention, kept.session, translateNow('multirun.overview.keep.done', { name }))
   } catch (error) {
     toast.error(translateNow('multirun.overview.keep.failed'), { description: describeFailure(error) })
   }

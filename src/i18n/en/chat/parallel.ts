@@ -4,6 +4,7 @@ export const parallel = {
   'chat.parallel.defaultTitle': 'Several attempts',
   'chat.parallel.exit': 'Send as one session',
   'chat.parallel.toast.incomplete': 'Each prompt needs words and a model, and there must be two attempts or more',
+  'chat.parallel.toast.modelGone': '{model} is no longer offered. Take it out or choose another model.',
   'chat.parallel.toast.noProject': 'Choose a project first: attempts need files to work on',
   'chat.parallel.models.add': 'Add a model',
   'chat.parallel.models.increment': 'One more attempt by {model}',
