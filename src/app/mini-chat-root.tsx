@@ -26,6 +26,7 @@ import { useHostSessionStatusReconcile } from './effects/follow-session-statuses
 import { useRootScrollLock } from './effects/root-scroll-lock'
 import { useRoutingEvents } from './effects/routing-events'
 import { SessionListSync } from './effects/session-list-sync'
+import { useWindowControlsOverlay } from './effects/window-controls-overlay'
 import { useWindowTitle } from './effects/window-title'
 import { openNewChat } from './keys/window-actions'
 import { listenToWindowKeys } from './keys/window-keys'
@@ -82,6 +83,7 @@ function WindowDialogs() {
 }
 
 function Effects() {
+  useWindowControlsOverlay()
   useAppFontEffects()
   useAppActiveHeartbeat()
   useWindowTitle()

@@ -1,15 +1,19 @@
 import { useInsertionEffect } from 'react'
-import { isWebRuntime } from '../../runtime/platform'
+import { isDesktopShell, isWebRuntime, operatingSystem } from '../../runtime/platform'
 
-// An installed web application can draw into its own title bar. Style sheets learn here how much of it the system's buttons
-// take, as variables that are 0 px everywhere else.
+// An installed web application can draw into its own title bar, and the desktop application does. Style sheets learn here how much
+// of it the system's buttons take, as variables that are 0 px everywhere else.
 
 type TitlebarOverlay = EventTarget & { visible: boolean; getTitlebarAreaRect(): DOMRect }
 
 const isOverlayShown = '(display-mode: window-controls-overlay)'
 const nothing = { '--mv-wco-left-inset': 0, '--mv-wco-right-inset': 0, '--mv-wco-titlebar-height': 0 }
 
-function measure(overlay: TitlebarOverlay | undefined): typeof nothing {
+/** On macOS the system keeps its three buttons in windows without a frame. */
+const macButtons = { ...nothing, '--mv-wco-left-inset': 88 }
+
+export function measureSystemButtons(overlay?: TitlebarOverlay): typeof nothing {
+  if (isDesktopShell()) return operatingSystem() === 'darwin' ? macButtons : nothing
   if (!overlay?.visible || !matchMedia(isOverlayShown).matches) return nothing
   const { x, width, height } = overlay.getTitlebarAreaRect()
   return {
@@ -28,9 +32,9 @@ function write(geometry: typeof nothing): void {
 export function useWindowControlsOverlay(): void {
   // Before anything measures itself.
   useInsertionEffect(() => {
-    if (!isWebRuntime()) return
+    if (!isWebRuntime() && !isDesktopShell()) return
     const overlay = (navigator as Navigator & { windowControlsOverlay?: TitlebarOverlay }).windowControlsOverlay
-    const update = () => write(measure(overlay))
+    const update = () => write(measureSystemButtons(overlay))
     const stopped = new AbortController()
     const { signal } = stopped
     window.addEventListener('resize', update, { signal })

@@ -2,6 +2,7 @@ import { type ReactNode, useLayoutEffect, useRef } from 'react'
 import { MainLayoutContext, useLayoutViews } from '../../shell/layout-views'
 import { isChatRowNarrow } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
+import { WindowControlsSlot } from '../../shell/window-controls-slot'
 import { ErrorBoundary } from '../../ui/error-boundary'
 import { LateView, lateView } from '../../ui/late-view'
 import { ContextPanel } from '../panels/context-panel'
@@ -22,7 +23,6 @@ import { useFloatingSidebar } from './sidebar/use-floating-sidebar'
 import { useSidebarPeek } from './sidebar/use-sidebar-peek'
 import { TitleBarDragRegion } from './title-bar-drag-region'
 import { useToastRoom } from './use-toast-room'
-import { WindowControlsSlot } from './window-controls-slot'
 
 const SurfaceDragGhost = lateView(
   () => import('../panels/dragging/surface-drag-ghost').then((module) => module.SurfaceDragGhost), { isInFirstPicture: true },

@@ -11,16 +11,15 @@ import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
-import { useLayoutViews } from '../../shell/layout-views'
-import { useUIStore } from '../../shell/ui-store'
+import { WindowControlsSlot } from '../../shell/window-controls-slot'
 import { SessionSwitcher } from '../../sidebar/header/session-switcher'
 import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
-import { LateView, lateView } from '../../ui/late-view'
+import { lateView } from '../../ui/late-view'
 import { toast } from '../../ui/toast'
 import { openInMainWindow } from './hand-over'
 
-const ContextUsageArc = lateView(() => import('../../usage/context/rail-figures').then((module) => module.ContextUsageArc))
+const ContextMeter = lateView(() => import('../../usage/context/context-meter').then((module) => module.ContextMeter))
 
 /** The title bar of a small window: what is shown, where it works, and the way to the main window. */
 export function MiniChatHeader() {
@@ -35,8 +34,8 @@ export function MiniChatHeader() {
     if (outcome === 'failed') toast.error(t('miniChat.actions.openMainFailed'))
   }
   return (
-    <header className="app-region-drag mv-mini-chat-header flex h-12 shrink-0 items-center gap-1 border-b px-2 [&_button]:[-webkit-app-region:no-drag]">
-      <Controls side="left" />
+    <header className="app-region-drag flex h-12 shrink-0 items-center gap-1 border-b pr-2 pl-[calc(0.5rem+var(--mv-wco-left-inset,0px))] [&_button]:[-webkit-app-region:no-drag]">
+      <WindowControlsSlot side="start" />
       <SessionSwitcher>
         <button
           type="button"
@@ -61,22 +60,12 @@ export function MiniChatHeader() {
         </button>
       </SessionSwitcher>
       <span className="grow" />
-      <svg aria-hidden="true" viewBox="0 0 24 24" fill="none" stroke="currentColor" strokeWidth="3" className="size-4 shrink-0 text-muted-foreground">
-        <circle cx="12" cy="12" r="9" opacity="0.3" />
-        <ContextUsageArc />
-      </svg>
+      <ContextMeter />
       <PinButton />
       <IconButton icon="external-link" label={t('miniChat.actions.openMain')} disabled={isLeaving} onClick={() => void leave()} />
-      <Controls side="right" />
+      <WindowControlsSlot side="end" />
     </header>
   )
-}
-
-/** Where the system draws no frame around the window. */
-function Controls({ side }: { side: 'left' | 'right' }) {
-  const load = useLayoutViews((state) => state.windowControls)
-  const position = useUIStore((state) => state.desktopWindowControlsPosition)
-  return load && position === side && <LateView load={load} props={{ visible: true, position }} />
 }
 
 function useShownPlace() {

@@ -1,7 +1,7 @@
-import { useI18n } from '../../i18n/i18n-provider'
-import { useLayoutViews } from '../../shell/layout-views'
-import { useUIStore } from '../../shell/ui-store'
-import { LateView } from '../../ui/late-view'
+import { useI18n } from '../i18n/i18n-provider'
+import { useLayoutViews } from './layout-views'
+import { useUIStore } from './ui-store'
+import { LateView } from '../ui/late-view'
 
 /** The buttons of a window without a frame of the system's, if the user wants them on this side. */
 export function WindowControlsSlot({ side }: { side: 'start' | 'end' }) {
