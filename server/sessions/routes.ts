@@ -9,6 +9,7 @@ import { sessionPath } from '../opencode/ask-opencode'
 import { ProjectRoots } from '../opencode/sessions/project-roots'
 import type { OpenCodeEvent, OpenCodeLink, Room } from '../services'
 import { imageGrantsRoom } from './image-grants'
+import { LinkedWorkBook } from './linked-work'
 import { sessionAssistRoom } from './session-assist'
 import type { SessionArchive } from './session-book'
 import { sessionFoldersRoom } from './session-folders'
@@ -21,7 +22,9 @@ export const sessionsRoom: Room = (routes, services) => {
   // The other rooms know less of the book than the room it belongs to.
   const book = services.sessions as SessionArchive
   const projects = new ProjectRoots(openCode)
+  const linkedWork = new LinkedWorkBook(book)
   openCode.onEvent((event) => {
+    linkedWork.follow(event).catch((error) => log.warn('sessions', 'What a session works on could not be noted', error))
     keepUp(book, event).catch((error) => log.warn('sessions', 'A deleted session could not be forgotten', error))
   })
 

@@ -4,6 +4,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { MorvalenMetadata } from '../../src/contract/sessions'
 import type { HttpFailure } from '../http/failure'
 import type { OpenCodeEvent, Services } from '../services'
 import { mergeMetadata } from './merge-metadata'
@@ -60,8 +61,8 @@ async function openServer() {
     const response = await http.request(path, body === undefined ? {} : { method: 'POST', body: text })
     return { status: response.status, answer: response.status === 204 ? null : await response.json() }
   }
-  const tell = (type: string, data: Record<string, unknown>) => {
-    for (const listener of eventListeners) listener({ id: 'evt', created: 1, type, data })
+  const tell = (type: string, data: Record<string, unknown>, id = 'evt') => {
+    for (const listener of eventListeners) listener({ id, created: 1, type, data })
   }
   return { activity, book, call, answers, published, tell, breakLink: () => gapListeners.forEach((listener) => listener()) }
 }
@@ -121,6 +122,29 @@ test('archives what exists, keeps the first time, and restores', async () => {
     { type: 'morvalen:session-status', properties: { sessionID: 'a', status: 'idle' }, directory: '/a' },
   ])
   expect([book.archivedAt('a'), book.archivedAt('b')]).toEqual([null, 20])
+})
+
+test('a session keeps what its messages are about, until they are taken back', async () => {
+  const { book, tell } = await openServer()
+  const context = { provider: 'gitlab', instance: 'https://gitlab.com', accountId: '7', owner: 'harbor', repo: 'quay' }
+  const url = 'https://gitlab.com/harbor/quay/-/merge_requests/12'
+  const pull = { kind: 'change-request', provider: 'gitlab', number: 12, title: 'Lamps', url, reference: { kind: 'pull', number: 12, title: 'Lamps', url, context } }
+  const issue = { kind: 'linear-issue', identifier: 'ENG-3', title: 'Gulls', url: 'https://linear.app/harbor/issue/ENG-3' }
+  const send = (id: string, morvalenContext: object) => tell('session.synthetic', { sessionID: 'a', text: '', metadata: { morvalenContext } }, id)
+  const labels = () => Object.values((book.metadata('a') as { morvalen?: MorvalenMetadata }).morvalen?.linkedWork ?? {}).map(({ label, messageID }) => [label, messageID])
+  send('evt_1', pull)
+  send('evt_2', { kind: 'chat-quote', quote: 'Not an issue', text: '' })
+  send('evt_3', issue)
+  send('evt_4', pull)
+  await vi.waitFor(() => expect(labels()).toEqual([['!12', 'msg_1'], ['ENG-3', 'msg_3']]))
+  expect(book.metadata('a')).toMatchObject({ morvalen: { linkedWork: { [url]: { kind: 'pull', title: 'Lamps', item: { ...context, kind: 'pull', number: 12 } } } } })
+
+  // Sent once more as soon as it was taken back.
+  tell('session.revert.committed', { sessionID: 'a', to: 'msg_3' })
+  send('evt_5', issue)
+  await vi.waitFor(() => expect(labels()).toEqual([['!12', 'msg_1'], ['ENG-3', 'msg_5']]))
+  tell('session.revert.committed', { sessionID: 'a', to: 'msg_1' })
+  await vi.waitFor(() => expect(labels()).toEqual([]))
 })
 
 test('follows which sessions are at work and what they ask', async () => {

@@ -133,7 +133,9 @@ test('a configuration of the user’s that leads past the port for tunnels is no
   const { active, localPort } = await readStatus()
   expect([refused.body.ok, refused.body.error, active]).toEqual([false, expect.stringContaining(`http://127.0.0.1:${localPort}`), false])
   target = localPort
-  expect((await open({ mode: 'managed-local', configPath: config })).body).toMatchObject({ ok: true, url: 'https://desk.example' })
+  vi.stubEnv('HOME', folder)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  expect((await open({ mode: 'managed-local', configPath: '~/config.yml' })).body).toMatchObject({ ok: true, url: 'https://desk.example' })
 
   const remote = { mode: 'managed-remote', managedRemoteTunnelPresetId: 'a', managedRemoteTunnelHostname: 'https://Desk.example/' }
   expect((await open(remote)).body.error).toBe('Managed remote tunnel token is required')

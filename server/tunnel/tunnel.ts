@@ -1,4 +1,5 @@
 import { access } from 'node:fs/promises'
+import { homedir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
 import { z } from 'zod'
 import { readSetting, type SettingKey } from '../../src/contract/settings'
@@ -180,7 +181,7 @@ export class Tunnel implements PublicTunnel {
       if (presetId) await this.changeToken(presetId, plan.token)
     }
     if (mode === 'managed-local') {
-      plan.configPath = wish.configPath?.trim() ?? ''
+      plan.configPath = (wish.configPath ?? '').trim().replace(/^~(?=[/\\])/, homedir())
       const isThere = isAbsolute(plan.configPath) && (await access(plan.configPath).then(() => true, () => false))
       if (!isThere) throw new HttpFailure(400, 'The configuration file of the tunnel was not found.')
     }

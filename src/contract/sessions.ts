@@ -1,5 +1,6 @@
 import type { FormInfo, PermissionRequest, SessionInfo } from '@opencode-ai/client'
 import { z } from 'zod'
+import type { TrackedItem } from './trackers'
 
 // What the server keeps about OpenCode's sessions.
 
@@ -65,6 +66,19 @@ export type MorvalenMetadata = {
   verdict?: { done: boolean; review: boolean; forMessageID: string; generatedAt: number }
   multirun?: MultirunMetadata
   goal?: GoalMetadata
+  /** The issues and pull requests that its messages have taken along, by address. Written by the server. */
+  linkedWork?: Record<string, LinkedWork>
+}
+
+export type LinkedWork = {
+  kind: 'issue' | 'pull' | 'linear'
+  /** "#12", "!12" or "ENG-12" */
+  label: string
+  title: string
+  /** The first one that took it along. */
+  messageID: string
+  /** What to ask its host for; missing where nobody can be asked. */
+  item?: TrackedItem
 }
 
 export type MultirunMetadata = {

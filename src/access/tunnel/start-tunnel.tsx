@@ -11,7 +11,7 @@ import { Input } from '../../ui/input'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
 import { toast } from '../../ui/toast'
-import { modesOf, nameOfProvider, readTunnelStatus, startTunnel, stopTunnel, type TunnelKnowledge } from './tunnel-api'
+import { modesOf, nameOfProvider, readTunnelStatus, startTunnel, stopTunnel, type TunnelKnowledge, type TunnelPreset } from './tunnel-api'
 import { TunnelPresets } from './tunnel-presets'
 
 /** Choosing who carries the tunnel, and starting it. */
@@ -22,6 +22,7 @@ export function StartTunnel({ known, onChange }: { known: TunnelKnowledge; onCha
   const [chosenMode = 'quick', setMode] = useStoredSetting('tunnelMode')
   const [configPath, setConfigPath] = useStoredSetting('managedLocalTunnelConfigPath')
   const [presetId, setPresetId] = useState(status.managedRemoteTunnelPresets[0]?.id)
+  const [typedTokens, setTypedTokens] = useState<Readonly<Record<string, string>>>({})
   const [isStarting, setStarting] = useState(false)
   const [problem, setProblem] = useState<string | null>(null)
   const modes = modesOf(providers, provider)
@@ -37,9 +38,11 @@ export function StartTunnel({ known, onChange }: { known: TunnelKnowledge; onCha
     try {
       // Another window may have started one meanwhile, and a second start would throw out whoever came through it.
       const latest = await readTunnelStatus()
-      if (!latest.active) tellStarted(await startTunnel(describeStart(provider, mode, configPath, preset)))
+      if (!latest.active) tellStarted(await startTunnel(describeStart({ provider, mode, configPath, preset, token: preset && typedTokens[preset.id] })))
     } catch (error) {
-      setProblem((error instanceof Error && error.message) || t('settings.morvalen.tunnel.toast.startFailed'))
+      const reason = error instanceof Error ? error.message : ''
+      const lacksToken = reason.includes('Managed remote tunnel token is required')
+      setProblem(lacksToken ? t('settings.morvalen.tunnel.toast.addManagedRemoteTokenBeforeStarting') : reason || t('settings.morvalen.tunnel.toast.startFailed'))
     }
     setStarting(false)
     // Whatever became of the answer, the server may be public now.
@@ -84,7 +87,16 @@ export function StartTunnel({ known, onChange }: { known: TunnelKnowledge; onCha
           )}
         />
       )}
-      {mode === 'managed-remote' && <TunnelPresets status={status} chosenId={preset?.id} onChoose={setPresetId} onChange={onChange} />}
+      {mode === 'managed-remote' && (
+        <TunnelPresets
+          status={status}
+          chosenId={preset?.id}
+          typedTokens={typedTokens}
+          onType={(id, token) => setTypedTokens((held) => ({ ...held, [id]: token }))}
+          onChoose={setPresetId}
+          onChange={onChange}
+        />
+      )}
       <div className="flex flex-wrap items-center justify-end gap-3 px-3.5 py-2.5">
         {problem && <p role="alert" className="min-w-0 grow text-ui text-error wrap-anywhere">{problem}</p>}
         {isStarting && <Button variant="ghost" onClick={() => void stopTunnel().catch(() => {})}>{t('settings.common.actions.cancel')}</Button>}
@@ -96,13 +108,15 @@ export function StartTunnel({ known, onChange }: { known: TunnelKnowledge; onCha
   )
 }
 
-type Preset = { id: string; name: string; hostname: string }
+type Wish = { provider: string; mode: TunnelMode; configPath: string | null | undefined; preset: TunnelPreset | undefined; token: string | undefined }
 
-function describeStart(provider: string, mode: TunnelMode, configPath: string | null | undefined, preset: Preset | undefined): TunnelStart {
+function describeStart({ provider, mode, configPath, preset, token }: Wish): TunnelStart {
   if (mode === 'managed-local') return { provider, mode, configPath }
   if (mode === 'quick' || !preset) return { provider, mode }
   return {
     provider, mode, managedRemoteTunnelPresetId: preset.id, managedRemoteTunnelPresetName: preset.name, managedRemoteTunnelHostname: preset.hostname,
+    // One that was typed and not saved counts, too.
+    ...(token?.trim() && { managedRemoteTunnelToken: token.trim() }),
   }
 }
 

@@ -11,10 +11,18 @@ import { Input } from '../../ui/input'
 import { toast } from '../../ui/toast'
 import { removeTunnelToken, saveTunnelToken, type TunnelPreset } from './tunnel-api'
 
-type TunnelPresetsProps = { status: TunnelStatus; chosenId: string | undefined; onChoose: (id: string) => void; onChange: () => Promise<void> }
+type TunnelPresetsProps = {
+  status: TunnelStatus
+  chosenId: string | undefined
+  /** Not saved yet, by preset. */
+  typedTokens: Readonly<Record<string, string>>
+  onType: (presetId: string, token: string) => void
+  onChoose: (id: string) => void
+  onChange: () => Promise<void>
+}
 
 /** Tunnels that were made in the provider's own console: each has a host name there, and a token. */
-export function TunnelPresets({ status, chosenId, onChoose, onChange }: TunnelPresetsProps) {
+export function TunnelPresets({ status, chosenId, typedTokens, onType, onChoose, onChange }: TunnelPresetsProps) {
   const { t } = useI18n()
   const { managedRemoteTunnelPresets: presets, managedRemoteTunnelTokenPresetIds: withToken } = status
   const [isAdding, setAdding] = useState(presets.length === 0)
@@ -38,7 +46,15 @@ export function TunnelPresets({ status, chosenId, onChoose, onChange }: TunnelPr
             </label>
           )}
           description={<span dir="ltr" className="block ps-5 font-mono text-code">{preset.hostname}</span>}
-          footer={preset.id === chosenId && <TokenField preset={preset} hasToken={withToken.includes(preset.id)} onChange={onChange} />}
+          footer={preset.id === chosenId && (
+            <TokenField
+              presetId={preset.id}
+              hasToken={withToken.includes(preset.id)}
+              token={typedTokens[preset.id] ?? ''}
+              onType={(token) => onType(preset.id, token)}
+              onChange={onChange}
+            />
+          )}
         >
           <IconButton icon="delete-bin" label={t('settings.morvalen.tunnel.actions.removePresetAria', { name: preset.name })} onClick={() => void remove(preset)} />
         </SettingsCardRow>
@@ -61,14 +77,15 @@ export function TunnelPresets({ status, chosenId, onChoose, onChange }: TunnelPr
   )
 }
 
-function TokenField({ preset, hasToken, onChange }: { preset: TunnelPreset; hasToken: boolean; onChange: () => Promise<void> }) {
+type TokenFieldProps = { presetId: string; hasToken: boolean; token: string; onType: (token: string) => void; onChange: () => Promise<void> }
+
+function TokenField({ presetId, hasToken, token, onType, onChange }: TokenFieldProps) {
   const { t } = useI18n()
-  const [token, setToken] = useState('')
   const save = async (event: FormEvent) => {
     event.preventDefault()
     try {
-      await saveTunnelToken(preset.id, token.trim())
-      setToken('')
+      await saveTunnelToken(presetId, token.trim())
+      onType('')
       await onChange()
     } catch (error) {
       toast.failure(t('settings.morvalen.tunnel.toast.tokenNotSaved'), error)
@@ -80,7 +97,7 @@ function TokenField({ preset, hasToken, onChange }: { preset: TunnelPreset; hasT
         aria-label={t('settings.morvalen.tunnel.field.token')}
         placeholder={t(`settings.morvalen.tunnel.field.${hasToken ? 'savedTokenAvailablePlaceholder' : 'pasteTokenPlaceholder'}`)}
         value={token}
-        onChange={({ target }) => setToken(target.value)}
+        onChange={({ target }) => onType(target.value)}
       />
       <Button type="submit" variant="outline" disabled={token.trim() === ''}>{t('settings.morvalen.tunnel.actions.saveToken')}</Button>
     </form>

@@ -13,6 +13,11 @@ export function isTwoLineContext(context: RenderContext): boolean {
   return context === 'timeline' || context === 'timeline-mixed'
 }
 
+/** One line, in a list of its own. */
+export function isCompactContext(context: RenderContext): boolean {
+  return context === 'timeline-chat' || context === 'tree-chat' || context === 'mixed-compact'
+}
+
 /** Sessions that work for another one show below it. */
 export function isNestingContext(context: RenderContext): boolean {
   return context === 'project' || context === 'tree-chat' || context === 'mixed-compact'

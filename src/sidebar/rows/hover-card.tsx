@@ -1,5 +1,6 @@
 import { useEffect, useState, type RefObject } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { listLinkedWork } from '../../sessions/metadata/linked-work'
 import { getSessionAssistSuggestion } from '../../sessions/metadata/session-assist'
 import { sessionActivityTime } from '../../sessions/lists/session-records'
 import { formatRelativeTimeShort } from '../../sessions/lists/time-labels'
@@ -7,10 +8,13 @@ import { useUIStore } from '../../shell/ui-store'
 import { describePull } from '../../kit/rows/branch-icon'
 import { lookOfPull } from '../../shell/branch-pulls'
 import { Icon } from '../../ui/icons/icon'
+import { lateView } from '../../ui/late-view'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
 import type { SessionRow } from '../model/sidebar-row'
 import { branchOfRow, projectLabelOfRow } from './row-facts'
 import type { RowState } from './row-state'
+
+const LinkedWorkLines = lateView(() => import('./linked-work-lines').then((module) => module.LinkedWorkLines))
 
 const restTime = 600
 
@@ -70,6 +74,7 @@ function Card({ row, state: { title, isWorking, project, pull } }: CardProps) {
   const { session } = row.node
   const projectLabel = projectLabelOfRow(row, project)
   const recap = useUIStore((state) => state.sessionRecapEnabled) && !isWorking && getSessionAssistSuggestion(session)?.recap
+  const works = listLinkedWork(session, pull)
   const lines = [
     ['folder', projectLabel], ['git-branch', branchOfRow(row)], ['time', formatRelativeTimeShort(sessionActivityTime(session))],
   ] as const
@@ -90,6 +95,7 @@ function Card({ row, state: { title, isWorking, project, pull } }: CardProps) {
           <span className="line-clamp-2">{describePull(pull, t)} · <bdi>{pull.title}</bdi></span>
         </p>
       )}
+      {works.length > 0 && <LinkedWorkLines works={works} />}
       {recap && (
         <p dir="auto" className="mt-1 line-clamp-4 border-t pt-1.5">
           {recap}

@@ -2,6 +2,7 @@ import { createContext, useContext, type ReactNode } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { ProjectIcon } from '../../sessions/projects/project-icon'
+import { listLinkedWork, workIcons } from '../../sessions/metadata/linked-work'
 import { sessionActivityTime } from '../../sessions/lists/session-records'
 import { SessionTurnDuration } from '../../sessions/lists/session-turn-duration'
 import { formatRelativeTimeCompact } from '../../sessions/lists/time-labels'
@@ -11,7 +12,7 @@ import { ProviderLogo } from '../../ui/icons/provider-logo'
 import { BranchIcon } from '../../kit/rows/branch-icon'
 import { useWantedBranchPull } from '../../shell/branch-pulls'
 import { useMinuteClock } from '../../ui/use-ticker'
-import type { SessionRow } from '../model/sidebar-row'
+import { isCompactContext, type SessionRow } from '../model/sidebar-row'
 import { branchOfRow, directoryOfRow, projectLabelOfRow } from './row-facts'
 import type { RowState } from './row-state'
 import { Mark, RequestLabel, StatusGlyph } from './session-status'
@@ -29,9 +30,12 @@ export function RowClock({ children }: { children: ReactNode }) {
 export function RowMarks({ row, state, id, hasMark }: RowProps & { id: string; hasMark: boolean }) {
   const { t } = useI18n()
   const now = useContext(ClockContext)
+  // Two lines have more room for it, and projects show their sessions plainly.
+  const works = isCompactContext(row.renderContext) ? listLinkedWork(row.node.session, state.pull) : []
   return (
     <span id={id} className="mv-row-marks ms-auto flex shrink-0 items-center gap-1 text-micro text-faint-foreground tabular-nums">
       {hasMark && <StatusGlyph mark={state.mark} />}
+      {works[0] && <Mark icon={workIcons[works[0].kind]} label={works.map(({ label }) => label).join(', ')} />}
       {state.showsPin && <Mark icon="pushpin" label={t('sessions.sidebar.session.status.pinned')} />}
       {state.runsAction && <Mark icon="pulse" label={t('sessions.sidebar.projectAction.active')} className="text-info" />}
       {state.looksDone && <Mark icon="check" label={t('sessions.sidebar.session.work.doneSuggested')} className="text-success" />}
@@ -61,6 +65,7 @@ export function SecondLine({ row, state }: RowProps) {
   const space = useSessionSpace(directoryOfRow(row))
   useWantedBranchPull(directoryOfRow(row), branch)
   const providerId = row.node.session.model?.providerID
+  const [work, ...others] = listLinkedWork(row.node.session, state.pull)
   return (
     <span className="flex h-4 items-center gap-1 text-micro text-faint-foreground">
       {project && row.renderContext === 'timeline-mixed' && (
@@ -71,6 +76,13 @@ export function SecondLine({ row, state }: RowProps) {
       {/* The project's name is for folders without a branch: it doesn't show for a moment only to give way to one. */}
       <bdi className="truncate">{space?.name ?? branch ?? (state.awaitsGit ? '' : projectLabel)}</bdi>
       <span className="grow" />
+      {work && (
+        <span className="flex shrink-0 items-center gap-0.5">
+          <Icon name={workIcons[work.kind]} className="size-3" />
+          <bdi className="max-w-20 truncate">{work.label}</bdi>
+          {others.length > 0 && <span>+{others.length}</span>}
+        </span>
+      )}
       {providerId && <ProviderLogo providerId={providerId} asBackground className="size-3 opacity-45" />}
     </span>
   )

@@ -1,6 +1,6 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import { SessionActivityIndicator } from '../../sessions/lists/session-activity-indicator'
-import { Icon } from '../../ui/icons/icon'
+import { Icon, type IconName } from '../../ui/icons/icon'
 import type { SessionStatus } from './row-state'
 
 export function StatusGlyph({ mark, className }: { mark: SessionStatus['mark']; className?: string }) {
@@ -15,7 +15,7 @@ export function StatusGlyph({ mark, className }: { mark: SessionStatus['mark']; 
 }
 
 /** The browser's own tooltip does for these: there are hundreds of them in a list. */
-export function Mark({ icon, label, className }: { icon: 'pushpin' | 'check' | 'pulse'; label: string; className?: string }) {
+export function Mark({ icon, label, className }: { icon: IconName; label: string; className?: string }) {
   return (
     <span title={label} className={className}>
       <Icon name={icon} aria-label={label} className="size-3.5" />

@@ -57,6 +57,7 @@ export const tunnel = {
   'settings.morvalen.tunnel.lifetimes.days': '{count, plural, one {One day} other {# days}}',
   'settings.morvalen.tunnel.toast.checkAvailabilityFailed': 'The state of the tunnel could not be read.',
   'settings.morvalen.tunnel.toast.selectOrAddManagedRemoteFirst': 'Add a host name first.',
+  'settings.morvalen.tunnel.toast.addManagedRemoteTokenBeforeStarting': 'Paste the token of this host name first.',
   'settings.morvalen.tunnel.toast.configPathRequired': 'Name the configuration file first.',
   'settings.morvalen.tunnel.toast.startFailed': 'The tunnel could not be started.',
   'settings.morvalen.tunnel.toast.stopFailed': 'The tunnel could not be stopped',

@@ -1,0 +1,67 @@
+import { z } from 'zod'
+import type { LinkedWork, MorvalenMetadata } from '../../src/contract/sessions'
+import { sourceControlContextSchema } from '../../src/contract/source-control'
+import { oneAtATime } from '../../src/lib/in-turn'
+import { messageIdOfEvent } from '../../src/lib/message-id'
+import type { OpenCodeEvent, SessionBook } from '../services'
+
+const link = { title: z.string(), url: z.string().min(1) }
+const hosted = z.object({ kind: z.enum(['issue', 'pull']), number: z.number().int().min(1), context: sourceControlContextSchema })
+  .transform(({ context, ...item }) => ({ ...context, ...item }))
+
+/** What a window notes with the text of an issue or pull request that it sends along. */
+const sentItem = z.discriminatedUnion('kind', [
+  z.object({
+    kind: z.enum(['repository-issue', 'change-request']), provider: z.string().optional(), number: z.number(), ...link,
+    reference: hosted.optional().catch(undefined),
+  }),
+  z.object({ kind: z.literal('linear-issue'), identifier: z.string(), ...link }),
+  z.object({ kind: z.enum(['guest-issue', 'guest-pr']), id: z.string(), ...link }),
+])
+type SentItem = z.output<typeof sentItem>
+
+/** Keeps with each session which issues and pull requests it is about: lists of sessions show them, and have no messages to look into. */
+export class LinkedWorkBook {
+  /** A prompt that was taken back is often sent again at once, with the same issue. */
+  readonly #inTurn = oneAtATime()
+
+  constructor(private readonly sessions: Pick<SessionBook, 'metadata' | 'patchMetadata'>) {}
+
+  async follow({ id, type, data }: OpenCodeEvent): Promise<void> {
+    const sessionId = data.sessionID as string
+    if (type === 'session.revert.committed') return this.#inTurn(() => this.#forgetFrom(sessionId, data.to as string))
+    const sent = type === 'session.synthetic' && sentItem.safeParse((data.metadata as Record<string, unknown> | undefined)?.morvalenContext).data
+    if (sent) await this.#inTurn(() => this.#note(sessionId, sent, messageIdOfEvent(id)))
+  }
+
+  #held(sessionId: string): Record<string, LinkedWork> {
+    const { morvalen } = this.sessions.metadata(sessionId) as { morvalen?: MorvalenMetadata }
+    return morvalen?.linkedWork ?? {}
+  }
+
+  async #note(sessionId: string, sent: SentItem, messageID: string): Promise<void> {
+    if (Object.hasOwn(this.#held(sessionId), sent.url)) return
+    await this.#change(sessionId, { [sent.url]: { ...describe(sent), title: sent.title, messageID } })
+  }
+
+  /** The history ends before this message now. */
+  async #forgetFrom(sessionId: string, messageId: string): Promise<void> {
+    const gone = Object.entries(this.#held(sessionId)).filter(([, { messageID }]) => messageID >= messageId)
+    if (gone.length > 0) await this.#change(sessionId, Object.fromEntries(gone.map(([url]) => [url, null])))
+  }
+
+  async #change(sessionId: string, linkedWork: Record<string, LinkedWork | null>): Promise<void> {
+    await this.sessions.patchMetadata(sessionId, { morvalen: { linkedWork } })
+  }
+}
+
+function describe(sent: SentItem): Pick<LinkedWork, 'kind' | 'label' | 'item'> {
+  if (sent.kind === 'linear-issue') return { kind: 'linear', label: sent.identifier }
+  if ('id' in sent) return { kind: sent.kind === 'guest-pr' ? 'pull' : 'issue', label: sent.id }
+  const isPull = sent.kind === 'change-request'
+  return {
+    kind: isPull ? 'pull' : 'issue',
+    label: `${isPull && sent.provider === 'gitlab' ? '!' : '#'}${sent.number}`,
+    item: sent.reference,
+  }
+}
