@@ -34,7 +34,8 @@ const patience = 5_000
 function useIsMissing(): boolean {
   const isConnected = useConfigStore((state) => state.isInitialized && state.isConnected)
   const sessionId = useSessionUiStore((state) => state.currentSessionId)
-  const isKnown = useGlobalSessions(({ entityById }) => sessionId === null || entityById.has(sessionId))
+  // Until all are listed, nobody knows that one is missing.
+  const isKnown = useGlobalSessions(({ entityById, hasLoaded }) => sessionId === null || !hasLoaded || entityById.has(sessionId))
   const [missingId, setMissingId] = useState<string | null>(null)
   useEffect(() => {
     if (isKnown || !isConnected) return

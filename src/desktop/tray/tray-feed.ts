@@ -71,6 +71,11 @@ export function feedTray(): () => void {
   }
   const usage = followTrayUsage(schedule)
   const leave = () => send(emptyTray)
+  /** All windows share the menu. It shows the one that is used, also after another one was closed and has emptied it. */
+  const takeMenu = () => {
+    sent = ''
+    schedule()
+  }
   let instanceName = ''
   const readName = async () => {
     const runtime = captureRuntime()
@@ -94,12 +99,14 @@ export function feedTray(): () => void {
   const listening = getDesktopBridge()?.listen('morvalen:tray-reply', ({ payload }) => void answer(payload, listed)).catch(() => undefined)
   // What the menu offers of a closed window nobody could carry out.
   window.addEventListener('pagehide', leave)
+  window.addEventListener('focus', takeMenu)
   schedule()
   return () => {
     clearTimeout(timer)
     for (const stop of stops) stop()
     usage.stop()
     window.removeEventListener('pagehide', leave)
+    window.removeEventListener('focus', takeMenu)
     void listening?.then((stop) => stop?.())
     leave()
   }
