@@ -22,7 +22,7 @@ beforeEach(async () => {
   root = await realpath(await mkdtemp(join(tmpdir(), 'icons-')))
   settings = await openSettingsFile(root, { info: vi.fn(), warn: vi.fn() })
   http = new Hono().onError((error) => (error as HttpFailure).toResponse())
-  projectIconsRoom({ http, socket: () => {} }, { environment: { dataDirectory: root }, settings } as unknown as Services)
+  projectIconsRoom({ http, socket: () => {} }, { environment: { dataDirectory: root, host: '127.0.0.1' }, settings } as unknown as Services)
 })
 afterEach(() => rm(root, { recursive: true, force: true, maxRetries: 5 }))
 
