@@ -28,7 +28,8 @@ export const pushUnsubscription = pushSubscription.pick({ endpoint: true })
  * base64, with which the texts are sealed.
  */
 export const phoneRegistration = z.object({
-  token: shortText,
+  /** Android's grow with time, and have no length that one could count on. */
+  token: z.string().min(1).max(4096),
   platform: z.enum(['ios', 'android']),
   environment: z.enum(['sandbox', 'production']).optional(),
   pushKey: z.string().regex(/^[A-Za-z\d+/]{43}=$/).optional(),

@@ -17,18 +17,13 @@ import { useUIStore } from '../../shell/ui-store'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
 import { connectBy, goToServer, useOfferedLink } from '../connect/connect'
+import { followOpenedLinks } from './opened-links'
 import { parsePhoneLink, type PhoneLink } from './phone-link'
 
 /** Opens what other applications, notices and the home screen ask for. */
 export function followLinks(): () => void {
-  let launchUrl: string | null = null
-  const openUrl = (url: unknown) => void (typeof url === 'string' && openLink(url))
   const stops = [
-    followPhone<{ url?: string }>('App', 'appUrlOpen', ({ url }) => {
-      // Some phones tell of the link that began the application twice.
-      if (url !== launchUrl) openUrl(url)
-      launchUrl = null
-    }),
+    followOpenedLinks(openLink),
     followPhone<{ notification?: { data?: unknown } }>('PushNotifications', 'pushNotificationActionPerformed', ({ notification }) => {
       if (isRecord(notification?.data)) void openNotice(notification.data)
     }),
@@ -37,13 +32,9 @@ export function followLinks(): () => void {
       const link = waiting
       waiting = null
       if (link) void follow(link)
+      void takeShortcut()
     }),
   ]
-  callPhone('App', 'getLaunchUrl').then((launch) => {
-    if (!isRecord(launch) || typeof launch.url !== 'string') return
-    launchUrl = launch.url
-    openUrl(launch.url)
-  }, () => {})
   void takeShortcut()
   return () => {
     for (const stop of stops) stop()
@@ -126,8 +117,12 @@ function isKnown(directory: string): boolean {
   return useProjectsStore.getState().projects.some((project) => normalizePath(project.path) === path) || findWorktreeOf(path) !== undefined
 }
 
-/** Only iPhones have shortcuts. What was dictated there is read again before it goes to the agent. */
+/**
+ * Only iPhones have shortcuts. What was dictated there is read again before it goes to the agent. The phone keeps the request until
+ * there is a server that it can go to.
+ */
 async function takeShortcut(): Promise<void> {
+  if (getRuntimeKey() === disconnectedRuntimeKey) return
   const answer = await callPhone('ShortcutRequests', 'takePending').catch(() => null)
   const request = isRecord(answer) && isRecord(answer.request) ? answer.request : null
   if (!request) return

@@ -3,12 +3,12 @@ import { useConfigStore } from '../../config/config-store'
 import { isRecord } from '../../lib/is-record'
 import { getRuntimeApis, type PhoneRegistration } from '../../runtime/apis'
 import { readHostGlobal } from '../../runtime/host-globals'
+import { findCurrentHost } from '../../runtime/hosts/current-host'
 import { callPhone, followPhone, isAndroid } from '../../runtime/phone-plugins'
-import { rememberPush } from '../../runtime/push/push-state'
+import { phoneTokenKey, rememberPush } from '../../runtime/push/push-state'
+import { SessionAuthState } from '../../runtime/session-auth-store'
 import { useUIStore } from '../../shell/ui-store'
 
-/** Holds the token under which servers reach this phone: each of them keeps it until it is told otherwise. */
-const tokenKey = 'morvalen.push.token'
 const keyForm = /^[A-Za-z\d+/]{43}=$/
 
 async function readPushKey(): Promise<string | undefined> {
@@ -30,8 +30,10 @@ function registerPhone(): () => void {
   const stops = [
     followPhone<{ value: string }>('PushNotifications', 'registration', async ({ value }) => {
       try {
+        // One that was removed meanwhile is left with the window.
+        if (!(await findCurrentHost())) return
         await getRuntimeApis()?.push?.registerApnsToken(await describePhone(value))
-        localStorage.setItem(tokenKey, value)
+        localStorage.setItem(phoneTokenKey, value)
         rememberPush(true)
       } catch (error) {
         console.warn('The server could not be told how to reach this phone:', error)
@@ -51,7 +53,7 @@ function registerPhone(): () => void {
 
 /** Also at a server that could not be told when notices were switched off. */
 async function unregisterPhone(): Promise<void> {
-  const token = localStorage.getItem(tokenKey)
+  const token = localStorage.getItem(phoneTokenKey)
   if (!token) return
   await getRuntimeApis()?.push?.unregisterApnsToken({ token })
   rememberPush(false)
@@ -59,10 +61,12 @@ async function unregisterPhone(): Promise<void> {
 
 export function usePhonePush(): void {
   const isConnected = useConfigStore((state) => state.isConnected)
+  // The server forgets the phone with the right under which it came: whoever signs in anew brings it again.
+  const isSignedIn = SessionAuthState(({ state }) => state === 'ok')
   const isWanted = useUIStore((state) => state.nativeNotificationsEnabled)
   useEffect(() => {
-    if (!isConnected) return
+    if (!isConnected || !isSignedIn) return
     if (isWanted) return registerPhone()
     unregisterPhone().catch(() => {})
-  }, [isConnected, isWanted])
+  }, [isConnected, isSignedIn, isWanted])
 }

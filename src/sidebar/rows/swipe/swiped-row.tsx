@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, useState, type MouseEvent, type TouchEvent } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState, type MouseEvent, type TouchEvent, type TransitionEvent } from 'react'
 import { create } from 'zustand'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { isSessionInWork } from '../../../sessions/metadata/session-work'
@@ -38,7 +38,10 @@ export function SwipedRow({ row, onRename, findFocus, children }: SessionRowFram
     style.transition = isAnimated ? '' : 'none'
     style.transform = offset === 0 ? '' : `translateX(${offset * sign}px)`
   }
-  useLayoutEffect(() => moveTo(isOpen ? width : 0, true))
+  useLayoutEffect(() => {
+    // Sessions at work are drawn anew at any time, and the finger keeps the row.
+    if (typeof drag.current?.offset !== 'number') moveTo(isOpen ? width : 0, true)
+  })
   useEffect(() => () => close(row.key), [row.key])
 
   const start = ({ touches }: TouchEvent) => {
@@ -65,6 +68,10 @@ export function SwipedRow({ row, onRename, findFocus, children }: SessionRowFram
     if (opens) useOpenRow.setState({ key: row.key })
     else close(row.key)
   }
+  /** Colours within the row change slowly, too, and say so here. */
+  const endTransition = ({ target, currentTarget }: TransitionEvent) => {
+    if (target === currentTarget && !isOpen && !drag.current) setTouched(false)
+  }
   /** Whoever taps beside the buttons wants the row back, and not the session. */
   const closeInstead = (event: MouseEvent) => {
     if (!isOpen) return
@@ -80,7 +87,7 @@ export function SwipedRow({ row, onRename, findFocus, children }: SessionRowFram
           {actions.map((action) => <RowAction key={action.icon} {...action} onDone={() => close(row.key)} />)}
         </div>
       )}
-      <div ref={contentRef} className="mv-swiped-row-content" onClickCapture={closeInstead} onTransitionEnd={() => !isOpen && setTouched(false)}>
+      <div ref={contentRef} className="mv-swiped-row-content" onClickCapture={closeInstead} onTransitionEnd={endTransition}>
         {children}
       </div>
     </div>
