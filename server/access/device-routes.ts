@@ -39,7 +39,10 @@ export const pairingRoom: Room = ({ http }, services) => {
 
   http.post(path, async ({ req }) => {
     const { label, allowedClientKinds, ...wish } = await readBody(req.raw, pairingCreation, largestBody)
-    const candidates = [...chosenAddress(wish.serverUrl), ...services.reach.list()]
+    const routes = services.reach.list()
+    // Once each: a QR code has little room.
+    const chosen = chosenAddress(wish.serverUrl).map((wished) => routes.find((route) => route.type !== 'relay' && route.url === wished.url) ?? wished)
+    const candidates = [...new Set([...chosen, ...routes])]
       .filter(({ type }) => (type === 'relay' ? wish.includeRelay : wish.includeDirect))
     if (candidates.length === 0) throw new HttpFailure(409, 'No other device can reach this server yet. Open it to the network first.')
 
@@ -81,7 +84,7 @@ function describeServer({ serverId }: Services) {
   return { serverId, label: hostname() }
 }
 
-function chosenAddress(text: string | undefined): ConnectionCandidate[] {
+function chosenAddress(text: string | undefined): Exclude<ConnectionCandidate, { type: 'relay' }>[] {
   if (!text) return []
   const url = parseUrl(text)
   if (!url || !/^https?:$/.test(url.protocol)) throw new HttpFailure(400, 'The address of the server must begin with http:// or https://.')

@@ -81,7 +81,7 @@ test('strangers get in by the link alone, also where this machine needs no passw
   expect(await (await come('/api/morvalen/tunnel/status', guest)).json()).not.toHaveProperty('connectUrl')
   expect((await come('/api/morvalen/tunnel/link', { ...guest, origin: body.url }, 'POST')).status).toBe(403)
 
-  const invitation = await owner.ask<PairingCreated>('POST', '/api/client-auth/pairing/sessions', { label: '' })
+  const invitation = await owner.ask<PairingCreated>('POST', '/api/client-auth/pairing/sessions', { label: '', serverUrl: body.url })
   expect(invitation.body.pairing.candidates).toEqual([{ type: 'tunnel', url: body.url }])
 
   const again = (await open()).body

@@ -25,3 +25,10 @@ test.each<[string, { answers: string | null; address: string; by?: DesktopHost }
   expect(host?.requestHeaders).toEqual('requestHeaders' in expected ? saved.requestHeaders : undefined)
   shell.remove()
 })
+
+test('the link of a tunnel is for browsers, and is not saved as an address', async () => {
+  const shell = installDesktopShell({ hosts: [], defaultHostId: 'local' })
+  const answer = await saveServerByAddress('https://desk.example/auth/tunnel?token=secret', '', () => true)
+  expect([answer, shell.config.hosts]).toEqual([{ kind: 'problem', text: [expect.stringContaining('browserLink')] }, []])
+  shell.remove()
+})

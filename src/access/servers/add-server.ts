@@ -11,6 +11,9 @@ import { thisDevice } from '../../runtime/hosts/this-device'
 /** People paste either an address, or a link that another server has made for them. */
 export const isConnectLink = (text: string) => /^\s*morvalen:/i.test(text)
 
+/** By which a tunnel lets in browsers. It holds for a while only, and has a secret in it that nobody should save. */
+const isBrowserLink = (address: string) => new URL(address).pathname.endsWith('/auth/tunnel')
+
 export type SaveAnswer =
   | { kind: 'saved'; host: DesktopHost }
   /** Nothing usable answers there. */
@@ -54,6 +57,7 @@ export async function saveServerByAddress(
 ): Promise<SaveAnswer> {
   const address = normalizeHostUrl(text)
   if (!address) return { kind: 'problem', text: ['settings.remoteInstances.direct.error.invalidAddress'] }
+  if (isBrowserLink(address)) return { kind: 'problem', text: ['settings.remoteInstances.direct.error.browserLink'] }
   const { hosts } = await readDesktopHosts()
   const former = known ?? hosts.find((host) => normalizeHostUrl(hostApiUrl(host)) === address)
   const isSameAddress = former !== undefined && normalizeHostUrl(hostApiUrl(former)) === address

@@ -2,9 +2,11 @@ import {
   tunnelCheck, tunnelLink, tunnelProviders, tunnelStarted, tunnelStatus, tunnelStopped, tunnelTokens,
   type TunnelCheck, type TunnelLink, type TunnelMode, type TunnelProviders, type TunnelStart, type TunnelStarted, type TunnelStatus,
 } from '../../contract/tunnel'
+import { oneAtATime } from '../../lib/in-turn'
 import { callServer } from '../../runtime/call-server'
 import { getApiBaseUrl } from '../../runtime/endpoint'
 import { originOf, pageOrigin } from '../../runtime/server-address'
+import { updateDesktopSettings } from '../../runtime/settings/settings-record'
 import { byOwnClock } from '../own-clock'
 
 const tunnel = '/api/morvalen/tunnel'
@@ -45,6 +47,16 @@ export function isOwnWay({ active, url = '' }: TunnelStatus): boolean {
 /** The link before it lets in nobody any more. */
 export function renewTunnelLink(): Promise<TunnelLink> {
   return callServer(`${tunnel}/link`, tunnelLink, { method: 'POST', failure })
+}
+
+const inTurn = oneAtATime()
+
+/** From the list as it is by then: the next click may come before the last one is saved, and other windows change it, too. */
+export function changeTunnelPresets(change: (presets: readonly TunnelPreset[]) => TunnelPreset[]): Promise<void> {
+  return inTurn(async () => {
+    const { managedRemoteTunnelPresets } = await readTunnelStatus()
+    await updateDesktopSettings({ managedRemoteTunnelPresets: change(managedRemoteTunnelPresets) })
+  })
 }
 
 export async function saveTunnelToken(presetId: string, token: string): Promise<void> {

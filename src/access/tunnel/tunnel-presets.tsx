@@ -4,12 +4,11 @@ import { SecretField } from '../../kit/settings/secret-field'
 import { SettingsCardRow } from '../../kit/settings/settings-card'
 import { useI18n } from '../../i18n/i18n-provider'
 import { randomId } from '../../lib/random-id'
-import { updateDesktopSettings } from '../../runtime/settings/settings-record'
 import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
 import { Input } from '../../ui/input'
 import { toast } from '../../ui/toast'
-import { removeTunnelToken, saveTunnelToken, type TunnelPreset } from './tunnel-api'
+import { changeTunnelPresets, removeTunnelToken, saveTunnelToken, type TunnelPreset } from './tunnel-api'
 
 type TunnelPresetsProps = {
   status: TunnelStatus
@@ -26,13 +25,16 @@ export function TunnelPresets({ status, chosenId, typedTokens, onType, onChoose,
   const { t } = useI18n()
   const { managedRemoteTunnelPresets: presets, managedRemoteTunnelTokenPresetIds: withToken } = status
   const [isAdding, setAdding] = useState(presets.length === 0)
-  const save = async (next: TunnelPreset[]) => {
-    await updateDesktopSettings({ managedRemoteTunnelPresets: next })
+  /** Answers whether the server could be asked. */
+  const change = async (update: Parameters<typeof changeTunnelPresets>[0]) => {
+    const hasAnswered = await changeTunnelPresets(update).then(() => true, () => false)
+    if (!hasAnswered) toast.error(t('settings.morvalen.tunnel.toast.checkAvailabilityFailed'))
     await onChange()
+    return hasAnswered
   }
   const remove = async (preset: TunnelPreset) => {
     await removeTunnelToken(preset.id).catch(() => {})
-    await save(presets.filter(({ id }) => id !== preset.id))
+    await change((held) => held.filter(({ id }) => id !== preset.id))
   }
   return (
     <>
@@ -63,7 +65,7 @@ export function TunnelPresets({ status, chosenId, typedTokens, onType, onChoose,
         <NewPreset
           isTaken={(hostname) => presets.some((preset) => preset.hostname === hostname)}
           onAdd={async (preset) => {
-            await save([...presets, preset])
+            if (!(await change((held) => [...held, preset]))) return
             onChoose(preset.id)
             setAdding(false)
           }}

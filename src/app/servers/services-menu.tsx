@@ -6,6 +6,8 @@ import { getApiBaseUrl, onRuntimeEndpointChanged } from '../../runtime/endpoint'
 import { readDesktopHosts } from '../../runtime/hosts/desktop-hosts'
 import { hostDisplayLabel } from '../../runtime/hosts/host-addresses'
 import { initialLocalOrigin, resolveCurrentInstance, withLocalInstance } from '../../runtime/hosts/instances'
+import { getShortcutBinding } from '../../shell/shortcuts/actions'
+import { formatShortcutBinding } from '../../shell/shortcuts/labels'
 import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
@@ -18,7 +20,9 @@ export function ServicesMenu() {
   const { t } = useI18n()
   const [isOpen, setOpen] = useState(false)
   const { label, isLocal } = useInstance(isOpen)
+  const shortcut = useUIStore((state) => formatShortcutBinding(getShortcutBinding('toggle_services_menu', state.shortcutOverrides)))
   const current = isLocal ? t('desktopHostSwitcher.instance.local') : label
+  const name = t('header.services.openWithCurrent', { current })
   const toggle = useCallback(() => {
     const { isSidebarOpen, setSidebarOpen } = useUIStore.getState()
     if (!isSidebarOpen) setSidebarOpen(true)
@@ -34,7 +38,13 @@ export function ServicesMenu() {
   return (
     <Popover open={isOpen} onOpenChange={setOpen}>
       <PopoverTrigger asChild>
-        <Button variant="ghost" size="sm" className="ms-auto max-w-36 min-w-0 shrink gap-1 px-1.5" aria-label={t('header.services.openWithCurrent', { current })}>
+        <Button
+          variant="ghost"
+          size="sm"
+          className="ms-auto max-w-36 min-w-0 shrink gap-1 px-1.5"
+          aria-label={name}
+          title={[name, shortcut].filter(Boolean).join(' · ')}
+        >
           <Icon name="server" className="shrink-0" />
           <span className="truncate">{current}</span>
         </Button>
