@@ -29,6 +29,9 @@ function openLastPanel(): void {
   showContextSurface(directory, (panel && getActiveZoneTab(panel, contextSurfaceZones, 'right')?.mode) ?? 'git')
 }
 
+/** What the finger moves itself: a diagram that is larger than its place, and the borders of panels. */
+const movedByFinger = '[data-mermaid-zoomed], [role="separator"]'
+
 const isSelecting = () => getSelection()?.isCollapsed === false
 
 /** Sheets and dialogs lie outside of the layout, and have ways of their own to close. Answers how to stop. */
@@ -43,7 +46,7 @@ function watchSwipes(act: (edge: Edge) => void): () => void {
   document.addEventListener('touchstart', ({ touches, target }) => {
     forget()
     const [finger] = touches
-    const layout = target instanceof Element ? target.closest('.mv-main-layout') : null
+    const layout = target instanceof Element && !target.closest(movedByFinger) ? target.closest('.mv-main-layout') : null
     if (!layout || !finger || touches.length > 1 || isSelecting()) return
     const edge = findEdge(finger.clientX, window.innerWidth, isAndroid)
     if (edge) swipe = { edge, touch: classifyEdgeTouch(listScrollers(target as Element, layout), edge), x: finger.clientX, y: finger.clientY }

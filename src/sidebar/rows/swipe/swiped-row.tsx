@@ -44,9 +44,12 @@ export function SwipedRow({ row, onRename, findFocus, children }: SessionRowFram
   })
   useEffect(() => () => close(row.key), [row.key])
 
-  const start = ({ touches }: TouchEvent) => {
+  const start = ({ touches, target }: TouchEvent) => {
     const finger = touches[0]
-    drag.current = touches.length === 1 && finger && !isSelecting && width > 0 ? { x: finger.clientX, y: finger.clientY, offset: null } : null
+    // There it moves the cursor.
+    const isInField = target instanceof HTMLInputElement
+    const mayDrag = touches.length === 1 && !isSelecting && !isInField && width > 0
+    drag.current = mayDrag && finger ? { x: finger.clientX, y: finger.clientY, offset: null } : null
   }
   const move = ({ touches }: TouchEvent) => {
     const { current } = drag
