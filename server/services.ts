@@ -385,7 +385,11 @@ export type Push = {
   subscribe(subscription: PushSubscriptionRecord, holder: Holder): Promise<void>
   unsubscribe(endpoint: string): Promise<void>
   /** Applications on phones, which their token names. */
-  phones: { register(phone: PhoneRegistration, holder: Holder): Promise<void>; remove(token: string): Promise<void> }
+  phones: {
+    areReachable: boolean
+    register(phone: PhoneRegistration, holder: Holder): Promise<void>
+    remove(token: string): Promise<void>
+  }
   /** False when there is no subscription of this device, or none that still holds. */
   noteActivity(activity: PushActivity): boolean
   send(notice: ServerEvents['morvalen:notification']): void

@@ -26,6 +26,7 @@ test('a closed phone hears what the agent asks, its sender does not, and one tha
     const tell = () => server.services.stream.publish({
       type: 'morvalen:notification', properties: { kind: 'question', title: 'May I?', body: 'rm -r build', tag: 'question-ses_1', sessionId: 'ses_1' },
     })
+    expect(await (await fetch(`${server.address}/api/push/phones`)).json()).toEqual({ reachable: true })
     const key = randomBytes(32)
     const phone = { token: 'device', platform: 'ios', pushKey: key.toString('base64'), installId: 'phone' }
     expect(await call('POST', 'phones', { ...phone, pushKey: 'short' })).toBe(400)

@@ -18,6 +18,7 @@ export async function openPhones({ dataDirectory, phonePushUrl, serverId }: { da
   const remove = (token: string) => file.change((all) => (all.some((one) => one.token === token) ? all.filter((one) => one.token !== token) : all))
 
   return {
+    areReachable: phonePushUrl !== null,
     list: (): readonly HeldPhone[] => file.value,
     remove,
     register: (phone: z.output<typeof phoneRegistration>, { kind, id }: Holder) => file.change((all) => {

@@ -23,6 +23,8 @@ export const pushRoom: Room = ({ http }, { push }) => {
     return done()
   })
 
+  http.get('/api/push/phones', () => answerJson({ reachable: push.phones.areReachable }))
+
   http.post('/api/push/phones', async ({ req }) => {
     await push.phones.register(await readBody(req.raw, phoneRegistration, largestBody), callerOf(req.raw))
     return answerJson({ ok: true })

@@ -38,6 +38,9 @@ export const phoneRegistration = z.object({
 
 export type PhoneRegistration = z.output<typeof phoneRegistration>
 
+/** GET /api/push/phones: `reachable` is false where nobody takes notices to phones for this server. */
+export const phoneReach = z.object({ reachable: z.boolean() })
+
 /** DELETE /api/push/phones */
 export const phoneUnregistration = phoneRegistration.pick({ token: true })
 

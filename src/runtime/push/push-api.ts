@@ -1,4 +1,4 @@
-import { pushKey, pushSubscribed } from '../../contract/push'
+import { phoneReach, pushKey, pushSubscribed } from '../../contract/push'
 import type { PushApi } from '../apis'
 import { readInstallId } from '../app-descriptor'
 import { runtimeFetch } from '../request'
@@ -31,6 +31,13 @@ export const pushApi: PushApi = {
   async unregisterApnsToken({ token }) {
     await send('DELETE', 'phones', { token }, { signal: signal() })
   },
+}
+
+/** Whether notices of this server come to phones at all. */
+export async function canReachPhones(): Promise<boolean> {
+  const response = await runtimeFetch('/api/push/phones', { signal: signal() })
+  if (!response.ok) throw new Error(`The server answered ${response.status}`)
+  return phoneReach.parse(await response.json()).reachable
 }
 
 /** Whoever has a window before them needs no message beside it. */

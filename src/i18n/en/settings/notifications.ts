@@ -5,6 +5,8 @@ export const notifications = {
   'settings.notifications.page.delivery.vscodeHint': 'They appear in the editor.',
   'settings.notifications.page.delivery.unsupported': 'This browser has no notifications on this address.',
   'settings.notifications.page.delivery.permissionDenied': 'Blocked by the browser. Allow them in its settings for this page.',
+  'settings.notifications.page.delivery.phoneBlocked': 'The phone blocks them. Allow them for Morvalen in its settings.',
+  'settings.notifications.page.delivery.phoneUnreachable': 'None will come: this server has no way to reach phones yet. Whoever runs it can set one up.',
   'settings.notifications.page.delivery.focusedLabel': 'Also while this window is in front',
   'settings.notifications.page.delivery.testAction': 'Send a test',
   'settings.notifications.page.push.enableLabel': 'Also while Morvalen is closed',

@@ -12,6 +12,7 @@ import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-ca
 import { PreferenceCard } from '../../../kit/preferences/preference-card'
 import { useSetting } from '../../../kit/preferences/setting-values'
 import { deliverySection, eventsSection } from './notification-preferences'
+import { usePhoneObstacle } from './phone-obstacle'
 import { PushRow } from './push-row'
 
 const kinds: readonly SessionNoticeKind[] = ['completion', 'subtask', 'error', 'question']
@@ -72,8 +73,11 @@ type EnabledRowProps = { isOn: boolean; permission: ReturnType<typeof readPermis
 function EnabledRow({ isOn, permission, onChange }: EnabledRowProps) {
   const { t } = useI18n()
   const id = useId()
+  const obstacle = usePhoneObstacle()
   const hint = {
-    granted: isVSCodeWebView() ? t('settings.notifications.page.delivery.vscodeHint') : undefined,
+    granted: isVSCodeWebView()
+      ? t('settings.notifications.page.delivery.vscodeHint')
+      : isOn && obstacle ? t(`settings.notifications.page.delivery.${obstacle}`) : undefined,
     default: t('settings.notifications.page.delivery.browserPermissionHint'),
     denied: <span className="text-error">{t('settings.notifications.page.delivery.permissionDenied')}</span>,
     unsupported: t('settings.notifications.page.delivery.unsupported'),
