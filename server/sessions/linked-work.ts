@@ -1,9 +1,12 @@
+import type { SessionForkBoundary } from '@opencode-ai/client'
 import { z } from 'zod'
 import type { LinkedWork, MorvalenMetadata } from '../../src/contract/sessions'
 import { sourceControlContextSchema } from '../../src/contract/source-control'
 import { oneAtATime } from '../../src/lib/in-turn'
+import { isRecord } from '../../src/lib/is-record'
 import { messageIdOfEvent } from '../../src/lib/message-id'
 import type { OpenCodeEvent, SessionBook } from '../services'
+import type { Metadata } from './merge-metadata'
 
 const link = { title: z.string(), url: z.string().min(1) }
 const hosted = z.object({ kind: z.enum(['issue', 'pull']), number: z.number().int().min(1), context: sourceControlContextSchema })
@@ -24,19 +27,29 @@ type SentItem = z.output<typeof sentItem>
 export class LinkedWorkBook {
   /** A prompt that was taken back is often sent again at once, with the same issue. */
   readonly #inTurn = oneAtATime()
+  /** By their place in the inbox: sent, and not in the history yet. */
+  readonly #waiting = new Map<string, SentItem>()
 
   constructor(private readonly sessions: Pick<SessionBook, 'metadata' | 'patchMetadata'>) {}
 
   async follow({ id, type, data }: OpenCodeEvent): Promise<void> {
-    const sessionId = data.sessionID as string
-    if (type === 'session.revert.committed') return this.#inTurn(() => this.#forgetFrom(sessionId, data.to as string))
-    const sent = type === 'session.synthetic' && sentItem.safeParse((data.metadata as Record<string, unknown> | undefined)?.morvalenContext).data
-    if (sent) await this.#inTurn(() => this.#note(sessionId, sent, messageIdOfEvent(id)))
+    const [sessionId, inboxId] = [data.sessionID, data.inboxID] as [string, string]
+    if (type === 'session.inbox.enqueued') {
+      const { payload } = data.item as { payload?: { metadata?: unknown } }
+      const sent = readSentItem(payload?.metadata)
+      if (sent) this.#waiting.set(inboxId, sent)
+    } else if (type === 'session.inbox.delivered' || type === 'session.inbox.cancelled') {
+      const sent = this.#waiting.get(inboxId)
+      this.#waiting.delete(inboxId)
+      if (sent && type === 'session.inbox.delivered') await this.#inTurn(() => this.#note(sessionId, sent, inboxId))
+    } else if (type === 'session.synthetic') {
+      const sent = readSentItem(data.metadata)
+      if (sent) await this.#inTurn(() => this.#note(sessionId, sent, messageIdOfEvent(id)))
+    } else if (type === 'session.revert.committed') await this.#inTurn(() => this.#forgetFrom(sessionId, data.to as string))
   }
 
   #held(sessionId: string): Record<string, LinkedWork> {
-    const { morvalen } = this.sessions.metadata(sessionId) as { morvalen?: MorvalenMetadata }
-    return morvalen?.linkedWork ?? {}
+    return readLinkedWork(this.sessions.metadata(sessionId))
   }
 
   async #note(sessionId: string, sent: SentItem, messageID: string): Promise<void> {
@@ -53,6 +66,22 @@ export class LinkedWorkBook {
   async #change(sessionId: string, linkedWork: Record<string, LinkedWork | null>): Promise<void> {
     await this.sessions.patchMetadata(sessionId, { morvalen: { linkedWork } })
   }
+}
+
+function readSentItem(metadata: unknown): SentItem | undefined {
+  return isRecord(metadata) ? sentItem.safeParse(metadata.morvalenContext).data : undefined
+}
+
+function readLinkedWork(metadata: Metadata): Record<string, LinkedWork> {
+  return (metadata as { morvalen?: MorvalenMetadata }).morvalen?.linkedWork ?? {}
+}
+
+/** A fork that ends before an issue came up is not about it. */
+export function metadataOfFork(metadata: Metadata, boundary: SessionForkBoundary | undefined): Metadata {
+  const held = Object.entries(readLinkedWork(metadata))
+  if (boundary?.type !== 'before' || held.length === 0) return metadata
+  const linkedWork = Object.fromEntries(held.filter(([, { messageID }]) => messageID < boundary.messageID))
+  return { ...metadata, morvalen: { ...(metadata.morvalen as MorvalenMetadata), linkedWork } }
 }
 
 function describe(sent: SentItem): Pick<LinkedWork, 'kind' | 'label' | 'item'> {

@@ -7,6 +7,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { MorvalenMetadata } from '../../src/contract/sessions'
 import type { HttpFailure } from '../http/failure'
 import type { OpenCodeEvent, Services } from '../services'
+import { metadataOfFork } from './linked-work'
 import { mergeMetadata } from './merge-metadata'
 import { sessionsRoom } from './routes'
 import { SessionActivityView } from './session-activity'
@@ -130,18 +131,24 @@ test('a session keeps what its messages are about, until they are taken back', a
   const url = 'https://gitlab.com/harbor/quay/-/merge_requests/12'
   const pull = { kind: 'change-request', provider: 'gitlab', number: 12, title: 'Lamps', url, reference: { kind: 'pull', number: 12, title: 'Lamps', url, context } }
   const issue = { kind: 'linear-issue', identifier: 'ENG-3', title: 'Gulls', url: 'https://linear.app/harbor/issue/ENG-3' }
-  const send = (id: string, morvalenContext: object) => tell('session.synthetic', { sessionID: 'a', text: '', metadata: { morvalenContext } }, id)
+  const send = (inboxID: string, morvalenContext: object, end = 'delivered') => {
+    tell('session.inbox.enqueued', { sessionID: 'a', inboxID, item: { type: 'synthetic', payload: { text: '', metadata: { morvalenContext } } } })
+    tell(`session.inbox.${end}`, { sessionID: 'a', inboxID })
+  }
   const labels = () => Object.values((book.metadata('a') as { morvalen?: MorvalenMetadata }).morvalen?.linkedWork ?? {}).map(({ label, messageID }) => [label, messageID])
-  send('evt_1', pull)
-  send('evt_2', { kind: 'chat-quote', quote: 'Not an issue', text: '' })
-  send('evt_3', issue)
-  send('evt_4', pull)
+  send('msg_1', pull)
+  send('msg_2', { kind: 'chat-quote', quote: 'Not an issue', text: '' })
+  tell('session.synthetic', { sessionID: 'a', text: '', metadata: { morvalenContext: issue } }, 'evt_3')
+  send('msg_4', { ...issue, url: 'https://linear.app/harbor/issue/ENG-4' }, 'cancelled')
+  send('msg_4', pull)
   await vi.waitFor(() => expect(labels()).toEqual([['!12', 'msg_1'], ['ENG-3', 'msg_3']]))
   expect(book.metadata('a')).toMatchObject({ morvalen: { linkedWork: { [url]: { kind: 'pull', title: 'Lamps', item: { ...context, kind: 'pull', number: 12 } } } } })
+  const fork = metadataOfFork(book.metadata('a'), { type: 'before', messageID: 'msg_3' }) as { morvalen: MorvalenMetadata }
+  expect(Object.keys(fork.morvalen.linkedWork ?? {})).toEqual([url])
 
   // Sent once more as soon as it was taken back.
   tell('session.revert.committed', { sessionID: 'a', to: 'msg_3' })
-  send('evt_5', issue)
+  send('msg_5', issue)
   await vi.waitFor(() => expect(labels()).toEqual([['!12', 'msg_1'], ['ENG-3', 'msg_5']]))
   tell('session.revert.committed', { sessionID: 'a', to: 'msg_1' })
   await vi.waitFor(() => expect(labels()).toEqual([]))

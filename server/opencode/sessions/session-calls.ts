@@ -4,6 +4,7 @@ import { partShellsHeader, type SessionAdditions } from '../../../src/contract/o
 import { addResultsToMessage } from '../../agent-tools/call-results'
 import { readBody } from '../../http/body'
 import type { Routes, Services } from '../../services'
+import { metadataOfFork } from '../../sessions/linked-work'
 import { sessionPath } from '../ask-opencode'
 import { isJson, type Proxy } from '../proxy'
 import { leaveOutOutputs } from './part-shells'
@@ -60,7 +61,8 @@ export function enterSessionCalls({ http }: Routes, { openCode, sessions, log }:
 
   http.post('/api/session/:id/fork', async ({ req }) => {
     const answer = await proxy.passOn(req.raw)
-    await keepMetadata(answer, sessions.metadata(req.param('id')))
+    const fork = answer.ok ? ((await answer.clone().json()) as { data: SessionInfo }).data.fork : undefined
+    await keepMetadata(answer, metadataOfFork(sessions.metadata(req.param('id')), fork?.boundary))
     return completeOne(answer)
   })
 
