@@ -70,7 +70,7 @@ function slotOf(identity: DraftIdentity): Slot {
     if (own) Object.assign(slot, { value: toValue(own, new Set()), stored: readDraft(identity).text, isApart: true })
     else adoptStored(slot)
     // A goal may wait for its words.
-    if (!own && isKeeping()) slot.value = { ...slot.value, goal: readDraft(identity).goal }
+    if (!own && !slot.stored && isKeeping()) slot.value = { ...slot.value, goal: readDraft(identity).goal }
   }
   return slot
 }
