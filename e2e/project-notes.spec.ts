@@ -109,8 +109,8 @@ test('a plan is written, carried out and followed, though its file is changed me
   await page.getByRole('dialog').getByRole('button', { name: 'Start' }).click()
   await expect(page.getByRole('article', { name: 'You', exact: true })).toContainText('Implement the plan "Build a lighthouse".')
 
+  await expect.poll(async () => (await call('GET')).plans[0].session?.sessionId).toBeTruthy()
   const { plans: [plan] } = await call('GET')
-  expect(plan.session.sessionId).toBeTruthy()
   const { raw, version } = await call('GET', `/plans/${plan.id}`)
   expect(raw).toContain('- [ ] Lamp')
   await editor.press('Control+End')
