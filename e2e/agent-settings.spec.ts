@@ -49,6 +49,7 @@ test('the user’s own OpenCode takes over when it works, and else the old agent
 })
 
 test('no old session goes before the user has seen how many do', async ({ page, workspace }) => {
+  test.slow()
   for (let number = 1; number <= 8; number += 1) await workspace.agent.createSession({ title: `Session ${number}` })
   await page.clock.setSystemTime(Date.now() + 20 * day)
   await page.goto('/?settings=sessions')

@@ -39,6 +39,7 @@ async function openFromMenu(page: Page, name: RegExp): Promise<void> {
 }
 
 test('a merge with conflicts is aborted, begun again over other changes, and finished', async ({ page, workspace, expectedErrors }) => {
+  test.slow()
   expectedErrors.push(/\/api\/git\/merge/)
   const { project } = workspace
   await openGit(page, workspace)

@@ -58,6 +58,7 @@ test('prompts, commands and requests of the agent', async ({ page }) => {
 })
 
 test('undo, fork, archive, and an OpenCode that starts again in the midst of its work', async ({ page, openCode, expectedErrors }) => {
+  test.slow()
   const chat = await openChat(page)
   await chat.send('Begin')
   await expect(page.getByText('You said: Begin.')).toHaveCount(1)

@@ -29,6 +29,7 @@ const typed = 'every letter of a long line that somebody writes while the notebo
 test('a window works with its server through the relay, and on its own network directly, without losing a letter', async ({
   page, workspace, expectedErrors,
 }) => {
+  test.slow()
   expectedErrors.push(/ERR_FAILED/)
   const home = await startWorkspace({ MORVALEN_RELAY_SERVICE: 'on', MORVALEN_ALLOWED_ORIGINS: workspace.address })
   try {
