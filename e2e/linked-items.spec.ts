@@ -35,6 +35,7 @@ test('beside the chat stands which issue it is about, and when that is done', as
   await chat.send('Quieten them')
   const row = page.getByRole('button', { name: 'Open #1 The gulls are loud' })
   await expect(row).toBeVisible()
+  await expect(page.locator('[data-session-row]', { hasText: 'Noise' })).toContainText('#1')
 
   await page.getByRole('button', { name: 'Issues and pull requests' }).click()
   await board.getByRole('button', { name: 'More' }).click()
