@@ -169,6 +169,28 @@ test('windows join their session folders without losing any', async () => {
   }
 })
 
+test('a late answer of the server does not take back the name just given', async () => {
+  const page = await openDeviceWindow(desk, server.address)
+  const names = () => page.useSessionFoldersStore.getState().getFoldersForScope('/late').map(({ name }) => name)
+  await page.act(async () => {
+    const folder = page.useSessionFoldersStore.getState().createFolder('/late', 'New folder')
+    await sending()
+    await page.reloadFoldersFromServer()
+    page.useSessionFoldersStore.getState().renameFolder('/late', folder.id, 'Storage')
+
+    const { fetch } = globalThis
+    const slow = vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, init) => {
+      const answer = await fetch(address, init)
+      const isReading = String(address).endsWith('/session-folders') && init?.method !== 'POST'
+      if (isReading) await pause(600)
+      return answer
+    })
+    await page.reloadFoldersFromServer()
+    slow.mockRestore()
+  })
+  expect(names()).toEqual(['Storage'])
+})
+
 test('folders that never reached the server do so with the next visit', async () => {
   const offline = await openDeviceWindow(desk, 'http://127.0.0.1:9')
   await offline.act(async () => {

@@ -47,9 +47,11 @@ export const hasUnsavedFolders = () => unsaved !== null
 /** By server, the time of the newest state that it is known to have. */
 const newestTimes = new Map<string, number>()
 
-/** A device whose clock is behind must not have its changes taken for old ones. */
-export function noteServerFoldersTime(runtimeKey: string, time: number): void {
-  newestTimes.set(runtimeKey, Math.max(time, newestTimes.get(runtimeKey) ?? 0))
+/** A device whose clock is behind must not have its changes taken for old ones. False for a state that a newer one has overtaken. */
+export function noteServerFoldersTime(runtimeKey: string, time: number): boolean {
+  const newest = Math.max(time, newestTimes.get(runtimeKey) ?? 0)
+  newestTimes.set(runtimeKey, newest)
+  return time === newest
 }
 
 export function cancelFolderSave(): void {

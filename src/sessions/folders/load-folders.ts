@@ -46,16 +46,17 @@ async function readServerFolders(own: Visit): Promise<void> {
   own.isLoaded = true
   if (answer.exists !== true) return
   const told = readFolderState(answer)
-  noteServerFoldersTime(runtime.runtimeKey, told.updatedAt)
-  joinServerFolders(told, changes, own.hasJoined)
+  // An answer may have set out before this window's last change arrived there.
+  const isCurrent = noteServerFoldersTime(runtime.runtimeKey, told.updatedAt)
+  joinServerFolders(told, isCurrent && changes === useSessionFoldersStore.getState().changes, own.hasJoined)
   own.hasJoined = true
 }
 
-function joinServerFolders(told: FolderState, changesBefore: number, hasJoined: boolean): void {
+function joinServerFolders(told: FolderState, isCurrent: boolean, hasJoined: boolean): void {
   const folders = useSessionFoldersStore.getState()
   const held = describeHeldFolders(folders)
   // The time in the storage is that of all windows of this browser.
-  const isNewer = folders.changes === changesBefore && (hasJoined ? !hasUnsavedFolders() : told.updatedAt >= held.updatedAt)
+  const isNewer = isCurrent && (hasJoined ? !hasUnsavedFolders() : told.updatedAt >= held.updatedAt)
   const joined = isNewer ? joinFolderStates(told, held) : joinFolderStates(held, told)
 
   const isSame =
