@@ -44,6 +44,11 @@ test('a task is written, also by two at once, run, paused and deleted', async ({
   await card.getByRole('button', { name: 'Delete “Night watch, early”' }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click()
   await expect(page.getByText('No tasks yet')).toBeVisible()
+
+  // One that another window makes shows at once.
+  const made = { ...task, id: undefined, name: 'From the phone', enabled: false }
+  await fetch(base, { method: 'PUT', headers: { 'content-type': 'application/json', origin: address }, body: JSON.stringify({ task: made }) })
+  await expect(page.getByRole('listitem').filter({ hasText: 'From the phone' })).toBeVisible()
 })
 
 test('a task whose only day is over runs again with a new one, and a half written time does no harm', async ({ page, workspace: { address, project } }) => {

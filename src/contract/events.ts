@@ -33,6 +33,8 @@ export type AppEvents = {
     status: 'running' | 'success' | 'error'
     sessionId?: string
   }
+  /** A window made, edited, switched or deleted one. */
+  'morvalen:scheduled-tasks-changed': { projectId: string }
   /** A window, or the server itself, changed these settings. The values don't travel along. */
   'morvalen:settings-changed': { keys: string[] }
   /** The folders of the sidebar, in which sessions are kept. */

@@ -15,13 +15,17 @@ export const scheduledTasksRoom: Room = ({ http }, services) => {
 
   const base = '/api/projects/:projectId/scheduled-tasks'
   const answerList = async (context: Context) => answerJson({ tasks: await (await open()).list(context.req.param('projectId')!) })
+  const answerChangedList = (context: Context) => {
+    services.notices.publish('morvalen:scheduled-tasks-changed', { projectId: context.req.param('projectId')! })
+    return answerList(context)
+  }
   const idsOf = ({ req }: Context) => [req.param('projectId')!, req.param('taskId')!] as const
 
   http.get(base, answerList)
   http.put(base, async (context) => {
     const { task, version } = await readBody(context.req.raw, saveTaskSchema)
     await (await open()).save(context.req.param('projectId'), task, version)
-    return answerList(context)
+    return answerChangedList(context)
   })
   http.post(`${base}/targets/eligible`, async (context) => {
     const { candidates } = await readBody(context.req.raw, targetCandidatesSchema)
@@ -31,11 +35,11 @@ export const scheduledTasksRoom: Room = ({ http }, services) => {
   http.patch(`${base}/:taskId`, async (context) => {
     const { enabled } = await readBody(context.req.raw, taskSwitchSchema)
     await (await open()).switch(...idsOf(context), enabled)
-    return answerList(context)
+    return answerChangedList(context)
   })
   http.delete(`${base}/:taskId`, async (context) => {
     await (await open()).delete(...idsOf(context))
-    return answerList(context)
+    return answerChangedList(context)
   })
   http.post(`${base}/:taskId/run`, async (context) => answerJson(await (await open()).run(...idsOf(context))))
 
@@ -43,10 +47,10 @@ export const scheduledTasksRoom: Room = ({ http }, services) => {
   http.get(loopFile, async (context) => answerJson(await (await open()).readLoop(...idsOf(context))))
   http.patch(loopFile, async (context) => {
     await (await open()).switchLoop(...idsOf(context), await readBody(context.req.raw, loopSwitchSchema))
-    return answerList(context)
+    return answerChangedList(context)
   })
   http.delete(loopFile, async (context) => {
     await (await open()).deleteLoop(...idsOf(context))
-    return answerList(context)
+    return answerChangedList(context)
   })
 }

@@ -81,10 +81,13 @@ function useTasks(projectId: string) {
   useEffect(() => {
     void load()
     const stops = [
-      subscribeAppEvents((event) => event.type === 'scheduled-task-ran' && event.projectId === projectId && void load()),
+      subscribeAppEvents((event) => {
+        const isOfTasks = event.type === 'scheduled-task-ran' || event.type === 'scheduled-tasks-changed'
+        if (isOfTasks && event.projectId === projectId) void load()
+      }),
       followStream(({ type }) => type === 'connected' && void load()),
     ]
-    // Another window may have changed the tasks.
+    // A file of the project that holds a task may have changed.
     const look = () => void load()
     window.addEventListener('focus', look)
     return () => {

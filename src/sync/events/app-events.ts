@@ -34,6 +34,9 @@ const readers = {
       sessionId: optionalText,
     })
     .transform((run) => ({ type: 'scheduled-task-ran' as const, ...run })),
+  'morvalen:scheduled-tasks-changed': () => z
+    .object({ projectId: text })
+    .transform((change) => ({ type: 'scheduled-tasks-changed' as const, ...change })),
   'morvalen:settings-changed': () => z
     .object({ keys: z.array(z.string()) })
     .transform((change) => ({ type: 'settings-changed' as const, ...change })),
