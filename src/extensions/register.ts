@@ -9,5 +9,8 @@ if (!isVSCodeWebView()) {
   registerSettingsPage('extensions', () => import('./settings/extension-settings').then((module) => module.extensionSettings))
   registerBackgroundWork('main', () => import('./places/extension-follower').then((module) => module.ExtensionFollower))
   registerWindowDialog(() => import('./places/extension-dialogs').then((module) => module.ExtensionDialogs))
+  registerFullPage('isIntegrationsCatalogOpen', {
+    load: () => import('./catalog/integrations-catalog-view').then((module) => module.IntegrationsCatalogView),
+  })
   registerFullPage('openGuestPageId', { load: () => import('./places/extension-page').then((module) => module.ExtensionPage) })
 }

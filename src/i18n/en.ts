@@ -22,6 +22,7 @@ import { gitView } from './en/git-view'
 import { header } from './en/header'
 import { helpDialog } from './en/help-dialog'
 import { inlineComment } from './en/inline-comment'
+import { integrationsCatalog } from './en/integrations-catalog'
 import { jsonTreeView } from './en/json-tree-view'
 import { layout } from './en/layout'
 import { linear } from './en/linear'
@@ -94,6 +95,7 @@ export const english = {
   ...header,
   ...helpDialog,
   ...inlineComment,
+  ...integrationsCatalog,
   ...jsonTreeView,
   ...layout,
   ...linear,

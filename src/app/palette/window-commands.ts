@@ -86,6 +86,14 @@ const windowCommands: readonly WindowCommand[] = [
     run: () => ui().setSourceBoardOpen(true),
   },
   {
+    id: 'open-integrations',
+    titleKey: 'integrationsCatalog.page.title',
+    icon: 'puzzle',
+    isSecondary: true,
+    isOffered: (views) => views.hasPage('isIntegrationsCatalogOpen'),
+    run: () => ui().setIntegrationsCatalogOpen(true),
+  },
+  {
     id: 'reload-ui',
     titleKey: 'commandPalette.item.reloadUi',
     icon: 'refresh',

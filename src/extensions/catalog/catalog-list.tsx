@@ -1,0 +1,101 @@
+import { useState } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import type { Translate } from '../../i18n/translate'
+import { McpStatusPill } from '../../settings/agent/mcp/mcp-status'
+import { StatusBadge } from '../../ui/badges'
+import { Icon } from '../../ui/icons/icon'
+import { IconButton } from '../../ui/icon-button'
+import { SearchInput } from '../../ui/search-input'
+import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
+import { Spinner } from '../../ui/spinner'
+import { catalogCategories, type CatalogCategory, catalogEntries, type CatalogEntry } from './catalog-entries'
+import { catalogInputsComplete, type EntryState } from './catalog-servers'
+import { answersFor, openCatalogEntry, useCatalogStore } from './catalog-store'
+import { installCatalogEntry } from './install-entry'
+
+type CatalogListProps = { stateOf(entry: CatalogEntry): EntryState; directory: string | null }
+
+export function CatalogList({ stateOf, directory }: CatalogListProps) {
+  const { t } = useI18n()
+  const [query, setQuery] = useState('')
+  const [category, setCategory] = useState<CatalogCategory | 'all'>('all')
+  const wanted = query.trim()
+  const shown = catalogEntries.filter((entry) => (category === 'all' || entry.category === category) && matches(entry, wanted, t))
+  return (
+    <>
+      <p className="mb-4 text-muted-foreground">{t('integrationsCatalog.page.description')}</p>
+      <div className="flex flex-wrap items-center gap-2">
+        <SearchInput value={query} label={t('integrationsCatalog.search')} className="min-w-48 flex-1" onValueChange={setQuery} />
+        <SettingsSegmentedControl
+          aria-label={t('integrationsCatalog.info.category')}
+          value={category}
+          options={(['all', ...catalogCategories] as const).map((value) => ({ value, label: t(`integrationsCatalog.category.${value}`) }))}
+          onChange={setCategory}
+        />
+      </div>
+      {shown.length === 0 && <p role="status" className="pt-7 text-muted-foreground">{t('integrationsCatalog.empty.noMatches', { query: wanted })}</p>}
+      {catalogCategories.map((section) => {
+        const entries = shown.filter((entry) => entry.category === section)
+        return entries.length > 0 && (
+          <section key={section} className="flex flex-col gap-2.5 pt-7">
+            <h2 className="font-semibold">{t(`integrationsCatalog.category.${section}`)}</h2>
+            <ul className="grid grid-cols-[repeat(auto-fill,minmax(min(100%,20rem),1fr))] gap-2.5">
+              {entries.map((entry) => <CatalogCard key={entry.id} entry={entry} state={stateOf(entry)} directory={directory} />)}
+            </ul>
+          </section>
+        )
+      })}
+    </>
+  )
+}
+
+/** Each word has to stand in one of its texts. */
+function matches({ name, publisher, descriptionKey, category }: CatalogEntry, query: string, t: Translate): boolean {
+  const text = [name, publisher, t(descriptionKey), t(`integrationsCatalog.category.${category}`)].join('\n').toLowerCase()
+  return query.toLowerCase().split(/\s+/).every((word) => text.includes(word))
+}
+
+type CatalogCardProps = { entry: CatalogEntry; state: EntryState; directory: string | null }
+
+function CatalogCard({ entry, state, directory }: CatalogCardProps) {
+  const { t } = useI18n()
+  const { id, name, descriptionKey, icon } = entry
+  return (
+    <li className="flex min-w-0 items-start rounded-lg border bg-elevated hover:border-border-strong">
+      <button type="button" className="flex min-w-0 grow gap-3 rounded-lg p-3 text-start active:bg-active" onClick={() => openCatalogEntry(id)}>
+        <span className="grid size-8 shrink-0 place-items-center rounded-md bg-active text-muted-foreground"><Icon name={icon} /></span>
+        <span className="flex min-w-0 flex-col gap-0.5">
+          <span className="flex flex-wrap items-center gap-x-2 gap-y-1">
+            <bdi className="font-semibold">{name}</bdi>
+            {state.kind === 'installed' && <McpStatusPill {...state} isEnabled={!state.server.disabled} hasFailed={state.statusError !== null} />}
+            {state.kind === 'taken' && <StatusBadge>{t('integrationsCatalog.status.taken')}</StatusBadge>}
+          </span>
+          <span className="text-meta text-muted-foreground">{t(descriptionKey)}</span>
+        </span>
+      </button>
+      {state.kind === 'absent' && <AddButton entry={entry} directory={directory} />}
+    </li>
+  )
+}
+
+function AddButton({ entry, directory }: Omit<CatalogCardProps, 'state'>) {
+  const { t } = useI18n()
+  const installingId = useCatalogStore((state) => state.installingId)
+  if (installingId === entry.id) {
+    return <span role="status" aria-label={t('integrationsCatalog.action.installing')} className="grid size-11 shrink-0 place-items-center"><Spinner /></span>
+  }
+  const add = () => {
+    // What it asks for first stands on its page.
+    if (catalogInputsComplete(entry, answersFor(entry.id))) void installCatalogEntry(entry, directory)
+    else openCatalogEntry(entry.id)
+  }
+  return (
+    <IconButton
+      icon="add"
+      label={t('integrationsCatalog.action.installNamed', { name: entry.name })}
+      disabled={installingId !== null}
+      className="m-2 pointer-coarse:m-0 pointer-coarse:size-touch"
+      onClick={add}
+    />
+  )
+}
