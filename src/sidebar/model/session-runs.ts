@@ -1,5 +1,6 @@
 import { runKeyOf, useOutbox } from '../../chat/outbox/outbox'
 import { readMultiRunMembership } from '../../sessions/attempts/membership'
+import { getMultiRunIndex } from '../../sessions/attempts/run-index'
 import { readMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
 import type { SessionNode } from './session-node'
 
@@ -40,6 +41,13 @@ export function groupByRun(nodes: readonly SessionNode[]): (SessionNode | Sessio
   const runOf = new Map([...runs.values()].flatMap((run) => run.nodes.map((node) => [node, run] as const)))
   return nodes.flatMap((node) => {
     const run = runOf.get(node)
-    return run ? (run.nodes[0] === node ? run : []) : node
+    return run ? (run.nodes[0] === node ? orderAsCompared(run) : []) : node
   })
+}
+
+/** They stand as in the comparison, and don't change places while they work. */
+function orderAsCompared(run: SessionRun): SessionRun {
+  const ids = getMultiRunIndex().groups.get(run.runKey)?.memberIds ?? []
+  const placeOf = ({ session }: SessionNode) => Math.max(ids.indexOf(session.id), 0)
+  return { ...run, nodes: run.nodes.toSorted((one, other) => placeOf(one) - placeOf(other)) }
 }
