@@ -133,7 +133,7 @@ test('its pages carry a policy that names their own files and the approved origi
   const { filesKey } = await find('page')
   const address = `/api/guests/files/${filesKey}`
   const policy = async () => (await room.get(`${address}/panel.html`)).headers.get('content-security-policy')
-  expect(await policy()).toContain(`connect-src 127.0.0.1:${room.port}${address}/ data: blob:;`)
+  expect(await policy()).toContain(`connect-src http://127.0.0.1:${room.port}${address}/ data: blob:;`)
   await approve('page')
   expect(await policy()).toContain('https://api.example')
   expect((await room.get(`${address}/a%20b/x.js`)).status).toBe(200)

@@ -27,7 +27,7 @@ export function enterPackageFiles({ http }: Pick<Routes, 'http'>, open: () => Pr
       // Frames without an origin load scripts and fonts as any foreign page does.
       'access-control-allow-origin': '*',
       'cross-origin-resource-policy': 'cross-origin',
-      'content-security-policy': packagePolicy(`${url.host}${extensionFilesPath}${key}/`, origins, !/xml/.test(type)),
+      'content-security-policy': packagePolicy(`http://${url.host}${extensionFilesPath}${key}/`, origins, !/xml/.test(type)),
       // No content policy covers looking up a host in advance.
       'connection-allowlist': `(${['response-origin', ...origins.map((origin) => `"${origin}/*"`)].join(' ')})`,
       'x-dns-prefetch-control': 'off',
@@ -53,7 +53,7 @@ async function servePage(_request: Request, { handle }: OpenFile, headers: Recor
   }
 }
 
-/** Without a scheme, so that it also holds behind a proxy that speaks https. */
+/** `http:` also stands for https, which a proxy may speak. Without a scheme Safari lets nothing in, as the page has no origin. */
 function packagePolicy(ownFiles: string, origins: readonly string[], mayRun: boolean): string {
   const own = `${ownFiles} data: blob:`
   const all = [own, ...origins].join(' ')
