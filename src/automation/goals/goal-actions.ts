@@ -1,8 +1,7 @@
-import { goalObjectiveSchema, keptObjectiveSchema, longestInlineObjective } from '../../contract/session-goals'
 import type { GoalMetadata } from '../../contract/sessions'
-import { callServer } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { keepObjective, readKeptObjective } from '../../sessions/metadata/goal-objective'
 import type { SessionGoal } from '../../sessions/metadata/session-goal'
 import { postSessionMetadataPatch } from '../../sessions/operations/session-server'
 
@@ -22,22 +21,14 @@ export const setGoalStatus = (place: GoalPlace, status: 'active' | 'paused') => 
 
 export const removeGoal = (place: GoalPlace) => patchGoal(place, null)
 
-const objectivePath = ({ sessionId }: GoalPlace) => `/api/morvalen/sessions/${encodeURIComponent(sessionId)}/goal-objective`
-
 export type GoalChange = { objective: string; tokenBudget: number | null }
 
 /** The agent goes on with it. What it has used stays counted. */
 export async function changeGoal(place: GoalPlace, { objective, tokenBudget }: GoalChange): Promise<void> {
-  const isLong = objective.length > longestInlineObjective
-  if (isLong) {
-    const call = { method: 'PUT', directory: place.directory, body: { objective }, failure: 'The goal could not be kept' }
-    await callServer(objectivePath(place), keptObjectiveSchema, call)
-  }
-  await patchGoal(place, { objective: isLong ? '' : objective, objectiveFile: isLong, tokenBudget, status: 'active', statusReason: '' })
+  const inline = await keepObjective(place.sessionId, place.directory, objective)
+  await patchGoal(place, { objective: inline, objectiveFile: inline === '', tokenBudget, status: 'active', statusReason: '' })
 }
 
-/** Long ones don't travel with the session. */
 export async function readObjective(place: GoalPlace, goal: Pick<SessionGoal, 'objective' | 'objectiveFile'>): Promise<string> {
-  if (!goal.objectiveFile) return goal.objective
-  return (await callServer(objectivePath(place), goalObjectiveSchema, { directory: place.directory, failure: 'The goal could not be read' })).objective
+  return goal.objectiveFile ? readKeptObjective(place.sessionId, place.directory) : goal.objective
 }

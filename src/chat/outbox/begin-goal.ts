@@ -1,8 +1,8 @@
-import { keptObjectiveSchema, longestInlineObjective, newGoalPatch } from '../../contract/session-goals'
+import { newGoalPatch } from '../../contract/session-goals'
 import { translateNow } from '../../i18n/translate-now'
 import { randomId } from '../../lib/random-id'
-import { callServer } from '../../runtime/call-server'
 import { describeFailure } from '../../sessions/describe-failure'
+import { keepObjective } from '../../sessions/metadata/goal-objective'
 import { postSessionMetadataPatch } from '../../sessions/operations/session-server'
 import { toast } from '../../ui/toast'
 import type { MessageGoal } from '../sending/send-types'
@@ -13,12 +13,8 @@ export async function beginGoal({ target: { identity }, attempt }: Pick<Outgoing
   const { sessionId, directory } = identity
   if (!sessionId) return
   try {
-    const isLong = goal.objective.length > longestInlineObjective
-    if (isLong) {
-      const call = { method: 'PUT', directory, body: { objective: goal.objective }, failure: 'The goal could not be kept' }
-      await callServer(`/api/morvalen/sessions/${encodeURIComponent(sessionId)}/goal-objective`, keptObjectiveSchema, call)
-    }
-    const patch = newGoalPatch({ ...goal, id: randomId(), objective: isLong ? '' : goal.objective, lastAccountedMessageID: attempt?.messageId })
+    const objective = await keepObjective(sessionId, directory, goal.objective)
+    const patch = newGoalPatch({ ...goal, id: randomId(), objective, lastAccountedMessageID: attempt?.messageId })
     const answer = await postSessionMetadataPatch(sessionId, { morvalen: { goal: patch } }, directory)
     if (answer.outcome !== 'updated') throw new Error(answer.reason)
   } catch (error) {

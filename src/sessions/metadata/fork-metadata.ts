@@ -26,31 +26,11 @@ export function cleanForkMetadata(metadata: Metadata): Metadata {
   })
 }
 
-/** Long objectives lie in a file at the server: entered by the room that keeps them. */
-export type GoalObjectives = {
-  /** Null when the session has none. */
-  read(sessionId: string): Promise<string | null>
-  /** Answers whether the file was kept. */
-  write(sessionId: string, objective: string): Promise<boolean>
-}
-
-let objectives: GoalObjectives | null = null
-
-export function registerGoalObjectives(keeper: GoalObjectives): void {
-  objectives = keeper
-}
-
 export type ForkGoalOperations = {
   readObjective(sessionId: string): Promise<string | null>
   readGoalId(sessionId: string): Promise<string | null>
   writeObjective(sessionId: string, objective: string): Promise<boolean>
   patchMetadata(sessionId: string, update: (metadata: Metadata) => Metadata): Promise<unknown>
-}
-
-/** The operations on objectives that are at hand. */
-export const objectiveOperations: Pick<ForkGoalOperations, 'readObjective' | 'writeObjective'> = {
-  readObjective: async (sessionId) => (await objectives?.read(sessionId)) ?? null,
-  writeObjective: async (sessionId, objective) => (await objectives?.write(sessionId, objective)) ?? false,
 }
 
 /** Gives a fork its own copy of the goal's objective, and cleans its metadata. Never rejects. */

@@ -11,6 +11,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { installTestNetwork, openTestServer, type TestServer, type TestWindow } from '../../sync/test-window'
 import { draftIdentity, readDraft } from '../drafts/composer-drafts'
 import { useComposerInputStore } from '../drafts/composer-input-store'
+import { keepObjective, readKeptObjective } from '../metadata/goal-objective'
 import { setCurrentSession } from '../current-session'
 import { useGlobalSessions } from '../lists/global-sessions'
 import { moveSession } from './move-session'
@@ -318,8 +319,10 @@ test('reverting stops a session that is at work', async () => {
 })
 
 test('a fork keeps whole turns, and is free of what drove its parent', async () => {
-  const goal = { id: 'g', objective: 'Ship', objectiveFile: false, status: 'active' }
+  const goal = { id: 'g', objective: '', objectiveFile: true, status: 'active' }
   const session = await makeSession('Fork me', { metadata: { morvalen: { goal, btwSessionID: 'ses_side' } } })
+  const objective = 'Ship it. '.repeat(200).trim()
+  await keepObjective(session.id, session.directory, objective)
   await send(session, 'first')
   await comeToRest(page, session)
   await send(session, 'second', [{ text: 'attached' }])
@@ -337,6 +340,7 @@ test('a fork keeps whole turns, and is free of what drove its parent', async () 
   const { goal: forkedGoal, ...others } = known(fork!).metadata!.morvalen as { goal: object }
   expect(forkedGoal).toMatchObject({ ...goal, status: 'paused', statusReason: 'paused in fork' })
   expect(others).toEqual({})
+  expect(await readKeptObjective(fork!.id, fork!.directory)).toBe(objective)
   await expectListsOfServer(page)
 })
 

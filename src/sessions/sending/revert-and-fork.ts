@@ -10,7 +10,8 @@ import { listFamilyIds } from '../../sync/session-family'
 import { findSessionRecord, listChildStores, openChildStore, watchSessionRecord, writeSessionRecord } from '../lists/child-store-sessions'
 import { type DraftIdentity, draftIdentity, readDraft, writeDraft } from '../drafts/composer-drafts'
 import { type RestoredFile, toRestoredAttachment, useComposerInputStore } from '../drafts/composer-input-store'
-import { finishForkGoal, objectiveOperations } from '../metadata/fork-metadata'
+import { finishForkGoal } from '../metadata/fork-metadata'
+import { keepObjective, readKeptObjective } from '../metadata/goal-objective'
 import { useGlobalSessions } from '../lists/global-sessions'
 import { holdQueue } from '../queue/message-queue'
 import { findPromptStart, listPromptMessages } from './prompt-messages'
@@ -259,7 +260,8 @@ function registerFork(fork: SessionRecord, { directory }: Place): void {
 async function finishFork(sourceSessionId: string, fork: SessionRecord, { runtime, directory }: Place): Promise<void> {
   const place = fork.directory || directory
   await finishForkGoal(sourceSessionId, fork, {
-    ...objectiveOperations,
+    readObjective: (id) => readKeptObjective(id, place),
+    writeObjective: async (id, objective) => (await keepObjective(id, place, objective)) === '',
     readGoalId: async (id) => readSessionGoal(await opencodeClient.getSession(id, place))?.id ?? null,
     patchMetadata: (id, update) => updateSessionMetadata(id, place, update, runtime.runtimeKey),
   })

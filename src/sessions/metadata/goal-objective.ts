@@ -1,0 +1,18 @@
+import { goalObjectiveSchema, keptObjectiveSchema, longestInlineObjective } from '../../contract/session-goals'
+import { callServer } from '../../runtime/call-server'
+
+// The server keeps a long objective beside its session.
+
+const pathOf = (sessionId: string) => `/api/morvalen/sessions/${encodeURIComponent(sessionId)}/goal-objective`
+
+/** Answers what belongs into the goal's metadata: nothing of a text that the server keeps now. */
+export async function keepObjective(sessionId: string, directory: string | null, objective: string): Promise<string> {
+  if (objective.length <= longestInlineObjective) return objective
+  const call = { method: 'PUT', directory, body: { objective }, failure: 'The goal could not be kept' }
+  const { kept } = await callServer(pathOf(sessionId), keptObjectiveSchema, call)
+  return kept ? '' : objective
+}
+
+export async function readKeptObjective(sessionId: string, directory: string | null): Promise<string> {
+  return (await callServer(pathOf(sessionId), goalObjectiveSchema, { directory, failure: 'The goal could not be read' })).objective
+}
