@@ -31,7 +31,7 @@ export const panelColumnClasses = 'flex min-h-0 flex-col [@media(max-height:26re
 export function ComposerFloatingPanel({ header, compact = false, ariaLabel, children, ...props }: ComposerFloatingPanelProps) {
   const ref = useRef<HTMLDivElement>(null)
   const floats = usePanelFloats()
-  useLayoutEffect(() => (ref.current && floats ? reserveRoom(ref.current) : undefined), [floats])
+  useLayoutEffect(() => (ref.current ? enterPanel(ref.current, floats) : undefined), [floats])
   const maxHeight = useAvailablePopoverHeight(ref, floats, Infinity)
   const place = floats ? `absolute inset-x-0 bottom-full z-20 ${compact ? '' : lowWindowClasses}` : 'shrink-0'
   return (
@@ -57,27 +57,28 @@ export function usePanelFloats(): boolean {
 
 const clearanceProperty = '--chat-floating-panel-clearance'
 
-/** By the element that bounds a composer: the height that each of its panels takes. */
+/** By the element that bounds a composer: the height that each of its panels takes above it. */
 const clearances = new WeakMap<HTMLElement, Map<HTMLElement, number>>()
 
-/** Answers how to give the room back. */
-function reserveRoom(panel: HTMLElement): (() => void) | undefined {
+/**
+ * Tells the chat around it of the panel, by an attribute and by the room it takes. Styles that looked for the panel themselves, with
+ * `:has()`, would make the browser style the whole chat anew with every word that streams into it. Answers how to leave again.
+ */
+function enterPanel(panel: HTMLElement, floats: boolean): (() => void) | undefined {
   const bound = panel.closest<HTMLElement>('[data-composer-bound]')
   if (!bound) return undefined
   const heights = clearances.get(bound) ?? new Map<HTMLElement, number>()
   clearances.set(bound, heights)
 
   const publish = () => {
-    if (heights.size === 0) {
-      bound.style.removeProperty(clearanceProperty)
-      delete bound.dataset.floatingPanel
-    } else {
-      bound.style.setProperty(clearanceProperty, `${Math.max(...heights.values())}px`)
-      bound.dataset.floatingPanel = 'true'
-    }
+    bound.toggleAttribute('data-has-composer-panel', heights.size > 0)
+    const tallest = Math.max(0, ...heights.values())
+    if (tallest === 0) bound.style.removeProperty(clearanceProperty)
+    else bound.style.setProperty(clearanceProperty, `${tallest}px`)
   }
   const measure = () => {
-    heights.set(panel, Math.ceil(panel.getBoundingClientRect().height + (parseFloat(getComputedStyle(panel).marginBottom) || 0)))
+    const { height } = panel.getBoundingClientRect()
+    heights.set(panel, floats ? Math.ceil(height + (parseFloat(getComputedStyle(panel).marginBottom) || 0)) : 0)
     publish()
   }
   // What the new room changes in the transcript belongs to the next frame.
@@ -87,7 +88,7 @@ function reserveRoom(panel: HTMLElement): (() => void) | undefined {
     frame = requestAnimationFrame(measure)
   })
   measure()
-  observer.observe(panel, { box: 'border-box' })
+  if (floats) observer.observe(panel, { box: 'border-box' })
   return () => {
     observer.disconnect()
     cancelAnimationFrame(frame)
