@@ -1,28 +1,13 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { type ConnectionCandidate, connectionCandidates, pairingCreated, pairingRedeemed } from '../src/contract/devices'
+import { connectionCandidates, pairingCreated } from '../src/contract/devices'
 import { chatOf } from './composer'
 import { useHost } from './hosts'
+import { pairThroughRelay, wayThroughRelay } from './relay-way'
 import { startServer } from './server'
-import { expect, openWindow, startWorkspace, test, type Workspace } from './workspace'
+import { expect, openWindow, startWorkspace, test } from './workspace'
 
 // The notebook on the train: its window works with the computer at home, which it reaches through a relay only.
-
-async function pair({ address }: Workspace) {
-  const post = async (path: string, body: object) =>
-    (await fetch(`${address}/api/client-auth/pairing/${path}`, { method: 'POST', body: JSON.stringify(body) })).json()
-  const { pairing } = pairingCreated.parse(await post('sessions', {}))
-  const names = { clientLabel: 'Notebook', clientKind: 'desktop', deviceName: 'Notebook', devicePlatform: 'linux' }
-  const { clientToken } = pairingRedeemed.parse(await post('redeem', { pairingId: pairing.id, secret: pairing.secret, ...names }))
-  return { id: 'home', label: 'Home', url: 'relay:home', clientToken, relay: wayThroughRelay(pairing.candidates) }
-}
-
-/** As the desktop shell keeps it. */
-function wayThroughRelay(candidates: ConnectionCandidate[]) {
-  const [route] = candidates.filter((candidate) => candidate.type === 'relay')
-  const { relayUrl, serverId, hostEncPubJwk } = route!
-  return { relayUrl, serverId, hostEncPubJwk }
-}
 
 const typed = 'every letter of a long line that somebody writes while the notebook comes home'
 
@@ -38,7 +23,7 @@ test('a window works with its server through the relay, and on its own network d
     await home.agent.idle(session)
     const direct = `${home.address}/**`
     await page.route(direct, (route) => route.abort())
-    const host = { ...(await pair(home)), apiUrl: home.address }
+    const host = { ...(await pairThroughRelay(home)), apiUrl: home.address }
     await useHost(page, 'desktop', { hosts: { hosts: [host], defaultHostId: 'home', initialHostChoiceCompleted: true } })
     await openWindow(page, session)
     const chat = chatOf(page)
@@ -98,7 +83,7 @@ test('a device that was removed from a server without a password comes back by a
   expectedErrors.push(/401/)
   const home = await startWorkspace({ MORVALEN_RELAY_SERVICE: 'on', MORVALEN_ALLOWED_ORIGINS: workspace.address })
   try {
-    const host = { ...(await pair(home)), clientToken: 'of a device that was removed' }
+    const host = { ...(await pairThroughRelay(home)), clientToken: 'of a device that was removed' }
     await useHost(page, 'desktop', { hosts: { hosts: [host], defaultHostId: 'home', initialHostChoiceCompleted: true } })
     await page.goto('/')
     await expect(page.getByRole('dialog', { name: 'Add this device again' })).toBeVisible()

@@ -69,6 +69,11 @@ const groups = {
       await ask('storage', { op: 'set', key: 'visits', value: value + 1 })
       return `Visit ${value + 1}`
     },
+    'Count on this device': async () => {
+      const { value = 0 } = await ask('storage', { scope: 'device', op: 'get', key: 'visits' })
+      await ask('storage', { scope: 'device', op: 'set', key: 'visits', value: value + 1 })
+      return `Visit ${value + 1} on this device`
+    },
     'Ask the model': () => ask('generate', { prompt: 'Name a lighthouse.' }),
     'Ask the service': () => ask('service-request', { method: 'GET', path: '/tide' }),
     'Is it running?': () => ask('service-status'),

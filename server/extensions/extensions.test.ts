@@ -275,7 +275,7 @@ test('what a crash has cut off is gone after the next start, and the list stays 
   // Whoever switches it off while it is installed anew means the new one, too.
   await Promise.all([first.install(files, { kind: 'upload' }, { replace: true }), first.setEnabled('kept', false)])
   expect(first.list().guests).toMatchObject([{ enabled: false }])
-  const { dataFolder } = first.get('kept')!
+  const { dataFolder, guest: { storageId } } = first.get('kept')!
   await new KeptValues().run(dataFolder, { op: 'set', key: '__proto__', value: 1 })
   expect(await new KeptValues().run(dataFolder, { op: 'keys' })).toMatchObject({ keys: ['__proto__'] })
   mkdirSync(join(folder, 'extensions/half'))
@@ -283,5 +283,5 @@ test('what a crash has cut off is gone after the next start, and the list stays 
   expect(existsSync(join(folder, 'extensions/half'))).toBe(false)
   expect(second.list().guests).toMatchObject([{ id: 'kept' }])
   // After going back to an older Morvalen.
-  expect((await open('0.4.9')).list()).toEqual({ guests: [], unreadable: [{ id: 'kept', name: 'Extension kept' }] })
+  expect((await open('0.4.9')).list()).toEqual({ guests: [], unreadable: [{ id: 'kept', name: 'Extension kept', storageId }] })
 })

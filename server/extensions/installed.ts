@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto'
+import { createHash, randomBytes } from 'node:crypto'
 import { mkdir, readdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { z } from 'zod'
@@ -71,8 +71,9 @@ export class InstalledExtensions {
     const all = this.file.value.map((one) => ({ one, extension: this.#read(one) }))
     return {
       guests: all.flatMap(({ extension }) => extension?.guest ?? []),
-      unreadable: all.filter(({ extension }) => !extension).map(({ one: { id, manifest } }) => {
-        return { id, name: isRecord(manifest) && typeof manifest.name === 'string' ? manifest.name : undefined }
+      unreadable: all.filter(({ extension }) => !extension).map(({ one: { id, manifest, dataFolder } }) => {
+        const name = isRecord(manifest) && typeof manifest.name === 'string' ? manifest.name : undefined
+        return { id, name, storageId: storageIdOf(dataFolder) }
       }),
     }
   }
@@ -199,6 +200,7 @@ export class InstalledExtensions {
       path: one.source.kind === 'path' ? one.source.path : undefined,
       update: one.newer ? { version: one.newer.version } : undefined,
       enabled: one.enabled,
+      storageId: storageIdOf(one.dataFolder),
       filesKey: one.folder,
       granted,
     }
@@ -246,6 +248,11 @@ export class InstalledExtensions {
       if (entry.isDirectory() && !known.has(entry.name)) await rm(join(this.root, entry.name), { recursive: true, force: true })
     }
   }
+}
+
+/** Devices keep their part for as long as the server keeps its own. */
+function storageIdOf(dataFolder: string): string {
+  return createHash('sha256').update(dataFolder).digest('base64url').slice(0, 22)
 }
 
 function randomName(): string {

@@ -36,7 +36,11 @@ const contributions = z.strictObject({
   filesystem: z.array(folder).max(20).default([]),
   origins: z.array(webOrigin).max(50).default([]),
   integration: extensionIntegration.strict().optional(),
-  service: z.strictObject({ command: z.array(z.string().min(1).max(1_000)).min(1).max(50) }).optional(),
+  service: z.strictObject({
+    command: z.array(z.string().min(1).max(1_000)).min(1).max(50),
+    /** It shows a screen. */
+    surface: z.boolean().default(false),
+  }).optional(),
 })
 type Contributions = z.infer<typeof contributions>
 
@@ -122,9 +126,9 @@ export function keyOfAsk(manifest: Manifest): string {
 }
 
 /** What the application learns of a manifest. */
-export function describeManifest(manifest: Manifest): Omit<Guest, 'source' | 'enabled' | 'filesKey' | 'granted'> {
+export function describeManifest(manifest: Manifest): Omit<Guest, 'source' | 'enabled' | 'filesKey' | 'storageId' | 'granted'> {
   const { id, name, version: written, description, icon, contributes } = manifest
-  const { panel, background, page, attach, statusSection, fileEditors, commands, actions, tools, integration } = contributes
+  const { panel, background, page, attach, statusSection, fileEditors, commands, actions, tools, integration, service } = contributes
   const status = typeof statusSection === 'object' ? statusSection : undefined
   return {
     id, name, version: written, description, icon,
@@ -144,5 +148,6 @@ export function describeManifest(manifest: Manifest): Omit<Guest, 'source' | 'en
     fileEditors, commands, actions,
     tools: tools.map((tool) => ({ name: tool.name, title: tool.title })),
     integration,
+    surface: service?.surface ?? false,
   }
 }

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { packageConnections, packagePolicy } from '../../src/contract/extension-policy'
 import { extensionFilesPath } from '../../src/contract/extensions'
 import { fileCall, refusal } from '../files/file-failures'
 import { readMediaType } from '../files/reading'
@@ -27,9 +28,9 @@ export function enterPackageFiles({ http }: Pick<Routes, 'http'>, open: () => Pr
       // Frames without an origin load scripts and fonts as any foreign page does.
       'access-control-allow-origin': '*',
       'cross-origin-resource-policy': 'cross-origin',
-      'content-security-policy': packagePolicy(`http://${url.host}${extensionFilesPath}${key}/`, origins, !/xml/.test(type)),
-      // No content policy covers looking up a host in advance.
-      'connection-allowlist': `(${['response-origin', ...origins.map((origin) => `"${origin}/*"`)].join(' ')})`,
+      // "http:" also stands for https, which a proxy may speak. Without a scheme Safari lets nothing in, as the page has no origin.
+      'content-security-policy': `sandbox allow-scripts; ${packagePolicy(`http://${url.host}${extensionFilesPath}${key}/`, origins, !/xml/.test(type))}`,
+      'connection-allowlist': packageConnections(origins, 'response-origin'),
       'x-dns-prefetch-control': 'off',
       'x-content-type-options': 'nosniff',
       'referrer-policy': 'no-referrer',
@@ -51,27 +52,6 @@ async function servePage(_request: Request, { handle }: OpenFile, headers: Recor
   } finally {
     await handle.close()
   }
-}
-
-/** `http:` also stands for https, which a proxy may speak. Without a scheme Safari lets nothing in, as the page has no origin. */
-function packagePolicy(ownFiles: string, origins: readonly string[], mayRun: boolean): string {
-  const own = `${ownFiles} data: blob:`
-  const all = [own, ...origins].join(' ')
-  return [
-    'sandbox allow-scripts',
-    "default-src 'none'",
-    mayRun ? `script-src 'unsafe-inline' 'unsafe-eval' 'wasm-unsafe-eval' ${own}` : "script-src 'none'",
-    `style-src 'unsafe-inline' ${all}`,
-    `img-src ${all}`,
-    `font-src ${all}`,
-    `media-src ${all}`,
-    `worker-src ${own}`,
-    `frame-src ${own}`,
-    `connect-src ${all}`,
-    "object-src 'none'",
-    "form-action 'none'",
-    `base-uri ${ownFiles}`,
-  ].join('; ')
 }
 
 /** An encoded slash is no part of a name, and no name leads out of the package. */

@@ -3,6 +3,7 @@ import {
   approvalRequest, type Capability, enabledRequest, extensionLimits, farRequest, fileRequest, generateRequest, installRequest, integrationSettings,
   integrationToken, storageRequest,
 } from '../../src/contract/extensions'
+import { surfaceSocketPath } from '../../src/contract/guest-surface'
 import { generateWithSmallModel } from '../config/models/small-model'
 import { readSource } from '../config/skills/skill-repository'
 import { answerJson } from '../http/answer-json'
@@ -13,6 +14,7 @@ import { readPath } from '../files/paths'
 import type { Room, Services } from '../services'
 import { openWhenAsked } from '../storage/json-file'
 import { findUpdates, updateExtension } from './find-updates'
+import { GuestScreens } from './guest-screens'
 import { type Extension, InstalledExtensions } from './installed'
 import { Integrations } from './integration'
 import { KeptValues } from './kept-values'
@@ -24,7 +26,15 @@ import { ExtensionTools, extensionToolsPath } from './tools'
 
 const path = '/api/guests'
 
-type Desk = { extensions: InstalledExtensions; tools: ExtensionTools; running: RunningServices; values: KeptValues; integrations: Integrations; files: ProjectFiles }
+type Desk = {
+  extensions: InstalledExtensions
+  tools: ExtensionTools
+  running: RunningServices
+  screens: GuestScreens
+  values: KeptValues
+  integrations: Integrations
+  files: ProjectFiles
+}
 const desks = new WeakMap<Services, () => Promise<Desk>>()
 
 /** Both rooms below work with the same extensions. */
@@ -39,14 +49,18 @@ async function openDesk(services: Services): Promise<Desk> {
   const extensions = await InstalledExtensions.open(environment, log)
   const running = new RunningServices(log)
   const tools = new ExtensionTools(services, extensions, running)
-  services.onClose(() => running.stopAll())
+  const screens = new GuestScreens(extensions, running, log)
+  services.onClose(() => {
+    screens.close()
+    running.stopAll()
+  })
   extensions.onChange((id) => {
     const guest = extensions.get(id)?.guest
     running.stopUnless(id, guest?.enabled && guest.granted.includes('service') ? guest.filesKey : null)
     tools.offer(id)
     notices.publish('morvalen:extensions-changed', {})
   })
-  return { extensions, tools, running, values: new KeptValues(), integrations: new Integrations(), files: new ProjectFiles(services) }
+  return { extensions, tools, running, screens, values: new KeptValues(), integrations: new Integrations(), files: new ProjectFiles(services) }
 }
 
 /** What the frames of extensions load, and what the agent asks them: neither is a user. */
@@ -56,7 +70,7 @@ export const extensionFilesRoom: Room = (routes, services) => {
   routes.http.all(`${extensionToolsPath}:id`, async ({ req }) => (await open()).tools.answer(req.param('id'), req.raw))
 }
 
-export const extensionsRoom: Room = ({ http }, services) => {
+export const extensionsRoom: Room = ({ http, socket }, services) => {
   const open = deskOf(services)
   // The agent may use their tools before any window is open.
   open().catch((error: unknown) => services.log.warn('extensions', 'The extensions could not be read', error))
@@ -131,6 +145,10 @@ export const extensionsRoom: Room = ({ http }, services) => {
   answer('files', undefined, fileRequest, (extension, body, request, { files }) => files.run(extension, body, requestDirectory(request)))
   answer('request', 'network', farRequest, (extension, body, { signal }, { integrations }) => integrations.request(extension, body, signal))
   answer('service/request', 'service', farRequest, (extension, body, { signal }, { running }) => running.request(extension, body, signal))
+  socket(surfaceSocketPath(':id'), (opened, { url }) => {
+    const id = url.pathname.slice(path.length + 1).split('/')[0]!
+    void open().then(({ screens }) => screens.show(id, opened))
+  })
   http.get(`${path}/:id/service/status`, async ({ req }) => {
     const { extensions, running } = await open()
     return answerJson({ status: running.status(extensions.require(req.param('id'))) })

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
-import { request as startRequest } from 'node:http'
 import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -11,6 +10,7 @@ import { HttpFailure } from '../http/failure'
 import { follow, ownGroup } from '../processes/run-program'
 import { startApart } from '../processes/start-apart'
 import type { Log } from '../services'
+import { askService, serviceFailure } from './ask-service'
 import type { Extension } from './installed'
 
 const longestStart = 15_000
@@ -34,17 +34,34 @@ export class RunningServices {
     return this.#running.get(extension.guest.id)?.status ?? 'stopped'
   }
 
-  async request(extension: Extension, request: FarRequest, signal: AbortSignal): Promise<FarAnswer> {
+  async request(extension: Extension, { method, path, query, body }: FarRequest, signal: AbortSignal): Promise<FarAnswer> {
+    const address = query ? `${path}${path.includes('?') ? '&' : '?'}${new URLSearchParams(query)}` : path
+    const { socket, stopped, leave } = await this.use(extension)
+    try {
+      const ended = AbortSignal.any([signal, stopped, AbortSignal.timeout(longestAnswer)])
+      const answer = await askService(socket, { method, path: address, body, signal: ended, largest: extensionLimits.answerBody })
+      return { status: answer.status, body: answer.body.toString('utf8') }
+    } finally {
+      leave()
+    }
+  }
+
+  /** Starts it when it isn't running. It goes on until everybody has left it for a while. */
+  async use(extension: Extension): Promise<{ socket: string; stopped: AbortSignal; leave(): void }> {
     const { id } = extension.guest
     const service = this.#running.get(id) ?? this.#start(extension)
     clearTimeout(service.idle)
     service.open += 1
-    try {
-      await service.ready
-      return await ask(service.socket, request, AbortSignal.any([signal, service.stop.signal, AbortSignal.timeout(longestAnswer)]))
-    } finally {
+    const leave = () => {
       service.open -= 1
       if (service.open === 0) service.idle = setTimeout(() => this.#end(id, service), mostIdleTime).unref()
+    }
+    try {
+      await service.ready
+      return { socket: service.socket, stopped: service.stop.signal, leave }
+    } catch (error) {
+      leave()
+      throw error
     }
   }
 
@@ -73,7 +90,7 @@ export class RunningServices {
     const [program, ...args] = manifest.contributes.service?.command ?? []
     if (!program) throw new HttpFailure(404, 'This extension has no service.', { code: 'NO_SERVICE' })
     const recent = (this.#starts.get(id) ?? []).filter((at) => at > Date.now() - startsWithin)
-    if (recent.length >= mostStarts) throw failed('The service of this extension ends again and again. Try again in a minute.')
+    if (recent.length >= mostStarts) throw serviceFailure('The service of this extension ends again and again. Try again in a minute.')
     this.#starts.set(id, [...recent, Date.now()])
 
     const name = `morvalen-${randomUUID()}`
@@ -97,7 +114,7 @@ export class RunningServices {
       if (!stop.signal.aborted) this.log.warn('extensions', `The service of ${id} has ended. ${messages}`)
     })
     const listening = waitUntilListening(socket, stop.signal).then(() => void (service.status = 'running'))
-    service.ready = Promise.race([listening, ended.then((messages) => Promise.reject(failed(`The service of this extension has ended. ${messages}`.trim())))])
+    service.ready = Promise.race([listening, ended.then((messages) => Promise.reject(serviceFailure(`The service of this extension has ended. ${messages}`.trim())))])
     service.ready.catch(() => this.#end(id, service))
     return service
   }
@@ -112,32 +129,5 @@ async function waitUntilListening(socket: string, signal: AbortSignal): Promise<
     if (isThere) return
     await wait(50)
   }
-  throw failed('The service of this extension does not answer at its socket.')
-}
-
-function ask(socketPath: string, { method, path, query, body }: FarRequest, signal: AbortSignal): Promise<FarAnswer> {
-  const address = query ? `${path}${path.includes('?') ? '&' : '?'}${new URLSearchParams(query)}` : path
-  return new Promise((resolve, reject) => {
-    const fail = () => reject(failed(signal.aborted ? 'The service of this extension was stopped, or takes too long.' : 'The service of this extension does not answer.'))
-    const headers = { host: 'localhost', ...(body === undefined ? {} : { 'content-type': 'application/json', 'content-length': Buffer.byteLength(body) }) }
-    const asked = startRequest({ socketPath, method, path: address, headers, signal }, (answer) => {
-      const chunks: Buffer[] = []
-      let size = 0
-      answer.on('data', (chunk: Buffer) => {
-        chunks.push(chunk)
-        size += chunk.length
-        if (size <= extensionLimits.answerBody) return
-        answer.destroy()
-        reject(failed('The answer of the service is too large.'))
-      })
-      answer.on('error', fail)
-      answer.on('end', () => resolve({ status: answer.statusCode ?? 502, body: Buffer.concat(chunks).toString('utf8') }))
-    })
-    asked.on('error', fail)
-    asked.end(body)
-  })
-}
-
-function failed(sentence: string): HttpFailure {
-  return new HttpFailure(502, sentence, { code: 'HOST_REJECTED' })
+  throw serviceFailure('The service of this extension does not answer at its socket.')
 }

@@ -1,4 +1,6 @@
 import { createHash } from 'node:crypto'
+import { packageConnections } from '../../src/contract/extension-policy'
+import { reachedOriginsQuery, webOrigin } from '../../src/contract/extensions'
 
 const anywhere = '* data: blob:'
 
@@ -42,9 +44,17 @@ export function pageHostHeaders(page: string): Record<string, string> {
   }
 }
 
-/** The pages in it come from the server, each with a policy of its own (server/extensions/package-files.ts). */
-export function extensionHostHeaders(page: string): Record<string, string> {
-  return { 'content-security-policy': `${statedPolicy(page)}; sandbox allow-scripts; frame-ancestors 'self'` }
+/**
+ * The pages in it come from the server, each with a policy of its own (server/extensions/package-files.ts). One that the application has
+ * put together inherits from here instead, and the address of its host names what it may reach.
+ */
+export function extensionHostHeaders(page: string, { searchParams }: URL): Record<string, string> {
+  const reached = searchParams.get(reachedOriginsQuery)
+  const origins = reached?.split(' ').filter((text) => webOrigin.safeParse(text).success) ?? []
+  return {
+    'content-security-policy': `${statedPolicy(page)}; sandbox allow-scripts; frame-ancestors 'self'`,
+    ...(reached !== null && { 'connection-allowlist': packageConnections(origins), 'x-dns-prefetch-control': 'off' }),
+  }
 }
 
 function statedPolicy(page: string): string {

@@ -13,7 +13,7 @@ const oneYear = 'public, max-age=31536000, immutable'
 const askEachTime = 'no-cache'
 
 /** Of the documents that stand around pages of others. */
-const hostHeaders: Record<string, typeof ownPageHeaders> = { [pageHostPath]: pageHostHeaders, [extensionHostPath]: extensionHostHeaders }
+const hostHeaders: Record<string, (page: string, address: URL) => Record<string, string>> = { [pageHostPath]: pageHostHeaders, [extensionHostPath]: extensionHostHeaders }
 
 /** The built pages with all they load, the fonts of the installed font packages, and the logos of providers. */
 export const pagesRoom: Room = ({ http }, { environment }) => {
@@ -33,7 +33,7 @@ export const pagesRoom: Room = ({ http }, { environment }) => {
 
   const answerWithPage = async (name: string, request: Request) => {
     const page = await readFile(join(folder, name), 'utf8').catch(() => noSuchFile())
-    const policy = (hostHeaders[`/${name}`] ?? ownPageHeaders)(page)
+    const policy = (hostHeaders[`/${name}`] ?? ownPageHeaders)(page, new URL(request.url))
     const headers = { 'cache-control': askEachTime, 'referrer-policy': 'same-origin', ...policy }
     return (await answerWithFile(join(folder, name), request, headers)) ?? noSuchFile()
   }

@@ -8,6 +8,8 @@ export const extensionManifestName = 'morvalen-extension.json'
 
 /** The document in which the application shows a page of an extension. It has a content policy of its own. */
 export const extensionHostPath = '/extension-host.html'
+/** In its address: the origins that the page in it may reach, when the application has put that page together itself. */
+export const reachedOriginsQuery = 'reaches'
 
 /** Below it lie the files of all packages. The part that follows is the secret of one installation. */
 export const extensionFilesPath = '/api/guests/files/'
@@ -124,6 +126,8 @@ export const guest = z.object({
   /** A newer one lies at its source. */
   update: z.object({ version: z.string() }).optional(),
   enabled: z.boolean(),
+  /** Of what it keeps on devices. It outlives updates, and a package from another source has another one. */
+  storageId: z.string(),
   /** Changes with each installation: frames of the one before are made anew. */
   filesKey: z.string(),
   ask: extensionAsk,
@@ -146,11 +150,13 @@ export const guest = z.object({
   actions: z.array(extensionAction),
   tools: z.array(z.object({ name: z.string(), title: z.string().optional() })),
   integration: extensionIntegration.optional(),
+  /** Its service shows a screen (guest-surface.ts). */
+  surface: z.boolean(),
 })
 export type Guest = z.infer<typeof guest>
 
 /** One that this version can't read, as far as it can. It can be removed. */
-export const unreadableGuest = z.object({ id: z.string(), name: z.string().optional() })
+export const unreadableGuest = z.object({ id: z.string(), name: z.string().optional(), storageId: z.string() })
 export type UnreadableGuest = z.infer<typeof unreadableGuest>
 
 export const guestList = z.object({ guests: z.array(guest), unreadable: z.array(unreadableGuest) })

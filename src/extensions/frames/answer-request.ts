@@ -1,10 +1,11 @@
 import type { z } from 'zod'
 import {
-  type Capability, extensionErrors, type ExtensionErrorCode, farAnswer, type FileRequest, fileAnswer, generateAnswer, serviceStatus, storageAnswer,
+  type Capability, extensionErrors, type ExtensionErrorCode, farAnswer, type FileRequest, fileAnswer, generateAnswer, serviceStatus, storageAnswer, type StorageRequest,
 } from '../../contract/extensions'
 import { translateNow } from '../../i18n/translate-now'
 import { callServer, ServerCallError } from '../../runtime/call-server'
 import { copyTextToClipboard } from '../../runtime/clipboard'
+import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { setCurrentSession } from '../../sessions/current-session'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
@@ -16,12 +17,14 @@ import { useUIStore } from '../../shell/ui-store'
 import { copyText } from '../../ui/copy-text'
 import { openExternalLink } from '../../ui/external-link'
 import { toast } from '../../ui/toast'
+import { loadPackageFile } from '../embedding/load-package-file'
 import { closePopover, noteActivity, openPopover, usePopover } from '../popovers/open-popover'
 import { attachItem, findShownComposer, sendPrompt, writeIntoComposer } from '../services/composer'
 import { followShells, readShellOutput, readShellsSnapshot, stopShell } from '../services/shells'
 import { startExtensionSession } from '../services/start-session'
 import { followSnapshot, readWorkspaceSnapshot } from '../services/workspace-snapshots'
 import { findActiveGuest } from '../state/guests-store'
+import { runDeviceStorageRequest } from '../storage/device-storage'
 import { ExtensionHostError, type ExtensionItem, type FrameRequest, type FrameSurface, type HostMessage, type RequestPayload, type RequestType, type StatusControl } from './frame-messages'
 
 /** What a request needs to know of the frame that it came from. */
@@ -99,6 +102,11 @@ const answers: { [Type in RequestType]: Answer<Type> } = {
     return startExtensionSession(guestId, payload, directory)
   } },
   close: { run: (_payload, { onDismiss }) => onDismiss?.() },
+  'package-file': { run: async ({ path }, { guestId }) => {
+    const answer = await loadPackageFile(findActiveGuest(guestId)!.filesKey, path)
+    if (!answer.ok) throw new ExtensionHostError('NOT_FOUND', 'The package has no such file.')
+    return { type: answer.headers.get('content-type') ?? '', bytes: await answer.arrayBuffer() }
+  } },
   badge: { run: ({ count }, { guestId }) => setSurfaceNotices(pluginSurfaceMode(guestId), count ?? 0) },
   resize: { run: ({ height }, { onResize }) => onResize?.(height) },
   'status-controls': { run: ({ controls }, { onStatusControls, isCurrent, post }) => {
@@ -117,7 +125,11 @@ const answers: { [Type in RequestType]: Answer<Type> } = {
     noteActivity(surface === 'popover' ? 'popover' : 'anchor', active)
   } },
 
-  storage: { run: (payload, frame) => askServer(frame, 'storage', payload, storageAnswer) },
+  storage: { run: ({ scope, ...request }, frame) => {
+    if (scope === 'server') return askServer(frame, 'storage', request, storageAnswer)
+    const identity = { runtimeKey: getRuntimeKey(), storageId: findActiveGuest(frame.guestId)!.storageId }
+    return runDeviceStorageRequest(identity, request as StorageRequest, frame.isCurrent)
+  } },
   generate: { right: 'model', run: (payload, frame) => askServer(frame, 'generate', payload, generateAnswer) },
   request: { right: 'network', run: (payload, frame) => askServer(frame, 'request', payload, farAnswer) },
   'service-request': { right: 'service', run: (payload, frame) => askServer(frame, 'service/request', payload, farAnswer) },

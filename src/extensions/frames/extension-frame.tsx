@@ -1,15 +1,16 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import { extensionFilesPath, extensionHostPath, type Guest, isGuestActive } from '../../contract/extensions'
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
+import { extensionFilesPath, extensionHostPath, type Guest, isGuestActive, reachedOriginsQuery } from '../../contract/extensions'
 import { useI18n } from '../../i18n/i18n-provider'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { canElementsLoad } from '../../runtime/loadable-address'
 import { getRuntimeUrls } from '../../runtime/urls'
 import { Button } from '../../ui/button'
 import { Placeholder } from '../../ui/placeholder'
+import { loadPackageFile } from '../embedding/load-package-file'
 import { askConnection } from '../state/connections-store'
 import { findGuest, useGuestsStore } from '../state/guests-store'
 import { answerRequest, type AskingFrame } from './answer-request'
-import { type FrameFault, type FrameLink, linkFrame } from './frame-link'
+import { type FrameFault, type FrameLink, linkFrame, type PageSource } from './frame-link'
 import { contextParts, entryFor, type ExtensionItem, type FrameContext, type FrameNote, type FrameSurface } from './frame-messages'
 import { hasFrozen, noteStart, noteStarted } from './frozen-starts'
 import { useFrameContext } from './use-frame-context'
@@ -49,7 +50,7 @@ export function ExtensionFrame(props: ExtensionFrameProps) {
   const status = useGuestsStore((state) => state.status)
   const [fault, setFault] = useState<FrameFault | 'froze' | null>(() => (hasFrozen(props.guestId) ? 'froze' : null))
   const entry = guest && (props.surface === 'popover' ? props.entry : entryFor(guest, props.surface, props.fileEditorId))
-  const canShow = Boolean(entry) && guest !== undefined && isGuestActive(guest) && canElementsLoad() && fault === null
+  const canShow = Boolean(entry) && guest !== undefined && isGuestActive(guest) && fault === null
   const { onFailure } = props
   const isDragged = fault === 'dragged'
   useEffect(() => {
@@ -63,7 +64,6 @@ export function ExtensionFrame(props: ExtensionFrameProps) {
     if (status === 'idle') return <Placeholder isBusy />
     return <Placeholder icon="puzzle" title={t('contextPanel.plugin.unavailable')} />
   }
-  if (!canElementsLoad()) return <Placeholder icon="puzzle" title={t('contextPanel.plugin.onlyDirectly')} />
   if (fault === 'dragged') return <Placeholder isBusy />
   if (fault) {
     const restart = () => {
@@ -87,6 +87,8 @@ function RunningFrame({ guest: current, entry, onFault, task, ...props }: Runnin
   // What else changes of it, such as a newer version at its source, is no reason to load the page anew.
   const [guest] = useState(current)
   const { guestId, surface, directory, sessionId, item = null, popover } = props
+  const [isLoadedByUs] = useState(() => !canElementsLoad())
+  const origins = useMemo(() => (guest.granted.includes('origins') ? guest.ask.origins : []), [guest])
   const element = useRef<HTMLIFrameElement>(null)
   const link = useRef<FrameLink | null>(null)
   const [hellos, setHellos] = useState(0)
@@ -131,18 +133,31 @@ function RunningFrame({ guest: current, entry, onFault, task, ...props }: Runnin
       endSubscriptions()
       setHellos((count) => count + 1)
     }
-    const files = new URL(getRuntimeUrls().api(`${extensionFilesPath}${guest.filesKey}/`), location.href).href
-    const address = files + entry.split('/').map(encodeURIComponent).join('/')
-    noteStart(guestId)
+    const findPage = async (path: string): Promise<PageSource> => {
+      if (isLoadedByUs) return { text: await buildPage(guest, path, origins) }
+      const files = new URL(getRuntimeUrls().api(`${extensionFilesPath}${guest.filesKey}/`), location.href).href
+      return { files, address: files + path }
+    }
+    const failToLoad = (error: unknown) => {
+      console.warn(`[guests] A page of "${guestId}" could not be loaded.`, error)
+      if (!isOver) fail('unloaded')
+    }
+    const source = findPage(entry.split('/').map(encodeURIComponent).join('/'))
+    source.catch(failToLoad)
     const own = linkFrame(element.current!, {
-      title: guest.name, address, files,
+      title: guest.name, source,
+      onStart: () => noteStart(guestId),
       onLoad: greet,
       onAlive: () => noteStarted(guestId),
       onRequest(request, isByUser) {
         const frame = { ...readHandlers(), entry, element: element.current!, subscriptions, post: own.post, isCurrent }
         void answerRequest(request, isByUser || isTaskRunning(), frame)
       },
-      onNote: (note) => (note.type === 'hello' ? greet() : hearNote(note)),
+      onNote(note) {
+        if (note.type === 'hello') greet()
+        else if (note.type !== 'package-page') hearNote(note)
+        else if (isLoadedByUs) findPage(note.payload.path).then((page) => own.show(page)).catch(failToLoad)
+      },
       onFault: (fault) => fail(fault),
     })
     link.current = own
@@ -151,16 +166,21 @@ function RunningFrame({ guest: current, entry, onFault, task, ...props }: Runnin
       own.stop()
       endSubscriptions()
     }
-  }, [guestId, guest, entry])
+  }, [guestId, guest, entry, isLoadedByUs, origins])
 
   return (
     <iframe
       ref={element}
       title={guest.name}
-      src={extensionHostPath}
+      src={isLoadedByUs ? `${extensionHostPath}?${new URLSearchParams({ [reachedOriginsQuery]: origins.join(' ') })}` : extensionHostPath}
       sandbox="allow-scripts"
       className="block size-full border-0"
       style={{ colorScheme: context.theme.mode }}
     />
   )
+}
+
+async function buildPage({ filesKey }: Guest, path: string, origins: readonly string[]): Promise<string> {
+  const { buildExtensionDocument } = await import('../embedding/embed-page')
+  return buildExtensionDocument(path, (file) => loadPackageFile(filesKey, file), origins)
 }

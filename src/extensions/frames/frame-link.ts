@@ -4,15 +4,19 @@ import { extensionChannel, extensionProtocol, type FrameNote, type FrameRequest,
 
 /**
  * Why a page was ended: it is busy without an end, says more than anybody could hear, or takes the keyboard. "dragged": browsers keep the
- * pages of all extensions in one process, so one that hangs stops the others, too. They can start again at once.
+ * pages of all extensions in one process, so one that hangs stops the others, too. They can start again at once. "unloaded": its files
+ * did not come.
  */
-export type FrameFault = 'hangs' | 'dragged' | 'floods' | 'takes-keys'
+export type FrameFault = 'hangs' | 'dragged' | 'floods' | 'takes-keys' | 'unloaded'
+
+/** A page comes by its address, and may go to others of its folder; or its whole text is here. */
+export type PageSource = { address: string; files: string } | { text: string }
 
 type LinkOptions = {
   title: string
-  /** Of the page, and the folder that it may go to. */
-  address: string
-  files: string
+  source: Promise<PageSource>
+  /** It is about to be shown. */
+  onStart(): void
   onLoad(): void
   /** The page leaves room for others: it has answered after it was loaded. */
   onAlive(): void
@@ -22,7 +26,7 @@ type LinkOptions = {
   onFault(fault: FrameFault): void
 }
 
-export type FrameLink = { post(message: HostMessage): void; stop(): void }
+export type FrameLink = { post(message: HostMessage): void; /** Another page in its place. */ show(source: PageSource): void; stop(): void }
 
 const lookEvery = 2_000
 /** So many looks without an answer. A machine that slept has not looked meanwhile. */
@@ -98,10 +102,17 @@ export function linkFrame(element: HTMLIFrameElement, options: LinkOptions): Fra
     else if (data.type === 'mv-host-ready') {
       isHostReady = true
       for (const answer of askers.splice(0)) answer({ isActive: false, isHovered: false })
-      const { title, address, files } = options
-      tellHost({ type: 'mv-show-extension', title, address, files })
+      void options.source.then((source) => {
+        if (stopped.signal.aborted) return
+        options.onStart()
+        show(source)
+      }, () => {})
     }
   }, { signal: stopped.signal })
+
+  function show(source: PageSource): void {
+    tellHost({ type: 'mv-show-extension', title: options.title, ...source })
+  }
 
   function stop(): void {
     stopped.abort()
@@ -112,6 +123,7 @@ export function linkFrame(element: HTMLIFrameElement, options: LinkOptions): Fra
 
   return {
     post: (message) => void tellHost({ type: 'mv-tell', message: { channel: extensionChannel, v: extensionProtocol, ...message } }),
+    show,
     stop,
   }
 }

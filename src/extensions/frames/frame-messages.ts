@@ -100,9 +100,11 @@ export const requestPayloads = {
     navigation: z.enum(['preserve', 'open']).default('preserve'),
   }),
   close: nothing,
+  // Only from a page that the application has put together itself (../embedding/embedded-script.js), as is "package-page" below.
+  'package-file': z.object({ path: filePath }),
   badge: z.object({ count: z.number().int().min(0).max(999).nullable() }),
   resize: z.object({ height: z.number().int().min(0).max(10_000) }),
-  storage: storageRequest,
+  storage: storageRequest.and(z.object({ scope: z.enum(['device', 'server']).default('server') })),
   request: farRequest,
   'service-request': farRequest,
   'service-status': nothing,
@@ -143,6 +145,7 @@ const notes = z.discriminatedUnion('type', [
   z.object({ type: z.literal('file-change'), payload: z.object({ dirty: z.boolean() }) }),
   z.object({ type: z.literal('file-save') }),
   z.object({ type: z.literal('file-unsupported') }),
+  z.object({ type: z.literal('package-page'), payload: z.object({ path: filePath }) }),
 ])
 export type FrameNote = z.output<typeof notes>
 
@@ -194,6 +197,8 @@ export type FrameContext = {
   connection: { connected: boolean; account: string }
   settings: Record<string, string>
   item: ExtensionItem | ActionPayload | null
+  /** What this browser and place have besides. */
+  features: { deviceStorage?: true; statusControls?: true; popovers?: true }
   popover?: Pick<PopoverRequest, 'id' | 'data'>
 }
 

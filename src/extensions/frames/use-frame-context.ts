@@ -6,6 +6,7 @@ import { monoFontStack, uiFontStack } from '../../theme/fonts/font-options'
 import { deriveReadableColors } from '../../theme/readable-colors'
 import type { ExpandedTheme } from '../../theme/theme-definition'
 import { useThemeSystem } from '../../theme/theme-system'
+import { hasDeviceStorage } from '../storage/device-storage'
 import { useConnection } from '../state/connections-store'
 import type { FrameContext, FrameSurface } from './frame-messages'
 
@@ -26,6 +27,11 @@ export function useFrameContext({ guestId, surface, directory, sessionId, item, 
   const busy = status === 'busy' || status === 'retry'
   return useMemo(() => ({
     theme, locale, directory, surface, connection, settings, item, popover,
+    features: {
+      ...(hasDeviceStorage() && { deviceStorage: true }),
+      ...(surface === 'status' && { statusControls: true }),
+      ...((surface === 'panel' || surface === 'page' || surface === 'status') && { popovers: true }),
+    },
     session: sessionId === null ? null : { id: sessionId, title: title?.trim() || sessionId, busy },
   }), [theme, locale, directory, surface, connection, settings, item, popover, sessionId, title, busy])
 }

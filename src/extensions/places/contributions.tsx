@@ -17,14 +17,26 @@ import { DropdownMenuItem } from '../../ui/popups/dropdown-menu'
 import { toast } from '../../ui/toast'
 import { type GuestAction, messagePayload, runExtensionAction, runExtensionCommand, sessionPayload } from '../services/run-action'
 import { openAttachDialog } from './attach-dialog'
-import { extensionIconSource } from './extension-icon'
+import { findExtensionIcon } from './extension-icon'
 import { sectionOf } from './status-section'
 
 /** Enters all that an extension adds to the window. Answers how to take it out again. */
 export function enterContributions(guest: Guest): () => void {
+  let leave: Leaving
+  let isOver = false
+  void findExtensionIcon(guest).then((icon) => {
+    if (!isOver) leave = enterAll(guest, icon)
+  })
+  return () => {
+    isOver = true
+    leave?.()
+  }
+}
+
+function enterAll(guest: Guest, icon: string | undefined): () => void {
   const { actions, commands } = guest
   const leavings = [
-    enterPanel(guest),
+    enterPanel(guest, icon),
     enterPicker(guest),
     enterSection(guest),
     ...guest.fileEditors.map((editor) => enterEditor(guest, editor)),
@@ -36,17 +48,17 @@ export function enterContributions(guest: Guest): () => void {
 
 type Leaving = (() => void) | undefined
 
-function enterPanel(guest: Guest): Leaving {
-  const { id, name, entry, panel } = guest
-  if (!entry) return undefined
+function enterPanel(guest: Guest, icon: string | undefined): Leaving {
+  const { id, name, entry, panel, surface } = guest
+  if (!entry && !surface) return undefined
   const mode = pluginSurfaceMode(id)
   const { contextSurfaceZones, moveContextSurfaceToZone, contextRailOrder } = useUIStore.getState()
-  // Only at first: after that it is where the user has put it.
-  if (panel?.dock && !contextSurfaceZones[mode] && !contextRailOrder.includes(mode)) moveContextSurfaceToZone(mode, panel.dock)
+  // Only at first: after that it is where the user has put it. With a screen, its page stands there beside that.
+  if (panel?.dock && !surface && !contextSurfaceZones[mode] && !contextRailOrder.includes(mode)) moveContextSurfaceToZone(mode, panel.dock)
   return registerContextSurface<SurfacePlace & { guestId: string }>(mode, {
     load: () => import('./extension-panel').then((module) => module.ExtensionPanel),
     props: (place) => ({ ...place, guestId: id }),
-    railSurface: { id: mode, mode, icon: 'puzzle', iconSrc: extensionIconSource(guest), label: name, availability: 'always' },
+    railSurface: { id: mode, mode, icon: 'puzzle', iconSrc: icon, label: name, availability: 'always' },
   })
 }
 

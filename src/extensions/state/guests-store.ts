@@ -2,9 +2,11 @@ import { create } from 'zustand'
 import { type Guest, guestList, isGuestActive, type UnreadableGuest } from '../../contract/extensions'
 import { translateNow } from '../../i18n/translate-now'
 import { callServer } from '../../runtime/call-server'
+import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { keepIfSame } from '../../sync/same-content'
+import { clearDeviceStorage } from '../storage/device-storage'
 
 type GuestsStore = {
   guests: readonly Guest[]
@@ -26,6 +28,7 @@ let lastReading = 0
 export async function reloadGuests(): Promise<void> {
   const runtime = captureRuntime()
   const reading = ++lastReading
+  const [runtimeKey, asOf] = [getRuntimeKey(), Date.now()]
   try {
     const answer = await callServer('/api/guests', guestList, { failure: translateNow('common.failure.noAnswer') })
     if (!runtime.isCurrent() || reading !== lastReading) return
@@ -33,6 +36,9 @@ export async function reloadGuests(): Promise<void> {
     useGuestsStore.setState({
       guests: keepIfSame(held.guests, answer.guests), unreadable: keepIfSame(held.unreadable, answer.unreadable), status: 'ready',
     })
+    // Somebody may have removed one, here or on another device.
+    const installed = [...answer.guests, ...answer.unreadable].map(({ storageId }) => storageId)
+    clearDeviceStorage(runtimeKey, installed, asOf).catch((error: unknown) => console.warn('Could not clear local extension preferences.', error))
   } catch {
     if (runtime.isCurrent() && useGuestsStore.getState().status === 'idle') useGuestsStore.setState({ status: 'failed' })
   }
