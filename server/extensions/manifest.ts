@@ -82,6 +82,9 @@ function findFault(contributes: Contributions): { path: string; message: string 
     }
   }
   if (tools.length > 0 && !service) return { path: 'tools', message: 'Tools are answered by the extension\'s service, and it has none.' }
+  if (contributes.integration?.auth === 'oauth' && !contributes.integration.oauth) {
+    return { path: 'integration', message: 'With auth "oauth" it needs oauth.authorizeUrl and oauth.tokenUrl.' }
+  }
   const unasked = [
     service && !capabilities.includes('service') && 'service',
     origins.length > 0 && !capabilities.includes('origins') && 'origins',
@@ -108,7 +111,9 @@ export function namedFiles({ icon, contributes }: Manifest): string[] {
 
 export function readAsk({ contributes }: Manifest): ExtensionAsk {
   const { capabilities, filesystem, origins, integration, service } = contributes
-  return { capabilities, filesystem, origins, apiOrigin: integration?.apiOrigin ?? null, command: service?.command ?? [] }
+  const signIn = integration?.oauth ? [integration.oauth.authorizeUrl, integration.oauth.tokenUrl] : []
+  const signInOrigins = [...new Set(signIn.map((address) => new URL(address).origin))].filter((origin) => origin !== integration?.apiOrigin)
+  return { capabilities, filesystem, origins, apiOrigin: integration?.apiOrigin ?? null, signInOrigins, command: service?.command ?? [] }
 }
 
 /** Whether somebody who approved `approved` has approved all of `ask`, by value and not only by name. */
@@ -116,6 +121,7 @@ export function covers(approved: ExtensionAsk, ask: ExtensionAsk): boolean {
   const isWithin = (asked: readonly string[], held: readonly string[]) => asked.every((one) => held.includes(one))
   return (
     isWithin(ask.capabilities, approved.capabilities) && isWithin(ask.filesystem, approved.filesystem) && isWithin(ask.origins, approved.origins) &&
+    isWithin(ask.signInOrigins, approved.signInOrigins) &&
     (ask.apiOrigin === null || ask.apiOrigin === approved.apiOrigin) &&
     (ask.command.length === 0 || JSON.stringify(ask.command) === JSON.stringify(approved.command))
   )

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import {
-  approvalRequest, type Capability, enabledRequest, extensionLimits, farRequest, fileRequest, generateRequest, installRequest, integrationSettings,
-  integrationToken, storageRequest,
+  approvalRequest, type Capability, enabledRequest, extensionCallbackPath, extensionLimits, farRequest, fileRequest, generateRequest, installRequest,
+  integrationClient, integrationSettings, integrationToken, storageRequest,
 } from '../../src/contract/extensions'
 import { surfaceSocketPath } from '../../src/contract/guest-surface'
 import { generateWithSmallModel } from '../config/models/small-model'
@@ -63,10 +63,11 @@ async function openDesk(services: Services): Promise<Desk> {
   return { extensions, tools, running, screens, values: new KeptValues(), integrations: new Integrations(), files: new ProjectFiles(services) }
 }
 
-/** What the frames of extensions load, and what the agent asks them: neither is a user. */
+/** What the frames of extensions load, what the agent asks them, and where services lead browsers back: none of these is a user. */
 export const extensionFilesRoom: Room = (routes, services) => {
   const open = deskOf(services)
   enterPackageFiles(routes, async () => (await open()).extensions)
+  routes.http.get(extensionCallbackPath, async ({ req }) => (await open()).integrations.signIns.finish(req.query()))
   routes.http.all(`${extensionToolsPath}:id`, async ({ req }) => (await open()).tools.answer(req.param('id'), req.raw))
 }
 
@@ -168,7 +169,22 @@ export const extensionsRoom: Room = ({ http, socket }, services) => {
   http.put(`${integration}/token`, async ({ req }) => {
     const { extension, integrations } = await find(req.param('id'))
     const { token, username } = await readBody(req.raw, integrationToken)
-    return answerJson(await integrations.connect(extension, token, username))
+    return answerJson(await integrations.connect(extension, token, username, req.raw.signal))
+  })
+  http.put(`${integration}/client`, async ({ req }) => {
+    const { extension, integrations } = await find(req.param('id'))
+    const { clientId, clientSecret } = await readBody(req.raw, integrationClient)
+    return answerJson(await integrations.saveClient(extension, clientId, clientSecret))
+  })
+  http.post(`${integration}/authorize`, async ({ req }) => {
+    const [id, { origin }] = [req.param('id'), await readBody(req.raw, z.object({ origin: z.string() }))]
+    const { extensions, integrations } = await open()
+    const findAgain = () => extensions.require(id, 'network')
+    return answerJson(await integrations.beginSignIn(findAgain(), origin, findAgain))
+  })
+  http.post(`${integration}/complete`, async ({ req }) => {
+    const { flowId } = await readBody(req.raw, z.object({ flowId: z.string() }))
+    return answerJson((await open()).integrations.signIns.resultOf(flowId))
   })
   http.put(`${integration}/settings`, async ({ req }) => {
     const { extension, integrations } = await find(req.param('id'))

@@ -1,4 +1,4 @@
-import { extensionFilesPath } from '../../src/contract/extensions'
+import { extensionCallbackPath, extensionFilesPath } from '../../src/contract/extensions'
 import { proxiedStreamPath } from '../../src/contract/realtime-proxy'
 import { terminalSocketPath, terminalTokenScope } from '../../src/contract/terminal'
 
@@ -23,10 +23,10 @@ export function scopeOfAddress(path: string): string | undefined {
 }
 
 /**
- * Calls that come from pages of anywhere: a device that shows a link, and a browser that Linear leads back after a sign-in. The secret
- * in the link or address speaks for them, and no cookie goes with it.
+ * Calls that come from pages of anywhere: a device that shows a link, and a browser that a service leads back after a sign-in. The
+ * secret in the link or address speaks for them, and no cookie goes with it.
  */
-const openCalls = new Set(['/api/client-auth/pairing/redeem', '/api/linear/auth/callback'])
+const openCalls = new Set(['/api/client-auth/pairing/redeem', '/api/linear/auth/callback', extensionCallbackPath])
 
 export function isForEveryPage(path: string): boolean {
   return openCalls.has(path)

@@ -3,6 +3,7 @@ import { linearPictures } from '../../src/contract/linear'
 import { HttpFailure } from '../http/failure'
 import type { Environment } from '../services'
 import { askHost, HostAway, HostBusy, readPause } from '../source-control/ask-host'
+import { readTokenGrant, type TokenGrant } from '../source-control/browser-sign-ins'
 import { fetchPicture } from '../source-control/fetch-picture'
 import { parseJson } from '../source-control/host-api'
 
@@ -46,14 +47,8 @@ export function readLinearPicture(environment: Pick<Environment, 'hostServiceUrl
   return fetchPicture(environment, address, (url) => (url.origin === linearPictures ? { url: url.href, authorization: writeAuthorization(token) } : null))
 }
 
-const grantSchema = z.object({ access_token: z.string().min(1), refresh_token: z.string().nullish(), expires_in: z.number().nullish() })
-export type LinearGrant = { token: string; refreshToken?: string; expiresAt?: number }
-
 /** Null: Linear has refused. */
-export async function askForLinearToken(environment: Pick<Environment, 'hostServiceUrl'>, form: Record<string, string>): Promise<LinearGrant | null> {
+export async function askForLinearToken(environment: Pick<Environment, 'hostServiceUrl'>, form: Record<string, string>): Promise<TokenGrant | null> {
   const { status, body } = await askHost(environment, { name, place, url: 'https://api.linear.app/oauth/token', form })
-  const grant = grantSchema.safeParse(parseJson(body))
-  if (status !== 200 || !grant.success) return null
-  const { access_token, refresh_token, expires_in } = grant.data
-  return { token: access_token, ...(refresh_token && { refreshToken: refresh_token }), ...(expires_in && { expiresAt: Date.now() + expires_in * 1000 }) }
+  return status === 200 ? readTokenGrant(parseJson(body)) : null
 }

@@ -34,15 +34,7 @@ function openDesk(services: Services) {
 
 /** Linear leads browsers here that may have no sign-in of this server. The one-time state in the address speaks for them. */
 export const linearCallbackRoom: Room = ({ http }, services) => {
-  http.get(callbackPath, async ({ req }) => {
-    const { signIns } = await openDesk(services)
-    const sentence = await signIns.finish(req.query('state') ?? '', req.query('code'))
-    const page = `<!doctype html><html lang="en"><meta charset="utf-8"><title>Morvalen</title><body style="font: 16px system-ui; margin: 15vh auto; max-width: 30rem; text-align: center">${sentence}`
-    return new Response(page, { headers: {
-      'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store', 'referrer-policy': 'no-referrer',
-      'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'",
-    } })
-  })
+  http.get(callbackPath, async ({ req }) => (await openDesk(services)).signIns.finish(req.query()))
 }
 
 /** Issues at Linear. */
@@ -52,7 +44,7 @@ export const linearRoom: Room = ({ http }, services) => {
   http.get(`${path}/auth/status`, async () => answerJson(await (await open()).workspaces.check()))
   http.post(`${path}/auth/start`, async ({ req }) => {
     const { origin } = await readBody(req.raw, z.object({ origin: z.string() }))
-    return answerJson((await open()).signIns.start(origin))
+    return answerJson((await open()).signIns.begin(origin))
   })
   http.post(`${path}/auth/complete`, async ({ req }) => {
     const { flowId } = await readBody(req.raw, z.object({ flowId: z.string() }))

@@ -4,8 +4,9 @@ import { linearWorkspaceSchema, type LinearStatus, type LinearWorkspace } from '
 import { HttpFailure } from '../http/failure'
 import type { Environment } from '../services'
 import { HostAway } from '../source-control/ask-host'
+import type { TokenGrant } from '../source-control/browser-sign-ins'
 import { JsonFile } from '../storage/json-file'
-import { askForLinearToken, askLinear, readLinearPicture, type LinearGrant } from './ask-linear'
+import { askForLinearToken, askLinear, readLinearPicture } from './ask-linear'
 
 const storedWorkspace = z.object({
   workspace: linearWorkspaceSchema, token: z.string(), refreshToken: z.string().optional(), expiresAt: z.number().optional(),
@@ -59,7 +60,7 @@ export class LinearWorkspaces {
   }
 
   /** The new one becomes current. Rejects when Linear doesn't take the token. */
-  async add(grant: LinearGrant): Promise<void> {
+  async add(grant: TokenGrant): Promise<void> {
     const described = await this.#describe(grant.token)
     await this.file.change((all) => {
       const others = all.map((stored) => ({ ...stored, workspace: { ...stored.workspace, current: false } }))

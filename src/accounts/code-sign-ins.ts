@@ -1,12 +1,12 @@
 import { create } from 'zustand'
-import { deviceResultSchema, deviceSignInSchema, instanceKey, type DeviceSignIn, type SourceControlInstance } from '../contract/source-control'
+import { deviceSignInSchema, instanceKey, type DeviceSignIn, type SourceControlInstance } from '../contract/source-control'
 import { translateNow } from '../i18n/translate-now'
-import { pause } from '../lib/pause'
 import { callServer } from '../runtime/call-server'
 import { captureRuntime } from '../runtime/runtime-guard'
 import { registerRuntimeReset } from '../runtime/switch-reset'
 import { toast } from '../ui/toast'
 import { checkAccounts, hostNameOf } from './accounts-store'
+import { followSignIn } from './follow-sign-in'
 
 // Sign-ins with a code that people type at the host. They go on when the settings are closed: most people leave them to do that.
 
@@ -46,21 +46,12 @@ export async function startCodeSignIn({ provider, instance }: SourceControlInsta
 }
 
 async function waitForEnd(host: SourceControlInstance, { flowId, interval }: DeviceSignIn, isStill: () => boolean): Promise<void> {
-  for (let seconds = interval; ;) {
-    await pause(seconds * 1000)
-    if (!isStill()) return
-    const call = { method: 'POST', body: { ...host, flowId }, failure: '' }
-    // A connection that breaks meanwhile ends nothing.
-    const result = await callServer('/api/source-control/auth/complete', deviceResultSchema, call).catch(() => null)
-    if (!isStill()) return
-    if (result?.status === 'pending') seconds = result.interval
-    if (result?.status === 'failed') return void show({ host, kind: 'failed', message: translateNow(`settings.integrations.code.${result.reason}`) })
-    if (result?.status === 'connected') {
-      cancelCodeSignIn(host)
-      toast.success(translateNow('settings.integrations.connected', { host: hostNameOf(host) }))
-      return void checkAccounts(host).catch(() => {})
-    }
-  }
+  const end = await followSignIn('/api/source-control/auth/complete', { body: { ...host, flowId }, interval, isStill })
+  if (end?.status === 'failed') show({ host, kind: 'failed', message: translateNow(`settings.integrations.code.${end.reason}`) })
+  if (end?.status !== 'connected') return
+  cancelCodeSignIn(host)
+  toast.success(translateNow('settings.integrations.connected', { host: hostNameOf(host) }))
+  void checkAccounts(host).catch(() => {})
 }
 
 registerRuntimeReset('source-control-accounts', () => useCodeSignIns.setState({ signIns: [] }))

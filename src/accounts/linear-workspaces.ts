@@ -1,25 +1,21 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
 import { linearSignInSchema, linearStatusSchema, type LinearStatus, type LinearWorkspace } from '../contract/linear'
-import { deviceResultSchema } from '../contract/source-control'
 import { translateNow } from '../i18n/translate-now'
-import { pause } from '../lib/pause'
 import { callServer } from '../runtime/call-server'
-import { getApiBaseUrl } from '../runtime/endpoint'
 import { captureRuntime } from '../runtime/runtime-guard'
-import { originOf, pageOrigin } from '../runtime/server-address'
 import { registerRuntimeReset } from '../runtime/switch-reset'
 import { keepIfSame } from '../sync/same-content'
 import { toast } from '../ui/toast'
+import { type BrowserSignIn, followSignIn, windowOrigin } from './follow-sign-in'
 
-/** On Linear's own page. It goes on when the settings are closed. */
-export type LinearSignIn = { kind: 'starting' } | { kind: 'waiting'; address: string } | { kind: 'failed'; message: string }
 
 type LinearState = {
   /** Null until it is known. */
   status: LinearStatus | null
   failure: string | null
-  signIn: LinearSignIn | null
+  /** On Linear's own page. It goes on when the settings are closed. */
+  signIn: BrowserSignIn | null
 }
 
 const initial: LinearState = { status: null, failure: null, signIn: null }
@@ -62,18 +58,17 @@ export function useLinearWorkspaces(): readonly LinearWorkspace[] {
 
 export const cancelLinearSignIn = () => useLinearStore.setState({ signIn: null })
 
-function show<SignIn extends LinearSignIn>(signIn: SignIn): SignIn {
+function show<SignIn extends BrowserSignIn>(signIn: SignIn): SignIn {
   useLinearStore.setState({ signIn })
   return signIn
 }
 
 export async function startLinearSignIn(): Promise<void> {
   const runtime = captureRuntime()
-  const isStill = (signIn: LinearSignIn) => runtime.isCurrent() && useLinearStore.getState().signIn === signIn
+  const isStill = (signIn: BrowserSignIn) => runtime.isCurrent() && useLinearStore.getState().signIn === signIn
   const starting = show({ kind: 'starting' })
   try {
-    // Linear leads the browser back to the server by the address that this window knows it by.
-    const body = { origin: originOf(getApiBaseUrl()) ?? pageOrigin() }
+    const body = { origin: windowOrigin() }
     const { flowId, authorizationUrl } = await callServer('/api/linear/auth/start', linearSignInSchema, { method: 'POST', body, failure: translateNow('settings.integrations.code.failed') })
     if (!isStill(starting)) return
     const waiting = show({ kind: 'waiting', address: authorizationUrl })
@@ -84,20 +79,12 @@ export async function startLinearSignIn(): Promise<void> {
 }
 
 async function waitForEnd(flowId: string, isStill: () => boolean): Promise<void> {
-  for (let seconds = 1; ;) {
-    await pause(seconds * 1000)
-    if (!isStill()) return
-    // A connection that breaks meanwhile ends nothing.
-    const result = await callServer('/api/linear/auth/complete', deviceResultSchema, { method: 'POST', body: { flowId }, failure: '' }).catch(() => null)
-    if (!isStill()) return
-    if (result?.status === 'pending') seconds = result.interval
-    if (result?.status === 'failed') return void show({ kind: 'failed', message: translateNow(`settings.integrations.linear.${result.reason}`) })
-    if (result?.status === 'connected') {
-      cancelLinearSignIn()
-      toast.success(translateNow('settings.integrations.connected', { host: 'Linear' }))
-      return loadLinear()
-    }
-  }
+  const end = await followSignIn('/api/linear/auth/complete', { body: { flowId }, isStill })
+  if (end?.status === 'failed') show({ kind: 'failed', message: translateNow(`settings.integrations.page.${end.reason}`) })
+  if (end?.status !== 'connected') return
+  cancelLinearSignIn()
+  toast.success(translateNow('settings.integrations.connected', { host: 'Linear' }))
+  await loadLinear()
 }
 
 registerRuntimeReset('linear-status', () => {

@@ -89,12 +89,24 @@ export const extensionTool = z.object({
   input: z.looseObject({ type: z.literal('object') }).default({ type: 'object' }),
 })
 
+const webPage = z.string().max(2_000).refine((text) => /^https?:$/.test(parseUrl(text)?.protocol ?? ''), 'Use an address such as "https://example.org/token".')
+
+/** Where services lead the browser back to after a sign-in. */
+export const extensionCallbackPath = '/api/guests/oauth/callback'
+
+/** Of a service. It begins with "/" and can't name another host. */
+const servicePath = z.string().trim().max(extensionLimits.requestPath).regex(/^\/(?![/\\])[^\s\\]*$/)
+
 export const extensionIntegration = z.object({
   name: extensionName,
   description: z.string().trim().max(300),
   apiOrigin: webOrigin,
-  auth: z.enum(['token']),
+  /** "oauth": the user signs in on a page of the service. */
+  auth: z.enum(['token', 'oauth']),
   token: z.object({ scheme: z.enum(['bearer', 'basic']).optional(), usernameLabel: shortLabel.optional() }).optional(),
+  oauth: z.object({ authorizeUrl: webPage, tokenUrl: webPage, scopes: z.array(z.string().regex(/^[\x21-\x7e]+$/)).max(50).optional() }).optional(),
+  /** What answers only to who is signed in. A token that it refuses is not taken. */
+  check: servicePath.optional(),
   settings: z.array(z.object({ id: ownId, label: shortLabel })).max(10).optional(),
 })
 
@@ -107,6 +119,8 @@ export const extensionAsk = z.object({
   filesystem: z.array(z.string()),
   origins: z.array(z.string()),
   apiOrigin: z.string().nullable(),
+  /** Where the user signs in for that, besides. */
+  signInOrigins: z.array(z.string()).default([]),
   /** The command line of the service. */
   command: z.array(z.string()),
 })
@@ -241,8 +255,7 @@ export type FileAnswer = z.infer<typeof fileAnswer>
 
 export const farRequest = z.object({
   method: z.enum(['GET', 'POST', 'PUT', 'PATCH', 'DELETE']),
-  /** Begins with "/": it can't name another host. */
-  path: z.string().trim().max(extensionLimits.requestPath).regex(/^\/(?![/\\])[^\s\\]*$/),
+  path: servicePath,
   query: z.record(z.string().min(1).max(128), z.string().max(2_000)).optional(),
   body: z.string().max(extensionLimits.requestBody).optional(),
 })
@@ -264,7 +277,11 @@ export type ExtensionErrorCode = (typeof extensionErrors)[number]
 export const guestIntegrationStatus = z.object({
   connection: z.object({ connected: z.boolean(), account: z.string() }),
   settings: z.record(z.string(), z.string()),
+  /** The user has registered Morvalen at the service, which sign-ins on its page need. */
+  hasClient: z.boolean(),
 })
 export type GuestIntegrationStatus = z.infer<typeof guestIntegrationStatus>
 export const integrationToken = z.object({ token: z.string().trim().min(1).max(10_000), username: z.string().trim().min(1).max(300).optional() })
+export const integrationClient = z.object({ clientId: z.string().trim().min(1).max(2_000), clientSecret: z.string().trim().max(10_000).optional() })
+export const integrationSignIn = z.object({ flowId: z.string(), url: z.string() })
 export const integrationSettings = z.object({ settings: z.record(z.string(), z.string().max(2_000)) })

@@ -8,11 +8,11 @@ import { useConfirmDialog } from '../../ui/dialogs/confirm-dialog'
 import { openExternalLink } from '../../ui/external-link'
 import { Icon } from '../../ui/icons/icon'
 import { LinkButton } from '../../ui/link-button'
-import { TryAgainButton } from '../../ui/load-failure'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
-import { callAboutLinear, cancelLinearSignIn, loadLinear, startLinearSignIn, useLinearStore, type LinearSignIn } from '../linear-workspaces'
+import { callAboutLinear, cancelLinearSignIn, loadLinear, startLinearSignIn, useLinearStore } from '../linear-workspaces'
 import { AccountEntry } from './account-entry'
+import { BrowserSignInRow } from './browser-sign-in-row'
 import { LinearCommentsRow } from './linear-comments-row'
 import { linearSections } from './linear-sections'
 
@@ -43,7 +43,7 @@ export function LinearCard() {
       {workspaces.map((workspace) => (
         <WorkspaceRow key={workspace.id} workspace={workspace} isAlone={workspaces.length === 1} confirm={confirm} onSignIn={() => setAdding(true)} />
       ))}
-      {signIn && <SignInRow signIn={signIn} />}
+      {signIn && <BrowserSignInRow signIn={signIn} service="Linear" onCancel={cancelLinearSignIn} onTryAgain={() => void startLinearSignIn()} />}
       {status && workspaces.length === 0 && !signIn && !isAdding && <p className="px-3.5 py-3 text-ui text-muted-foreground">{t('settings.integrations.linear.none')}</p>}
       {!status && !failure && <p className="px-3.5 py-3"><Spinner className="size-4 text-muted-foreground" /></p>}
       {current && sections.map(({ id, part: Section }) => <Section key={`${id} ${current.id}`} workspaceId={current.id} />)}
@@ -87,25 +87,6 @@ function WorkspaceRow({ workspace: { id, name, user, current, status }, isAlone,
       onRemove={() => void remove()}
       isBusy={isBusy}
     />
-  )
-}
-
-function SignInRow({ signIn }: { signIn: LinearSignIn }) {
-  const { t } = useI18n()
-  const cancel = <Button variant="ghost" size="sm" onClick={cancelLinearSignIn}>{t('settings.common.actions.cancel')}</Button>
-  return (
-    <div className="flex flex-wrap items-center gap-2 px-3.5 py-2.5">
-      {signIn.kind === 'failed'
-        ? <p role="alert" className="min-w-0 flex-[1_1_14rem] text-ui text-error wrap-anywhere">{signIn.message}</p>
-        : (
-          <span role="status" className="flex min-w-0 flex-[1_1_14rem] items-center gap-2 text-meta text-muted-foreground">
-            <Spinner className="size-3.5" />{t('settings.integrations.code.waiting')}
-          </span>
-        )}
-      {cancel}
-      {signIn.kind === 'waiting' && <Button size="sm" onClick={() => void openExternalLink(signIn.address)}>{t('settings.integrations.linear.open')}</Button>}
-      {signIn.kind === 'failed' && <TryAgainButton onClick={() => void startLinearSignIn()} />}
-    </div>
   )
 }
 

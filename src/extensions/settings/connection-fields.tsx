@@ -1,36 +1,28 @@
-import { useEffect, useState } from 'react'
-import type { Guest } from '../../contract/extensions'
+import { type FormEvent, useEffect, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../../ui/button'
 import { Input } from '../../ui/input'
 import { toast } from '../../ui/toast'
 import { askConnection, useConnection } from '../state/connections-store'
+import { type ConnectionFieldsProps, PageSignIn } from './page-sign-in'
 
-type ConnectionFieldsProps = { guestId: string; integration: NonNullable<Guest['integration']> }
-
-/** How an extension is signed in at the service that it works with. The token stays on the server. */
+/** How an extension is signed in at the service that it works with. Tokens stay on the server. */
 export function ConnectionFields({ guestId, integration }: ConnectionFieldsProps) {
   const { t } = useI18n()
   const { connection, settings: stored } = useConnection(guestId)
-  const [token, setToken] = useState('')
-  const [username, setUsername] = useState('')
   const [edited, setEdited] = useState<Record<string, string>>({})
   const [isBusy, setBusy] = useState(false)
-  const { name, description, token: form, settings = [] } = integration
-  const isBasic = form?.scheme === 'basic'
+  const { name, description, auth, settings = [] } = integration
   useEffect(() => {
     askConnection(guestId).catch(() => {})
   }, [guestId])
 
-  async function run(change: Parameters<typeof askConnection>[1], done: string): Promise<void> {
+  const disconnect = async () => {
     setBusy(true)
-    try {
-      await askConnection(guestId, change)
-      setToken('')
-      toast.success(done)
-    } catch (error) {
-      toast.failure(t('settings.integrations.guests.toast.saveFailed', { name }), error)
-    }
+    await askConnection(guestId, { method: 'DELETE' }).then(
+      () => toast.success(t('settings.integrations.guests.toast.disconnected', { name })),
+      (error: unknown) => toast.failure(t('settings.integrations.guests.toast.saveFailed', { name }), error),
+    )
     setBusy(false)
   }
   const saveSettings = () => {
@@ -41,16 +33,10 @@ export function ConnectionFields({ guestId, integration }: ConnectionFieldsProps
       (error: unknown) => toast.failure(t('settings.integrations.guests.toast.saveFailed', { name }), error),
     )
   }
+  const SignIn = auth === 'oauth' ? PageSignIn : TokenSignIn
 
   return (
-    <form
-      className="flex max-w-md flex-col gap-2"
-      onSubmit={(event) => {
-        event.preventDefault()
-        const body = { token, username: isBasic ? username : undefined }
-        void run({ method: 'PUT', part: '/token', body }, t('settings.integrations.guests.toast.connected', { name }))
-      }}
-    >
+    <div className="flex max-w-md flex-col gap-2">
       <p className="font-medium">{name}</p>
       <p className="text-meta text-muted-foreground">{description}</p>
       {settings.map(({ id, label }) => (
@@ -59,26 +45,52 @@ export function ConnectionFields({ guestId, integration }: ConnectionFieldsProps
       {connection.connected ? (
         <div className="flex items-center gap-3">
           <span className="text-success">{connection.account || t('settings.integrations.guests.status.connected')}</span>
-          <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void run({ method: 'DELETE' }, t('settings.integrations.guests.toast.disconnected', { name }))}>
-            {t('settings.integrations.guests.actions.disconnect')}
-          </Button>
+          <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void disconnect()}>{t('settings.integrations.guests.actions.disconnect')}</Button>
         </div>
-      ) : (
-        <>
-          {isBasic && (
-            <Input
-              aria-label={form.usernameLabel ?? t('settings.integrations.guests.field.username')}
-              placeholder={form.usernameLabel ?? t('settings.integrations.guests.field.username')}
-              value={username}
-              onChange={({ target }) => setUsername(target.value)}
-            />
-          )}
-          <div className="flex gap-2">
-            <Input type="password" aria-label={t('settings.integrations.guests.field.token')} placeholder={t('settings.integrations.guests.field.token')} value={token} onChange={({ target }) => setToken(target.value)} />
-            <Button type="submit" disabled={isBusy || !token.trim() || (isBasic && !username.trim())}>{t('settings.integrations.guests.actions.connect')}</Button>
-          </div>
-        </>
-      )}
+      ) : <SignIn guestId={guestId} integration={integration} />}
+    </div>
+  )
+}
+
+function TokenSignIn({ guestId, integration: { name, token: form } }: ConnectionFieldsProps) {
+  const { t } = useI18n()
+  const [token, setToken] = useState('')
+  const [username, setUsername] = useState('')
+  const [isBusy, setBusy] = useState(false)
+  const [problem, setProblem] = useState<string | null>(null)
+  const isBasic = form?.scheme === 'basic'
+  const usernameLabel = form?.usernameLabel ?? t('settings.integrations.guests.field.username')
+  const connect = async (event: FormEvent) => {
+    event.preventDefault()
+    setBusy(true)
+    setProblem(null)
+    try {
+      await askConnection(guestId, { method: 'PUT', part: '/token', body: { token, username: isBasic ? username : undefined } })
+      toast.success(t('settings.integrations.guests.toast.connected', { name }))
+    } catch (error) {
+      setProblem((error as Error).message)
+      setBusy(false)
+    }
+  }
+  return (
+    <form className="flex flex-col gap-2" onSubmit={(event) => void connect(event)}>
+      {isBasic && <Input aria-label={usernameLabel} placeholder={usernameLabel} value={username} onChange={({ target }) => setUsername(target.value)} />}
+      <div className="flex gap-2">
+        <Input
+          type="password"
+          autoComplete="off"
+          aria-label={t('settings.integrations.guests.field.token')}
+          aria-invalid={problem !== null}
+          placeholder={t('settings.integrations.guests.field.token')}
+          value={token}
+          onChange={({ target }) => {
+            setToken(target.value)
+            setProblem(null)
+          }}
+        />
+        <Button type="submit" disabled={isBusy || !token.trim() || (isBasic && !username.trim())}>{t('settings.integrations.guests.actions.connect')}</Button>
+      </div>
+      {problem && <p role="alert" className="text-error wrap-anywhere">{problem}</p>}
     </form>
   )
 }

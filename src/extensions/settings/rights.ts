@@ -27,7 +27,7 @@ export const rights: Record<Capability, Right> = {
   },
   network: {
     icon: 'cloud', title: 'settings.extensions.capability.network', detail: 'settings.extensions.capability.networkDetail',
-    list: ({ apiOrigin }) => (apiOrigin === null ? [] : [apiOrigin]),
+    list: ({ apiOrigin, signInOrigins }) => (apiOrigin === null ? [] : [apiOrigin, ...signInOrigins]),
   },
   service: {
     icon: 'alert', title: 'settings.extensions.capability.service', detail: 'settings.extensions.capability.serviceDetail',

@@ -5,7 +5,7 @@ import { callServer } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 
-const nobody: GuestIntegrationStatus = { connection: { connected: false, account: '' }, settings: {} }
+const nobody: GuestIntegrationStatus = { connection: { connected: false, account: '' }, settings: {}, hasClient: false }
 
 /** How extensions are signed in at the services they work with, by their ids. */
 const useConnections = create<{ byId: Readonly<Record<string, GuestIntegrationStatus>> }>()(() => ({ byId: {} }))
@@ -16,7 +16,7 @@ export function useConnection(guestId: string): GuestIntegrationStatus {
   return useConnections(({ byId }) => byId[guestId]) ?? nobody
 }
 
-type Call = { method?: 'PUT' | 'DELETE'; part?: '/token' | '/settings'; body?: object }
+type Call = { method?: 'PUT' | 'DELETE'; part?: '/token' | '/client' | '/settings'; body?: object }
 
 /** Reads how an extension is signed in, or changes it. Rejects with the server's words. */
 export async function askConnection(guestId: string, { method, part, body }: Call = {}): Promise<void> {
