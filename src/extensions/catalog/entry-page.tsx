@@ -36,7 +36,7 @@ export function EntryPage({ entry, state, directory }: EntryPageProps) {
           </Button>
         )}
       </div>
-      {state.kind === 'taken' && <p className="mb-7 text-muted-foreground">{t('integrationsCatalog.status.takenHint', { name: id })}</p>}
+      {state.kind === 'taken' && <p className="text-muted-foreground">{t('integrationsCatalog.status.takenHint', { name: id })}</p>}
       {state.kind === 'absent' && <EntrySetup entry={entry} directory={directory} />}
       {state.kind === 'installed' && <div><ConnectionCard name={id} {...state} isEnabled={!state.server.disabled} directory={directory} /></div>}
       <div className="pt-7">
