@@ -148,6 +148,7 @@ test('the scripts of an agent find each element again, and do what a mouse and k
     <ul><li><button id="x">Delete</button></li><li><button id="x">Delete</button></li><li id="x"><i><i><i><i><i><i><i><button>Delete</button></i></i></i></i></i></i></i></li></ul>
     <form onsubmit="event.preventDefault(); sent += 1"><input name="user" onkeydown="event.key === 'Enter' && (sent += 1, event.preventDefault())"></form>
     <form onsubmit="event.preventDefault(); sent += 10"><input name="search"><input type="password" name="code" value="secret"><button>Go</button></form>
+    <label>Size <select name="size" onchange="picked = value"><option value="s">Small</option><option value="l">Large  rolls</option></select></label>
     <script>sent = 0; pressed = []; onclick = ({ target }) => pressed.push([...document.querySelectorAll('li button')].indexOf(target))</script>`)
   type Element = { selector: string; label?: string }
   const read = await page.evaluate<{ elements: Element[] }>(writePageScript(readPage, { selector: '' }))
@@ -159,6 +160,11 @@ test('the scripts of an agent find each element again, and do what a mouse and k
   expect(await type('user')).toMatchObject({ ok: true })
   expect(await type('search')).toMatchObject({ ok: true })
   expect(await page.evaluate('sent')).toBe(11)
+  expect(read.elements).toContainEqual(expect.objectContaining({ label: 'Size', value: 'Small', options: ['Small', 'Large rolls'] }))
+  const choose = (value: string) => page.evaluate(writePageScript(typeIntoField, { selector: '[name=size]', value, submit: false }))
+  expect(await choose('large rolls')).toMatchObject({ ok: true })
+  expect(await page.evaluate('picked')).toBe('l')
+  expect(await choose('Huge')).toEqual({ ok: false, error: '[name=size] has no option Huge' })
   expect(await page.evaluate(writePageScript(clickElement, { selector: ':::', text: '' }))).toEqual({ ok: false, error: 'Invalid selector: :::' })
 
   await page.route('http://bakery.test/', (route) => route.fulfill({ body: 'Rolls' }))

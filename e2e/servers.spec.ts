@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test'
-import { readFile } from 'node:fs/promises'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { openElsewhere, openSettings, password, passwordField, signIn } from './access'
 import { chatOf } from './composer'
 import { useHost } from './hosts'
@@ -28,7 +29,7 @@ const test = base.extend<{ variables: Record<string, string>; home: RunningServe
 const serverButton = (page: Page, name: string) => page.getByRole('button', { name: `Server: ${name}` })
 
 async function addServer(page: Page, address: string, name?: string): Promise<void> {
-  await serverButton(page, 'This computer').click()
+  await serverButton(page, 'Local').click()
   await page.getByRole('button', { name: 'Add a server' }).click()
   await page.getByRole('button', { name: 'Add a server' }).click()
   await page.getByLabel('Address or link of the server').fill(address)
@@ -52,7 +53,7 @@ test.describe('with a password', () => {
     await useHost(page, 'desktop')
     await page.goto('/')
     await addServer(page, new URL(home.address).host, 'Home')
-    await serverButton(page, 'This computer').click()
+    await serverButton(page, 'Local').click()
     await page.getByRole('button', { name: 'Work with Home' }).click()
     await expect(page.getByRole('dialog', { name: 'Sign in to Home' })).toBeVisible()
     await signIn(page)
@@ -84,7 +85,7 @@ test('a link that was made at home adds the server there', async ({ page, home }
   await useHost(page, 'desktop')
   await page.goto('/')
   await addServer(page, connectUrl)
-  await serverButton(page, 'This computer').click()
+  await serverButton(page, 'Local').click()
   await page.getByRole('button', { name: 'Work with Study' }).click()
   await expect(serverButton(page, 'Study')).toBeVisible()
   await chatOf(page).ready()
@@ -103,7 +104,7 @@ test.describe('with a relay', () => {
     await addServer(page, connectUrl)
     // Nothing reaches the server but by its relay.
     await page.route((url) => url.origin === home.address && url.pathname !== '/relay', (route) => route.abort())
-    await serverButton(page, 'This computer').click()
+    await serverButton(page, 'Local').click()
     await page.getByRole('button', { name: 'Work with Study' }).click()
     await expect(serverButton(page, 'Study')).toBeVisible()
     const chat = chatOf(page)
@@ -120,7 +121,7 @@ test('a window whose usual server is away begins with the one of this computer',
   await page.goto('/')
   await expect(page.getByRole('heading', { name: 'Your server does not answer' })).toBeVisible()
   await page.getByRole('button', { name: 'This computer' }).click()
-  await expect(serverButton(page, 'This computer')).toBeVisible()
+  await expect(serverButton(page, 'Local')).toBeVisible()
   await chatOf(page).ready()
 })
 
@@ -128,15 +129,49 @@ test('the first start asks where agents shall work', async ({ page, home }) => {
   await useHost(page, 'desktop')
   await page.goto('/?boot=null-not-configured')
   await expect(page.getByRole('heading', { name: 'Where shall your agents work?' })).toBeVisible()
-  await expect(page.getByText('OpenCode is not installed here yet.')).toBeVisible()
+  await expect(page.getByText('Waiting for it.')).toBeVisible()
   await page.getByRole('button', { name: 'On another machine' }).click()
   await page.getByLabel('Address or link of the server').fill('http://localhost:1')
   await page.keyboard.press('Enter')
   await expect(page.getByText('Does not answer')).toBeVisible()
-  await page.getByLabel('Address or link of the server').fill(home.address)
+  // Whoever made that server public has sent its link.
+  const started = await fetch(`${home.address}/api/morvalen/tunnel/start`, {
+    method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ provider: 'local', mode: 'quick' }),
+  })
+  await page.getByLabel('Address or link of the server').fill(((await started.json()) as { connectUrl: string }).connectUrl)
   await page.getByLabel('Name (optional)').fill('Study')
   await page.keyboard.press('Enter')
   await expect(serverButton(page, 'Study')).toBeVisible()
+  await chatOf(page).ready()
+})
+
+/** The demonstration agent, started the way an installed OpenCode is. */
+const installedProgram = `#!/usr/bin/env node
+const { mkdirSync, writeFileSync } = require('node:fs')
+const folder = process.env.XDG_STATE_HOME + '/opencode'
+const variables = { MORVALEN_AGENT_PORT: '0', MORVALEN_AGENT_DATA: folder, MORVALEN_AGENT_SECRET: 'secret', MORVALEN_AGENT_PARENT: '1' }
+const agent = require('node:child_process').spawn(process.execPath, [${JSON.stringify(fileURLToPath(new URL('../dist/server/agent.js', import.meta.url)))}], {
+  env: { ...process.env, ...variables }, stdio: ['pipe', 'pipe', 'inherit'],
+})
+agent.stdout.on('data', (line) => {
+  const port = /"port": ?(\\d+)/.exec(line)?.[1]
+  mkdirSync(folder, { recursive: true })
+  const service = { url: 'http://127.0.0.1:' + port, pid: agent.pid, version: '2.0.0', password: 'secret' }
+  if (port) writeFileSync(folder + '/service.json', JSON.stringify(service))
+})
+`
+
+test('the first start tells how to install OpenCode, and goes on with it', async ({ page, home }) => {
+  await useHost(page, 'desktop')
+  await page.goto(`${home.address}/?boot=null-not-configured`)
+  await expect(page.getByText('npm install -g @opencode/cli')).toBeVisible()
+  const folder = join(home.home, '.opencode/bin')
+  await mkdir(folder, { recursive: true })
+  await writeFile(join(folder, 'opencode'), installedProgram, { mode: 0o755 })
+  // It is tried first, then started, and the window begins anew.
+  const readProgram = async () => (await fetch(`${home.address}/api/config/opencode-resolution`)).json()
+  await expect.poll(readProgram, { timeout: 60_000 }).toMatchObject({ source: 'settings', resolved: join(folder, 'opencode') })
+  await expect(serverButton(page, 'Local')).toBeVisible({ timeout: 60_000 })
   await chatOf(page).ready()
 })
 
@@ -160,7 +195,7 @@ test('a machine is reached over SSH, and a choice that is called off moves no wi
   await page.keyboard.press('Escape')
 
   const choose = async () => {
-    await serverButton(page, 'This computer').click()
+    await serverButton(page, 'Local').click()
     await page.getByRole('button', { name: 'Work with Attic' }).click()
     await expect(page.getByRole('status').filter({ hasText: 'Connecting to Attic' })).toBeVisible()
   }
@@ -168,7 +203,7 @@ test('a machine is reached over SSH, and a choice that is called off moves no wi
   await page.keyboard.press('Escape')
   // Longer than the connection would have taken.
   await page.waitForTimeout(4_000)
-  await expect(serverButton(page, 'This computer')).toBeVisible()
+  await expect(serverButton(page, 'Local')).toBeVisible()
   await choose()
   await expect(page.getByRole('alert')).toContainText('Permission denied (publickey)')
   await page.keyboard.press('Escape')

@@ -89,16 +89,22 @@ export async function openAuthority({ environment, settings, serverId }: Options
     return signIn && rights.callerOf({ kind: 'session', id: signIn.id }, way)
   }
 
+  /** Windows of the desktop and phone applications have no cookies of other servers. */
+  function findGuest(token: string, way: Way): Holder | null {
+    const signIn = way === 'tunnel' ? signIns.find(token, way) : null
+    return signIn && { kind: 'session', id: signIn.id }
+  }
+
   return {
     async identify(request, { allowUrlToken }) {
       const { way } = arrivalOf(request)
       const token = /^bearer +(.*)$/i.exec(request.headers.get('authorization') ?? '')?.[1]
       if (token !== undefined) {
-        // Whoever sends a void one must learn that, to get rid of it.
         const device = devices.find(token)
-        if (!device) return null
-        devices.noteUse(device.id, way)
-        return rights.callerOf({ kind: 'client', id: device.id }, way)
+        if (device) devices.noteUse(device.id, way)
+        const holder = device ? { kind: 'client' as const, id: device.id } : findGuest(token, way)
+        // Whoever sends a void one must learn that, to get rid of it.
+        return holder && rights.callerOf(holder, way)
       }
       const caller = (allowUrlToken && callerOfToken(request, way)) || callerOfCookie(request, way)
       if (caller) return caller

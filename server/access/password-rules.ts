@@ -10,9 +10,10 @@ export function refuseBadPassword(
   request: Request, password: string, { host, isHostOpen, uiPassword }: Pick<Environment, 'host' | 'isHostOpen' | 'uiPassword'>,
 ): void {
   refuseGuests(request)
+  if (uiPassword !== null) throw new HttpFailure(409, 'This server was started with a password of its own. Start it without MORVALEN_UI_PASSWORD to choose one here.')
   if (password !== '' && [...password].length < shortest) throw new HttpFailure(400, `Choose a password of at least ${shortest} characters.`)
   // Where the settings have opened it to the network, that ends with the next start. Until then nobody from there can sign in.
-  if (password === '' && uiPassword === null && !isHostOpen && !isOfThisMachine(host)) {
+  if (password === '' && !isHostOpen && !isOfThisMachine(host)) {
     throw new HttpFailure(409, 'Other machines can reach this server, so it needs a password.')
   }
 }

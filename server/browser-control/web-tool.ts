@@ -16,7 +16,7 @@ const input = z.object({
   viewport: z.string().optional().describe('open, resize: "phone", "tablet", "laptop", a size like "1024x768", or "fill" for the room there is'),
   selector: z.string().optional().describe('click, type, inspect, scroll; snapshot: only what is in it'),
   text: z.string().optional().describe('click: the label, in place of a selector'),
-  value: z.string().optional().describe('type: replaces what the field holds'),
+  value: z.string().optional().describe('type: replaces what the field holds, or chooses this option in a list'),
   submit: z.boolean().optional().describe('type: presses Enter after it'),
   direction: z.enum(['down', 'up', 'top', 'bottom']).optional().describe('scroll'),
 })

@@ -126,7 +126,7 @@ function end(child: RunningProgram, signal: NodeJS.Signals = 'SIGTERM'): void {
 }
 
 /** Windows has no groups: there, only the shell would end, and what it runs would go on. */
-function endTree(pid: number): void {
+export function endTree(pid: number): void {
   spawn('taskkill', ['/pid', String(pid), '/t', '/f'], { stdio: 'ignore', windowsHide: true }).on('error', () => {})
 }
 

@@ -23,10 +23,10 @@ afterEach(async () => {
   await rm(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
-async function openServer() {
+async function openServer(uiPassword: string | null = null) {
   const settings = await openSettingsFile(folder, log)
   const http = new Hono().onError((error) => (error instanceof HttpFailure ? error : new HttpFailure(500, error.message)).toResponse())
-  settingsRoom({ http, socket: () => {} }, { settings, environment: { host: '127.0.0.1', policy: null } } as Services)
+  settingsRoom({ http, socket: () => {} }, { settings, environment: { host: '127.0.0.1', policy: null, uiPassword } } as Services)
   const call = async (body?: unknown) => {
     const init = body === undefined ? {} : { method: 'PUT', body: JSON.stringify(body) }
     const response = await http.request('/api/config/settings', init)
@@ -37,6 +37,7 @@ async function openServer() {
 
 const computed = {
   hasDesktopUiPassword: false,
+  isDesktopUiPasswordFixed: false,
   desktopLanAccessActive: false,
   desktopLanAccessBlockedReason: null,
   isolatedSpacesEnabled: false,
@@ -103,4 +104,10 @@ test('the interface password is kept as a hash and never answered', async () => 
   expect(await matchesPassword('open sesame', hash)).toBe(true)
   expect(await matchesPassword('open sesam', hash)).toBe(false)
   expect((await call({ desktopUiPassword: '' })).answer).toEqual(computed)
+})
+
+test('a server that was started with a password takes no other one', async () => {
+  const { call } = await openServer('from the start')
+  expect((await call({ desktopUiPassword: 'open sesame' })).status).toBe(409)
+  expect((await call()).answer).toEqual({ ...computed, hasDesktopUiPassword: true, isDesktopUiPasswordFixed: true })
 })

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import type { SignedIn } from '../../src/contract/access'
 import {
   type TunnelCheck, type TunnelLink, type TunnelProviders, tunnelStart, type TunnelStarted, type TunnelState, type TunnelStatus, tunnelToken,
 } from '../../src/contract/tunnel'
@@ -18,14 +19,24 @@ const platform = z.enum(['win32', 'darwin', 'linux']).catch('linux').parse(proce
 /** The link that lets people in. Messengers open it too, to preview it, so it can be used more than once. */
 export const tunnelGuestsRoom: Room = ({ http }, services) => {
   const tunnel = services.tunnel as Tunnel
+  const isVoid = 'This link is not valid any more. Ask whoever sent it for a new one.'
+
   http.get('/auth/tunnel', async (context) => {
     if (arrivalOf(context.req.raw).way !== 'tunnel') return context.notFound()
     const guest = await tunnel.admit(context.req.query('token') ?? '')
-    if (!guest) return context.text('This link is not valid any more. Ask whoever sent it for a new one.', 410)
+    if (!guest) return context.text(isVoid, 410)
     writeSessionCookie(context, services.environment.port, guest)
     context.header('cache-control', 'no-store')
     context.header('referrer-policy', 'no-referrer')
     return context.redirect('/', 303)
+  })
+
+  // For a window that works with several servers, and has no cookies of them.
+  http.post('/auth/tunnel', async ({ req }) => {
+    if (arrivalOf(req.raw).way !== 'tunnel') throw new HttpFailure(404, isVoid)
+    const guest = await tunnel.admit(req.query('token') ?? '')
+    if (!guest) throw new HttpFailure(410, isVoid)
+    return answerJson({ clientToken: guest.cookie } satisfies SignedIn)
   })
 }
 

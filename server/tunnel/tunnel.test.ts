@@ -81,12 +81,19 @@ test('strangers get in by the link alone, also where this machine needs no passw
   expect(await (await come('/api/morvalen/tunnel/status', guest)).json()).not.toHaveProperty('connectUrl')
   expect((await come('/api/morvalen/tunnel/link', { ...guest, origin: body.url }, 'POST')).status).toBe(403)
 
+  // A window without cookies shows what it got for the link, which counts here alone.
+  const { clientToken } = (await (await come(link.pathname + link.search, {}, 'POST')).json()) as { clientToken: string }
+  const bearer = { authorization: `Bearer ${clientToken}` }
+  expect((await come('/api/version', bearer)).status).toBe(200)
+  expect((await fetch(`${server.address}/api/version`, { headers: bearer })).status).toBe(401)
+  expect((await come('/auth/tunnel?token=guess', {}, 'POST')).status).toBe(410)
+
   const invitation = await owner.ask<PairingCreated>('POST', '/api/client-auth/pairing/sessions', { label: '', serverUrl: body.url })
   expect(invitation.body.pairing.candidates).toEqual([{ type: 'tunnel', url: body.url }])
 
   const again = (await open()).body
-  expect(again).toMatchObject({ replacedTunnel: true, revokedBootstrapCount: 1, invalidatedSessionCount: 1, localPort: body.localPort })
-  expect((await come('/api/version', guest)).status).toBe(401)
+  expect(again).toMatchObject({ replacedTunnel: true, revokedBootstrapCount: 1, invalidatedSessionCount: 2, localPort: body.localPort })
+  for (const headers of [guest, bearer]) expect((await come('/api/version', headers)).status).toBe(401)
   await owner.ask('POST', '/api/morvalen/tunnel/stop')
   expect(await readStatus()).toMatchObject({ active: false, localPort: body.localPort })
   await expect(come('/health')).rejects.toThrow()

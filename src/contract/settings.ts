@@ -299,6 +299,8 @@ export const settings = {
 
   // Computed
   hasDesktopUiPassword: computed(flag, false),
+  /** The server was started with one, and takes none from the settings. */
+  isDesktopUiPasswordFixed: computed(flag, false),
   desktopLanAccessActive: computed(flag, false),
   desktopLanAccessBlockedReason: computed(z.enum(['missing-password', 'enterprise-mode', 'bind-failed']).nullable(), null),
   isolatedSpacesEnabled: computed(flag, false),

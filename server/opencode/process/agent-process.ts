@@ -2,6 +2,7 @@ import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process'
 import { once } from 'node:events'
 import { createInterface } from 'node:readline'
 import { outerVariables } from '../../processes/outer-variables'
+import { endTree } from '../../processes/run-program'
 import type { Environment, Log, OpenCodeState } from '../../services'
 import type { Target } from '../link/http-request'
 import type { AgentProgram } from './agent-program'
@@ -99,6 +100,7 @@ export class AgentProcess {
       cwd: environment.workingDirectory,
       env: { ...outerVariables(), ...variables, ...program.variables },
       stdio: 'pipe',
+      shell: program.isScript,
       windowsHide: true,
       // Ctrl+C in the terminal is for the server, which then ends the agent in good order.
       detached: process.platform !== 'win32',
@@ -144,7 +146,8 @@ function findTarget(program: AgentProgram, child: ChildProcessWithoutNullStreams
 /** Installed programs are often started by a small one, which must not end alone. */
 function signalAll(child: ChildProcessWithoutNullStreams, signal: NodeJS.Signals): void {
   try {
-    if (process.platform === 'win32' || !child.pid) child.kill(signal)
+    if (!child.pid) child.kill(signal)
+    else if (process.platform === 'win32') endTree(child.pid)
     else process.kill(-child.pid, signal)
   } catch {
     // The agent has ended by itself.

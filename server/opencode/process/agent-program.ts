@@ -11,6 +11,8 @@ export type AgentProgram = {
   binary: string | null
   command: string
   arguments: string[]
+  /** Windows runs scripts only through a shell. */
+  isScript?: boolean
   /** Missing: as a process of its own. */
   start?: StartProgram
   variables: Record<string, string>

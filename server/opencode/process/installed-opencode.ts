@@ -19,9 +19,12 @@ const loadService = () => import('@opencode-ai/client/service')
 export function installedOpenCode(binary: string, folder: string, variables: Record<string, string> = {}): AgentProgram {
   const stateFolder = join(folder, randomUUID())
   const file = registrationIn(stateFolder)
+  const path = binary.replace(/^~(?=[\\/])/, homedir())
+  const isScript = process.platform === 'win32' && /\.(cmd|bat)$/i.test(path)
   return {
     binary,
-    command: binary.replace(/^~(?=[\\/])/, homedir()),
+    command: isScript ? `"${path}"` : path,
+    isScript,
     arguments: ['serve', '--service'],
     variables: { ...variables, XDG_STATE_HOME: stateFolder },
     endsWithInput: false,
@@ -55,10 +58,10 @@ export async function endLeftServices(folder: string): Promise<void> {
 
 /** Where OpenCode's own installer and package managers put it. Null: nowhere there. */
 export async function findInstalledOpenCode(): Promise<string | null> {
-  const name = process.platform === 'win32' ? 'opencode.exe' : 'opencode'
+  // On Windows, npm makes a script that starts the program.
+  const names = process.platform === 'win32' ? ['opencode.exe', 'opencode.cmd'] : ['opencode']
   const folders = [...(process.env.PATH ?? '').split(delimiter).filter(Boolean), join(homedir(), '.opencode', 'bin')]
-  for (const folder of folders) {
-    const path = join(folder, name)
+  for (const path of folders.flatMap((folder) => names.map((name) => join(folder, name)))) {
     if (await access(path, constants.X_OK).then(() => true, () => false)) return path
   }
   return null

@@ -34,7 +34,7 @@ export function LockScreen() {
       {entrance.kind === 'limited' && (
         <Button className="w-full" onClick={() => void readEntrance().then(take)}>{t('sessionAuth.error.retry')}</Button>
       )}
-      {entrance.kind === 'removed' && hasHostKeeper() && <PairAgain />}
+      {(entrance.kind === 'removed' || entrance.kind === 'tunnel') && hasHostKeeper() && <PairAgain />}
       {(entrance.kind === 'closed' || entrance.kind === 'unknown') && (
         <SignInForm server={server} onLimited={(retryAfter) => setEntrance({ kind: 'limited', retryAfter })} />
       )}
@@ -52,8 +52,8 @@ function titleOf({ kind }: Entrance) {
 }
 
 function describe(entrance: Entrance, server: string, t: ReturnType<typeof useI18n>['t']): string {
-  if (entrance.kind === 'tunnel') return t('sessionAuth.locked.tunnelDescription', { server })
-  // A browser can't be let in by a link.
+  // A browser has an address for the link, and can't be let in by one for devices.
+  if (entrance.kind === 'tunnel') return t(`sessionAuth.locked.${hasHostKeeper() ? 'tunnelPaste' : 'tunnelDescription'}`, { server })
   if (entrance.kind === 'removed') return hasHostKeeper() ? t('sessionAuth.removed.description', { server }) : t('sessionAuth.noPassword.description')
   if (entrance.kind !== 'limited') return t('sessionAuth.locked.passwordDescription')
   const minutes = Math.max(1, Math.ceil(entrance.retryAfter / 60))

@@ -8,7 +8,7 @@ import { Input } from '../../ui/input'
 import { saveServerByLink } from '../servers/add-server'
 import { switchToServer } from '../servers/switch-server'
 
-/** For a device that was removed from a server without a password: only a new link lets it in again. */
+/** For a device that no password lets in again, only a new link: the server has none, or is reached through a tunnel. */
 export function PairAgain() {
   const { t } = useI18n()
   const [isBusy, setBusy] = useState(false)

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { DesktopHost } from '../../runtime/hosts/desktop-hosts'
 import { installDesktopShell } from '../../runtime/hosts/test-desktop-shell'
-import { saveServerByAddress } from './add-server'
+import { saveServerByAddress, saveServerByLink } from './add-server'
 
 afterEach(() => vi.unstubAllGlobals())
 
@@ -26,9 +26,17 @@ test.each<[string, { answers: string | null; address: string; by?: DesktopHost }
   shell.remove()
 })
 
-test('the link of a tunnel is for browsers, and is not saved as an address', async () => {
+test('the link of a tunnel gives the window a token, and is not saved itself', async () => {
   const shell = installDesktopShell({ hosts: [], defaultHostId: 'local' })
-  const answer = await saveServerByAddress('https://desk.example/auth/tunnel?token=secret', '', () => true)
-  expect([answer, shell.config.hosts]).toEqual([{ kind: 'problem', text: [expect.stringContaining('browserLink')] }, []])
+  let isValid = true
+  vi.stubGlobal('fetch', async (address: string, init?: RequestInit) => {
+    if (init?.method !== 'POST') return Response.json({ serverId: 'desk' })
+    return isValid && address.endsWith('?token=secret') ? Response.json({ clientToken: 'guest' }) : Response.json({ error: 'Over' }, { status: 410 })
+  })
+  const save = () => saveServerByLink('https://desk.example/auth/tunnel?token=secret', () => true)
+  expect(await save()).toMatchObject({ kind: 'saved', host: { url: 'https://desk.example', clientToken: 'guest' } })
+  isValid = false
+  expect(await save()).toMatchObject({ kind: 'problem' })
+  expect(JSON.stringify(shell.config.hosts)).not.toContain('secret')
   shell.remove()
 })

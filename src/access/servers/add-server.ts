@@ -6,13 +6,11 @@ import { hostApiUrl, hostDisplayLabel, hostServerId, normalizeHostUrl } from '..
 import { isUsableStatus, probeDesktopHost, type HostProbeResult } from '../../runtime/hosts/probes'
 import { describePairedHost, redeemInvitation, type Redemption } from '../../runtime/hosts/redeem-pairing'
 import { readServerId } from '../../runtime/hosts/server-id'
+import { parseServerAddress, redeemTunnelLink } from '../../runtime/hosts/tunnel-link'
 import { thisDevice } from '../../runtime/hosts/this-device'
 
 /** People paste either an address, or a link that another server has made for them. */
 export const isConnectLink = (text: string) => /^\s*morvalen:/i.test(text)
-
-/** By which a tunnel lets in browsers. It holds for a while only, and has a secret in it that nobody should save. */
-const isBrowserLink = (address: string) => new URL(address).pathname.endsWith('/auth/tunnel')
 
 export type SaveAnswer =
   | { kind: 'saved'; host: DesktopHost }
@@ -28,6 +26,7 @@ const unreachable: HostProbeResult = { status: 'unreachable', latencyMs: 0 }
 
 /** Rejects when the desktop shell can't save it. */
 export async function saveServerByLink(text: string, isWanted: IsWanted): Promise<SaveAnswer> {
+  if (parseServerAddress(text)?.redeemUrl) return saveServerByAddress(text, '', isWanted)
   const link = parseConnectLink(text)
   if (!link) return { kind: 'problem', text: ['settings.remoteInstances.direct.error.invalidConnectLink'] }
   const redemption = await redeemInvitation(link, thisDevice())
@@ -55,15 +54,15 @@ export function probeAddress(address: string): Promise<HostProbeResult> {
 export async function saveServerByAddress(
   text: string, label: string, isWanted: IsWanted, known?: DesktopHost,
 ): Promise<SaveAnswer> {
-  const address = normalizeHostUrl(text)
-  if (!address) return { kind: 'problem', text: ['settings.remoteInstances.direct.error.invalidAddress'] }
-  if (isBrowserLink(address)) return { kind: 'problem', text: ['settings.remoteInstances.direct.error.browserLink'] }
+  const parsed = parseServerAddress(text)
+  if (!parsed) return { kind: 'problem', text: ['settings.remoteInstances.direct.error.invalidAddress'] }
+  const { persistedUrl: address, redeemUrl } = parsed
   const { hosts } = await readDesktopHosts()
   const former = known ?? hosts.find((host) => normalizeHostUrl(hostApiUrl(host)) === address)
   const isSameAddress = former !== undefined && normalizeHostUrl(hostApiUrl(former)) === address
   let kept: Partial<DesktopHost> = former ?? {}
   // Whoever changes only the name may be far from the server.
-  if (!known || !isSameAddress) {
+  if (!known || !isSameAddress || redeemUrl) {
     const result = await probeAddress(address)
     if (!isUsableStatus(result.status)) return { kind: 'unusable', result }
     const serverId = await readServerId(address)
@@ -71,6 +70,11 @@ export async function saveServerByAddress(
     const { id, relay } = kept
     if (!isSameAddress || (formerId && serverId && formerId !== serverId)) kept = { id, ...(relay && formerId === serverId && { relay }) }
     kept = { ...kept, ...(serverId && { serverId }) }
+  }
+  if (redeemUrl) {
+    const clientToken = await redeemTunnelLink(redeemUrl)
+    if (!clientToken) return { kind: 'problem', text: ['desktopHostSwitcher.error.pairingRejected'] }
+    kept = { ...kept, clientToken }
   }
   const host: DesktopHost = {
     ...kept, id: kept.id ?? randomId(), label: label.trim() || former?.label || hostDisplayLabel(address), url: address, apiUrl: address,

@@ -1,8 +1,9 @@
 import { type FormEvent, useEffect, useId, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { DesktopHost } from '../../runtime/hosts/desktop-hosts'
-import { hostApiUrl, normalizeHostUrl } from '../../runtime/hosts/host-addresses'
+import { hostApiUrl } from '../../runtime/hosts/host-addresses'
 import type { HostProbeResult } from '../../runtime/hosts/probes'
+import { parseServerAddress } from '../../runtime/hosts/tunnel-link'
 import { Button } from '../../ui/button'
 import { Input } from '../../ui/input'
 import { isConnectLink, probeAddress, type SaveAnswer, saveServerByAddress, saveServerByLink } from './add-server'
@@ -32,6 +33,7 @@ export function ServerForm({ host, address: initialAddress = host ? hostApiUrl(h
   // Who leaves the form while a server is looked for doesn't want it any more.
   useEffect(() => () => void (attempt.current += 1), [])
   const isLink = isConnectLink(address)
+  const parsed = parseServerAddress(address)
   const isChanged = address !== initialAddress || label !== (host?.label ?? '')
 
   const run = async (action: (isWanted: () => boolean) => Promise<SaveAnswer | HostProbeResult>) => {
@@ -92,8 +94,8 @@ export function ServerForm({ host, address: initialAddress = host ? hostApiUrl(h
         {!isLink && (
           <Button
             variant="outline"
-            disabled={isBusy || !normalizeHostUrl(address)}
-            onClick={() => void run(() => probeAddress(normalizeHostUrl(address) ?? ''))}
+            disabled={isBusy || !parsed}
+            onClick={() => void run(() => probeAddress(parsed?.persistedUrl ?? ''))}
           >
             {t('onboarding.remoteConnection.actions.testConnection')}
           </Button>

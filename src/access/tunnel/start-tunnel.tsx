@@ -6,6 +6,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
 import { translateNow } from '../../i18n/translate-now'
 import { Button } from '../../ui/button'
+import { CommandLine } from '../../ui/command-line'
 import { Icon } from '../../ui/icons/icon'
 import { Input } from '../../ui/input'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
@@ -135,7 +136,7 @@ function MissingProgram({ dependency = '', installCommand, onRetry }: { dependen
   return (
     <div className="flex flex-col items-start gap-2 pb-1 text-ui">
       <p className="flex items-start gap-2"><Icon name="information" className="mt-0.5 size-4 shrink-0 text-warning" />{t('settings.morvalen.tunnel.state.notAvailable', { dependency })}</p>
-      {installCommand && <p dir="ltr" className="rounded-md bg-muted px-2 py-1 select-text wrap-anywhere">{installCommand}</p>}
+      {installCommand && <CommandLine command={installCommand} />}
       <Button variant="outline" size="sm" onClick={() => void onRetry()}>{t('settings.morvalen.tunnel.actions.lookAgain')}</Button>
     </div>
   )

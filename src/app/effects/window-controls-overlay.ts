@@ -7,13 +7,14 @@ import { isDesktopShell, isWebRuntime, operatingSystem } from '../../runtime/pla
 type TitlebarOverlay = EventTarget & { visible: boolean; getTitlebarAreaRect(): DOMRect }
 
 const isOverlayShown = '(display-mode: window-controls-overlay)'
+const isFullScreen = '(display-mode: fullscreen)'
 const nothing = { '--mv-wco-left-inset': 0, '--mv-wco-right-inset': 0, '--mv-wco-titlebar-height': 0 }
 
-/** On macOS the system keeps its three buttons in windows without a frame. */
+/** On macOS the system keeps its three buttons in windows without a frame, unless they fill the screen. */
 const macButtons = { ...nothing, '--mv-wco-left-inset': 88 }
 
 export function measureSystemButtons(overlay?: TitlebarOverlay): typeof nothing {
-  if (isDesktopShell()) return operatingSystem() === 'darwin' ? macButtons : nothing
+  if (isDesktopShell()) return operatingSystem() === 'darwin' && !matchMedia(isFullScreen).matches ? macButtons : nothing
   if (!overlay?.visible || !matchMedia(isOverlayShown).matches) return nothing
   const { x, width, height } = overlay.getTitlebarAreaRect()
   return {
@@ -39,7 +40,7 @@ export function useWindowControlsOverlay(): void {
     const { signal } = stopped
     window.addEventListener('resize', update, { signal })
     window.addEventListener('focus', update, { signal })
-    matchMedia(isOverlayShown).addEventListener('change', update, { signal })
+    for (const query of [isOverlayShown, isFullScreen]) matchMedia(query).addEventListener('change', update, { signal })
     overlay?.addEventListener('geometrychange', update, { signal })
     update()
     return () => {

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { ServerSwitcher } from '../../access/servers/server-switcher'
+import type { UpdateCheckResult } from '../../contract/updates'
 import { useI18n } from '../../i18n/i18n-provider'
 import { isDesktopLocalRuntime } from '../../runtime/desktop-bridge'
 import { getApiBaseUrl, onRuntimeEndpointChanged } from '../../runtime/endpoint'
@@ -11,8 +12,11 @@ import { formatShortcutBinding } from '../../shell/shortcuts/labels'
 import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
+import { mergeClassNames } from '../../ui/class-names'
 import { Icon } from '../../ui/icons/icon'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popups/popover'
+import { UpdateDialog } from '../updates/update-dialog'
+import { followServerUpdates, type ServerUpdate, unknownUpdate } from './follow-server-updates'
 import { RemoteUpdate } from './remote-update'
 
 /** With which server the window works, and the way to another one. */
@@ -20,9 +24,12 @@ export function ServicesMenu() {
   const { t } = useI18n()
   const [isOpen, setOpen] = useState(false)
   const { label, isLocal } = useInstance(isOpen)
+  const update = useServerUpdate(isLocal ? null : label)
+  const [offer, setOffer] = useState<{ server: string; info: UpdateCheckResult | null } | null>(null)
   const shortcut = useUIStore((state) => formatShortcutBinding(getShortcutBinding('toggle_services_menu', state.shortcutOverrides)))
-  const current = isLocal ? t('desktopHostSwitcher.instance.local') : label
+  const current = isLocal ? t('header.services.local') : label
   const name = t('header.services.openWithCurrent', { current })
+  const newVersion = update.info?.available && t('header.services.remoteUpdate.actions.open', { version: update.info.version ?? '' })
   const toggle = useCallback(() => {
     const { isSidebarOpen, setSidebarOpen } = useUIStore.getState()
     if (!isSidebarOpen) setSidebarOpen(true)
@@ -35,26 +42,47 @@ export function ServicesMenu() {
     setSettingsPage('remote-instances')
     setSettingsDialogOpen(true)
   }
+  const openUpdate = () => {
+    setOpen(false)
+    setOffer({ server: label, info: update.info })
+  }
   return (
-    <Popover open={isOpen} onOpenChange={setOpen}>
-      <PopoverTrigger asChild>
-        <Button
-          variant="ghost"
-          size="sm"
-          className="ms-auto max-w-36 min-w-0 shrink gap-1 px-1.5"
-          aria-label={name}
-          title={[name, shortcut].filter(Boolean).join(' · ')}
-        >
-          <Icon name="server" className="shrink-0" />
-          <span className="truncate">{current}</span>
-        </Button>
-      </PopoverTrigger>
-      <PopoverContent side="top" align="end" aria-label={t('desktopHostSwitcher.title')} className="w-[min(22rem,calc(100vw-2rem))] p-1.5">
-        {!isLocal && <RemoteUpdate key={label} />}
-        <ServerSwitcher onSwitched={() => setOpen(false)} onAdd={add} />
-      </PopoverContent>
-    </Popover>
+    <>
+      <Popover open={isOpen} onOpenChange={setOpen}>
+        <PopoverTrigger asChild>
+          <Button
+            variant="ghost"
+            size="sm"
+            className="ms-auto max-w-36 min-w-0 shrink gap-1 px-1.5"
+            aria-label={name}
+            title={[name, shortcut, newVersion].filter(Boolean).join(' · ')}
+          >
+            <Icon name="server" className={mergeClassNames('shrink-0', newVersion && 'text-info')} />
+            <span className="truncate">{current}</span>
+          </Button>
+        </PopoverTrigger>
+        <PopoverContent side="top" align="end" aria-label={t('desktopHostSwitcher.title')} className="w-[min(22rem,calc(100vw-2rem))] p-1.5">
+          {!isLocal && <RemoteUpdate update={update} onOpen={openUpdate} />}
+          <ServerSwitcher onSwitched={() => setOpen(false)} onAdd={add} />
+        </PopoverContent>
+      </Popover>
+      {offer?.server === label && <UpdateDialog open onOpenChange={() => setOffer(null)} info={offer.info} runtimeType="web" />}
+    </>
   )
+}
+
+/** `server`: the name of one elsewhere. */
+function useServerUpdate(server: string | null): ServerUpdate {
+  const [update, setUpdate] = useState(unknownUpdate)
+  useEffect(() => {
+    if (server === null) return undefined
+    const stop = followServerUpdates(setUpdate)
+    return () => {
+      stop()
+      setUpdate(unknownUpdate)
+    }
+  }, [server])
+  return update
 }
 
 type Instance = { label: string; isLocal: boolean }

@@ -1,5 +1,7 @@
 import { useEffect, useState } from 'react'
 import { useStoredSetting } from '../../kit/preferences/use-stored-setting'
+import { isDesktopLocalRuntime } from '../../runtime/desktop-bridge'
+import { hadNativeFrame, rememberNativeFrame } from '../../runtime/native-frame'
 import { isDesktopShell, operatingSystem } from '../../runtime/platform'
 import { registerWindowControls } from '../../shell/layout-views'
 
@@ -11,7 +13,12 @@ export function FramelessWindow() {
 }
 
 function OnLinux() {
-  const [isWanted] = useStoredSetting('desktopLinuxNativeFrame')
+  const [stored] = useStoredSetting('desktopLinuxNativeFrame')
+  const isOwnServer = isDesktopLocalRuntime()
+  useEffect(() => {
+    if (isOwnServer && stored !== undefined) rememberNativeFrame(stored)
+  }, [isOwnServer, stored])
+  const isWanted = isOwnServer ? stored : hadNativeFrame()
   // The setting holds from the next start on. Without this the window would lose its buttons before it has a frame.
   const [hasNativeFrame, keep] = useState<boolean>()
   if (hasNativeFrame === undefined && isWanted !== undefined) keep(isWanted)

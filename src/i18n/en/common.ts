@@ -38,6 +38,7 @@ export const common = {
   'common.toasts.close': 'Close notice',
   'common.smallModel.failed': 'The small model could not write the text',
   'common.open': 'Open',
+  'common.copy.command': 'Copy the command',
   'common.copy.done': 'Copied',
   'common.copy.refused': 'The browser did not let this be copied',
   'common.copy.byHand': 'Select the text and copy it with the keyboard.',

@@ -16,5 +16,8 @@ export const header = {
   'header.sessionTabs.closeTabAria': 'Close {title}',
   'header.sessionTabs.closeOtherTabs': 'Close other tabs',
   'header.services.remoteUpdate.actions.open': 'Update this server to {version}',
+  'header.services.remoteUpdate.checking': 'Looking for a newer version of this server…',
+  'header.services.remoteUpdate.upToDate': 'This server is up to date.',
+  'header.services.local': 'Local',
   'header.services.openWithCurrent': 'Server: {current}',
 } as const

@@ -7,6 +7,8 @@ export const sessionAuth = {
   'sessionAuth.locked.tunnelTitle': 'Open the link again',
   'sessionAuth.locked.tunnelDescription':
     'You reach {server} through a tunnel, where no password is taken. Ask whoever runs the server for a new link, or open the last one again.',
+  'sessionAuth.locked.tunnelPaste':
+    'You reach {server} through a tunnel, where no password is taken. Ask whoever runs the server for a new link, and paste it here.',
   'sessionAuth.noPassword.title': 'This server has no password yet',
   'sessionAuth.noPassword.description':
     'Without one it is there for its own machine alone. Start it there with MORVALEN_UI_PASSWORD, then sign in here.',

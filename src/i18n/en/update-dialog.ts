@@ -19,8 +19,6 @@ export const updateDialog = {
   'updateDialog.actions.restartToUpdate': 'Restart to update',
   'updateDialog.actions.openMobileUpdate': 'Get the update',
   'updateDialog.actions.openRelease': 'Release page',
-  'updateDialog.actions.copyCommand': 'Copy command',
-  'updateDialog.actions.copied': 'Copied',
   'updateDialog.fallback.updateViaTerminal': 'You can also update it in a terminal',
   'updateDialog.desktopHostInstall': 'This server is part of the desktop application. Install version {version} there.',
   'updateDialog.error.updateFailed': 'The update could not be installed.',

@@ -39,11 +39,13 @@ function PasswordRow() {
   const { saved, draft: { desktopUiPassword: password }, isSaving } = state
   const id = useId()
   const isRemoved = password === ''
+  const isFixed = saved?.isDesktopUiPasswordFixed === true
   const isSet = saved?.hasDesktopUiPassword === true && !isRemoved
+  const description = isFixed ? 'fixed' : isRemoved ? 'removed' : 'field.passwordDescription'
   return (
     <SettingsCardRow
       label={<label htmlFor={id}>{t('settings.morvalen.desktopPassword.field.password')}</label>}
-      description={t(isRemoved ? 'settings.morvalen.desktopPassword.removed' : 'settings.morvalen.desktopPassword.field.passwordDescription')}
+      description={t(`settings.morvalen.desktopPassword.${description}`)}
       descriptionId={`${id}description`}
       settingsItem="sessions.desktop-ui-password"
     >
@@ -54,14 +56,14 @@ function PasswordRow() {
           autoComplete="new-password"
           className="w-52"
           value={password ?? ''}
-          placeholder={t(`settings.morvalen.desktopPassword.field.${isSet ? 'passwordSetPlaceholder' : 'passwordPlaceholder'}`)}
+          placeholder={isFixed ? '••••••••' : t(`settings.morvalen.desktopPassword.field.${isSet ? 'passwordSetPlaceholder' : 'passwordPlaceholder'}`)}
           aria-describedby={`${id}description`}
           aria-required={lacksPassword(state)}
           aria-invalid={lacksPassword(state)}
-          disabled={isSaving}
+          disabled={isSaving || isFixed}
           onChange={({ target }) => changeDesktopSettingsDraft({ desktopUiPassword: target.value || undefined })}
         />
-        {isSet && (
+        {isSet && !isFixed && (
           <Button
             variant="outline"
             size="sm"

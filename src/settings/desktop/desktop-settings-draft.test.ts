@@ -4,6 +4,7 @@ import { toast } from '../../ui/toast'
 import { lacksPassword, saveAndRestart, useDesktopSettingsDraftStore } from './desktop-settings-draft'
 
 vi.mock('../../runtime/call-server', () => ({ callServer: vi.fn() }))
+vi.mock('../../runtime/native-frame', () => ({ rememberNativeFrame: vi.fn() }))
 vi.mock('./ask-before-restart', () => ({ askBeforeRestart: async () => true }))
 
 const open = { desktopLanAccessEnabled: true }

@@ -5,6 +5,7 @@ import { translateNow } from '../../i18n/translate-now'
 import { isRecord } from '../../lib/is-record'
 import { callServer } from '../../runtime/call-server'
 import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
+import { rememberNativeFrame } from '../../runtime/native-frame'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { loadDesktopSettings } from '../../runtime/settings/settings-record'
 import { signInWithPassword } from '../../runtime/sign-in/password'
@@ -79,6 +80,8 @@ async function commitDesktopSettingsDrafts({ desktopUiPassword: password, ...oth
   const changes: RestartSettings = password === undefined ? others : { ...others, desktopUiPassword: password }
   const failure = translateNow('settings.morvalen.desktopNetwork.error.saveFailed')
   await callServer('/api/config/settings', z.unknown(), { method: 'PUT', body: changes, failure })
+  // The window may begin with another server than the one that keeps it.
+  if (others.desktopLinuxNativeFrame !== undefined) rememberNativeFrame(others.desktopLinuxNativeFrame)
   // A new password sends everybody away, but whoever has just chosen it need not give it again.
   if (password) await signInWithPassword({ password, trustDevice: true })
   const { saved } = get()

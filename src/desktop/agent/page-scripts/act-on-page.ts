@@ -53,20 +53,27 @@ export function clickElement(tools: PageTools, { selector, text }: { selector: s
   return { ...answer, url: location.href }
 }
 
-/** Replaces what a field holds. */
+/** Replaces what a field holds, or chooses in a list. */
 export function typeIntoField(tools: PageTools, { selector, value, submit }: { selector: string; value: string; submit: boolean }) {
   const field = tools.find(selector)
   if (tools.isFailure(field)) return field
+  const isList = field instanceof HTMLSelectElement
   const isInput = field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement
   const isEditable = (field as HTMLElement).isContentEditable
   const withoutText = ['button', 'checkbox', 'file', 'hidden', 'image', 'radio', 'reset', 'submit']
-  if (!isEditable && (!isInput || withoutText.includes(field.type))) return { ok: false, error: `${selector} is not a text field` }
-  if (isInput && (field.disabled || field.readOnly)) return { ok: false, error: 'Field is not editable' }
+  if (!isEditable && !isList && (!isInput || withoutText.includes(field.type))) return { ok: false, error: `${selector} is not a text field` }
+  if ((isInput && field.readOnly) || ((isInput || isList) && tools.isDisabled(field))) return { ok: false, error: 'Field is not editable' }
+  const wanted = tools.squeeze(value).toLowerCase()
+  const options = isList ? [...field.options].filter((option) => !tools.isDisabled(option)) : []
+  const option = options.find((one) => one.value === value) ?? options.find(({ label }) => tools.squeeze(label).toLowerCase() === wanted)
+  if (isList && !option) return { ok: false, error: `${selector} has no option ${value}` }
   const answer = { ok: true, selector: tools.selectorOf(field) }
 
   field.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' })
   ;(field as HTMLElement).focus({ preventScroll: true })
-  if (isInput) {
+  if (option) {
+    option.selected = true
+  } else if (isInput) {
     // Frameworks put their own setter on the field, and would overlook the change.
     const kind = field instanceof HTMLInputElement ? HTMLInputElement : HTMLTextAreaElement
     const set = Object.getOwnPropertyDescriptor(kind.prototype, 'value')?.set

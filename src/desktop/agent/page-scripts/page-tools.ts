@@ -21,13 +21,15 @@ export function createPageTools() {
 
   const textOfLabel = (element: Element) => {
     const label = (element as HTMLInputElement).labels?.[0]
-    return label ? renderedText(label) : ''
+    // A list within its label counts as text of that.
+    return label ? squeeze(renderedText(label).replace(renderedText(element), '')) : ''
   }
 
   /** What a person reads on a control, or beside it. */
   const labelOf = (element: Element) => {
     const full = attribute(element, 'aria-label')
-    const short = renderedText(element) || textOfLabel(element) || valueOf(element) || attribute(element, 'placeholder')
+    // A list to choose from reads as all that is in it.
+    const short = (element.localName === 'select' ? '' : renderedText(element)) || textOfLabel(element) || valueOf(element) || attribute(element, 'placeholder')
     return full.slice(0, 200) || short.slice(0, longestLabel)
   }
 

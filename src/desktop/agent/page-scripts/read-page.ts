@@ -4,12 +4,20 @@ import type { PageTools } from './page-tools'
 export function readPage(tools: PageTools, { selector }: { selector: string }) {
   const mostElements = 120
   const longestText = 6_000
+  const mostOptions = 30
   const found = selector ? tools.find(selector) : document.documentElement
   if (tools.isFailure(found)) return found
 
   const controls =
     'a[href], button, input, select, textarea, summary, [role="button"], [role="link"], [role="tab"], [role="menuitem"], [role="checkbox"], ' +
     '[contenteditable]:not([contenteditable="false"])'
+  const describeChoice = (element: Element) => {
+    if (!(element instanceof HTMLSelectElement)) return {}
+    const [chosen, options] = [element.selectedOptions, element.options].map((list) => [...list].map(({ label }) => tools.squeeze(label).slice(0, 80)))
+    return {
+      value: chosen!.join(', '), options: options!.slice(0, mostOptions), ...(options!.length > mostOptions && { optionsInList: options!.length }),
+    }
+  }
   const visible = [...found.querySelectorAll(controls)].filter(tools.isVisible)
   const elements = visible.slice(0, mostElements).map((element) => {
     const { x, y, width, height, top, bottom } = element.getBoundingClientRect()
@@ -22,6 +30,7 @@ export function readPage(tools: PageTools, { selector }: { selector: string }) {
       ...(label && { label }),
       ...(type && { type }),
       ...(role && { role }),
+      ...describeChoice(element),
       bounds: { x: Math.round(x), y: Math.round(y), width: Math.round(width), height: Math.round(height) },
       ...(bottom > 0 && top < innerHeight && { inViewport: true }),
       ...(tools.isDisabled(element) && { disabled: true }),

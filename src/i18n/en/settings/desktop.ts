@@ -29,6 +29,7 @@ export const desktop = {
   'settings.morvalen.desktopPassword.field.passwordPlaceholder': 'No password',
   'settings.morvalen.desktopPassword.field.passwordSetPlaceholder': 'New password',
   'settings.morvalen.desktopPassword.actions.removePassword': 'Remove password',
+  'settings.morvalen.desktopPassword.fixed': 'MORVALEN_UI_PASSWORD sets it. Start Morvalen without that to choose one here.',
   'settings.morvalen.desktopPassword.removed': 'The password will be removed.',
   'settings.morvalen.desktopNetwork.field.allowLanAccess': 'Let in devices of this network',
   'settings.morvalen.desktopNetwork.field.warning': 'Whoever knows the password can then work with your files and agents. Only for networks you trust.',

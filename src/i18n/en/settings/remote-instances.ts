@@ -67,7 +67,6 @@ export const remoteInstances = {
     'This window works with it and stays there until it is closed. To come back later you have to add it anew.',
   'settings.remoteInstances.direct.error.invalidConnectLink': 'This is no link of a server, or it is too old. Make a new one there.',
   'settings.remoteInstances.direct.error.invalidAddress': 'This is no address of a server.',
-  'settings.remoteInstances.direct.error.browserLink': 'This link is for browsers. Choose “Add a device” on the server, and paste the link that it shows.',
   'settings.remoteInstances.direct.error.unreachable': 'The server of this link does not answer. Both have to be in the same network, or use a relay.',
   'settings.remoteInstances.direct.error.notSaved': 'The change could not be saved',
   'settings.remoteInstances.ssh.title': 'Over SSH',

@@ -4,18 +4,30 @@ import { openCodeResolution, type OpenCodeResolution } from '../../../contract/c
 import { useI18n } from '../../../i18n/i18n-provider'
 import { callServer } from '../../../runtime/call-server'
 import { isDesktopLocalRuntime, pickDesktopFile } from '../../../runtime/desktop-bridge'
+import { operatingSystem } from '../../../runtime/platform'
 import { Button } from '../../../ui/button'
 import { IconButton } from '../../../ui/icon-button'
 import { Input } from '../../../ui/input'
 import { RetryRow } from '../../../kit/settings/retry-row'
 import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-card'
+import { InstallCommandLine } from './install-command-line'
 
-const example = navigator.userAgent.includes('Windows') ? 'C:\\Users\\you\\opencode.exe' : '~/.opencode/bin/opencode'
+const examples: Record<string, string> = {
+  win32: 'C:\\Users\\you\\AppData\\Roaming\\npm\\opencode.cmd',
+  linux: '/home/you/.opencode/bin/opencode',
+}
+const example = examples[operatingSystem()] ?? '/Users/you/.opencode/bin/opencode'
 
 const readResolution = () => callServer('/api/config/opencode-resolution', openCodeResolution, { failure: '' })
 
+type OpenCodeProgramCardProps = {
+  onRestarted: () => void
+  /** False: only the choice of the program, where the rest is said around it. */
+  isWhole?: boolean
+}
+
 /** Which OpenCode this server works with. Until that is known there is no field: an empty one would be saved as the choice. */
-export function OpenCodeProgramCard({ onRestarted, canRestart = true }: { onRestarted: () => void; canRestart?: boolean }) {
+export function OpenCodeProgramCard({ onRestarted, isWhole = true }: OpenCodeProgramCardProps) {
   const { t } = useI18n()
   const [known, setKnown] = useState<OpenCodeResolution | null>(null)
   const [hasFailed, setFailed] = useState(false)
@@ -39,14 +51,14 @@ export function OpenCodeProgramCard({ onRestarted, canRestart = true }: { onRest
   }
 
   return (
-    <SettingsCard title={t('settings.morvalen.opencodeCli.title')}>
+    <SettingsCard title={isWhole && t('settings.morvalen.opencodeCli.title')}>
       {hasFailed && <RetryRow problem={t('settings.morvalen.opencodeCli.loadFailed')} onRetry={readAgain} />}
       {!hasFailed && (known?.source === 'address' ? (
         <SettingsCardRow label={t('settings.morvalen.opencodeCli.atWork.address')} settingsItem="sessions.opencode-binary" />
       ) : (
         <>
-          {known ? <ProgramRow known={known} isBusy={isBusy} onChoose={restart} /> : <AwaitedProgramRow />}
-          {canRestart && (
+          {known ? <ProgramRow known={known} isBusy={isBusy} advises={isWhole} onChoose={restart} /> : <AwaitedProgramRow />}
+          {isWhole && (
             <SettingsCardRow
               label={t('settings.morvalen.opencodeCli.restart.title')}
               description={t('settings.morvalen.opencodeCli.restart.description')}
@@ -75,9 +87,9 @@ function AwaitedProgramRow() {
   )
 }
 
-type ProgramRowProps = { known: OpenCodeResolution; isBusy: boolean; onChoose: (program: string) => Promise<boolean> }
+type ProgramRowProps = { known: OpenCodeResolution; isBusy: boolean; advises: boolean; onChoose: (program: string) => Promise<boolean> }
 
-function ProgramRow({ known: { configured, source, detectedNow }, isBusy, onChoose }: ProgramRowProps) {
+function ProgramRow({ known: { configured, source, detectedNow }, isBusy, advises, onChoose }: ProgramRowProps) {
   const { t } = useI18n()
   const labelId = useId()
   const field = useRef<HTMLInputElement>(null)
@@ -112,6 +124,7 @@ function ProgramRow({ known: { configured, source, detectedNow }, isBusy, onChoo
       settingsItem="sessions.opencode-binary"
       footer={(
         <form data-unsaved={isChanged} className="flex flex-wrap gap-2 pb-1" onSubmit={submit}>
+          {advises && source === 'demonstration' && !detectedNow && <InstallCommandLine />}
           <Input
             ref={field}
             dir="ltr"
