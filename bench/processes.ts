@@ -19,6 +19,12 @@ export function startBuiltServer(variables: Record<string, string> = {}): Promis
   return startProgram(built('../dist/server/main.js'), { PORT: '0', MORVALEN_DATA_DIR: data, ...variables }, /http:\/\/localhost:\d+/)
 }
 
+/** Pages and server as they follow changes of the sources. */
+export function startDevelopmentServer(port: number): Promise<Started> {
+  const variables = { PORT: String(port), MORVALEN_DATA_DIR: join(home, `data-${port}`) }
+  return startProgram(built('../scripts/dev.mjs'), variables, /http:\/\/localhost:\d+/)
+}
+
 export async function startBuiltAgent(): Promise<Started> {
   const program = built('../dist/server/agent.js')
   const agent = await startProgram(program, { MORVALEN_AGENT_PORT: '0', MORVALEN_AGENT_DATA: join(home, 'agent') }, /"port":(\d+)/)

@@ -10,6 +10,7 @@ const files: Record<string, () => Promise<{ figures: Measurement }>> = {
   phone: () => import('./phone'),
   markdown: () => import('./markdown'),
   sidebar: () => import('./sidebar'),
+  diagnostics: () => import('./diagnostics'),
   attempts: () => import('./attempts'),
   'pull-requests': () => import('./pull-requests'),
   settings: () => import('./settings'),

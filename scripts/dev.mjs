@@ -24,7 +24,7 @@ const target = `http://127.0.0.1:${serverPort}`
 const customLogger = createLogger()
 const tellError = customLogger.error
 customLogger.error = (message, options) => {
-  if (!message.includes('proxy error')) tellError(message, options)
+  if (!/proxy (socket )?error/.test(message)) tellError(message, options)
 }
 
 const pages = await createPageServer({
