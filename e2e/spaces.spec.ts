@@ -22,11 +22,12 @@ test('a space is made, stopped and deleted, and what was done there comes into t
     changesRoute: 'closed', changedPaths: 2, changedBytes: 1536, lastApplied: null, isInterrupted: false, newPaths: null, newPathsUndecided: false,
     nestedRepositories: noPaths, unmerged: noPaths, changedMeanwhile: { count: 1, paths: ['README.md'] }, state: 'seen',
   }
-  await page.route(/\/api\/spaces(\/(places|s-1\/?.*))?(\?.*)?$/, async (route) => {
+  await page.route(/\/api\/spaces(\/(machine|places\/docker|s-1\/?.*))?(\?.*)?$/, async (route) => {
     const request = route.request()
     const path = new URL(request.url()).pathname.replace('/api/spaces', '')
     if (request.method() !== 'GET') requests.push([`${request.method()} ${path}`, request.postDataJSON()])
-    if (path === '/places') return route.fulfill({ json: [{ id: 'docker', available: true, machine: null, version: '1', hostIsolation: true, setup: { remedy: null, memoryBytes: null } }] })
+    if (path === '/machine') return route.fulfill({ json: { machine: null } })
+    if (path === '/places/docker') return route.fulfill({ json: { id: 'docker', available: true, machine: null, version: '1', hostIsolation: true, setup: { remedy: null, memoryBytes: null } } })
     if (path === '/s-1/stop') spaces[0]!.state = 'exited'
     if (path === '/s-1/changes') return route.fulfill({ json: { hasChanges: true, isAtWork: false, queued: 0 } })
     if (path === '/s-1/apply') return route.fulfill({ json: request.method() === 'GET' ? preview : { applied: { status: 'applied', branch: 'lighthouse' } } })

@@ -41,7 +41,8 @@ export function tryShell(folder: string, command: string, options: RunOptions): 
   return follow(spawn(command, { ...ownGroup(folder), env, shell: true }), folder, options, true)
 }
 
-type ProgramOptions = Pick<RunOptions, 'signal' | 'input'> & {
+type ProgramOptions = Pick<RunOptions, 'signal'> & {
+  input?: string | Readable
   /** In milliseconds. After that it is ended, and has failed. */
   longest: number
   /** Left out: `outerVariables`. */
@@ -136,7 +137,7 @@ const longestFarewell = 10_000
 /** In milliseconds, after the end of a program. What it leaves running in the background may keep its pipes open for good. */
 const longestSilence = 200
 
-export function follow(child: RunningProgram, folder: string, options: RunOptions, printsMessages = false): Promise<RunResult> {
+export function follow(child: RunningProgram, folder: string, options: Omit<RunOptions, 'input'> & Pick<ProgramOptions, 'input'>, printsMessages = false): Promise<RunResult> {
   const { signal, onMessage, input = '', enough } = options
   let [output, messages, pieces] = ['', '', 0]
   const hear = (text: string) => {
@@ -156,7 +157,8 @@ export function follow(child: RunningProgram, folder: string, options: RunOption
   child.stderr?.setEncoding('utf8').on('data', hear)
   // A program that ended before it read everything closes the pipe.
   child.stdin?.on('error', () => {})
-  child.stdin?.end(input)
+  if (typeof input === 'string') child.stdin?.end(input)
+  else if (child.stdin) input.pipe(child.stdin)
   const abort = () => {
     end(child)
     // Also when the program itself has heeded that: what it started may not. Windows has ended all of it at once, and by then the

@@ -93,8 +93,10 @@ export async function removeContainer(engine: Engine, id: string): Promise<void>
 }
 
 /** Removes the containers that this server has made and forgotten, as after a crash. Another server's are none of its business. */
-export async function removeForgotten(engine: Engine, serverId: string, known: readonly string[]): Promise<void> {
+export async function removeForgotten(engine: Engine, serverId: string, listKnown: () => string[]): Promise<void> {
   const listed = await engine.run(['ps', '--all', '--filter', `label=${serverLabel}=${serverId}`, '--format', '{{.Names}}'])
-  const names = listed.split('\n').filter((name) => name.startsWith('morvalen-s-') && !known.map(containerOf).includes(name))
+  // Each was noted before it was made, so the list of containers comes first.
+  const known = listKnown().map(containerOf)
+  const names = listed.split('\n').filter((name) => name.startsWith('morvalen-s-') && !known.includes(name))
   if (names.length > 0) await engine.run(['rm', '--force', '--volumes', ...names])
 }

@@ -1,26 +1,31 @@
 import { existsSync } from 'node:fs'
 import type { SpaceEntry } from '../../src/contract/spaces'
 import { normalizePath } from '../../src/lib/paths'
-import { readProjects } from '../projects/known-projects'
-import type { SettingsFile } from '../services'
-import type { SpaceRecord } from './space-book'
+import { placeIdOf } from './places/places'
+import type { SpaceBook, SpaceRecord } from './space-book'
 
-type Present = { isGateLost: boolean; missingKeys: readonly string[] }
+type Present = { projects: readonly { path: string }[]; machine: string | null; isGateLost: boolean; missingKeys: readonly string[] }
 
-export const placeId = 'docker'
+/** Its container is on a machine that the settings don't name any more. */
+export const isStranded = ({ machine }: Pick<SpaceRecord, 'machine'>, settings: Pick<SpaceBook['settings'], 'machine'>) => {
+  return machine !== null && machine !== settings.machine
+}
 
 /** A space as the windows see it. */
-export function describeSpace(space: SpaceRecord, settings: SettingsFile, { isGateLost, missingKeys }: Present): SpaceEntry {
-  const { id, name, state, step, failure, directory, network, wanted, projectDirectory, isApplicable } = space
-  const isRegistered = readProjects(settings).some(({ path }) => normalizePath(path) === normalizePath(projectDirectory))
+export function describeSpace(space: SpaceRecord, { projects, machine: namedMachine, isGateLost, missingKeys }: Present): SpaceEntry {
+  const { id, name, step, directory, machine, network, wanted, projectDirectory, isApplicable } = space
+  const isLeft = isStranded(space, { machine: namedMachine })
+  const isRegistered = projects.some(({ path }) => normalizePath(path) === normalizePath(projectDirectory))
   const setup = space.setup && { ...space.setup, exitCode: undefined, startedAt: undefined, finishedAt: undefined }
   return {
-    id, name, state, step, failure, directory, network, placeId,
+    id, name, step, directory, machine, network,
+    state: isLeft ? 'unreachable' : space.state,
+    failure: isLeft ? { code: 'place_not_found', message: `${machine} was removed from the settings.` } : space.failure,
+    placeId: placeIdOf(machine),
     wantedDomains: wanted,
     damage: isGateLost ? 'gatekeeper_gone' : null,
     projectDirectory: isRegistered ? projectDirectory : null,
     projectFolder: { path: projectDirectory, found: existsSync(projectDirectory) },
-    machine: null,
     grants: space.grants.map(({ variable: _variable, ...grant }) => grant),
     needsAccess: [...missingKeys],
     accessFailures: [],

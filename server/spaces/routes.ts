@@ -2,16 +2,13 @@ import type { Context, Hono } from 'hono'
 import { z } from 'zod'
 import { spaceDirectory } from '../../src/contract/space-folders'
 import {
-  allowlistDomain, applyRequest, type DeletedSpaces, grantRequest, idleStop, newSpace, type NetworkJournal, type SetupOutput, type SpaceLoss, type SpacePlace, type SpaceRemoval,
+  allowlistDomain, applyRequest, type DeletedSpaces, grantRequest, idleStop, newSpace, type NetworkJournal, type SetupOutput, type SpaceLoss, type SpacePlace, type SpaceRemoval, type SpacesMachine,
 } from '../../src/contract/spaces'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
-import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
 import { registerComputedSetting } from '../settings/settings-answer'
 import { SpaceChanges } from './changes/space-changes'
-import { placeId } from './describe-space'
-import { findRemedy } from './engine/remedy'
 import { SpaceError } from './space-error'
 import type { SpaceKeeper } from './space-keeper'
 
@@ -54,17 +51,25 @@ export const spacesRoom: Room = ({ http }, services) => {
 
   http.get(path, () => answerJson(keeper.list()))
   http.post(path, async ({ req }) => answerJson(await keeper.create(await readBody(req.raw, newSpace))))
-  http.get(`${path}/places`, async () => answerJson([await describePlace(keeper)]))
-  const readDisk = async () => answerJson(await keeper.image.readDisk(await keeper.findEngine(), keeper.folder))
-  http.get(`${path}/places/${placeId}/disk`, readDisk)
-  http.post(`${path}/places/${placeId}/image`, async () => {
-    // The window asks again how far it is.
-    void keeper.image.provide(await keeper.findEngine()).catch(() => {})
-    return readDisk()
+  http.get(`${path}/machine`, () => answerJson({ machine: book.settings.machine } satisfies SpacesMachine))
+  http.put(`${path}/machine`, async ({ req }) => {
+    const { machine } = await readBody(req.raw, z.object({ machine: z.string() }))
+    await keeper.changeMachine(machine)
+    return answerJson({ machine: book.settings.machine } satisfies SpacesMachine)
   })
-  http.post(`${path}/places/${placeId}/clean-up`, async () => {
-    await keeper.image.remove(await keeper.findEngine())
-    return readDisk()
+  const placeOf = ({ req }: Context) => keeper.places.require(req.param('placeId') ?? '')
+  const imageOf = (context: Context) => placeOf(context).image
+  const readDisk = async (context: Context) => answerJson(await imageOf(context).readDisk(keeper.folder))
+  http.get(`${path}/places/:placeId`, async (context) => answerJson((await placeOf(context).describe()) satisfies SpacePlace))
+  http.get(`${path}/places/:placeId/disk`, readDisk)
+  http.post(`${path}/places/:placeId/image`, async (context) => {
+    // The window asks again how far it is.
+    await imageOf(context).begin()
+    return readDisk(context)
+  })
+  http.post(`${path}/places/:placeId/clean-up`, async (context) => {
+    await imageOf(context).remove()
+    return readDisk(context)
   })
   http.get(`${path}/idle-stop`, () => answerJson(book.settings.idleStop))
   http.put(`${path}/idle-stop`, async ({ req }) => {
@@ -124,15 +129,4 @@ function enterSetupCalls(http: Hono, keeper: SpaceKeeper, idOf: (context: Contex
     void keeper.runSetup(id, commands).catch((error: unknown) => keeper.needs.log.warn('spaces', 'The setup commands could not be run', error))
     return answerJson(null)
   })
-}
-
-async function describePlace(keeper: SpaceKeeper): Promise<SpacePlace> {
-  const place = { id: placeId, machine: null, hostIsolation: true }
-  try {
-    const engine = await keeper.findEngine()
-    return { ...place, available: true, version: engine.version, setup: { remedy: null, memoryBytes: await engine.readMemory() } }
-  } catch (error) {
-    if (!(error instanceof HttpFailure)) throw error
-    return { ...place, available: false, version: '', setup: { remedy: findRemedy(), memoryBytes: null }, code: 'place_unavailable', message: error.message }
-  }
 }

@@ -1,10 +1,9 @@
-import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process'
+import type { ChildProcessWithoutNullStreams } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import type { SpaceNetwork } from '../../src/contract/spaces'
 import { pause } from '../../src/lib/pause'
 import { sendRequest, type Target } from '../opencode/link/http-request'
 import { keepAgentRunning, type OpenCodeConnection } from '../opencode/link/link'
-import { outerVariables } from '../processes/outer-variables'
 import type { Environment, Log } from '../services'
 import type { Engine } from './engine/engine'
 import { Gatekeeper } from './gate/gatekeeper'
@@ -48,7 +47,7 @@ export class RunningSpace {
 
   async openGate(): Promise<void> {
     const { engine, container } = this.place
-    const child = spawn(engine.program, insideCommand(container, 'gate', String(gatePort)), { env: outerVariables(), windowsHide: true })
+    const child = engine.spawn(insideCommand(container, 'gate', String(gatePort)))
     child.stdin.on('error', () => {})
     child.stderr.resume()
     this.#gate = child
@@ -86,7 +85,7 @@ export class RunningSpace {
   async #startFiles(): Promise<Target> {
     const { engine, container, folder } = this.place
     const secret = randomBytes(24).toString('base64url')
-    const child = spawn(engine.program, insideCommand(container, 'agent'), { env: outerVariables(), windowsHide: true })
+    const child = engine.spawn(insideCommand(container, 'agent'))
     child.stderr.resume()
     child.stdin.on('error', () => {})
     this.#fileServer = child

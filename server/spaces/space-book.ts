@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { z } from 'zod'
 import { idleStop, setupOutput, spaceFailure, spaceGrant, spaceNetwork } from '../../src/contract/spaces'
 import { JsonFile } from '../storage/json-file'
+import { enginePrograms } from './engine/engine'
 
 /** The commit by which a space knows a state of its files, and their tree here. */
 const filesState = z.object({ commit: z.string(), tree: z.string() })
@@ -14,7 +15,12 @@ const spaceRecord = z.object({
   root: z.string(),
   /** Where its chats work. */
   directory: z.string(),
-  state: z.enum(['preparing', 'running', 'exited', 'failed', 'missing']),
+  /** Where its container is; null: on this machine. */
+  machine: z.string().nullable().default(null),
+  /** The program that has made the container. Others know nothing of it. */
+  engine: z.enum(enginePrograms).nullable().default(null),
+  /** "unreachable": it ran when its engine was last heard of. */
+  state: z.enum(['preparing', 'running', 'exited', 'failed', 'missing', 'unreachable']),
   step: z.enum(['image', 'create', 'copy', 'start', 'ready', 'failed']).nullable(),
   failure: spaceFailure.nullable(),
   network: spaceNetwork,
@@ -51,6 +57,8 @@ export type DeletedSpace = z.output<typeof deletedSpace>
 const book = z.object({
   isEnabled: z.boolean(),
   idleStop,
+  /** Whose engine runs spaces beside that of this machine. */
+  machine: z.string().nullable().default(null),
   spaces: z.array(spaceRecord),
   deleted: z.array(deletedSpace).default([]),
   /** Images that this server has fetched. Others may be there for something else. */
@@ -62,11 +70,11 @@ export class SpaceBook {
   private constructor(private readonly file: JsonFile<z.output<typeof book>>) {}
 
   static async open(dataDirectory: string): Promise<SpaceBook> {
-    const initial = { isEnabled: false, idleStop: { enabled: true, hours: 8 }, spaces: [], deleted: [], fetchedImages: [] }
+    const initial = { isEnabled: false, idleStop: { enabled: true, hours: 8 }, machine: null, spaces: [], deleted: [], fetchedImages: [] }
     return new SpaceBook(await JsonFile.open(join(dataDirectory, 'spaces.json'), initial, (raw) => book.parse(raw)))
   }
 
-  get settings(): Pick<z.output<typeof book>, 'isEnabled' | 'idleStop'> {
+  get settings(): Pick<z.output<typeof book>, 'isEnabled' | 'idleStop' | 'machine'> {
     return this.file.value
   }
 

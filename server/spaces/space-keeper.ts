@@ -20,9 +20,10 @@ import { SpaceRepository } from './changes/space-repository'
 import {
   containerOf, copyPrograms, copyProject, createContainer, layOutFiles, readContainerState, removeContainer, removeForgotten,
 } from './containers'
-import { describeSpace, placeId } from './describe-space'
-import { Engine } from './engine/engine'
-import { PlaceImage } from './place-image'
+import { describeSpace, isStranded } from './describe-space'
+import type { Engine } from './engine/engine'
+import { readMachine } from './engine/machine'
+import { type Place, Places } from './places/places'
 import { stoppedSpace, unknownSpace } from './refusals'
 import { RunningSpace } from './running-space'
 import { SpaceActivity } from './space-activity'
@@ -44,23 +45,28 @@ const hour = 60 * 60_000
 /** Questions at once. An agent may try any number of names. */
 const mostWanted = 20
 const idleCheck = hour / 12
+/** In milliseconds. */
+const lostCheck = 15_000
 
 /** Makes, starts, stops and removes the isolated spaces of this server. */
 export class SpaceKeeper {
   readonly #work = new Map<string, Work>()
   readonly #keys = new SpaceKeys()
   readonly #inTurn = oneAtATimeByKey()
-  readonly #idleTimer = setInterval(() => void this.#stopIdle(), idleCheck).unref()
+  readonly #timers = [
+    setInterval(() => void this.#stopIdle(), idleCheck).unref(),
+    setInterval(() => void this.#lookForLost(), lostCheck).unref(),
+  ]
   readonly #chats: SpaceChats
   readonly activity: SpaceActivity
-  readonly image: PlaceImage
-  #engine: Promise<Engine> | null = null
+  readonly places: Places
+  #isLooking = false
 
   private constructor(
     readonly needs: SpaceNeeds,
     readonly book: SpaceBook,
   ) {
-    this.image = new PlaceImage(needs.environment.spaceImage, book)
+    this.places = new Places(needs.environment.spaceImage, book)
     this.activity = new SpaceActivity(needs, book)
     this.#chats = new SpaceChats(needs, book)
   }
@@ -77,27 +83,33 @@ export class SpaceKeeper {
     for (const { id, state, setup, sessions } of book.spaces) {
       needs.openCode.addSpace(id, sessions as never)
       if (setup?.state === 'running' || setup?.state === 'queued') await book.change(id, { setup: { ...setup, state: 'interrupted' } })
-      if (state === 'running') await book.change(id, { state: 'exited' })
+      if (state === 'running' || state === 'unreachable') await book.change(id, { state: 'exited', failure: null })
       if (state !== 'preparing') continue
       await book.change(id, { state: 'failed', step: 'failed', failure: { code: 'create_failed', message: 'The server ended before this space was ready.' } })
     }
     for (const { id, sessions } of book.deleted) needs.openCode.addSpace(id, sessions as never)
     needs.openCode.onEvent((event) => this.#hear(event))
     needs.settings.onChange((keys) => keys.has('projects') && void this.#stopOfClosedProjects())
-    if (!book.settings.isEnabled) return
-    const names = book.spaces.map(({ id }) => id)
-    const tidyUp = async () => {
-      const engine = await this.findEngine()
-      await removeForgotten(engine, needs.identity.serverId, names)
-      await Promise.all(names.map((id) => this.#inTurn(id, async () => {
+    if (book.settings.isEnabled) for (const place of this.places.list()) void this.#tidyUp(place)
+  }
+
+  /** Stops and removes what an earlier server has left in this place. */
+  async #tidyUp(place: Place): Promise<void> {
+    const { book, needs } = this
+    try {
+      await removeForgotten(await place.findEngine(), needs.identity.serverId, () => book.spaces.map(({ id }) => id))
+      const spaces = book.spaces.filter(({ machine }) => machine === place.machine)
+      await Promise.all(spaces.map(({ id }) => this.#inTurn(id, async () => {
         // A start may have come first.
-        if (this.#work.has(id) || !this.book.find(id)) return
+        if (this.#work.has(id) || book.find(id)?.state !== 'exited') return
+        const engine = await this.engineOf(id)
         const state = await readContainerState(engine, id)
         if (state === 'running') await this.#stopContainer(engine, id)
-        if (state === null && this.require(id).state === 'exited') await this.#change(id, { state: 'missing' })
+        if (state === null) await this.#change(id, { state: 'missing' })
       })))
+    } catch (error) {
+      needs.log.warn('spaces', 'Spaces that an earlier server has left could not be looked at', error)
     }
-    void tidyUp().catch((error: unknown) => needs.log.warn('spaces', 'Spaces that an earlier server has left could not be looked at', error))
   }
 
   #hear(event: OpenCodeEvent): void {
@@ -115,12 +127,9 @@ export class SpaceKeeper {
     return Object.values(this.#keys.read(this.require(id)))
   }
 
-  /** Looked for again after a failure: somebody may have started it. */
-  findEngine(): Promise<Engine> {
-    return (this.#engine ??= Engine.find().catch((error: unknown) => {
-      this.#engine = null
-      throw error
-    }))
+  /** The one that has its container. */
+  engineOf(id: string): Promise<Engine> {
+    return this.places.engineOf(this.require(id))
   }
 
   get isEnabled(): boolean {
@@ -140,7 +149,7 @@ export class SpaceKeeper {
 
   #describe(space: SpaceRecord): SpaceEntry {
     const isGateLost = this.#work.get(space.id)?.isGateLost ?? false
-    return describeSpace(space, this.needs.settings, { isGateLost, missingKeys: this.#keys.listMissing(space) })
+    return describeSpace(space, { projects: readProjects(this.needs.settings), machine: this.book.settings.machine, isGateLost, missingKeys: this.#keys.listMissing(space) })
   }
 
   require(id: string): SpaceRecord {
@@ -152,7 +161,7 @@ export class SpaceKeeper {
   /** Where git and commands work in a space that runs. */
   async requirePlace(id: string): Promise<{ engine: Engine; container: string; folder: string }> {
     this.requireWork(id)
-    return { engine: await this.findEngine(), container: containerOf(id), folder: spaceDirectory(id) }
+    return { engine: await this.engineOf(id), container: containerOf(id), folder: spaceDirectory(id) }
   }
 
   requireWork(id: string): Work {
@@ -167,7 +176,7 @@ export class SpaceKeeper {
     if (id === null) return null
     const { engine, container } = await this.requirePlace(id)
     const shell = command === undefined ? ['bash', '-l'] : ['bash', '-c', command]
-    return { file: engine.program, arguments: ['exec', '-it', '--workdir', folder, '--env', 'TERM=xterm-256color', container, ...shell] }
+    return engine.commandLine(['exec', '-it', '--workdir', folder, '--env', 'TERM=xterm-256color', container, ...shell], { hasTerminal: true })
   }
 
   repositoryOf(id: string): SpaceRepository {
@@ -197,7 +206,7 @@ export class SpaceKeeper {
 
   async create(request: z.output<typeof newSpace>): Promise<SpaceEntry> {
     const { projectDirectory, name, network, setupCommands, grants, start } = request
-    if (request.placeId !== placeId) throw new SpaceError('place_not_found', 'There is no such place for spaces.')
+    const { machine } = this.places.require(request.placeId)
     if (!readProjects(this.needs.settings).some(({ path }) => path === projectDirectory)) {
       throw new SpaceError('project_not_registered', 'This folder is not one of your projects.')
     }
@@ -207,7 +216,7 @@ export class SpaceKeeper {
       state: 'queued' as const, index: 0, total: setupCommands.length, command: setupCommands[0]!, timedOut: false, exitCode: null, startedAt: null, finishedAt: null,
     } : null
     await this.book.add({
-      id, name, projectDirectory, root, network, setupCommands, setup, setupOutput: null, start: '', base: null, undo: null, writing: null, wanted: [], declined: [],
+      id, name, projectDirectory, root, machine, engine: null, network, setupCommands, setup, setupOutput: null, start: '', base: null, undo: null, writing: null, wanted: [], declined: [],
       directory: [spaceDirectory(id), ...pathInRoot.split(sep).filter(Boolean)].join('/'),
       state: 'preparing', step: 'image', failure: null, grants: grants.map((grant) => this.#keys.give(id, grant)), isApplicable: false, inBranch: null, isLookedThrough: false, sessions: [],
     })
@@ -225,10 +234,12 @@ export class SpaceKeeper {
     }
     const { environment, identity: { serverId } } = this.needs
     try {
-      const engine = await this.findEngine()
+      const place = this.places.of(this.require(id).machine)
+      const engine = await place.findEngine()
+      await this.book.change(id, { engine: engine.program })
       const repository = this.repositoryOf(id)
       const project = await requireCheckout(this.require(id).root)
-      await step('image', 'image_failed', () => this.image.provide(engine))
+      await step('image', 'image_failed', () => place.image.provide(engine))
       await step('create', 'create_failed', () => createContainer(engine, id, { image: environment.spaceImage, serverId }))
       await step('copy', 'copy_failed', async () => {
         await this.book.change(id, { start: await repository.create(project, start) })
@@ -241,6 +252,7 @@ export class SpaceKeeper {
         await this.book.change(id, { base: { commit, tree: await repository.readTree(this.require(id).start) } })
         await this.#open(engine, id)
       })
+      if (isStranded(this.require(id), this.book.settings)) throw new SpaceError('place_not_found', `${place.machine} was removed from the settings.`)
       await this.#change(id, { state: 'running', step: 'ready' })
       void this.runSetup(id).catch(() => {})
     } catch (error) {
@@ -265,14 +277,40 @@ export class SpaceKeeper {
     openCode.connectSpace(id, await running.startAgent(this.#keys.read(this.require(id))))
   }
 
-  /** Most often the whole container has ended, without a word to this server. */
+  /** Most often the whole container has ended, without a word to this server, or nobody can tell. */
   async #noteLostGate(id: string, running: RunningSpace): Promise<void> {
     const work = this.#work.get(id)
     if (work?.running !== running) return
     work.isGateLost = true
-    const state = await this.findEngine().then((engine) => readContainerState(engine, id)).catch(() => 'running' as const)
-    if (state !== 'running') await this.#close(id)
-    await this.#change(id, state === 'running' ? {} : { state: state ?? 'missing' })
+    await this.#inTurn(id, async () => {
+      if (this.#work.get(id) !== work) return
+      const found = await this.#readState(id).catch((error: Error) => error)
+      // On another machine, programs that have lost this server go on for a while, in the way of new ones.
+      const isInPlace = found === 'running' && this.require(id).machine === null
+      if (!isInPlace) await this.#close(id)
+      if (isInPlace) await this.#change(id, {})
+      else if (found === 'running') await this.#change(id, { state: 'unreachable', failure: null })
+      else if (found instanceof Error) await this.#change(id, { state: 'unreachable', failure: describeFailure(found, 'place_unavailable') })
+      else await this.#change(id, { state: found ?? 'missing' })
+    })
+    void this.#lookForLost()
+  }
+
+  async #readState(id: string): ReturnType<typeof readContainerState> {
+    return readContainerState(await this.engineOf(id), id)
+  }
+
+  /** Starts spaces again whose engine has come back. Their agents have ended meanwhile, as they do without this server. */
+  async #lookForLost(): Promise<void> {
+    if (this.#isLooking) return
+    this.#isLooking = true
+    const { book, needs } = this
+    const lost = book.spaces.filter((space) => space.state === 'unreachable' && !isStranded(space, book.settings))
+    await Promise.all(lost.map(async ({ id }) => {
+      const isBack = await this.#readState(id).then(() => true, () => false)
+      if (isBack) await this.#startFrom('unreachable', id).catch((error: unknown) => needs.log.warn('spaces', 'A space that was out of reach could not be started', error))
+    }))
+    this.#isLooking = false
   }
 
   /** Ends what this server does for it. The container goes on. */
@@ -291,21 +329,25 @@ export class SpaceKeeper {
   }
 
   start(id: string): Promise<void> {
+    return this.#startFrom('exited', id)
+  }
+
+  #startFrom(before: 'exited' | 'unreachable', id: string): Promise<void> {
     return this.#inTurn(id, async () => {
-      const { state } = this.require(id)
-      if (state === 'running') return
-      if (state !== 'exited') throw new SpaceError('space_not_running', 'This space cannot be started.')
-      const engine = await this.findEngine()
+      const space = this.require(id)
+      if (space.state === 'running') return
+      if (space.state !== before || isStranded(space, this.book.settings)) throw new SpaceError('space_not_running', 'This space cannot be started.')
+      const engine = await this.engineOf(id)
       try {
         // A container that was left halfway, as when the machine is switched off, would not start.
         await engine.try(['stop', '--time', '5', containerOf(id)])
         await engine.run(['start', containerOf(id)])
         await this.#open(engine, id)
       } catch (error) {
-        const left = await readContainerState(engine, id)
+        const left = await readContainerState(engine, id).catch(() => undefined)
         if (left === 'running') await this.#stopContainer(engine, id)
         else await this.#close(id)
-        if (left === null) await this.#change(id, { state: 'missing' })
+        await this.#change(id, { state: left === null ? 'missing' : 'exited', failure: null })
         throw describeError(error, 'start_failed')
       }
       await this.#change(id, { state: 'running', failure: null, isLookedThrough: false })
@@ -321,12 +363,16 @@ export class SpaceKeeper {
   #halt(id: string): Promise<void> {
     return this.#inTurn(id, async () => {
       const { state, setup } = this.require(id)
+      if (state === 'unreachable') return this.#change(id, { state: 'exited', failure: null })
       if (state !== 'running') return
-      const engine = await this.findEngine()
+      const engine = await this.engineOf(id)
       // The end of the container would look like a failure of the command.
       if (setup?.state === 'running') await this.book.change(id, { setup: { ...setup, state: 'interrupted' } })
       const isLookedThrough = await this.#lookForChanges(id).then(() => true, () => false)
-      await this.#stopContainer(engine, id)
+      await this.#stopContainer(engine, id).catch(async (error: unknown) => {
+        // Without this server nothing goes on there, and the next start sees to the container.
+        if (await this.#readState(id).then(() => true, () => false)) throw error
+      })
       await this.#change(id, { state: 'exited', isLookedThrough })
     })
   }
@@ -353,13 +399,11 @@ export class SpaceKeeper {
       if (unkept.failed + unkept.tooLarge.length > 0 && !deleteUnsavedChats) {
         throw new SpaceError('chats_not_saved', 'Not all chats of this space can be kept without it.', unkept)
       }
-      const { state } = this.require(id)
       await this.#close(id)
-      // A space that could not be made may have no engine to ask.
-      const engine = await this.findEngine().catch((error: unknown) => {
-        if (state !== 'failed' && state !== 'missing') throw error
+      await this.engineOf(id).then((engine) => removeContainer(engine, id)).catch(async (error: unknown) => {
+        // Without an engine that answers there is nobody to wait for. A container that is found later is removed then.
+        if (await this.#readState(id).then(() => true, () => false)) throw error
       })
-      if (engine) await removeContainer(engine, id)
       await rm(this.#folderOf(id), { recursive: true, force: true, maxRetries: 5 })
       await this.needs.sessions.archive(kept.map((session) => session.id), Date.now())
       await this.#chats.leave(id, kept)
@@ -469,11 +513,30 @@ export class SpaceKeeper {
     }
   }
 
+  // ---- the other machine
+
+  /** "" removes it. Its spaces are stopped, and wait there until it is named again. */
+  async changeMachine(text: string): Promise<void> {
+    const { book, places } = this
+    const machine = readMachine(text)
+    if (machine === null && text.trim()) throw new SpaceError('machine_invalid', 'Write it as for ssh: a name from your ssh settings, or user@host.')
+    const place = machine === null ? null : places.of(machine)
+    await place?.findEngine()
+    const { machine: before } = book.settings
+    if (machine !== before) {
+      const left = book.spaces.filter((space) => before !== null && space.machine === before)
+      if (left.some(({ state }) => state === 'preparing')) throw new SpaceError('space_busy', `A space is being made on ${before}. Wait until that is done.`)
+      await Promise.all(left.map(({ id }) => this.stop(id)))
+      await book.changeSettings({ machine })
+      if (place) void this.#tidyUp(place)
+    }
+  }
+
   // ---- all of them
 
   /** Answers those that could not be stopped. */
   async stopAll(): Promise<(SpaceFailure & { id: string; name: string })[]> {
-    const running = this.book.spaces.filter(({ state }) => state === 'running')
+    const running = this.book.spaces.filter(({ state }) => state === 'running' || state === 'unreachable')
     const failures = await Promise.all(running.map(async ({ id, name }) => {
       return this.stop(id).then(() => [], (error: unknown) => [{ id, name, ...describeFailure(error, 'engine_failed') }])
     }))
@@ -481,7 +544,7 @@ export class SpaceKeeper {
   }
 
   async close(): Promise<void> {
-    clearInterval(this.#idleTimer)
+    this.#timers.forEach(clearInterval)
     await this.stopAll()
   }
 }

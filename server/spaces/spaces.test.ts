@@ -1,9 +1,11 @@
+import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { delimiter, join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import type { ApplyPreview, NewSpace, SetupOutput, SpaceEntry } from '../../src/contract/spaces'
 import { readEnvironment } from '../environment'
+import { startSshServer } from '../git/ssh/test-ssh-server'
 import { runTestGit } from '../git/test-git'
 import { eventually } from '../opencode/test-opencode'
 import { type RunningServer, startServer } from '../start'
@@ -199,5 +201,46 @@ describe.skipIf(!hasPodman)(`spaces in real containers${hasPodman ? '' : ' (not 
     await call('DELETE', address)
     expect([await call('GET', '/api/spaces/deleted'), existsSync(join(folder, 'data', 'space-chats', id))]).toEqual([{}, false])
     expect(JSON.stringify(await call('GET', '/api/session'))).not.toContain(session!.id)
+  })
+  test('a space on another machine is worked with over ssh, and comes back when that was out of reach', async () => {
+    const bin = join(folder, 'bin')
+    mkdirSync(bin)
+    execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-f', join(folder, 'key')])
+    const realSsh = execFileSync('sh', ['-c', 'command -v ssh'], { encoding: 'utf8' }).trim()
+    writeFileSync(join(folder, 'ssh.config'), `Host *\n  UserKnownHostsFile ${join(folder, 'known_hosts')}\n  IdentityFile ${join(folder, 'key')}\n  ForwardAgent yes\n  RemoteCommand ls\n`)
+    writeFileSync(join(bin, 'ssh'), `#!/bin/sh\nexec ${realSsh} -F ${join(folder, 'ssh.config')} "$@"\n`, { mode: 0o755 })
+    vi.stubEnv('PATH', `${bin}${delimiter}${process.env.PATH}`)
+    const far = await startSshServer([readFileSync(join(folder, 'key.pub'), 'utf8')], { hasShell: true })
+    const machine = `ada@127.0.0.1:${far.port}`
+    const name = (text: string) => call('PUT', '/api/spaces/machine', { machine: text })
+    expect(await name(`-oProxyCommand=touch ${join(folder, 'outside')}`)).toMatchObject({ code: 'machine_invalid' })
+    expect(await name(machine)).toMatchObject({ code: 'machine_unknown' })
+    const address = new URLSearchParams({ address: `ssh://${machine}/space` })
+    const seen = await call<{ fingerprint: string }>('GET', `/api/git/host-key?${address}`)
+    expect(seen).toHaveProperty('fingerprint')
+    expect(await call('POST', `/api/git/host-key?${address}`, seen)).toEqual({ success: true })
+    expect(await name(machine)).toEqual({ machine })
+    expect(await call('GET', '/api/spaces/places/machine')).toMatchObject({ id: 'machine', machine, available: true })
+
+    await create({ placeId: 'machine', name: 'Far', setupCommands: [`printf '%s' "it's \\ $HOME" > quoted`] })
+    expect(await readEntry()).toMatchObject({ machine, placeId: 'machine' })
+    await play('edit')
+    expect(await ofSpace('GET', '/apply')).toMatchObject({ changesRoute: 'open' })
+    await expect.poll(() => inSpace('cat quoted'), patience).toBe("it's \\ /root")
+    const action = { id: 'far', name: 'Look', command: 'test -t 0 && pwd > place' }
+    await call('POST', '/api/terminal', { id: 'terminal_of_far_away', cwd: `/spaces/${id}`, cols: 80, rows: 24, action })
+    await expect.poll(() => inSpace('cat place || true'), patience).toBe(`/spaces/${id}\n`)
+
+    await far.vanish()
+    await expect.poll(readEntry, patience).toMatchObject({ state: 'unreachable', failure: { message: expect.stringContaining(machine) } })
+    await far.comeBack()
+    await expect.poll(readEntry, patience).toMatchObject({ state: 'running', failure: null })
+
+    expect(await name('')).toEqual({ machine: null })
+    expect(await readEntry()).toMatchObject({ state: 'unreachable', failure: { code: 'place_not_found' } })
+    expect(await engine.run('ps', '--quiet')).toBe('')
+    expect(await ofSpace('DELETE', '')).toEqual({ chats: { archived: 1 }, failures: [] })
+    expect(await engine.run('ps', '--all', '--quiet')).toBe('')
+    await far.close()
   })
 })

@@ -65,6 +65,7 @@ export const spaceEntry = z.object({
   /** Where its chats work: `/spaces/<id>`, or the project's place below it. */
   directory: z.string(),
   placeId: z.string(),
+  /** The other machine that it runs on. */
   machine: z.string().nullable(),
   network: spaceNetwork.nullable(),
   /** Domains that programs there have asked for in vain, as long as the user has said nothing to them. */
@@ -169,13 +170,24 @@ export const spacesSwitch = z.object({
   stillRunning: z.array(spaceFailure.extend({ id: z.string(), name: z.string() })),
 })
 
+/** "docker": the engine of the server's machine, whichever it is. "machine": that of the machine that the user has named. */
+export const spacePlaceId = z.enum(['docker', 'machine'])
+export type SpacePlaceId = z.output<typeof spacePlaceId>
+
 /** A command that the user can run in a terminal of their own. */
 const placeRemedy = z.object({ kind: z.enum(['install', 'start']), command: z.string() })
 export type PlaceRemedy = z.output<typeof placeRemedy>
 
-/** GET /api/spaces/places */
+/**
+ * GET and PUT /api/spaces/machine: whose container engine runs spaces beside that of the server's own machine, by the name that ssh
+ * has for it. The text "" removes it.
+ */
+export const spacesMachine = z.object({ machine: z.string().nullable() })
+export type SpacesMachine = z.output<typeof spacesMachine>
+
+/** GET /api/spaces/places/{id}. A machine that is off takes its time. */
 export const spacePlace = z.object({
-  id: z.string(),
+  id: spacePlaceId,
   available: z.boolean(),
   machine: z.string().nullable(),
   version: z.string(),

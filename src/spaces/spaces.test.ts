@@ -31,11 +31,13 @@ test.each([
   ['preparing', null, []],
   ['failed', null, ['remove']],
   ['missing', null, ['remove']],
+  ['unreachable', null, []],
+  ['unreachable', null, ['remove'], 'place_not_found'],
   ['exited', null, ['start', 'remove']],
   ['running', null, ['restart_opencode', 'restart', 'setup', 'stop', 'remove']],
   ['running', 'gatekeeper_gone', ['stop', 'remove']],
-] as const)('a space that is %s, with the damage %s, allows %j', (state, damage, actions) => {
-  expect(allowedSpaceActions({ state, damage } as SpaceEntry)).toEqual(actions)
+] as const)('a space that is %s, with the damage %s, allows %j', (state, damage, actions, code?: string) => {
+  expect(allowedSpaceActions({ state, damage, failure: code ? { code, message: '' } : null } as SpaceEntry)).toEqual(actions)
 })
 
 test.each([

@@ -60,10 +60,11 @@ export function spaceAgent({ engine, container, folder }: Place, program: Pick<A
   const order: AgentOrder = {
     ...program, folder, variables: { ...keys, ...variables }, registration: isOpenCode ? `${stateFolder}/opencode/service.json` : null,
   }
+  const { file, arguments: words } = engine.commandLine(insideCommand(container, 'agent'))
   return {
     binary: isOpenCode ? program.command : null,
-    command: engine.program,
-    arguments: insideCommand(container, 'agent'),
+    command: file,
+    arguments: words,
     variables: {},
     secrets: [secret, ...Object.values(keys)],
     endsWithInput: true,

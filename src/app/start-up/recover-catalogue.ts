@@ -1,9 +1,12 @@
 import { useConfigStore } from '../../config/config-store'
 import { loadAgents } from '../../config/loading/load-agents'
 import { loadProviders } from '../../config/models/load-providers'
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 
 const pause = 2000
 const mostRuns = 15
+/** An isolated space can name nothing until it runs. That takes longer, and its start brings the answer by itself. */
+const runsPerLookInSpace = 5
 const source = 'startupRecovery'
 
 /** Asks again for what OpenCode could not yet name when the window started. Answers how to stop. */
@@ -12,6 +15,7 @@ export function recoverCatalogue(): () => void {
   const run = async () => {
     runs += 1
     if (runs === mostRuns) clearInterval(timer)
+    if (spaceIdOfDirectory(useConfigStore.getState().activeDirectoryKey) !== null && runs % runsPerLookInSpace !== 1) return
     if (!useConfigStore.getState().providersLoaded) await loadProviders({ source })
     if (!useConfigStore.getState().agentsLoaded) await loadAgents({ source })
   }

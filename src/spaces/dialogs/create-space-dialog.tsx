@@ -1,6 +1,5 @@
-import { type FormEvent, type ReactNode, useCallback, useEffect, useState } from 'react'
-import { z } from 'zod'
-import { type NewSpace, spaceEntry, type SpacePlace, spacePlace } from '../../contract/spaces'
+import { type FormEvent, type ReactNode, useEffect, useState } from 'react'
+import { type NewSpace, spaceEntry, type SpacePlaceId } from '../../contract/spaces'
 import { getGitStatus } from '../../git/api/repository-api'
 import { useI18n } from '../../i18n/i18n-provider'
 import { formatFileSize } from '../../i18n/file-size'
@@ -21,6 +20,7 @@ import { DomainList } from './domain-list'
 import { KeyField } from './key-field'
 import { PlaceProblem } from './place-problem'
 import { suggestDomains } from './suggested-domains'
+import { useMachine, usePlace } from './use-places'
 import { isKeyComplete, type KeyChoice, keyOfServer, noKey, toGrantRequest, useKeyProviders } from './provider-keys'
 
 /** In bytes. An agent and a build fit in it. */
@@ -31,7 +31,11 @@ type CreateSpaceDialogProps = { project: ProjectRecord; projectName: string; num
 /** Asks what a new space begins with, and what it may reach. */
 export function CreateSpaceDialog({ project, projectName, number, onClose }: CreateSpaceDialogProps) {
   const { t } = useI18n()
-  const { place, failure: placeFailure, check } = usePlace()
+  const { machine } = useMachine()
+  const [chosenPlace, setPlace] = useState<SpacePlaceId | null>(null)
+  const places = { docker: usePlace('docker'), machine: usePlace('machine', machine) }
+  const placeId = chosenPlace ?? (places.docker.problem && places.machine.place?.available ? 'machine' : 'docker')
+  const { place, problem, check } = places[placeId]
   const uncommitted = useUncommittedCount(project.path)
   const providers = useKeyProviders()
   const currentProvider = useConfigStore((state) => state.currentProviderId)
@@ -44,7 +48,6 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
 
-  const problem = placeFailure ?? place?.message
   const memory = place?.setup.memoryBytes ?? null
   const isSmall = memory !== null && memory < usualMemory
   const domains = chosenDomains ?? suggested
@@ -90,6 +93,12 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
             {t('spaces.create.name')}
             <Input value={name} onChange={(event) => setName(event.target.value)} />
           </label>
+          {machine && (
+            <Part label={t('spaces.create.place.label')} info={placeId === 'machine' ? t('spaces.create.place.keysOnMachine', { machine }) : undefined}>
+              <Choice group="place" label={t('spaces.create.place.docker')} isChosen={placeId === 'docker'} onChoose={() => setPlace('docker')} />
+              <Choice group="place" label={machine} isChosen={placeId === 'machine'} onChoose={() => setPlace('machine')} />
+            </Part>
+          )}
           <Part label={t('spaces.create.start.label')} info={t('spaces.create.start.ignored')}>
             <Choice group="start" label={t('spaces.create.start.clean')} isChosen={start === 'clean'} onChoose={() => setStart('clean')} />
             {uncommitted !== 0 && (
@@ -132,7 +141,7 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
               ))}
             </Part>
           )}
-          {!place && !placeFailure && <p className="flex items-center gap-2 text-muted-foreground"><Spinner />{t('spaces.create.checking')}</p>}
+          {!place && !problem && <p className="flex items-center gap-2 text-muted-foreground"><Spinner />{t('spaces.create.checking')}</p>}
           {problem && <PlaceProblem message={problem} remedy={place?.setup.remedy} onCheck={check} />}
           {isSmall && <p className="text-warning">{t('spaces.place.lowMemory', { size: formatFileSize(memory!) })}</p>}
           {providers.length > 0 && given.length === 0 && <p className="text-warning">{t('spaces.create.keys.noneChosen')}</p>}
@@ -147,32 +156,14 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
   )
 }
 
-function Part({ label, info, children }: { label: string; info: string; children: ReactNode }) {
+function Part({ label, info, children }: { label: string; info?: string; children: ReactNode }) {
   return (
     <fieldset className="flex min-w-0 flex-col gap-2">
       <legend className="mb-1 font-medium">{label}</legend>
       {children}
-      <p className="text-meta text-muted-foreground">{info}</p>
+      {info && <p className="text-meta text-muted-foreground">{info}</p>}
     </fieldset>
   )
-}
-
-/** Where spaces can run. */
-export function usePlace() {
-  const { t } = useI18n()
-  const [found, setFound] = useState<{ place: SpacePlace | null; failure: string | null }>({ place: null, failure: null })
-  const read = useCallback(() => {
-    return callServer('/api/spaces/places', z.array(spacePlace), { failure: t('common.failure.noAnswer') }).then(
-      ([place = null]) => setFound({ place, failure: null }),
-      (error: Error) => setFound({ place: null, failure: error.message }),
-    )
-  }, [t])
-  useEffect(() => void read(), [read])
-  const check = () => {
-    setFound({ place: null, failure: null })
-    void read()
-  }
-  return { ...found, check }
 }
 
 function useSuggestedDomains(folder: string): readonly string[] {

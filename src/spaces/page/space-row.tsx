@@ -19,7 +19,7 @@ const icons: Record<SpaceAction, IconName> = {
 export function SpaceRow({ space, showFolder = false }: { space: SpaceEntry; showFolder?: boolean }) {
   const { t } = useI18n()
   const home = useDirectoryStore((state) => state.homeDirectory)
-  const { id, name, network, state, projectFolder: { path, found } } = space
+  const { id, name, machine, network, state, projectFolder: { path, found } } = space
   return (
     <li data-space-row={id} className="flex min-h-12 items-center gap-3 py-2 ps-3 pe-2">
       <Icon name="box-3" className="shrink-0 text-muted-foreground" />
@@ -29,6 +29,7 @@ export function SpaceRow({ space, showFolder = false }: { space: SpaceEntry; sho
           {network && (
             <StatusBadge tone={network.mode === 'open' ? 'warning' : 'neutral'}>{t(`spaces.row.network.${network.mode}`)}</StatusBadge>
           )}
+          {machine && <StatusBadge tone="neutral">{machine}</StatusBadge>}
         </p>
         {showFolder && path && <p dir="ltr" className="text-start font-mono text-meta break-all text-muted-foreground">{formatPathForDisplay(path, home)}</p>}
         {showFolder && found === false && <p className="text-meta text-warning">{t('spaces.row.folderNotFound')}</p>}

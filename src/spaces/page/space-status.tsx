@@ -24,12 +24,16 @@ function StatusLine({ tone = 'muted', isBusy = false, text, action }: LineProps)
 export function SpaceStatus({ space }: { space: SpaceEntry }) {
   const { t } = useI18n()
   const note = useSpacesStore((state) => state.actions.get(space.id))
-  const { id, state, step, failure, damage, setup, grants, needsAccess, wantedDomains } = space
+  const { id, machine, state, step, failure, damage, setup, grants, needsAccess, wantedDomains } = space
   if (note && note.failure === null) return <StatusLine isBusy text={t(`spaces.busy.${note.action}`)} />
   if (state === 'preparing') return <StatusLine isBusy text={t(`spaces.state.${step === 'create' || step === 'copy' || step === 'start' ? step : 'image'}`)} />
   const failed = note && <StatusLine tone="error" text={t('spaces.state.actionFailed', { reason: note.failure ?? '' })} />
   if (state === 'failed') return <>{failed}<StatusLine tone="error" text={t('spaces.state.failed', { reason: failure?.message ?? '' })} /></>
   if (state === 'missing') return <>{failed}<StatusLine tone="error" text={t('spaces.state.missing')} /></>
+  if (state === 'unreachable') {
+    const text = failure?.code === 'place_not_found' ? 'spaces.state.machineRemoved' : machine ? 'spaces.state.unreachableMachine' : 'spaces.state.unreachable'
+    return <>{failed}<StatusLine tone="warning" text={t(text, { machine: machine ?? '' })} /></>
+  }
   if (state !== 'running') {
     const start = { label: t('spaces.actions.start'), run: () => void runSpaceAction(id, 'start') }
     return <>{failed}<StatusLine text={t('spaces.state.exited')} action={start} /></>

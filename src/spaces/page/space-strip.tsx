@@ -32,7 +32,7 @@ export function SpaceStrip({ sessionId, directory }: StripProps) {
     <>
       <StripRow icon={isBusy ? undefined : 'box-3'} className="@container text-meta">
         {isBusy && <Spinner className="size-3.5" />}
-        <span className="min-w-0 grow truncate">{t(isRunning ? 'spaces.strip.running' : 'spaces.strip.stopped', { name })}</span>
+        <span className="min-w-0 grow truncate">{t(isRunning ? 'spaces.strip.running' : state === 'unreachable' ? 'spaces.strip.unreachable' : 'spaces.strip.stopped', { name })}</span>
         {isRunning && <DialogButton kind="access" icon="key" spaceId={space.id} label={t('spaces.actions.access')} />}
         {isRunning && <DialogButton kind="apply" icon="git-merge" spaceId={space.id} label={t('spaces.actions.apply')} />}
         {state === 'exited' && !isBusy && <StripButton onClick={() => void runSpaceAction(space.id, 'start')}>{t('spaces.actions.start')}</StripButton>}

@@ -8,14 +8,11 @@ import { callServer } from '../../runtime/call-server'
 import { useUIStore } from '../../shell/ui-store'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { NumberInput } from '../../ui/number-input'
-import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { ToggleSwitch } from '../../ui/toggle-switch'
-import { usePlace } from '../dialogs/create-space-dialog'
-import { PlaceProblem } from '../dialogs/place-problem'
 import { SpaceRow } from '../page/space-row'
 import { refreshSpaces, useSpacesStore } from '../state/spaces-store'
-import { DiskRows } from './disk-rows'
+import { MachineCard, PlaceCard } from './place-cards'
 
 const status = '/api/spaces/status'
 
@@ -29,6 +26,7 @@ export function IsolatedSpacesPage() {
         {isEnabled && <IdleStopRows />}
       </SettingsCard>
       {isEnabled && <PlaceCard />}
+      {isEnabled && <MachineCard />}
       {isEnabled && <LeftSpaces />}
     </SettingsPageFrame>
   )
@@ -111,22 +109,6 @@ function IdleStopRows() {
         </SettingsCardRow>
       )}
     </>
-  )
-}
-
-function PlaceCard() {
-  const { t } = useI18n()
-  const { place, failure, check } = usePlace()
-  const problem = failure ?? place?.message
-  return (
-    <SettingsCard title={t('settings.morvalen.spaces.places.title')}>
-      {!place && !failure && <SettingsCardRow label={t('settings.morvalen.spaces.places.reading')}><Spinner /></SettingsCardRow>}
-      {place?.available && <SettingsCardRow label={t('settings.morvalen.spaces.places.ready', { version: place.version })} />}
-      {place?.available && <DiskRows placeId={place.id} />}
-      {problem && (
-        <div className="px-3.5 py-2.5"><PlaceProblem message={problem} remedy={place?.setup.remedy} onCheck={check} /></div>
-      )}
-    </SettingsCard>
   )
 }
 

@@ -8,5 +8,6 @@ export const isolatedSpacesSettings: SettingsPage = {
       keywords: 'container docker podman sandbox isolation network allowlist',
     },
     { id: 'general.isolated-spaces-idle-stop', titleKey: 'settings.morvalen.spaces.idleStop.enabled' },
+    { id: 'general.isolated-spaces-machine', titleKey: 'settings.morvalen.spaces.machine.title', keywords: 'ssh remote host' },
   ],
 }

@@ -24,6 +24,10 @@ export function refuseInStillSpace(directory: string): boolean {
     toast.error(translateNow('spaces.new.gone'))
     return true
   }
+  if (space?.state === 'unreachable') {
+    toast.error(translateNow('spaces.strip.unreachable', { name: space.name }))
+    return true
+  }
   if (space?.state !== 'exited') return false
   const start = { label: translateNow('spaces.actions.start'), onClick: () => void runSpaceAction(id, 'start') }
   toast.error(translateNow('spaces.strip.stopped', { name: space.name }), { action: start })
