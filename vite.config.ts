@@ -12,6 +12,7 @@ import { leaveOutJsonSchemas } from './scripts/vite/leave-out-json-schemas.mjs'
 import { bringGrammars, leaveGrammarsToFiles } from './scripts/vite/shared-grammars.mjs'
 import { fetchFirstScreenEarly, isStartChunk, startChunks } from './scripts/vite/start-chunks.mjs'
 import { splitStartData } from './scripts/vite/start-data.mjs'
+import { keepWorkerEntriesAlone } from './scripts/vite/worker-entries.mjs'
 
 export default defineConfig(({ mode }) => (mode === 'gallery' ? gallery : program))
 
@@ -29,7 +30,7 @@ const treeshake = { manualPureFunctions: droppableFunctions }
 
 // One build makes all programs: the pages in dist/client, the server with the demonstration agent and the speech engine in dist/server.
 const program: UserConfig = {
-  worker: { ...worker, plugins: () => [leaveGrammarsToFiles()] },
+  worker: { ...worker, plugins: () => [leaveGrammarsToFiles(), keepWorkerEntriesAlone()] },
   plugins: [leaveGrammarsToFiles(), bringGrammars(), splitStartData(), ...pagePlugins, fetchFirstScreenEarly(), packPages()],
   environments: {
     client: {

@@ -26,6 +26,5 @@ export function getDiffWorkers(): WorkerPoolManager {
   if (pool) return pool
   const workerFactory = () => new Worker(scriptAddress, { type: 'module', name: 'diffs' })
   pool = new DiffWorkers({ workerFactory, poolSize: 2, totalASTLRUCacheSize: 60 }, { theme: diffTheme, lineDiffType: 'word-alt' })
-  void pool.initialize()
   return pool
 }
