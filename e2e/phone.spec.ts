@@ -50,6 +50,16 @@ test('Back closes what lies open, the topmost first, and then leads to the sessi
   await expect(title).toBeHidden()
   await expect(page.getByRole('banner').getByText('Second')).toBeVisible()
   expect(await shownSession(page)).toBe(second)
+
+  // Held sideways the panel lies beside the chat.
+  await page.setViewportSize({ width: 844, height: 390 })
+  await page.getByRole('button', { name: 'Files', exact: true }).tap()
+  await expect(panel).toBeVisible()
+  await expect(chatOf(page).field).toBeVisible()
+  await page.waitForFunction(() => history.state?.layers === 1)
+  await back()
+  await expect(panel).toBeHidden()
+  expect(await shownSession(page)).toBe(second)
   await back()
   await expect.poll(() => shownSession(page)).toBe(first)
 })

@@ -44,10 +44,11 @@ function isKeyHeld({ key }: ShortcutChord, heldKeys: ReadonlySet<string>): boole
 
 /** Everything but Meta, which the two ways of matching judge differently. */
 function hasModifiers(event: ShortcutKeyPress, { modifiers }: ShortcutChord): boolean {
+  if (event.shiftKey !== modifiers.has('shift') || event.altKey !== modifiers.has('alt')) return false
+  if (modifiers.has('mod') && !event.metaKey && !event.ctrlKey) return false
   const primaryKeys = primaryModifierKeys()
   const isPrimaryPressed = primaryKeys.some((key) => (key === 'meta' ? event.metaKey : event.ctrlKey))
   if (modifiers.has('mod') && !isPrimaryPressed) return false
-  if (event.shiftKey !== modifiers.has('shift') || event.altKey !== modifiers.has('alt')) return false
   if (modifiers.has('ctrl')) return event.ctrlKey
   return !event.ctrlKey || (modifiers.has('mod') && primaryKeys.includes('control'))
 }

@@ -1,8 +1,13 @@
 import { isDesktopShell } from '../../runtime/platform'
 import type { ShortcutModifier } from './binding'
 
+/** Asked for every binding at every key. */
+let known = { platform: '', isApple: false }
+
 export function isApplePlatform(): boolean {
-  return typeof navigator !== 'undefined' && /mac|iphone|ipad|ipod/i.test(navigator.platform || navigator.userAgent)
+  const platform = globalThis.navigator?.platform || globalThis.navigator?.userAgent || ''
+  if (platform !== known.platform) known = { platform, isApple: /mac|iphone|ipad|ipod/i.test(platform) }
+  return known.isApple
 }
 
 /**

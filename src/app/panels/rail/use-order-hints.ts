@@ -19,6 +19,7 @@ export function useOrderHints(): boolean {
     let isDone = false
 
     const hide = () => {
+      if (timer === undefined) return
       clearTimeout(timer)
       timer = undefined
       setShown(false)
