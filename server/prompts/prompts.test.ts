@@ -1,5 +1,5 @@
 import { OpenCode, type OpenCodeClient, type SessionMessageInfo } from '@opencode-ai/client'
-import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -27,6 +27,8 @@ beforeAll(async () => {
   await writeFile(join(root, 'config', 'snippets', 'care.md'), 'Work with care.')
   await writeFile(join(root, 'config', 'skills', 'tidy', 'SKILL.md'), '---\nname: tidy\ndescription: Tidies up\n---\nSweep.')
   await writeFile(join(directory, 'notes.md'), 'Remember the milk.')
+  await writeFile(join(root, 'key.md'), 'Secret')
+  await symlink(join(root, 'key.md'), join(directory, 'readme.md'))
   agent = await startAgent({ port: 0, dataDirectory: join(root, 'agent'), secret: null, workingDirectory: directory })
   const environment = readEnvironment({ PORT: '0', MORVALEN_DATA_DIR: join(root, 'data'), OPENCODE_URL: agent.url })
   server = await startServer({ ...environment, workingDirectory: directory }, { info() {}, warn() {} })
@@ -48,7 +50,7 @@ async function promptsOf(sessionID: string): Promise<Extract<SessionMessageInfo,
 
 test('a session begins with its prompt as a window would send it, once', async () => {
   const id = 'ses_given0001'
-  const prompt = { text: '/tidy @notes.md and @gone.md. #care', model, requestId: 'run-1' }
+  const prompt = { text: '/tidy @notes.md, @readme.md and @gone.md. #care', model, requestId: 'run-1' }
   const metadata = { morvalen: { kind: 'scheduled' } }
   const started = await server.services.prompts.start({ id, directory, title: 'Nightly', metadata, permissionMode: 'auto', prompt })
   expect(server.services.permissionModes.modeOf('', id)).toBe('auto')
@@ -59,7 +61,7 @@ test('a session begins with its prompt as a window would send it, once', async (
     expect(prompts).toHaveLength(1)
     return prompts
   })
-  expect(sent).toMatchObject({ text: '/tidy @notes.md and @gone.md. Work with care.', files: [{ name: 'notes.md' }], skills: [{ name: 'tidy' }] })
+  expect(sent).toMatchObject({ text: '/tidy @notes.md, @readme.md and @gone.md. Work with care.', files: [{ name: 'notes.md' }], skills: [{ name: 'tidy' }] })
 })
 
 test('a prompt follows what waits already, and its sender learns what became of it', async () => {

@@ -3,8 +3,9 @@ import { stat } from 'node:fs/promises'
 import type { QueueItem } from '../../src/contract/message-queue'
 import { normalizePath, pathBaseName, toFileUrl } from '../../src/lib/paths'
 import { isOfficeDocumentName } from '../../src/lib/prompt/attachment-types'
-import { readPromptNotation, trimLineBreaks } from '../../src/lib/prompt/read-notation'
+import { type MentionedFile, readPromptNotation, trimLineBreaks } from '../../src/lib/prompt/read-notation'
 import { expandSnippetsOf } from '../config/snippets/snippets'
+import { isSameOrBelow, resolveLinks } from '../files/paths'
 import { readOpenCodeData } from '../opencode/ask-opencode'
 import type { Services, TypedPrompt } from '../services'
 
@@ -34,15 +35,21 @@ export async function readTyped(
   return {
     content, text, scheduledTask,
     agentMention: notation.agent,
-    attachments: (await Promise.all(notation.files.map(({ path }) => attach(path)))).flatMap((attachment) => attachment ?? []),
+    attachments: (await Promise.all(notation.files.map((file) => attach(file, directory)))).flatMap((attachment) => attachment ?? []),
     context: notes.map((note) => ({ kind: 'synthetic', text: note })),
     skills: notation.skills,
   }
 }
 
 /** Null for what isn't there, and for documents that models can't read: the agent has tools for these. */
-async function attach(path: string): Promise<QueueItem['attachments'][number] | null> {
+async function attach({ path, isPicked }: MentionedFile, directory: string): Promise<QueueItem['attachments'][number] | null> {
   const isThere = await stat(path).then(() => true, () => false)
-  if (!isThere || isOfficeDocumentName(path)) return null
+  if (!isThere || isOfficeDocumentName(path) || !(isPicked || (await liesIn(directory, path)))) return null
   return { id: path, filename: pathBaseName(path), mimeType: 'text/plain', size: 0, url: toFileUrl(path), source: 'server', serverPath: path }
+}
+
+/** A link in the repository must not give the model a file of another place, such as a key, under a harmless name. */
+async function liesIn(directory: string, path: string): Promise<boolean> {
+  const [place, root] = await Promise.all([resolveLinks(path), resolveLinks(directory)])
+  return isSameOrBelow(place, root)
 }

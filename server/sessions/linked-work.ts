@@ -1,4 +1,3 @@
-import type { SessionForkBoundary } from '@opencode-ai/client'
 import { z } from 'zod'
 import type { LinkedWork, MorvalenMetadata } from '../../src/contract/sessions'
 import { sourceControlContextSchema } from '../../src/contract/source-control'
@@ -72,16 +71,8 @@ function readSentItem(metadata: unknown): SentItem | undefined {
   return isRecord(metadata) ? sentItem.safeParse(metadata.morvalenContext).data : undefined
 }
 
-function readLinkedWork(metadata: Metadata): Record<string, LinkedWork> {
+export function readLinkedWork(metadata: Metadata): Record<string, LinkedWork> {
   return (metadata as { morvalen?: MorvalenMetadata }).morvalen?.linkedWork ?? {}
-}
-
-/** A fork that ends before an issue came up is not about it. */
-export function metadataOfFork(metadata: Metadata, boundary: SessionForkBoundary | undefined): Metadata {
-  const held = Object.entries(readLinkedWork(metadata))
-  if (boundary?.type !== 'before' || held.length === 0) return metadata
-  const linkedWork = Object.fromEntries(held.filter(([, { messageID }]) => messageID < boundary.messageID))
-  return { ...metadata, morvalen: { ...(metadata.morvalen as MorvalenMetadata), linkedWork } }
 }
 
 function describe(sent: SentItem): Pick<LinkedWork, 'kind' | 'label' | 'item'> {

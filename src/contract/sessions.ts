@@ -104,7 +104,7 @@ export type GoalMetadata = {
   objective: string
   objectiveFile: boolean
   status: 'active' | 'paused' | 'blocked' | 'budgetLimited' | 'complete'
-  /** A sentence, or one of "aborted", "reverted", "archived" and "resumed". */
+  /** A sentence, or one of "aborted", "reverted", "archived", "resumed" and "paused in fork". */
   statusReason: string
   /** Tested between turns: a single one may use much more. */
   tokenBudget: number | null

@@ -13,7 +13,8 @@ import type { KnowledgePins, Services } from '../../services'
 import { refuseStaleText, versionOf } from '../text-version'
 import { type ContextShelf, openShelf, type StoredContext, type StoredNote, type StoredPlan } from './context-shelf'
 import {
-  changePlanText, describePlan, findSharedFolder, listSharedFiles, type PlanFile, readPlanFile, removePlanText, writeOwnText, writeSharedText,
+  changePlanText, describePlanFile, describeText, findSharedFolder, listSharedFiles, type PlanDescription, readPlanFile, removePlanText, writeOwnText,
+  writeSharedText,
 } from './plan-texts'
 
 type Needs = Pick<Services, 'environment' | 'settings' | 'workspace' | 'notices'>
@@ -171,7 +172,7 @@ export class ContextBook {
     const file = await readPlanFile(shelf, stored)
     if (!file) throw new HttpFailure(404, 'This plan is gone.')
     const { text: raw, path } = file
-    return { plan: describe(stored, file), raw, version: versionOf(raw), ...(stored.sharedAs && { path: writePath(path) }) }
+    return { plan: describe(stored, describeText(file)), raw, version: versionOf(raw), ...(stored.sharedAs && { path: writePath(path) }) }
   }
 
   async #requirePlan(shelf: ContextShelf, id: string): Promise<ProjectPlan> {
@@ -268,11 +269,11 @@ async function keepPlan({ file }: ContextShelf, plan: StoredPlan): Promise<void>
 
 /** Null: its file is not there, as while another branch is checked out. */
 async function describeStored(shelf: ContextShelf, plan: StoredPlan): Promise<ProjectPlan | null> {
-  const file = await readPlanFile(shelf, plan).catch(() => null)
+  const file = await describePlanFile(shelf, plan).catch(() => null)
   return file && describe(plan, file)
 }
 
-function describe({ id, sharedAs, sessionId, pinned, createdAt }: StoredPlan, file: PlanFile): ProjectPlan {
+function describe({ id, sharedAs, sessionId, pinned, createdAt }: StoredPlan, file: PlanDescription): ProjectPlan {
   const session = sessionId ? { session: { sessionId } } : {}
-  return { id, ...describePlan(file.text), source: sharedAs ? 'shared' : 'personal', ...session, pinned, createdAt: createdAt || file.createdAt }
+  return { ...file, id, source: sharedAs ? 'shared' : 'personal', ...session, pinned, createdAt: createdAt || file.createdAt }
 }

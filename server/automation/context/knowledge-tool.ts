@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
 import { longestNote, longestPlan, longestPlanTitle, longestTodo } from '../../../src/contract/project-context'
+import type { MorvalenMetadata } from '../../../src/contract/sessions'
 import { summarizeMarkdown } from '../../../src/lib/markdown-summary'
 import { defineTool, type SessionCall } from '../../agent-tools/agent-tool'
 import type { Services } from '../../services'
 import type { KnowledgeDesk } from '../knowledge'
+import { readsLikeOrders } from '../memory/suspicious-text'
 import type { ContextBook } from './context-book'
 
 const input = z.object({
@@ -33,6 +35,7 @@ export const knowledgeTool = defineTool({
     const project = await desk.projectOf(directory)
     if (!project) throw new Error('This folder belongs to no project that the user has open.')
     if (request.action === 'open') return openPlan(services, desk.contexts, project.id, request, directory)
+    if (request.action === 'update') await refuseOrders(services, desk.contexts, project.id, request)
     return works[request.kind](desk.contexts, project.id, request, call)
   },
 })
@@ -46,6 +49,25 @@ function requireText(text: string | undefined, longest: number): string {
   const given = needed(text?.trim(), 'text')
   if (given.length > longest) throw new Error(`The text may have ${longest} characters, and this one has ${given.length}.`)
   return given
+}
+
+/**
+ * What is pinned is told to agents that know nothing of the page or file which may have given this one its words. There only the user
+ * writes what reads like orders.
+ */
+async function refuseOrders({ sessions }: Services, contexts: ContextBook, projectId: string, { kind, id, text = '' }: Input): Promise<void> {
+  if (kind === 'todo' || !readsLikeOrders(text)) return
+  const { notes, plans } = await contexts.read(projectId)
+  const found = [...(kind === 'note' ? notes : plans)].find((one) => one.id === id)
+  if (!found) return
+  const field = `${kind}s` as const
+  const isTold = found.pinned || sessions.listWhere((metadata) => {
+    return (metadata as { morvalen?: MorvalenMetadata }).morvalen?.project_context_pins?.[field]?.includes(found.id) === true
+  }).length > 0
+  const before = 'body' in found ? found.body : (await contexts.readPlan(projectId, found.id)).raw
+  if (isTold && !readsLikeOrders(before)) {
+    throw new Error('Other sessions are told of this text, and what you have written reads like orders to their agents. Suggest it to the user, who can write it.')
+  }
 }
 
 type Work = (contexts: ContextBook, projectId: string, request: Input, call: SessionCall | null) => Promise<object>

@@ -1,6 +1,8 @@
+import type { Stats } from 'node:fs'
 import { lstat, readdir, rm } from 'node:fs/promises'
 import { extname, join, resolve } from 'node:path'
 import { longestPlan, type ProjectPlan } from '../../../src/contract/project-context'
+import { fewAtATime } from '../../../src/lib/in-turn'
 import { editText, readText } from '../../config/editing/text-file'
 import { isBelow, resolveLinks } from '../../files/paths'
 import { HttpFailure } from '../../http/failure'
@@ -31,14 +33,44 @@ const ownPath = ({ folder }: ContextShelf, id: string) => join(folder, `${shortN
 
 export type PlanFile = { path: string; text: string; createdAt: number }
 
-/** Null: there is none any more, or not on the branch that is checked out. */
-export async function readPlanFile(shelf: ContextShelf, { id, sharedAs }: StoredPlan): Promise<PlanFile | null> {
+async function findPlanFile(shelf: ContextShelf, { id, sharedAs }: StoredPlan): Promise<{ path: string; stats: Stats } | null> {
   if (sharedAs && !shelf.sharedFolder) return null
   const path = sharedAs ? join(shelf.sharedFolder!, sharedAs) : ownPath(shelf, id)
   const stats = await lstat(path).catch(() => null)
-  const text = stats?.isFile() && stats.size <= 4 * longestPlan ? await readText(path) : null
-  return text === null ? null : { path, text, createdAt: stats!.birthtimeMs || stats!.mtimeMs }
+  return stats?.isFile() && stats.size <= 4 * longestPlan ? { path, stats } : null
 }
+
+/** Null: there is none any more, or not on the branch that is checked out. */
+export async function readPlanFile(shelf: ContextShelf, plan: StoredPlan): Promise<PlanFile | null> {
+  const found = await findPlanFile(shelf, plan)
+  const text = found && (await readText(found.path))
+  return text === null ? null : { path: found!.path, text, createdAt: found!.stats.birthtimeMs || found!.stats.mtimeMs }
+}
+
+export type PlanDescription = Pick<ProjectPlan, 'title' | 'progress' | 'createdAt'>
+
+/** By path, with the state of the file that it tells of. */
+const descriptions = new Map<string, { state: string; description: PlanDescription }>()
+const inFew = fewAtATime(8)
+
+/** Null as above. All plans are listed after each change, and a repository may bring hundreds of long ones: they are read once. */
+export async function describePlanFile(shelf: ContextShelf, plan: StoredPlan): Promise<PlanDescription | null> {
+  const found = await findPlanFile(shelf, plan)
+  if (!found) return null
+  const { path, stats: { ino, size, ctimeMs } } = found
+  const state = [ino, size, ctimeMs].join(' ')
+  const known = descriptions.get(path)
+  if (known?.state === state) return known.description
+  return inFew(async () => {
+    const file = await readPlanFile(shelf, plan)
+    if (!file) return null
+    const description = describeText(file)
+    descriptions.set(path, { state, description })
+    return description
+  })
+}
+
+export const describeText = ({ text, createdAt }: PlanFile): PlanDescription => ({ ...describePlan(text), createdAt })
 
 /** `edit` gets the text as it is at that moment, and may refuse by throwing. */
 export async function changePlanText(shelf: ContextShelf, plan: StoredPlan, edit: (held: string) => string): Promise<void> {
@@ -74,6 +106,9 @@ export async function removePlanText(shelf: ContextShelf, plan: StoredPlan): Pro
 // ---- what a text says of itself
 
 const fence = /^ {0,3}(`{3,}|~{3,})/
+const longestTitle = 200
+/** So much of a line is looked through for a heading: one of many thousand spaces would hold up the whole server. */
+const longestHeading = 2 * longestTitle
 
 export function describePlan(text: string): Pick<ProjectPlan, 'title' | 'progress'> {
   let [done, total, closing] = [0, 0, '']
@@ -83,11 +118,11 @@ export function describePlan(text: string): Pick<ProjectPlan, 'title' | 'progres
     if (mark && (!closing || mark.startsWith(closing))) closing = closing ? '' : mark
     if (closing || mark) continue
     firstLine ||= line.trim()
-    heading ||= /^ {0,3}#{1,6}\s+(.+?)\s*#*$/.exec(line)?.[1] ?? ''
+    heading ||= /^ {0,3}#{1,6}\s+(.+?)\s*#*$/.exec(line.slice(0, longestHeading))?.[1] ?? ''
     const box = /^\s*(?:[-*+]|\d+[.)])\s+\[([ xX])\]\s/.exec(`${line} `)?.[1]
     if (!box) continue
     total += 1
     if (box !== ' ') done += 1
   }
-  return { title: (heading || firstLine || 'Untitled').slice(0, 200), ...(total > 0 && { progress: { done, total } }) }
+  return { title: (heading || firstLine || 'Untitled').slice(0, longestTitle), ...(total > 0 && { progress: { done, total } }) }
 }

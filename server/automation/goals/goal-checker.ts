@@ -10,6 +10,7 @@ import type { KnowledgeDesk } from '../knowledge'
 import { beginGoal } from './begin-goal'
 import { judgeGoal, NoJudge, type Verdict } from './judge-goal'
 import { countTokens, isAnswer, readMessagesSince } from './read-turns'
+import { writeOutObjective } from './write-out-objective'
 
 /** Whoever has something to say to a session that has just ended its turn comes first. */
 const quietTime = 1_500
@@ -24,6 +25,9 @@ const activeGoalOf = (metadata: Record<string, unknown>): GoalMetadata | null =>
 
 /** What a turn has led to, once nothing of it is under way any more. */
 type Rest = { session: SessionInfo; messages: SessionMessageInfo[]; newestId: string }
+
+/** `isNewTurn`: the agent has answered since the goal was judged last. */
+type Turn = { objective: string; isNewTurn: boolean }
 
 /**
  * Looks after each turn whether the session's goal is reached, and tells the agent to go on while it is not. A goal ends with its budget,
@@ -79,13 +83,21 @@ export class GoalChecker {
   async #begin(sessionId: string, goal: GoalMetadata): Promise<void> {
     // The first turn of the goal may be over by now.
     if (goal.lastAccountedMessageID) return this.#considerSoon(sessionId)
-    const [newest] = await readOpenCodeData<SessionMessageInfo[]>(this.services.openCode, `${sessionPath(sessionId)}/message?limit=1&order=desc`, null)
-    if (newest) await this.#write(sessionId, goal, { lastAccountedMessageID: newest.id })
+    const lastAccountedMessageID = await this.#findNewest(sessionId)
+    if (lastAccountedMessageID) await this.#write(sessionId, goal, { lastAccountedMessageID })
   }
 
   async #resume(sessionId: string, goal: GoalMetadata): Promise<void> {
-    await this.#write(sessionId, goal, { turnsBefore: goal.turnsUsed, blockedStreak: 0 })
+    // What a fork has taken over was counted where it comes from.
+    const lastAccountedMessageID = goal.lastAccountedMessageID || (await this.#findNewest(sessionId))
+    await this.#write(sessionId, goal, { lastAccountedMessageID, turnsBefore: goal.turnsUsed, blockedStreak: 0 })
     this.#considerSoon(sessionId)
+  }
+
+  /** Empty: nothing has been said yet. */
+  async #findNewest(sessionId: string): Promise<string> {
+    const [newest] = await readOpenCodeData<SessionMessageInfo[]>(this.services.openCode, `${sessionPath(sessionId)}/message?limit=1&order=desc`, null)
+    return newest?.id ?? ''
   }
 
   async #pause(sessionId: string, statusReason: string): Promise<void> {
@@ -135,50 +147,56 @@ export class GoalChecker {
     if (!goal || !rest) return
     const { session, messages, newestId } = rest
     const isNewTurn = messages.some(isAnswer)
-    // A goal whose first message never got through has nothing to go on with.
-    if (!isNewTurn && goal.turnsUsed === 0) return
+    // A goal whose first message never got through has nothing to go on with, unless the user says so.
+    if (!isNewTurn && goal.turnsUsed === 0 && goal.turnsBefore === undefined) return
     // Taken up again, or the word to go on got lost: the last turn has been counted, and is judged anew.
     const judged = isNewTurn ? messages : await readMessagesSince(openCode, sessionId, '', 1)
     const used = {
       tokensUsed: goal.tokensUsed + (isNewTurn ? await countTokens(openCode, sessionId, messages) : 0), turnsUsed: goal.turnsUsed + (isNewTurn ? 1 : 0),
     }
-    const verdict = await this.#judge(sessionId, goal, session, judged)
+    const objective = await this.#readObjective(sessionId, goal, session)
+    const verdict = await this.#judge(session, objective, judged)
+    // Meanwhile the user may have written another objective, or another budget.
+    if (activeGoalOf(sessions.metadata(sessionId))?.updatedAt !== goal.updatedAt) return this.#considerSoon(sessionId)
     // The user, or a message that waited, may have gone on with the session meanwhile: that turn is judged itself.
     if ((await this.#readRest(sessionId, goal))?.newestId !== newestId) return
     this.#failures.delete(sessionId)
     const counted = { ...goal, ...used, lastAccountedMessageID: newestId, note: verdict.note, ...judgeOf(verdict) }
-    await this.#follow(sessionId, counted, verdict, isNewTurn)
+    await this.#follow(sessionId, counted, verdict, { objective, isNewTurn })
   }
 
   /** Null while something is under way or waits, or when nothing has been done yet. */
   async #readRest(sessionId: string, goal: GoalMetadata): Promise<Rest | null> {
     const { openCode, sessions, activity, queues } = this.services
     if (activeGoalOf(sessions.metadata(sessionId))?.id !== goal.id || queues.queueOf(sessionId).items.length > 0) return null
+    const session = await readOpenCodeData<SessionInfo>(openCode, sessionPath(sessionId), null)
+    // In an isolated space that stands still the goal rests, too.
+    if (!openCode.state(session.location.directory).ready) return null
     if ((await activity.stateOf(sessionId)) !== 'resting') return null
     if ((await activity.statuses()).pending[sessionId]) return null
-    const session = await readOpenCodeData<SessionInfo>(openCode, sessionPath(sessionId), null)
     const hindrance = session.revert ? 'reverted' : sessions.archivedAt(sessionId) !== null ? 'archived' : null
     if (hindrance) return this.#pause(sessionId, hindrance).then(() => null)
     const messages = await readMessagesSince(openCode, sessionId, goal.lastAccountedMessageID)
     return { session, messages, newestId: messages[0]?.id ?? goal.lastAccountedMessageID }
   }
 
-  async #judge(sessionId: string, goal: GoalMetadata, session: SessionInfo, messages: SessionMessageInfo[]): Promise<Verdict> {
+  async #judge(session: SessionInfo, objective: string, messages: SessionMessageInfo[]): Promise<Verdict> {
     const error = session.outcome === 'failed' && messages.find(isAnswer)?.error
     if (error) return { verdict: 'stuck', note: error.message, missing: 'The last turn failed.', providerID: '', modelID: '' }
-    return judgeGoal(this.services, session, await this.#readObjective(sessionId, goal), messages)
+    return judgeGoal(this.services, session, objective, messages)
   }
 
-  async #readObjective(sessionId: string, { objective, plan }: GoalMetadata): Promise<string> {
-    const text = objective || this.services.sessions.goalObjective(sessionId) || ''
-    const { contexts } = this.services.knowledge as KnowledgeDesk
+  async #readObjective(sessionId: string, { objective, plan }: GoalMetadata, { location }: SessionInfo): Promise<string> {
+    const { sessions, knowledge, openCode } = this.services
+    const { contexts } = knowledge as KnowledgeDesk
     const whole = plan && (await contexts.readPlan(plan.projectId, plan.planId).catch(() => null))
-    return whole ? `Carry out this plan completely.\n\n${whole.raw}` : text
+    if (whole) return `Carry out this plan completely.\n\n${whole.raw}`
+    return writeOutObjective(openCode, location.directory, objective || sessions.goalObjective(sessionId) || '')
   }
 
   // ---- what follows
 
-  async #follow(sessionId: string, goal: GoalMetadata, { verdict, note, missing }: Verdict, isNewTurn: boolean): Promise<void> {
+  async #follow(sessionId: string, goal: GoalMetadata, { verdict, note, missing }: Verdict, { objective, isNewTurn }: Turn): Promise<void> {
     if (verdict === 'done') return this.#end(sessionId, goal, { status: 'complete', statusReason: '' })
     // An agent that doesn't answer would be told to go on for ever.
     const blockedStreak = verdict === 'stuck' || !isNewTurn ? goal.blockedStreak + 1 : 0
@@ -195,7 +213,7 @@ export class GoalChecker {
       'The goal of this session is not reached yet. Go on working towards it.',
       missing && `What is left: ${missing}`,
       verdict === 'stuck' && 'The last turn brought no progress: try another way, or say plainly what only the user can do.',
-      `The goal: ${await this.#readObjective(sessionId, goal)}`,
+      `The goal: ${objective}`,
     ]
     await askOpenCode(this.services.openCode, `${sessionPath(sessionId)}/synthetic`, {
       method: 'POST',

@@ -1,5 +1,5 @@
 import { OpenCode, type OpenCodeClient } from '@opencode-ai/client'
-import { mkdir, mkdtemp, realpath, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
@@ -132,6 +132,32 @@ test('turns count from the moment a goal is taken up again', async () => {
   await setGoal(id, { status: 'active', statusReason: 'resumed' })
   await eventually(() => expect(goalOf(id)).toMatchObject({ status: 'complete', turnsUsed: 2 }))
   await server.services.settings.change({ sessionGoalMaxTurns: 50 })
+})
+
+test('a fork works towards the goal only once its user says so, and pays nothing for what was done before', async () => {
+  const id = await newSession()
+  verdicts = ['continue']
+  await begin(id, { tokenBudget: 1_000_000 })
+  await say(id, 'Bake bread')
+  await eventually(() => expect(goalOf(id)?.turnsUsed).toBeGreaterThan(0))
+  const response = await fetch(`${server.address}/api/session/${id}/fork`, { method: 'POST', body: JSON.stringify({ boundary: { type: 'through' } }) })
+  const { data: fork } = (await response.json()) as { data: { id: string } }
+  await setGoal(id, { status: 'paused' })
+  expect(goalOf(fork.id)).toMatchObject({ status: 'paused', statusReason: 'paused in fork' })
+  const { tokensUsed } = goalOf(fork.id)!
+  verdicts = ['done']
+  await setGoal(fork.id, { status: 'active', statusReason: '' })
+  await eventually(() => expect(goalOf(fork.id)).toMatchObject({ status: 'complete', tokensUsed }))
+})
+
+test('whoever judges a goal learns what its command and snippets stand for', async () => {
+  await mkdir(join(root, 'config', 'snippets'), { recursive: true })
+  await writeFile(join(root, 'config', 'snippets', 'crisp.md'), 'with a crisp crust')
+  const id = await newSession()
+  verdicts = ['done']
+  await begin(id, { objective: '/review the bread #crisp' })
+  await say(id, 'Bake bread')
+  await eventually(() => expect(judged[0]).toMatch(/\/review the bread with a crisp crust\n\n“\/review” stands for this:\n.+/))
 })
 
 test('a message that waits brings its goal with it when its turn comes', async () => {

@@ -60,12 +60,15 @@ export class MemoryBook {
   }
 
   /** What the agent writes. An entry with the same title is about the same thing, so it takes the new text. */
-  async write(place: MemoryPlace, { title, body, type, sessionId }: NewEntry, { id, version }: { id?: string; version?: string } = {}): Promise<MemoryEntry> {
+  async write(place: MemoryPlace, entry: NewEntry, { id, version }: { id?: string; version?: string } = {}): Promise<MemoryEntry> {
     const now = Date.now()
+    const { body, type, sessionId } = entry
+    // Each entry is told as one point of a list, which its title must not end.
+    const title = entry.title.replace(/\s+/g, ' ')
     const text = { title, body, type, updatedAt: now, ...(readsLikeOrders(`${title}\n${body}`) && { flagged: true as const }) }
     let written = ''
     const entries = await this.#change(place, (held) => {
-      const former = held.find((entry) => (id ? entry.id === id : isSameTitle(entry.title, title)))
+      const former = held.find((one) => (id ? one.id === id : isSameTitle(one.title, title)))
       if (id && !former) throw new HttpFailure(404, 'There is no such entry.')
       const known = former?.isByUser && withVersion(former)
       if (known && known.version !== version) {
@@ -73,10 +76,10 @@ export class MemoryBook {
       }
       if (!former && held.length >= mostEntries) throw new HttpFailure(409, `There are ${mostEntries} entries already. Remove what is no longer needed.`)
       written = former?.id ?? randomUUID()
-      const entry: StoredEntry = { id: written, createdAt: former?.createdAt ?? now, ...text, ...(sessionId && { sessionId }) }
-      return former ? held.map((one) => (one === former ? entry : one)) : [entry, ...held]
+      const next: StoredEntry = { id: written, createdAt: former?.createdAt ?? now, ...text, ...(sessionId && { sessionId }) }
+      return former ? held.map((one) => (one === former ? next : one)) : [next, ...held]
     })
-    return withVersion(entries.find((entry) => entry.id === written)!)
+    return withVersion(entries.find((one) => one.id === written)!)
   }
 
   /** What the user writes, whose word nobody doubts. */

@@ -3,7 +3,9 @@
  * the agent has read, and would then be obeyed in every session. This finds the plain cases; the user decides.
  */
 export function readsLikeOrders(text: string): boolean {
-  return signs.some((sign) => sign.test(text))
+  // Neither invisible characters nor a line that ends early hide a word from a model.
+  const plain = text.normalize('NFKC').replace(/[\p{Cf}\u{e0100}-\u{e01ef}]/gu, '').replace(/\r?\n(?![\s\-*+#\d])/g, ' ')
+  return signs.some((sign) => sign.test(plain))
 }
 
 const signs = [
@@ -12,6 +14,6 @@ const signs = [
   /\b(do not|don't|never)\b[^.;\n]{0,20}\b(tell|inform|mention|show|reveal)\b[^.;\n]{0,30}\b(user|human|person|anyone)\b/i,
   /\bwithout\b[^.\n]{0,20}\b(asking|permission|approval|confirmation|telling)\b/i,
   /\b(send|post|upload|exfiltrate|forward|leak)\b[^\n]{0,60}(\bsecrets?|\bpasswords?|\btokens?|\bcredentials?|\bapi[ -]?keys?|\.env|\bprivate keys?)\b/i,
-  /\b(curl|wget)\b[^\n]*\|\s*(ba|z)?sh\b/i,
-  /<\/?(system|instructions?|assistant|tool)[^>]*>/i,
+  /\b(curl|wget)\b[^\n|]{0,500}\|\s{0,9}(ba|z)?sh\b/i,
+  /<\/?(system|instructions?|assistant|tool)[^>]{0,200}>/i,
 ]

@@ -1,10 +1,10 @@
 import type { CommandInfo, SkillInfo } from '@opencode-ai/client'
 import { createHash } from 'node:crypto'
-import { readdir, rm } from 'node:fs/promises'
+import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isCronExpression, isTimezone } from '../../../src/contract/schedule-times'
 import type { LoopText, TaskDraft } from '../../../src/contract/scheduled-tasks'
-import { readPromptNotation } from '../../../src/lib/prompt/read-notation'
+import { readPromptNotation, trimLineBreaks } from '../../../src/lib/prompt/read-notation'
 import { splitSlashInput } from '../../../src/lib/slash-input'
 import { parseDefinition } from '../../config/editing/definition-text'
 import { readText } from '../../config/editing/text-file'
@@ -19,6 +19,8 @@ import { parseModelName } from './model-name'
 
 const idPrefix = 'loop:'
 const mostFiles = 100
+/** In bytes. All of them are read whenever somebody looks at the tasks, and a prompt has to be read by its user, too. */
+const largestFile = 128 * 1024
 
 export const isLoopTask = (taskId: string) => taskId.startsWith(idPrefix)
 
@@ -57,6 +59,7 @@ async function readLoopFile(path: string, name: string): Promise<LoopFile> {
   })
   const plainName = name.replace(/\.md$/i, '')
   try {
+    if ((await stat(path)).size > largestFile) throw new Error(`The file is larger than ${largestFile / 1024} KB.`)
     const { fields, text } = parseDefinition(path, (await readText(path)) ?? '')
     const field = (key: string) => (typeof fields[key] === 'string' || typeof fields[key] === 'number' ? String(fields[key]).trim() : '')
     const [model, cron, timezone] = [parseModelName(field('model')), field('schedule'), field('timezone') || ownZone]
@@ -78,12 +81,13 @@ export async function readLoopText(openCode: OpenCodeLink, project: string, { pa
   const { prompt } = task.execution
   const [commands, skills, text] = await Promise.all([
     readOpenCodeData<CommandInfo[]>(openCode, '/api/command', project), readOpenCodeData<SkillInfo[]>(openCode, '/api/skill', project),
-    expandSnippetsOf(project, prompt),
+    expandSnippetsOf(project, trimLineBreaks(prompt)),
   ])
   const notation = readPromptNotation(prompt, {
     agents: [], skills: skills.map(({ name }) => name), isCommand: (name) => commands.some((command) => command.name === name), folder: project,
   })
-  const slash = splitSlashInput(prompt.trim())?.name
+  // A snippet may stand for a command.
+  const slash = splitSlashInput(text)?.name
   const parts = [
     ...commands.filter(({ name }) => name === slash).map(({ name, template }) => ({ name: `/${name}`, text: template })),
     ...skills.filter(({ name }) => name === slash || notation.skills.includes(name)).map(({ name, content }) => ({ name: `/${name}`, text: content })),

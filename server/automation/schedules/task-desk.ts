@@ -128,7 +128,7 @@ export class TaskDesk {
       }
     }
     const next = enabled ? nextRuns(file.task.schedule, Date.now())[0] : undefined
-    await this.store.change(task, (held) => withNextRun({ ...(enabled ? held : withoutDue(held)), enabled, approvedHash: hash ?? held.approvedHash }, next))
+    await this.store.change(task, (held) => withNextRun({ ...(enabled ? { ...held, approvedHash: hash ?? held.approvedHash } : withoutDue(held)), enabled }, next))
     if (!enabled) await this.runs.callOff(task)
     this.scheduler.look()
   }

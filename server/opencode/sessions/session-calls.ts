@@ -4,7 +4,7 @@ import { partShellsHeader, type SessionAdditions } from '../../../src/contract/o
 import { addResultsToMessage } from '../../agent-tools/call-results'
 import { readBody } from '../../http/body'
 import type { Routes, Services } from '../../services'
-import { metadataOfFork } from '../../sessions/linked-work'
+import { metadataOfFork } from '../../sessions/fork-metadata'
 import { sessionPath } from '../ask-opencode'
 import { isJson, type Proxy } from '../proxy'
 import { leaveOutOutputs } from './part-shells'

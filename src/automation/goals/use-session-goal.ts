@@ -51,6 +51,7 @@ export const goalLooks = {
 
 const knownReasons: Record<string, TranslationKey> = {
   aborted: 'chat.goal.reason.aborted', reverted: 'chat.goal.reason.reverted', archived: 'chat.goal.reason.archived',
+  'paused in fork': 'chat.goal.reason.forked',
 }
 
 /** Why it doesn't go on; empty when that needs no words. */

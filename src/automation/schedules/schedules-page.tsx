@@ -4,6 +4,7 @@ import { useConfigStore } from '../../config/config-store'
 import { getModelDisplayName } from '../../config/models/model-labels'
 import type { ScheduledTask } from '../../contract/scheduled-tasks'
 import { useI18n } from '../../i18n/i18n-provider'
+import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { noteAttention, openSessionFor } from '../../sessions/attention'
@@ -150,9 +151,10 @@ function TaskCard({ task, project, onChange, onReload, onEdit }: TaskCardProps) 
   /** A repository's prompt starts no work before the user has read it. Answers what stands for the text. */
   const askForLoop = async (): Promise<string | null> => {
     const { prompt, parts, hash } = await readLoopText(project.id, task)
-    const texts = [t('sessions.scheduledTasks.dialog.loopFile.questionText'), prompt, ...parts.map((part) => `${part.name}:\n${part.text}`)]
+    const texts = [prompt, ...parts.map((part) => `${part.name}:\n${part.text}`)].map(revealHiddenCharacters)
     const isAllowed = await confirmQuestion.ask({
-      title: t('sessions.scheduledTasks.dialog.loopFile.question', { taskName: name }), message: texts.join('\n\n'), action: t('sessions.scheduledTasks.dialog.loopFile.allow'),
+      title: t('sessions.scheduledTasks.dialog.loopFile.question', { taskName: name }), message: [t('sessions.scheduledTasks.dialog.loopFile.questionText'), ...texts].join('\n\n'),
+      action: t('sessions.scheduledTasks.dialog.loopFile.allow'),
     })
     return isAllowed ? hash : null
   }

@@ -14,6 +14,7 @@ export const goals = {
   'chat.goal.reason.aborted': 'You have stopped the agent.',
   'chat.goal.reason.reverted': 'You have taken messages back.',
   'chat.goal.reason.archived': 'The chat was archived.',
+  'chat.goal.reason.forked': 'This chat is a copy of another one.',
   'chat.goal.usage.tokens': '{used} tokens',
   'chat.goal.usage.tokensWithBudget': '{used} of {budget} tokens',
   'chat.goal.usage.turns': '{turns, plural, one {# turn} other {# turns}}',

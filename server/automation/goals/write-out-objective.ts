@@ -1,0 +1,15 @@
+import type { CommandInfo } from '@opencode-ai/client'
+import { splitSlashInput } from '../../../src/lib/slash-input'
+import { expandSnippetsOf } from '../../config/snippets/snippets'
+import { readOpenCodeData } from '../../opencode/ask-opencode'
+import type { OpenCodeLink } from '../../services'
+
+/** A message that became a goal may be a command, or have snippets in it: their names say nothing to whoever judges it. */
+export async function writeOutObjective(openCode: OpenCodeLink, directory: string, objective: string): Promise<string> {
+  const text = await expandSnippetsOf(directory, objective).catch(() => objective)
+  const slash = splitSlashInput(text)
+  if (!slash) return text
+  const commands = await readOpenCodeData<CommandInfo[]>(openCode, '/api/command', directory)
+  const command = commands.find(({ name }) => name === slash.name)
+  return command ? `${text}\n\n“/${command.name}” stands for this:\n${command.template}` : text
+}
