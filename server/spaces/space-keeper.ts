@@ -325,7 +325,7 @@ export class SpaceKeeper {
 
   async #stopContainer(engine: Engine, id: string): Promise<void> {
     await this.#close(id)
-    await engine.run(['stop', '--time', '5', containerOf(id)])
+    await engine.run(['stop', '-t', '5', containerOf(id)])
   }
 
   start(id: string): Promise<void> {
@@ -340,7 +340,7 @@ export class SpaceKeeper {
       const engine = await this.engineOf(id)
       try {
         // A container that was left halfway, as when the machine is switched off, would not start.
-        await engine.try(['stop', '--time', '5', containerOf(id)])
+        await engine.try(['stop', '-t', '5', containerOf(id)])
         await engine.run(['start', containerOf(id)])
         await this.#open(engine, id)
       } catch (error) {

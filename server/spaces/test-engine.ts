@@ -1,4 +1,4 @@
-import { execFile, execFileSync, spawnSync } from 'node:child_process'
+import { execFile, execFileSync, spawn, spawnSync } from 'node:child_process'
 import { copyFileSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -7,6 +7,9 @@ import { build } from 'vite'
 
 const isInstalled = (program: string) => spawnSync(program, ['--version']).status === 0
 export const hasPodman = process.platform === 'linux' && process.getuid?.() === 0 && isInstalled('podman') && isInstalled('runc')
+
+/** Docker's program alone, without what runs containers for it. */
+export const hasDockerProgram = isInstalled('docker')
 
 /** What a space needs of this machine's own programs, with the libraries that they name. */
 const makeImage = `
@@ -20,8 +23,8 @@ const makeImage = `
   done
   tar c . | podman import --change 'ENV PATH=/usr/bin' --change 'ENV HOME=/root' - space-test:1`
 
-/** An engine with images and containers of its own, without a registry. */
-export function openTestEngine() {
+/** An engine with images and containers of its own, without a registry. `hasSocket`: there Docker's program finds it, which takes the same calls. */
+export function openTestEngine({ hasSocket = false } = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'morvalen-engine-'))
   const variables = { CONTAINERS_STORAGE_CONF: join(folder, 'storage.conf'), CONTAINERS_CONF: join(folder, 'containers.conf') }
   writeFileSync(variables.CONTAINERS_STORAGE_CONF, `[storage]\ndriver = "vfs"\ngraphroot = "${folder}/graph"\nrunroot = "${folder}/run"\n`)
@@ -30,12 +33,15 @@ export function openTestEngine() {
   ].join('\n'))
   const options = { cwd: folder, env: { ...process.env, ...variables }, stdio: 'pipe' as const }
   execFileSync('sh', ['-c', makeImage], options)
+  const socket = `unix://${folder}/socket`
+  const service = hasSocket ? spawn('podman', ['system', 'service', '--time', '0', socket], { ...options, stdio: 'ignore' }) : null
   return {
-    variables: { ...variables, MORVALEN_SPACE_IMAGE: 'localhost/space-test:1' },
+    variables: { ...variables, ...(hasSocket && { DOCKER_HOST: socket }), MORVALEN_SPACE_IMAGE: 'localhost/space-test:1' },
     /** The server runs in the same process, and has to answer meanwhile. */
     run: async (...args: string[]) => (await promisify(execFile)('podman', args, options)).stdout,
     close() {
       spawnSync('podman', ['rm', '--force', '--all', '--time', '0'], options)
+      service?.kill()
       rmSync(folder, { recursive: true, force: true })
     },
   }

@@ -3,6 +3,7 @@ import type { SpaceEntry } from '../contract/spaces'
 import { groupBlockedConnections } from './dialogs/blocked-connections'
 import { spaceBranchSlug } from './dialogs/branch-slug'
 import { findMissingProgram } from './dialogs/missing-program'
+import { findKeyProviders } from './dialogs/provider-keys'
 import { suggestDomains } from './dialogs/suggested-domains'
 import { allowedSpaceActions } from './state/allowed-actions'
 
@@ -50,4 +51,14 @@ test.each([
 
 test('a project gets the domains of its package managers suggested', () => {
   expect(suggestDomains(['README.md', 'package.json', 'requirements-dev.txt', 'mypackage.json'])).toEqual(['npmjs.org', 'pypi.org', 'files.pythonhosted.org'])
+})
+
+test('a provider gets its key by the variable that OpenCode looks in, if possible by one that is set', () => {
+  const providers = [{ id: 'mill', name: 'Mill' }, { id: 'tide', name: '', integrationID: 'sea' }, { id: 'account-only', name: 'Account' }]
+  const env = (...names: string[]) => ({ type: 'env' as const, names })
+  const integration = (id: string, names: string[], set: string[] = []) => {
+    return { id, name: id, methods: [env(...names)], connections: set.map((name) => ({ type: 'env' as const, name })) }
+  }
+  const found = findKeyProviders(providers, [integration('mill', ['MILL_KEY']), integration('sea', ['SEA_KEY', 'TIDE_KEY'], ['TIDE_KEY'])])
+  expect(found.map(({ id, name, variable, isSet }) => [id, name, variable, isSet])).toEqual([['mill', 'Mill', 'MILL_KEY', false], ['tide', 'tide', 'TIDE_KEY', true]])
 })

@@ -11,6 +11,8 @@ const longestSearch = 20_000
 
 type Options = { longest?: number; signal?: AbortSignal; input?: string }
 
+const daemonWords = /^Error response from daemon: /i
+
 /** The programs that can run containers. Both take the same command lines. */
 export const enginePrograms = ['docker', 'podman'] as const
 export type EngineProgram = (typeof enginePrograms)[number]
@@ -31,8 +33,9 @@ export class Engine {
     let reason: string | null = null
     for (const program of programs) {
       const engine = new Engine(program, '', machine)
-      const format = program === 'docker' ? '{{.Server.Version}}' : '{{.Client.Version}}'
-      const result = await engine.try(['version', '--format', format], { longest: longestSearch })
+      // On some systems Podman's program is there without anything that runs containers, and knows its version all the same.
+      const question = program === 'docker' ? ['version', '--format', '{{.Server.Version}}'] : ['info', '--format', '{{.Version.Version}}']
+      const result = await engine.try(question, { longest: longestSearch })
       const failure = machine !== null && findMachineFailure(machine, result)
       if (failure) throw failure
       if (result.isFine && result.output.trim()) return new Engine(program, result.output.trim(), machine)
@@ -78,7 +81,9 @@ export class Engine {
     if (result.isFine) return result.output
     const failure = this.machine !== null && findMachineFailure(this.machine, result)
     if (failure) throw failure
-    const words = result.messages.trim().split('\n').at(-1)?.replace(/^(Error|Error response from daemon): /i, '')
+    const lines = result.messages.trim().split('\n')
+    // Docker's program adds a line of its own, which only says that something has failed.
+    const words = (lines.find((line) => daemonWords.test(line)) ?? lines.at(-1))?.replace(daemonWords, '').replace(/^Error: /i, '')
     const isFull = /no space left on device/i.test(result.messages)
     throw new SpaceError(isFull ? 'disk_full' : 'engine_failed', words || `${this.program} ${action} failed.`)
   }

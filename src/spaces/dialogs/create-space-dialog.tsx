@@ -21,7 +21,7 @@ import { KeyField } from './key-field'
 import { PlaceProblem } from './place-problem'
 import { suggestDomains } from './suggested-domains'
 import { useMachine, usePlace } from './use-places'
-import { isKeyComplete, type KeyChoice, keyOfServer, noKey, toGrantRequest, useKeyProviders } from './provider-keys'
+import { isKeyComplete, type KeyChoice, keyOfServer, type KeyProvider, noKey, toGrantRequest, useKeyProviders } from './provider-keys'
 
 /** In bytes. An agent and a build fit in it. */
 const usualMemory = 3.5 * 1024 ** 3
@@ -37,7 +37,7 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
   const placeId = chosenPlace ?? (places.docker.problem && places.machine.place?.available ? 'machine' : 'docker')
   const { place, problem, check } = places[placeId]
   const uncommitted = useUncommittedCount(project.path)
-  const providers = useKeyProviders()
+  const providers = useKeyProviders(project.path)
   const currentProvider = useConfigStore((state) => state.currentProviderId)
   const [name, setName] = useState(() => t('spaces.create.defaultName', { number }))
   const [chosenStart, setStart] = useState<NewSpace['start'] | null>(null)
@@ -53,11 +53,11 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
   const domains = chosenDomains ?? suggested
   const start = chosenStart ?? (uncommitted ? 'uncommitted' : 'clean')
   // Who works with a provider here will want it there, too.
-  const choiceOf = (id: string) => keys[id] ?? (id === currentProvider ? keyOfServer : noKey)
-  const given = providers.filter(({ id }) => choiceOf(id).source !== 'none')
+  const choiceOf = ({ id, isSet }: KeyProvider) => keys[id] ?? (id === currentProvider && isSet ? keyOfServer : noKey)
+  const given = providers.filter((provider) => choiceOf(provider).source !== 'none')
   // A key is of no use to a space that can't ask its provider.
-  const allowed = [...new Set([...given.map(({ domain }) => domain), ...domains])]
-  const isComplete = name.trim() !== '' && place?.available === true && given.every(({ id }) => isKeyComplete(choiceOf(id)))
+  const allowed = [...new Set([...given.flatMap(({ domain }) => domain ?? []), ...domains])]
+  const isComplete = name.trim() !== '' && place?.available === true && given.every((provider) => isKeyComplete(choiceOf(provider)))
 
   const submit = async (event: FormEvent) => {
     event.preventDefault()
@@ -69,7 +69,7 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
         projectDirectory: project.path, placeId: place.id, name, start,
         network: { mode, domains: mode === 'allowlist' ? allowed : [] },
         setupCommands: await projectSetupCommandsFor(project),
-        grants: given.map((provider) => toGrantRequest(provider, choiceOf(provider.id))),
+        grants: given.map((provider) => toGrantRequest(provider, choiceOf(provider))),
       }
       const space = await callServer('/api/spaces', spaceEntry, { method: 'POST', body, failure: t('common.failure.noAnswer') })
       await refreshSpaces()
@@ -135,7 +135,7 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
                 <KeyField
                   key={provider.id}
                   provider={provider}
-                  choice={choiceOf(provider.id)}
+                  choice={choiceOf(provider)}
                   onChange={(choice) => setKeys({ ...keys, [provider.id]: choice })}
                 />
               ))}

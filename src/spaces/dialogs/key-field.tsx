@@ -9,18 +9,30 @@ type KeyFieldProps = { provider: KeyProvider; choice: KeyChoice; isRequired?: bo
 export function KeyField({ provider, choice, isRequired = false, onChange }: KeyFieldProps) {
   const { t } = useI18n()
   const sources = isRequired ? (['env', 'typed'] as const) : (['none', 'env', 'typed'] as const)
-  const nameOf = (source: KeyChoice['source']) => t(`spaces.keys.${source}`, { name: provider.variable })
+  const nameOf = (source: KeyChoice['source']) => t(`spaces.keys.${source}`)
   return (
     <div className="flex flex-col gap-1.5">
       <div className="flex items-center gap-3">
         <span className="min-w-0 grow truncate">{provider.name}</span>
-        <Select value={choice.source} onValueChange={(source) => onChange({ ...choice, source: source as KeyChoice['source'] })}>
+        <Select value={choice.source} onValueChange={(source) => onChange({ source: source as KeyChoice['source'], value: '' })}>
           <SelectTrigger aria-label={provider.name} className="max-w-60"><SelectValue>{nameOf(choice.source)}</SelectValue></SelectTrigger>
           <SelectContent>
             {sources.map((source) => <SelectItem key={source} value={source}>{nameOf(source)}</SelectItem>)}
           </SelectContent>
         </Select>
       </div>
+      {choice.source === 'env' && (
+        <Input
+          className="font-mono"
+          autoComplete="off"
+          autoCapitalize="none"
+          spellCheck={false}
+          aria-label={t('spaces.keys.variableAria', { provider: provider.name })}
+          placeholder={provider.variable}
+          value={choice.value}
+          onChange={(event) => onChange({ ...choice, value: event.target.value })}
+        />
+      )}
       {choice.source === 'typed' && (
         <>
           <Input

@@ -1,4 +1,4 @@
-import { useCallback, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { z } from 'zod'
 import { allowlistDomain, networkJournal, type SpaceEntry, spaceGrant } from '../../contract/spaces'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -13,6 +13,7 @@ import { type BlockedConnection, groupBlockedConnections } from './blocked-conne
 import { DomainList } from './domain-list'
 import { KeyField } from './key-field'
 import { isKeyComplete, type KeyChoice, type KeyProvider, toGrantRequest, useKeyProviders } from './provider-keys'
+import { SpaceAccounts } from './space-accounts'
 import { useRead } from './use-read'
 
 /** A journal may be long. */
@@ -21,7 +22,7 @@ const mostRows = 200
 /** Which domains and keys a space has, what was refused to it, and more of both. */
 export function SpaceAccess({ space }: { space: SpaceEntry }) {
   const { t } = useI18n()
-  const providers = useKeyProviders()
+  const providers = useKeyProviders(space.projectFolder.path)
   const [error, setError] = useState<string | null>(null)
   const isRunning = space.state === 'running'
   const { network } = space
@@ -64,6 +65,7 @@ export function SpaceAccess({ space }: { space: SpaceEntry }) {
           {providers.map((provider) => <ProviderKey key={provider.id} space={space} provider={provider} onGiven={allow} />)}
         </section>
       )}
+      {isRunning && <SpaceAccounts space={space} />}
       <DialogFooter><Button type="button" size="sm" onClick={closeSpaceDialog}>{t('spaces.access.close')}</Button></DialogFooter>
     </>
   )
@@ -77,6 +79,8 @@ function BlockedConnections({ space, onAllow, onDecline }: BlockedConnectionsPro
     return callServer(`/api/spaces/${space.id}/network-journal`, networkJournal, { signal, failure: t('common.failure.noAnswer') })
   }, [space.id, t])
   const { value, failure, again } = useRead(read)
+  const asked = space.wantedDomains.length
+  useEffect(again, [again, asked])
   const blocked = groupBlockedConnections(value?.records ?? []).slice(0, mostRows)
   const isOpen = (host: string) => space.network?.domains.some((domain) => host === domain || host.endsWith(`.${domain}`))
   const canOpen = ({ host, reason }: BlockedConnection) => reason === 'notOnList' && allowlistDomain.safeParse(host).success
@@ -132,7 +136,7 @@ function ProviderKey({ space, provider, onGiven }: ProviderKeyProps) {
     setError(null)
     try {
       await callServer(`/api/spaces/${space.id}/grants`, spaceGrant, { method: 'POST', body: toGrantRequest(provider, choice), failure: t('common.failure.noAnswer') })
-      if (space.network?.mode === 'allowlist') await onGiven([provider.domain])
+      if (space.network?.mode === 'allowlist' && provider.domain) await onGiven([provider.domain])
       else await refreshSpaces()
       setChoice(null)
     } catch (refusal) {
@@ -147,7 +151,7 @@ function ProviderKey({ space, provider, onGiven }: ProviderKeyProps) {
         <span className={isNeeded ? 'text-meta text-warning' : 'text-meta text-muted-foreground'}>
           {t(!grant ? 'spaces.keys.none' : isNeeded ? 'spaces.keys.needed' : 'spaces.keys.given')}
         </span>
-        <Button type="button" variant="outline" size="xs" disabled={space.state !== 'running'} onClick={() => setChoice({ source: grant?.source.kind ?? 'env', value: '' })}>
+        <Button type="button" variant="outline" size="xs" disabled={space.state !== 'running'} onClick={() => setChoice({ source: grant?.source.kind ?? 'env', value: grant?.source.name ?? '' })}>
           {t(grant && !isNeeded ? 'spaces.keys.change' : 'spaces.keys.give')}
         </Button>
       </div>

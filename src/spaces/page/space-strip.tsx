@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'react'
 import { z } from 'zod'
+import { useConfigStore } from '../../config/config-store'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { useI18n } from '../../i18n/i18n-provider'
 import { StripButton, StripRow, useStripAction } from '../../kit/panels/strip-parts'
@@ -12,6 +13,7 @@ import { toast } from '../../ui/toast'
 import { getChildStoreRegistry } from '../../sync/directories/child-store-registry'
 import { useSessionSync } from '../../sync/messages/use-session-sync'
 import { runSpaceAction } from '../state/space-actions'
+import { hasNoModel } from '../state/space-models'
 import { openSpaceDialog, refreshSpaces, useSpacesStore } from '../state/spaces-store'
 
 /** Above the message that is written for a chat in a space: which one it is, and the way to what it does. */
@@ -22,6 +24,7 @@ export function SpaceStrip({ sessionId, directory }: StripProps) {
   const isBusy = useSpacesStore((state) => id !== null && state.actions.get(id)?.failure === null)
   const isRunning = space?.state === 'running'
   useReadingAfterStart({ sessionId, directory }, space ? isRunning : null)
+  const hasModel = useConfigStore((state) => !directory || !hasNoModel(directory, state))
   const deleted = useDeletedSpace(directory)
   const isGone = useSpacesStore((state) => id !== null && state.journey !== null && !state.journey.has(id))
   useEffect(() => void (isGone && refreshDeletedSpaces()), [isGone])
@@ -37,6 +40,12 @@ export function SpaceStrip({ sessionId, directory }: StripProps) {
         {isRunning && <DialogButton kind="apply" icon="git-merge" spaceId={space.id} label={t('spaces.actions.apply')} />}
         {state === 'exited' && !isBusy && <StripButton onClick={() => void runSpaceAction(space.id, 'start')}>{t('spaces.actions.start')}</StripButton>}
       </StripRow>
+      {isRunning && !hasModel && (
+        <StripRow role="status" icon="key" className="text-meta text-warning">
+          <span className="min-w-0 grow">{t('spaces.models.none')}</span>
+          <StripButton variant="outline" onClick={() => openSpaceDialog('access', space.id)}>{t('spaces.models.give')}</StripButton>
+        </StripRow>
+      )}
       {isRunning && space.wantedDomains.length > 0 && <WantedDomain spaceId={space.id} domains={space.wantedDomains} />}
     </>
   )

@@ -4,7 +4,8 @@ import { useDeletedSpaces } from '../../sessions/spaces/deleted-spaces'
 import { toast } from '../../ui/toast'
 import { runSpaceAction } from './space-actions'
 import { isDraftAwaiting } from './start-in-new-space'
-import { useSpacesStore } from './spaces-store'
+import { hasNoModel } from './space-models'
+import { openSpaceDialog, useSpacesStore } from './spaces-store'
 
 /** Whether a message could reach nobody in this folder, because its space doesn't run. Says so, with the way out. */
 export function refuseInStillSpace(directory: string): boolean {
@@ -26,6 +27,10 @@ export function refuseInStillSpace(directory: string): boolean {
   }
   if (space?.state === 'unreachable') {
     toast.error(translateNow('spaces.strip.unreachable', { name: space.name }))
+    return true
+  }
+  if (space?.state === 'running' && hasNoModel(directory)) {
+    toast.error(translateNow('spaces.models.none'), { action: { label: translateNow('spaces.models.give'), onClick: () => openSpaceDialog('access', id) } })
     return true
   }
   if (space?.state !== 'exited') return false

@@ -4,6 +4,7 @@ import { loadAgents } from '../../config/loading/load-agents'
 import { loadProviders } from '../../config/models/load-providers'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { translateNow } from '../../i18n/translate-now'
+import { enterProviderConnection } from '../../kit/pickers/models/missing-model'
 import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
 import { refreshSessionsForDirectories } from '../../sessions/lists/load-sessions'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
@@ -15,7 +16,7 @@ import { followSpaces, followStream } from '../../sync/events/event-followers'
 import { toast } from '../../ui/toast'
 import { refuseInStillSpace } from './check-space-sending'
 import { isDraftAwaiting } from './start-in-new-space'
-import { refreshSpaces, useSpacesStore } from './spaces-store'
+import { openSpaceDialog, refreshSpaces, useSpacesStore } from './spaces-store'
 
 /** Keeps the list of spaces as the server has it, while there are any to be had. */
 export function SpaceFollower() {
@@ -26,6 +27,7 @@ export function SpaceFollower() {
     void refreshDeletedSpaces()
     const stops = [
       enterSendCheck(refuseInStillSpace),
+      enterProviderConnection(showSpaceKeys),
       sessionStrips.enter('spaces', () => import('../page/space-strip').then((module) => module.SpaceStrip)),
       followStream((change) => change.type === 'connected' && void refreshSpaces()),
       followSpaces(({ type, properties }) => {
@@ -48,6 +50,13 @@ function readCatalogue(spaceId: string): void {
   if (spaceIdOfDirectory(directory) !== spaceId) return
   const options = { directory, source: 'spaceStarted', fresh: true }
   void Promise.allSettled([loadProviders(options), loadAgents(options)])
+}
+
+/** The window works in a space, whose agent has keys and accounts of its own. */
+function showSpaceKeys(): boolean {
+  const id = spaceIdOfDirectory(useConfigStore.getState().activeDirectoryKey)
+  if (id !== null) openSpaceDialog('access', id)
+  return id !== null
 }
 
 function tellOfNewSpace(spaceId: string): void {

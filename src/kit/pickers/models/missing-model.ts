@@ -14,7 +14,16 @@ export function useNeedsProvider(): boolean {
   return hasPage && hasNone
 }
 
+const elsewhere = new Set<() => boolean>()
+
+/** For agents with providers of their own: `open` answers true when it has shown where these are connected. Answers how to leave. */
+export function enterProviderConnection(open: () => boolean): () => void {
+  elsewhere.add(open)
+  return () => void elsewhere.delete(open)
+}
+
 export function openProviderConnection(): void {
+  if ([...elsewhere].some((open) => open())) return
   const { setSettingsProvidersConnectRequested, requestSettingsJump } = useUIStore.getState()
   toast.dismiss(noticeId)
   setSettingsProvidersConnectRequested(true)
