@@ -36,7 +36,7 @@ export async function readTyped(
     content, text, scheduledTask,
     agentMention: notation.agent,
     attachments: (await Promise.all(notation.files.map((file) => attach(file, directory)))).flatMap((attachment) => attachment ?? []),
-    context: notes.map((note) => ({ kind: 'synthetic', text: note })),
+    context: notes.map((note) => ({ kind: 'instruction', text: note })),
     skills: notation.skills,
   }
 }

@@ -26,7 +26,7 @@ const queueAttachment = z.object({
   sourceDocumentId: z.string().optional(),
 })
 
-/** "instruction": names skills in words, as items did before they had `skills`. */
+/** "instruction": is written anew whenever the message is sent, so it doesn't come back when that is taken out to be edited. */
 const queueContextEntry = z.union([
   z.object({ kind: z.literal('context'), text: z.string(), metadata: z.object({ morvalenContext: z.record(z.string(), z.unknown()) }) }),
   z.object({ kind: z.enum(['synthetic', 'instruction']), text: z.string() }),

@@ -8,7 +8,7 @@ import { randomId } from '../../lib/random-id'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import type { MultiRunMembership } from '../../sessions/attempts/membership'
 import type { MultiRunGroup, MultiRunMember } from '../../sessions/attempts/run-index'
-import { withMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
+import { readMorvalenMetadata, withMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
 import { updateSessionMetadata } from '../../sessions/metadata/session-metadata'
 import { readWorktreeBootstrap } from '../../sessions/worktrees/worktree-server'
 import { type NewLane, startLane } from '../launch/launch-run'
@@ -69,7 +69,8 @@ async function findPlace(session: SessionRecord, isIsolated: boolean): Promise<C
   const { directory } = session
   const project = findProjectForPath(directory)
   const canIsolate = isIsolated && project !== null && (await checkIsGitRepository(directory))
-  return { place: { directory, selectedProjectId: project?.id }, worktree: canIsolate ? { startRef: await findStart(session) } : null }
+  const { project_context_pins: projectContextPins } = readMorvalenMetadata(session)
+  return { place: { directory, selectedProjectId: project?.id, projectContextPins }, worktree: canIsolate ? { startRef: await findStart(session) } : null }
 }
 
 /** Answers what the new lane says of itself. */

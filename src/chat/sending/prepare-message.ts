@@ -54,7 +54,9 @@ export async function prepareMessage(content: ComposerContent, target: ComposerT
     attachments,
     context: [
       ...drafts.map((draft) => contextEntryFor(contextPayloadFromDraft(draft), draft.code)),
-      ...[...notes, ...content.syntheticParts.map((part) => part.text)].map((note) => ({ kind: 'synthetic' as const, text: note })),
+      // Written anew each time: a message that is taken back for editing leaves them behind.
+      ...notes.map((note) => ({ kind: 'instruction' as const, text: note })),
+      ...content.syntheticParts.map((part) => ({ kind: 'synthetic' as const, text: part.text })),
     ],
     skills,
     ...(goal && { goal }),

@@ -117,6 +117,17 @@ test('the wish for a goal outlasts commands, and goes once with the next message
   expect(page.takeContent(place).goal).toBeUndefined()
 })
 
+test('a queued message that is edited takes its goal along, which is what the message says then', async () => {
+  const page = await openPage()
+  const message = { id: 'q', content: 'Bake bread', text: 'Bake bread', createdAt: 1, context: [{ kind: 'instruction' as const, text: 'Goal mode is active' }] }
+  const edit = (objective: string) => {
+    page.ingestQueuedMessage(place, { ...message, goal: { objective, tokenBudget: 5_000 } } as never, [])
+    return page.takeContent(place)
+  }
+  expect(edit('Bake bread')).toMatchObject({ text: 'Bake bread', goal: { tokenBudget: 5_000 }, syntheticParts: [] })
+  expect([edit('Bake bread').goal?.objective, edit('All of the plan').goal?.objective]).toEqual([undefined, 'All of the plan'])
+})
+
 test('the wish for a goal is there after a reload, with its words or before them, and goes with the draft to another project', async () => {
   const goal = { tokenBudget: 5_000 }
   let page = await openPage()

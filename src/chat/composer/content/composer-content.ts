@@ -1,3 +1,4 @@
+import { longestObjective } from '../../../contract/session-goals'
 import type { AttachedFile, SyntheticPart } from '../../../sessions/attachments/attached-file'
 import { pendingSideId } from '../../../sessions/btw-panel-store'
 import { chatsProjectId, getChatDirectoryRoot, isInChatDirectory } from '../../../sessions/directories/chat-directories'
@@ -16,7 +17,7 @@ import type { InlineCommentDraft } from '../../../sync/comment-draft-storage'
 import { isForgottenSession } from '../../../sync/forget-session'
 import { contextDraftFromPayload } from '../../context/context-drafts'
 import { readContextPayload } from '../../context/context-payload'
-import type { GoalWish, InputMode } from '../../sending/send-types'
+import type { GoalWish, InputMode, MessageGoal } from '../../sending/send-types'
 import {
   changeComposerText, getComposerText, moveComposerText, readWrittenText, restoreComposerText, saveComposerTexts, writtenText,
 } from './composer-texts'
@@ -130,7 +131,7 @@ export function ingestQueuedMessage(
   followers: readonly string[],
 ): void {
   restoreComposerText(identity, content)
-  if (goal) changeComposerText(identity, { goal })
+  if (goal) changeComposerText(identity, { goal: toWish(goal, content) })
   changeComposerText(identity, { precedes: [...(getComposerText(identity).precedes ?? []), ...followers] })
   const input = useComposerInputStore.getState()
   for (const entry of context) {
@@ -141,6 +142,11 @@ export function ingestQueuedMessage(
       input.setPendingSyntheticParts([...(input.getPendingSyntheticParts(inputKey) ?? []), { text: entry.text, synthetic: true }], inputKey)
     }
   }
+}
+
+/** A goal that was the message itself is the message as it will be. */
+function toWish({ objective, ...wish }: MessageGoal, text: string): GoalWish {
+  return objective === text.trim().slice(0, longestObjective) ? wish : { ...wish, objective }
 }
 
 /** What was meant for a deleted session goes into the message of the next one in its folder. */
