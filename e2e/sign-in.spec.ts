@@ -55,6 +55,14 @@ test('nobody gets in without the password, and whoever was in goes on where the 
   await expect(search).toHaveValue('theme')
   for (const _ of ['the text', 'the settings']) await page.keyboard.press('Escape')
   await expect(chatOf(page).field).toHaveText('Half a sentence')
+
+  await test.step('the next time the field is there at once, and so are the keys', async () => {
+    await page.evaluate(() => fetch('/auth/sign-out-everywhere', { method: 'POST' }))
+    await page.getByRole('region', { name: /Notices/ }).getByRole('button', { name: 'Sign in' }).click()
+    await page.keyboard.type(password)
+    await page.keyboard.press('Enter')
+    await expect(field(page)).toHaveCount(0)
+  })
 })
 
 test('a link leads where it says once somebody has signed in, and who comes back to a window finds it locked', async ({ page, context }) => {

@@ -1,6 +1,6 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
-import { useKeysAhead } from '../../ui/keys-ahead'
+import { keepKeysAhead } from '../../ui/keys-ahead'
 import { useShortcutSuspension } from '../../ui/shortcut-suspension'
 import './locked-window.css'
 
@@ -11,8 +11,8 @@ export const lockTitleId = 'mv-lock-title'
 export function LockedWindow({ children }: { children: ReactNode }) {
   const ref = useRef<HTMLDivElement>(null)
   useShortcutSuspension(true)
-  // What is typed before there is a field for the password is for no other.
-  useKeysAhead(true)
+  // What is typed before there is a field for the password is for no other. From the second time on the field is there at once.
+  useLayoutEffect(() => (ref.current?.contains(document.activeElement) ? undefined : keepKeysAhead()), [])
   useLayoutEffect(() => (ref.current ? restBelow(ref.current) : undefined), [])
   return createPortal(
     <div ref={ref} role="dialog" aria-modal="true" aria-labelledby={lockTitleId} className="mv-locked-window bg-background text-foreground">
