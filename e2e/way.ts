@@ -5,7 +5,10 @@ import { connect, createServer, type AddressInfo, type Socket } from 'node:net'
 export async function openWay(target: number) {
   const sockets = new Set<Socket>()
   const webSockets = new Set<Socket>()
+  const unheard = new Set<Socket>()
+  let isSilent = false
   const relay = createServer((incoming) => {
+    if (isSilent) return void unheard.add(incoming.on('error', () => {}).pause())
     const outgoing = connect(target, '127.0.0.1')
     for (const socket of [incoming, outgoing]) {
       sockets.add(socket)
@@ -26,19 +29,30 @@ export async function openWay(target: number) {
   }
   await listen(0)
   const { port } = relay.address() as AddressInfo
+  const stall = () => {
+    for (const socket of sockets) {
+      if (webSockets.has(socket)) socket.unpipe().resume()
+      else socket.destroy()
+    }
+  }
   return {
     address: `http://localhost:${port}`,
     async cut() {
       const closed = once(relay, 'close')
       relay.close()
-      for (const socket of sockets) socket.destroy()
+      for (const socket of [...sockets, ...unheard]) socket.destroy()
       await closed
     },
     /** As after a sleep: web sockets have fallen silent without ending, other connections the browser closes. New ones work. */
-    stall() {
-      for (const socket of sockets) {
-        if (webSockets.has(socket)) socket.unpipe().resume()
-        else socket.destroy()
+    stall,
+    /** As in another network: nobody answers, and nobody says so. Answers how to come back. */
+    leave() {
+      isSilent = true
+      stall()
+      return () => {
+        isSilent = false
+        for (const socket of unheard) socket.destroy()
+        unheard.clear()
       }
     },
     mend: () => listen(port),

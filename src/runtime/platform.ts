@@ -35,6 +35,11 @@ export function isWebRuntime(): boolean {
   return !isDesktopShell() && !isVSCodeWebView() && !isPhoneShell()
 }
 
+/** A phone or tablet in a case with keys, or one that lies beside a keyboard. The phone shell says so, and says when that changes. */
+export function hasHardwareKeyboard(): boolean {
+  return readHostGlobal('__MORVALEN_HARDWARE_KEYBOARD__') === true
+}
+
 // ---- operating system
 
 export function operatingSystem(): string {

@@ -7,10 +7,12 @@ let check: Promise<unknown> | null = null
  * sent there.
  */
 export function holdRequests(until: Promise<unknown>): void {
-  check = until.catch(() => {}).finally(() => {
-    if (check === own) check = null
+  const own: Promise<unknown> = until.catch(() => {}).then(() => {
+    // Who waited for a check that was given up waits for the next one.
+    if (check !== own) return check
+    check = null
   })
-  const own = check
+  check = own
 }
 
 /** Null: the way is sure, as that through the relay always is. */

@@ -21,6 +21,9 @@ let current = none
 /** Raised whenever the token is dropped: the answer to an older request is then worthless. */
 let generation = 0
 let minting: Promise<string> | null = null
+let mintingSince = 0
+/** In milliseconds. What waits longer may be asked on a connection that died in a sleep: the next one asks for itself. */
+const usualAnswer = 1_000
 
 export function currentRuntimeUrlToken(): string {
   return current.token
@@ -52,7 +55,8 @@ export async function ensureRealtimeAuthToken(apiBaseUrl = runtimeState().apiBas
 
 /** Mints a new token for this window. All who ask meanwhile share the one request. */
 export function ensureRuntimeUrlToken(apiBaseUrl: string): Promise<string> {
-  if (minting) return minting
+  if (minting && Date.now() - mintingSince < usualAnswer) return minting
+  mintingSince = Date.now()
   const mint = mintAndStore(apiBaseUrl).finally(() => {
     if (minting === mint) minting = null
   })

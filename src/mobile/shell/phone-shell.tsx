@@ -3,6 +3,7 @@ import { useConfigStore } from '../../config/config-store'
 import { useUIStore } from '../../shell/ui-store'
 import { loadMonoFont, loadUiFont } from '../../theme/fonts/fonts'
 import { followBackButton } from './back-button'
+import { subscribeHardwareKeyboard } from './hardware-keyboard'
 import { followKeyboard } from './keyboard'
 import { followLinks } from './links'
 import { followReturn } from './return'
@@ -14,7 +15,7 @@ export function PhoneShell() {
   usePhonePush()
   useFontsOfServer()
   useEffect(() => {
-    const stops = [followBackButton(), followKeyboard(), followLinks(), followReturn(), followStatusBar()]
+    const stops = [followBackButton(), followKeyboard(), subscribeHardwareKeyboard(), followLinks(), followReturn(), followStatusBar()]
     return () => {
       for (const stop of stops) stop()
     }

@@ -1,62 +1,38 @@
 import { connectionCandidates } from '../../contract/devices'
-import { oneAtATime } from '../../lib/in-turn'
 import { pause } from '../../lib/pause'
 import { getApiBaseUrl, getRelayTunnel, getRuntimeKey, isSshForwarded } from '../endpoint'
 import { onReturn } from '../relay/reconnect-pause'
 import { subscribeRelayTunnelStatus } from '../relay-status'
+import { isPhoneShell } from '../platform'
 import { runtimeFetch } from '../request'
 import { holdRequests } from '../route-check'
 import { onRouteTrouble } from '../route-trouble'
 import { findCurrentHost, isCurrentHost } from './current-host'
 import { type DesktopHost, updateDesktopHost } from './desktop-hosts'
+import { findUsable, findWay } from './find-way'
 import { followSsh } from './follow-ssh'
 import { hostApiUrl, hostServerId, normalizeHostUrl } from './host-addresses'
-import { hasHostKeeper } from './host-keeper'
 import { connectDirectly, connectThroughRelay, cutOff, isConnectedThroughRelay, isCutOff } from './host-routes'
 import { learnServerIds } from './learn-server-ids'
-import { type HostStatus, isUsableStatus, probeDesktopHost } from './probes'
 
 // A notebook that is carried home can reach its server directly, and on the train through the relay only.
 
 /** A new connection has other things to do first. */
 const upgradeDelay = 3_000
 const longestAnswer = 10_000
-/** Not every change of network is told. */
-const regularCheck = 5 * 60_000
+/** Not every change of network is told. Phones go from one to the other all day. */
+const regularCheck = () => (isPhoneShell() ? 30_000 : 5 * 60_000)
 const shortestPause = 5_000
-
-/** Who answers there, if not this very server. Anybody may have the address in another network. */
-async function probeAddress(host: DesktopHost, address: string): Promise<HostStatus> {
-  const { clientToken, requestHeaders } = host
-  const probe = probeDesktopHost(address, { clientToken, requestHeaders, expectedServerId: hostServerId(host) })
-  return probe.then(({ status }) => status, () => 'unreachable')
-}
-
-export async function findUsable(host: DesktopHost, address: string): Promise<boolean> {
-  return isUsableStatus(await probeAddress(host, address))
-}
 
 // ---- from the relay to an address
 
-let isUpgrading = false
-
-/** Leaves the relay when the server answers at the address that is saved, or at one that it names itself. Fails without a word. */
-export async function upgradeRelayHostToLan(hostId: string): Promise<void> {
-  if (!hasHostKeeper() || isUpgrading) return
-  isUpgrading = true
-  try {
-    const host = await findCurrentHost()
-    if (!host?.relay || host.id !== hostId || !isConnectedThroughRelay(host)) return
-    const saved = normalizeHostUrl(host.apiUrl)
-    const address = saved && (await findUsable(host, saved)) ? saved : await findNewAddress(host)
-    if (!address || !isConnectedThroughRelay(host)) return
-    connectDirectly(host, address)
-    if (address !== saved) await updateDesktopHost(hostId, { apiUrl: address })
-  } catch {
-    // The relay serves on.
-  } finally {
-    isUpgrading = false
-  }
+/** Leaves the relay when the server answers at the address that is saved, or at one that it names itself. */
+async function leaveRelay(host: DesktopHost, isRegular: boolean, signal: AbortSignal): Promise<void> {
+  const saved = normalizeHostUrl(host.apiUrl)
+  const address = saved && (await findUsable(host, saved)) ? saved : isRegular ? null : await findNewAddress(host)
+  if (!address || signal.aborted || !isConnectedThroughRelay(host)) return
+  connectDirectly(host, address)
+  if (address !== saved) await updateDesktopHost(host.id, { apiUrl: address })
 }
 
 async function findNewAddress(host: DesktopHost): Promise<string | null> {
@@ -73,63 +49,105 @@ async function findNewAddress(host: DesktopHost): Promise<string | null> {
 }
 
 export function scheduleRelayLanUpgrade(hostId: string): void {
-  setTimeout(() => void upgradeRelayHostToLan(hostId), upgradeDelay)
+  setTimeout(() => void findCurrentHost().then((host) => {
+    if (host?.id === hostId && isConnectedThroughRelay(host) && !isChecking()) check({ isSure: true })
+  }), upgradeDelay)
 }
 
 // ---- and back
 
-const inTurn = oneAtATime()
-let checkedAt = 0
+/** Ends with its check. */
+let running = new AbortController()
+running.abort()
+const isChecking = () => !running.signal.aborted
 
-/** `isSure`: who doesn't answer now is merely away, since nothing says that this is another network. */
-async function checkRoute(isSure: boolean): Promise<void> {
-  const host = await findCurrentHost()
-  if (!host) return
-  if (host.sshForwarded || isSshForwarded()) return followSsh(host)
-  if (!hostServerId(host)) return
-  if (isConnectedThroughRelay(host)) return upgradeRelayHostToLan(host.id)
-  const before = getApiBaseUrl()
-  const address = before && !isCutOff() ? before : hostApiUrl(host)
-  const status = await probeAddress(host, address)
-  if (!isCurrentHost(host) || isConnectedThroughRelay(host) || getApiBaseUrl() !== before) return
-  if (isUsableStatus(status)) {
-    if (isCutOff()) connectDirectly(host, address)
-  } else if (host.relay) connectThroughRelay(host)
-  // Somebody else may have its address here, who must learn neither the token nor what is typed.
-  else if (status === 'wrong-service' || !isSure) cutOff()
+type Reason = {
+  /** Who doesn't answer now is merely away, since nothing says that this is another network. */
+  isSure?: boolean
+  /** There is none but the time. */
+  isRegular?: boolean
 }
 
-/** Nothing is sent meanwhile, unless a certificate or the relay's key tells by itself who answers. */
-function check(isSure = isProven()): void {
-  checkedAt = Date.now()
-  const checking = inTurn(() => checkRoute(isSure)).catch(() => {})
-  if (getRuntimeKey() !== 'local' && !isProven()) holdRequests(Promise.race([checking, pause(longestAnswer)]))
+async function checkRoute({ isSure = false, isRegular = false }: Reason, signal: AbortSignal): Promise<void> {
+  const host = await findCurrentHost()
+  if (!host || signal.aborted) return
+  if (host.sshForwarded || isSshForwarded()) return followSsh(host)
+  if (!hostServerId(host)) return
+  if (isConnectedThroughRelay(host)) return leaveRelay(host, isRegular, signal)
+  const before = getApiBaseUrl()
+  const address = before && !isCutOff() ? before : hostApiUrl(host)
+  const way = await findWay(host, address)
+  if (signal.aborted || !isCurrentHost(host) || isConnectedThroughRelay(host) || getApiBaseUrl() !== before) {
+    if (way.kind === 'relay') way.tunnel?.close()
+  } else if (way.kind === 'relay') connectThroughRelay(host, way.tunnel)
+  else if (way.kind === 'address') {
+    if (isCutOff()) connectDirectly(host, address)
+  } else if (way.isStranger || !isSure) {
+    // Somebody else may have its address here, who must learn neither the token nor what is typed.
+    if (host.relay) connectThroughRelay(host)
+    else cutOff()
+  }
+}
+
+/**
+ * Nothing is sent meanwhile, unless a certificate or the relay's key tells by itself who answers. A check that still runs is given up: it
+ * may wait for an answer in the network that was left.
+ */
+function check(reason: Reason): void {
+  running.abort()
+  const own = (running = new AbortController())
+  const ended = new Promise((resolve) => own.signal.addEventListener('abort', resolve))
+  void checkRoute(reason, own.signal).catch(() => {}).finally(() => own.abort())
+  if (!reason.isRegular && getRuntimeKey() !== 'local' && !isProven()) holdRequests(Promise.race([ended, pause(longestAnswer)]))
 }
 
 const isProven = () => getRelayTunnel() !== null || getApiBaseUrl().startsWith('https://')
 
+let checkedAt = 0
+let later: ReturnType<typeof setTimeout> | undefined
+
 /** While a server is down everything fails, again and again. */
 function checkSoon(): void {
-  if (Date.now() - checkedAt >= (isCutOff() ? shortestPause / 5 : shortestPause)) check(true)
+  const wait = checkedAt + (isCutOff() ? shortestPause / 5 : shortestPause) - Date.now()
+  if (isChecking() || later !== undefined) return
+  if (wait > 0) {
+    later = setTimeout(() => {
+      later = undefined
+      checkSoon()
+    }, wait)
+    return
+  }
+  checkedAt = Date.now()
+  check({ isSure: true })
+}
+
+function checkRegularly(): void {
+  if (!isChecking() && globalThis.document?.visibilityState !== 'hidden') check({ isSure: true, isRegular: true })
 }
 
 /** Looks for a better way whenever there is reason for hope, or for doubt. Answers how to stop. */
 export function keepRoute(): () => void {
   const stops = [
-    onNewNetwork(() => check()),
+    onNewNetwork(() => check({ isSure: isProven() })),
     onReturn(checkSoon),
     onRouteTrouble(checkSoon),
     learnServerIds(),
     subscribeRelayTunnelStatus((status) => {
       if (status?.state === 'connected') void findCurrentHost().then((host) => host && scheduleRelayLanUpgrade(host.id))
+      // At home it may be reached without the relay.
+      else if (status?.lastError) checkSoon()
     }),
   ]
-  const timer = setInterval(checkSoon, regularCheck)
+  const timer = setInterval(checkRegularly, regularCheck())
   // It tells of another speed, too.
   const { connection } = (globalThis.navigator ?? {}) as { connection?: EventTarget }
   connection?.addEventListener('change', checkSoon)
+  // The network may have changed while the page began.
+  checkRegularly()
   return () => {
     clearInterval(timer)
+    clearTimeout(later)
+    later = undefined
     connection?.removeEventListener('change', checkSoon)
     for (const stop of stops) stop()
   }

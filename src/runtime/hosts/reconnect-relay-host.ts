@@ -1,14 +1,11 @@
 import { pause } from '../../lib/pause'
-import { isPhoneShell } from '../platform'
 import { getRuntimeKey } from '../endpoint'
 import { type DesktopHost, readDesktopHosts } from './desktop-hosts'
+import { findUsable, headStart } from './find-way'
 import { hostApiUrl, hostRuntimeKey, normalizeHostUrl } from './host-addresses'
 import { hasHostKeeper } from './host-keeper'
 import { connectDirectly, connectThroughRelay } from './host-routes'
-import { findUsable, scheduleRelayLanUpgrade } from './keep-route'
-
-/** The relay is the surer way: the address gets this long to answer. Phones are away from home more often. */
-const reconnectProbeTimeout = () => (isPhoneShell() ? 800 : 2_500)
+import { scheduleRelayLanUpgrade } from './keep-route'
 
 /** Only the newest wish counts, however long an older one waits for an answer. */
 let newest = 0
@@ -31,7 +28,7 @@ export async function reconnectRelayHost(hostId?: string | null, { reconnectActi
   const address = host.apiUrl && normalizeHostUrl(hostApiUrl(host))
   if (!address) return relayed(host)
   const probe = findUsable(host, address)
-  const isUsable = await Promise.race([probe, pause(reconnectProbeTimeout())])
+  const isUsable = await Promise.race([probe, pause(headStart())])
   if (!isWanted()) return
   if (isUsable) return connectDirectly(host, address)
   relayed(host)

@@ -34,7 +34,12 @@ export type ConnectionFailure = {
   closeCode?: number
 }
 
-type Events = { onEstablished(channel: TunnelChannel): void; onFailed(failure: ConnectionFailure): void }
+type Events = {
+  onEstablished(channel: TunnelChannel): void
+  /** It has answered a ping. Other messages may have arrived before a sleep and are only read now. */
+  onPong(): void
+  onFailed(failure: ConnectionFailure): void
+}
 
 const ackDelay = 10
 const ackBytes = 16 * 1024
@@ -56,7 +61,7 @@ export class RelayConnection {
   #hello: ReturnType<typeof setInterval> | undefined
   #limit: ReturnType<typeof setTimeout> | undefined
   #tick: ReturnType<typeof setInterval> | undefined
-  #pong: ReturnType<typeof setTimeout> | undefined
+  #pong: { timer: ReturnType<typeof setTimeout>; due: number } | null = null
   #ack: ReturnType<typeof setTimeout> | undefined
 
   constructor(options: RelayClientOptions, events: Events) {
@@ -75,7 +80,7 @@ export class RelayConnection {
   end(reason: Error): void {
     if (this.#isOver) return
     this.#isOver = true
-    for (const timer of [this.#hello, this.#limit, this.#tick, this.#pong, this.#ack]) clearTimeout(timer)
+    for (const timer of [this.#hello, this.#limit, this.#tick, this.#pong?.timer, this.#ack]) clearTimeout(timer)
     this.#link?.end()
     this.#channel?.end(reason)
     const socket = this.#socket
@@ -163,8 +168,8 @@ export class RelayConnection {
       onBytes: ({ frameType, streamId }, size) => {
         if (frameType === types.DeliveryAck) throw new Error('unexpected downstream delivery acknowledgement')
         this.#lastReceivedAt = Date.now()
-        clearTimeout(this.#pong)
-        this.#pong = undefined
+        clearTimeout(this.#pong?.timer)
+        this.#pong = null
         if (!established.flowControl || streamId === controlStream) return
         this.#receivedBytes += size
         this.#ack ??= setTimeout(() => this.#acknowledge(), ackDelay)
@@ -184,7 +189,8 @@ export class RelayConnection {
 
   #handle({ frameType, streamId, payload }: ReceivedFrame): void {
     if (frameType === types.Ping) this.#link?.send(encodeTunnelFrame(types.Pong, streamId))
-    else if (frameType !== types.Pong) this.#channel?.streams.get(streamId)?.handleFrame(frameType, payload)
+    else if (frameType === types.Pong) this.#events.onPong()
+    else this.#channel?.streams.get(streamId)?.handleFrame(frameType, payload)
   }
 
   get #pingTimeout(): number {
@@ -193,7 +199,10 @@ export class RelayConnection {
 
   #sendPing(longestWait: number): void {
     this.#link?.send(encodeTunnelFrame(types.Ping, controlStream))
-    this.#pong ??= setTimeout(() => this.#fail({ error: new Error('relay keepalive timeout') }), longestWait)
+    const due = Date.now() + longestWait
+    if (this.#pong && this.#pong.due <= due) return
+    clearTimeout(this.#pong?.timer)
+    this.#pong = { timer: setTimeout(() => this.#fail({ error: new Error('relay keepalive timeout') }), longestWait), due }
   }
 
   #acknowledge(): void {

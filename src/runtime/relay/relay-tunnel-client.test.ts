@@ -2,12 +2,14 @@ import { Hono } from 'hono'
 import { streamSSE } from 'hono/streaming'
 import { gzipSync } from 'node:zlib'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import type { Bytes } from '../../lib/relay/bytes'
 import { isTransientNetworkError } from '../opencode/errors'
 import { isRelayLimitStatus } from '../relay-status'
 import type { RuntimeSocket } from '../transport'
 import type { RelayClientOptions } from './relay-connection'
 import { createRelayTunnelClient, type RelayTunnelClient } from './relay-tunnel-client'
 import { type Meddling, openTestSocket, startRelayedServer } from './test-relay'
+import type { WireSocket } from './wire-socket'
 
 // The whole way: application, relay service, server.
 
@@ -278,6 +280,43 @@ test('a silent connection is given up', async () => {
   expect(client.getStatus().state).toBe('connected')
   isDead = true
   await vi.waitFor(() => expect(client.getStatus().lastError).toBe('relay keepalive timeout'))
+})
+
+test('after a sleep a dead connection is replaced at once, and one that is only slow goes on', async () => {
+  const page = new EventTarget()
+  vi.stubGlobal('window', page)
+  let [held, opened]: [Bytes[] | null, number] = [null, 0]
+  let letThrough = () => {}
+  const wire = (url: string) => {
+    const isFirst = (opened += 1) === 1
+    const socket: WireSocket = openTestSocket(url, { down: (message) => (isFirst && held ? (held.push(message), []) : [message]) })
+    if (isFirst) letThrough = () => {
+      for (const data of held?.splice(0) ?? []) socket.onmessage?.({ data })
+      held = null
+    }
+    return socket
+  }
+  const wake = () => page.dispatchEvent(new Event('morvalen:system-resume'))
+  const client = connect({ createWireSocket: wire })
+  const running = client.fetch('/endless').then((response) => response.text()).catch((error: Error) => error.message)
+  await vi.waitFor(() => expect(client.getStatus().state).toBe('connected'))
+
+  held = []
+  wake()
+  const waiting = client.fetch('/missing')
+  setTimeout(() => letThrough(), 50)
+  expect((await waiting).status).toBe(404)
+  expect(opened).toBe(1)
+
+  held = []
+  wake()
+  const startedAt = Date.now()
+  expect((await client.fetch('/missing')).status).toBe(404)
+  expect(opened).toBe(2)
+  // After five seconds it would have been given up anyway.
+  expect(Date.now() - startedAt).toBeLessThan(5_000)
+  expect(await running).toContain('relay tunnel reset')
+  vi.unstubAllGlobals()
 })
 
 test('a large upload leaves room for what is said meanwhile', async () => {

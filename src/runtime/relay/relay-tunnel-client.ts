@@ -7,6 +7,8 @@ import { TunnelSocket } from './tunnel-socket'
 
 /** So long nobody asks the relay again by merely needing the server. */
 const longestRefusal = 30_000
+/** A living connection mostly answers sooner. */
+const timeToAnswer = 700
 
 /** Somebody who needs the channel, which is not there yet. */
 type Waiter = { resolve(channel: TunnelChannel): void; reject(error: unknown): void }
@@ -18,6 +20,10 @@ export class RelayTunnelClient implements RelayTunnel {
   readonly #waiting = new Set<Waiter>()
   readonly #stopListening: () => void
   #connection: RelayConnection | null = null
+  /** Takes the place of one that may be dead, unless that answers first. */
+  #spare: RelayConnection | null = null
+  #isDoubted = false
+  #doubt: ReturnType<typeof setTimeout> | undefined
   #channel: TunnelChannel | null = null
   #failures = 0
   #refusal: Error | null = null
@@ -29,7 +35,7 @@ export class RelayTunnelClient implements RelayTunnel {
 
   constructor(readonly options: RelayClientOptions) {
     this.#stopListening = onReturn(() => {
-      if (this.#connection) this.#connection.probe()
+      if (this.#connection) this.#doubtConnection(this.#connection)
       else this.#connect()
     })
     this.#connect()
@@ -64,10 +70,12 @@ export class RelayTunnelClient implements RelayTunnel {
     if (this.#isClosed) return
     this.#isClosed = true
     clearTimeout(this.#pause)
+    clearTimeout(this.#doubt)
     this.#stopListening()
     const reason = new Error('relay tunnel closed')
     this.#channel = null
     this.#connection?.end(reason)
+    this.#spare?.end(reason)
     this.#rejectWaiting(networkFailure(reason.message))
     this.#setStatus({ state: 'idle' })
   }
@@ -89,25 +97,76 @@ export class RelayTunnelClient implements RelayTunnel {
     this.#refusal = null
     const { lastError } = this.#status
     this.#setStatus({ state: this.#failures > 0 ? 'reconnecting' : 'connecting', ...(lastError && { lastError }) })
-    this.#connection = new RelayConnection(this.options, {
-      onEstablished: (channel) => this.#noteEstablished(channel),
-      onFailed: (failure) => this.#noteFailed(failure),
+    this.#connection = this.#open()
+  }
+
+  #open(): RelayConnection {
+    const connection: RelayConnection = new RelayConnection(this.options, {
+      onEstablished: (channel) => {
+        if (connection === this.#spare) this.#takeSpare(connection)
+        this.#noteEstablished(channel)
+      },
+      onPong: () => connection === this.#connection && this.#endDoubt(),
+      onFailed: (failure) => {
+        if (connection === this.#spare) this.#endDoubt()
+        else this.#noteFailed(failure)
+      },
     })
+    return connection
+  }
+
+  /**
+   * After a sleep it may be dead without anybody having told. On a slow line it just takes its time, and what it carries must not
+   * break. Whoever wants to send waits until one of the two answers.
+   */
+  #doubtConnection(connection: RelayConnection): void {
+    connection.probe()
+    if (!this.#channel || this.#spare) return
+    this.#isDoubted = true
+    clearTimeout(this.#doubt)
+    this.#doubt = setTimeout(() => {
+      if (this.#isDoubted && !this.#isClosed) this.#spare ??= this.#open()
+    }, timeToAnswer)
+  }
+
+  #endDoubt(): void {
+    this.#isDoubted = false
+    this.#spare?.end(new Error('relay tunnel not needed'))
+    this.#spare = null
+    this.#serveWaiting()
+  }
+
+  #takeSpare(spare: RelayConnection): void {
+    this.#spare = null
+    const former = this.#connection
+    this.#connection = spare
+    former?.end(new Error('relay tunnel reset: silent'))
   }
 
   #noteEstablished(channel: TunnelChannel): void {
     this.#channel = channel
+    this.#isDoubted = false
     this.#failures = 0
     this.#setStatus({ state: 'connected' })
-    const waiting = [...this.#waiting]
-    this.#waiting.clear()
-    for (const { resolve } of waiting) resolve(channel)
+    this.#serveWaiting()
     // Those who waited take the channel only when it is their turn.
     if (this.#isRetired) setTimeout(() => channel.whenIdle(() => this.close()))
   }
 
+  #serveWaiting(): void {
+    const channel = this.#channel
+    if (!channel) return
+    const waiting = [...this.#waiting]
+    this.#waiting.clear()
+    for (const { resolve } of waiting) resolve(channel)
+  }
+
   #noteFailed({ error, isError, closeCode }: ConnectionFailure): void {
-    this.#connection = this.#channel = null
+    this.#connection = this.#spare
+    this.#spare = this.#channel = null
+    this.#isDoubted = false
+    // The next one is on its way already.
+    if (this.#connection) return this.#setStatus({ state: 'reconnecting', lastError: error.message })
     this.#failures += 1
     const failure = networkFailure(error.message)
     if (closeCode !== undefined) {
@@ -130,7 +189,7 @@ export class RelayTunnelClient implements RelayTunnel {
     if (this.#refusal && Date.now() - this.#refusedAt < longestRefusal) return Promise.reject(this.#refusal)
     // Somebody may have made room meanwhile.
     if (this.#refusal) this.#connect()
-    if (this.#channel) return Promise.resolve(this.#channel)
+    if (this.#channel && !this.#isDoubted) return Promise.resolve(this.#channel)
     return new Promise((resolve, reject) => {
       const end = () => {
         this.#waiting.delete(waiter)

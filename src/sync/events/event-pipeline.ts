@@ -323,7 +323,8 @@ class Pipeline implements EventPipeline {
   async #readSocket(): Promise<void> {
     const isAuto = (this.#options.transport ?? 'auto') === 'auto'
     const { signal } = this.#attempt
-    await ensureRealtimeAuthToken().catch((error: unknown) => {
+    const aborted = new Promise<void>((resolve) => signal.addEventListener('abort', () => resolve()))
+    await Promise.race([ensureRealtimeAuthToken(), aborted]).catch((error: unknown) => {
       const message = error instanceof Error ? error.message : 'Message stream WebSocket auth token unavailable'
       throw new StreamFailure(message, 'ws_auth_token_unavailable', isAuto)
     })

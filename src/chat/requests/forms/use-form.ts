@@ -5,6 +5,7 @@ import { createJSONStorage, persist } from 'zustand/middleware'
 import type { TranslationKey } from '../../../i18n/translate'
 import { translateNow } from '../../../i18n/translate-now'
 import type { FormRequest } from '../../../runtime/opencode/records'
+import { hasHardwareKeyboard } from '../../../runtime/platform'
 import { useUIStore } from '../../../shell/ui-store'
 import { answerForm, dismissForm } from '../../../sync/requests/answer-requests'
 import { isImeComposing } from '../../../ui/ime-composing'
@@ -87,12 +88,12 @@ export function useForm(form: FormRequest, ref: RefObject<HTMLElement | null>) {
   }
 }
 
-/** Enter in a field goes on, with Ctrl or Meta it submits from anywhere. On a phone it is a line break. */
+/** Enter in a field goes on, with Ctrl or Meta it submits from anywhere. On the keyboard of a phone's screen it is a line break. */
 export function handleFormKey(event: KeyboardEvent, { goOn, submit }: { goOn(): void; submit(): void }): void {
   if (event.key !== 'Enter' || event.shiftKey || event.altKey || isImeComposing(event)) return
   const submits = event.ctrlKey || event.metaKey
   const isInField = event.target instanceof HTMLInputElement || event.target instanceof HTMLTextAreaElement
-  if (!submits && (!isInField || useUIStore.getState().isMobile)) return
+  if (!submits && (!isInField || (useUIStore.getState().isMobile && !hasHardwareKeyboard()))) return
   event.preventDefault()
   event.stopPropagation()
   if (event.repeat) return
