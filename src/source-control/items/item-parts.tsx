@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useState } from 'react'
 import type { CiSummary, TrackerLabel, TrackerPerson } from '../../contract/trackers'
 import { useI18n } from '../../i18n/i18n-provider'
 import { formatRelativeTimeShort } from '../../sessions/lists/time-labels'
@@ -8,8 +8,10 @@ import { lookOfChecks } from './item-looks'
 
 /** The picture of somebody, or their first letter. */
 export function Avatar({ person, className }: { person: TrackerPerson | null; className?: string }) {
+  const [missing, setMissing] = useState<string>()
   const classes = mergeClassNames('size-4 shrink-0 rounded-full bg-active object-cover', className)
-  if (person?.avatarUrl) return <img src={person.avatarUrl} alt="" loading="lazy" referrerPolicy="no-referrer" className={classes} />
+  const url = person?.avatarUrl
+  if (url && url !== missing) return <img src={url} alt="" loading="lazy" referrerPolicy="no-referrer" className={classes} onError={() => setMissing(url)} />
   const letter = person?.login.slice(0, 1).toUpperCase() ?? '?'
   return <span aria-hidden="true" className={`${classes} flex items-center justify-center text-[0.625rem] font-medium text-muted-foreground`}>{letter}</span>
 }
