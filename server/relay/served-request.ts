@@ -37,6 +37,8 @@ export class ServedRequest implements ServedStream {
         headers: {
           ...Object.fromEntries(Object.entries(headers).filter(([name]) => !droppedHeaders.has(name.toLowerCase()))),
           host: `localhost:${port}`,
+          // Node would send the body of a DELETE without saying where it ends.
+          ...(hasBody && { 'transfer-encoding': 'chunked' }),
           'accept-encoding': headers[acceptGzipHeader] === '1' ? 'gzip' : 'identity',
         },
       })

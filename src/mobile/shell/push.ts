@@ -4,6 +4,7 @@ import { isRecord } from '../../lib/is-record'
 import { getRuntimeApis, type PhoneRegistration } from '../../runtime/apis'
 import { readHostGlobal } from '../../runtime/host-globals'
 import { findCurrentHost } from '../../runtime/hosts/current-host'
+import { endNotices } from '../../runtime/hosts/phone-farewells'
 import { callPhone, followPhone, isAndroid } from '../../runtime/phone-plugins'
 import { phoneTokenKey, rememberPush } from '../../runtime/push/push-state'
 import { SessionAuthState } from '../../runtime/session-auth-store'
@@ -64,6 +65,7 @@ export function usePhonePush(): void {
   // The server forgets the phone with the right under which it came: whoever signs in anew brings it again.
   const isSignedIn = SessionAuthState(({ state }) => state === 'ok')
   const isWanted = useUIStore((state) => state.nativeNotificationsEnabled)
+  useEffect(() => void (isConnected && endNotices()), [isConnected])
   useEffect(() => {
     if (!isConnected || !isSignedIn) return
     if (isWanted) return registerPhone()

@@ -1,31 +1,17 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { phoneTokenKey } from '../push/push-state'
+import { endNotices } from './phone-farewells'
 import { phoneKeeper } from './phone-keeper'
+import { installPhone, type SentByPhone } from './test-phone'
 
 afterEach(() => vi.unstubAllGlobals())
 
-type Sent = { url: string; method: string; headers: Record<string, string>; data?: unknown }
-
-/** A phone whose notices come from its servers, all of which answer as `serverId`. */
-function playPhone(serverId: string): Sent[] {
-  const stored = new Map([[phoneTokenKey, 'this-phone']])
-  const secrets = new Map<string, string>()
-  const sent: Sent[] = []
-  vi.stubGlobal('localStorage', { getItem: (key: string) => stored.get(key) ?? null, setItem: (key: string, value: string) => stored.set(key, value) })
-  vi.stubGlobal('Capacitor', {
-    Plugins: {
-      SecureStorage: {
-        get: async ({ key }: { key: string }) => ({ value: secrets.get(key) ?? null }),
-        set: async ({ key, value }: { key: string; value: string }) => void secrets.set(key, value),
-        remove: async ({ key }: { key: string }) => void secrets.delete(key),
-      },
-      CapacitorHttp: {
-        async request(request: Sent) {
-          sent.push(request)
-          return { status: 200, data: { serverId } }
-        },
-      },
-    },
+/** A phone whose servers all answer as `serverId`. */
+function playPhone(serverId: string, isAway = () => false): SentByPhone[] {
+  const sent: SentByPhone[] = []
+  installPhone(async (request) => {
+    if (isAway()) throw new Error('No answer')
+    sent.push(request)
+    return { status: request.method === 'DELETE' ? 204 : 200, data: { serverId } }
   })
   return sent
 }
@@ -48,7 +34,30 @@ test('whoever has its address in another network learns neither token', async ()
   await phoneKeeper.writeHosts({ hosts: [desk], ...choice })
   await phoneKeeper.writeHosts({ hosts: [], ...choice })
   await vi.waitFor(() => expect(sent).toHaveLength(1))
-  await new Promise((resolve) => setTimeout(resolve, 20))
+  await endNotices()
   expect(JSON.stringify(sent)).not.toMatch(/secret|this-phone/)
-  expect(sent).toHaveLength(1)
+  expect(sent.every(({ url }) => url.endsWith('/health'))).toBe(true)
+})
+
+test('one that is away when it is removed hears of it once it is back, unless the user came back to it', async () => {
+  let isAway = true
+  const sent = playPhone('server-desk', () => isAway)
+  const told = () => sent.filter(({ method }) => method === 'DELETE').length
+  await phoneKeeper.writeHosts({ hosts: [desk], ...choice })
+  await phoneKeeper.writeHosts({ hosts: [], ...choice })
+  await endNotices()
+  isAway = false
+  await endNotices()
+  expect(told()).toBe(1)
+  await endNotices()
+  expect(told()).toBe(1)
+
+  isAway = true
+  await phoneKeeper.writeHosts({ hosts: [desk], ...choice })
+  await phoneKeeper.writeHosts({ hosts: [], ...choice })
+  await endNotices()
+  await phoneKeeper.writeHosts({ hosts: [{ ...desk, id: 'again' }], ...choice })
+  isAway = false
+  await endNotices()
+  expect(told()).toBe(1)
 })

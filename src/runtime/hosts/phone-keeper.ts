@@ -3,11 +3,9 @@ import { pause } from '../../lib/pause'
 import { readInstallId } from '../app-descriptor'
 import { callPhone } from '../phone-plugins'
 import { operatingSystem } from '../platform'
-import { phoneTokenKey } from '../push/push-state'
 import { joinServerPath } from '../server-address'
-import { type DesktopHost, parseDesktopHost } from './desktop-hosts'
-import { hostApiUrl, hostServerId } from './host-addresses'
 import type { HostKeeper } from './host-keeper'
+import { endNotices } from './phone-farewells'
 import { phoneDevice } from './this-device'
 
 // A phone keeps its servers in the page's storage, and their tokens where the system keeps secrets.
@@ -51,24 +49,6 @@ async function request(url: string, options: { method?: string; headers?: Record
 
 const isFine = (answer: Answer | null): answer is Answer => answer !== null && answer.status >= 200 && answer.status < 300
 
-const serverIdOf = (host: DesktopHost | null) => host && hostServerId(host)
-
-/** Else a server that was removed here would go on sending notices. Only one that can be reached directly hears of it. */
-async function endNotices(entry: Entry, others: Entry[]): Promise<void> {
-  const token = localStorage.getItem(phoneTokenKey)
-  const host = parseDesktopHost(entry)
-  const expectedServerId = serverIdOf(host)
-  if (!token || !host || !expectedServerId) return
-  // People save a server twice, by two of its addresses.
-  if (others.some((other) => serverIdOf(parseDesktopHost(other)) === expectedServerId)) return
-  const { clientToken, requestHeaders } = host
-  const url = hostApiUrl(host)
-  const { status } = await phoneKeeper.probe({ url, clientToken, requestHeaders, expectedServerId }) as { status: string }
-  if (status !== 'ok') return
-  const headers = { ...requestHeaders, ...(clientToken && { Authorization: `Bearer ${clientToken}` }), 'Content-Type': 'application/json' }
-  await request(joinServerPath(url, '/api/push/phones'), { method: 'DELETE', headers, data: { token } })
-}
-
 export const phoneKeeper: HostKeeper = {
   async readHosts() {
     const hosts = await Promise.all(readEntries().map(withToken))
@@ -81,8 +61,8 @@ export const phoneKeeper: HostKeeper = {
     // A server without its token would be lost: the list changes once all of them are safe.
     await Promise.all([...entries, ...gone.map(({ id }) => ({ id }))].map(keepToken))
     localStorage.setItem(listKey, JSON.stringify(entries.map(({ clientToken: _secret, ...entry }) => entry)))
-    // The server may be away: nobody waits for it.
-    for (const entry of gone) void endNotices(entry, entries)
+    // They may be away: nobody waits for them.
+    if (gone.length > 0) void endNotices(gone)
   },
 
   async probe({ url, clientToken, requestHeaders, expectedServerId }) {

@@ -15,11 +15,13 @@ import { ensureRealtimeAuthToken } from '../url-token'
 import { parseConnectLink } from './connect-link'
 import { type DesktopHost, saveDesktopHost } from './desktop-hosts'
 import { keepRoute } from './keep-route'
+import { phoneKeeper } from './phone-keeper'
 import { probeHostRoute } from './probes'
 import { reconnectRelayHost } from './reconnect-relay-host'
 import { describePairedHost, redeemInvitation } from './redeem-pairing'
 import { desktopDevice } from './this-device'
 import { installDesktopShell } from './test-desktop-shell'
+import { installPhone } from './test-phone'
 
 // A notebook is paired at home, taken along, and comes back.
 
@@ -135,6 +137,22 @@ test('in another network whoever has the address of the server learns nothing, a
   stop()
   shell.remove()
   await network.close()
+})
+
+test('a server that is removed on a phone sends it no more notices, also when it is only reached through the relay', async () => {
+  const { apiUrl: _address, ...host } = await pair(await invite())
+  const { push } = home.services
+  await push.phones.register({ token: 'this-phone', platform: 'android', installId: 'phone' }, { kind: 'local', id: '' })
+  const isRegistered = () => push.noteActivity({ installId: 'phone', active: true, at: Date.now() })
+  expect(isRegistered()).toBe(true)
+  installPhone(async () => {
+    throw new Error('No way')
+  })
+  const choice = { defaultHostId: null, initialHostChoiceCompleted: true }
+  await phoneKeeper.writeHosts({ hosts: [host], ...choice })
+  await phoneKeeper.writeHosts({ hosts: [], ...choice })
+  await vi.waitFor(() => expect(isRegistered()).toBe(false), 10_000)
+  vi.stubGlobal('Capacitor', undefined)
 })
 
 test('over SSH the window goes along to another port, and says nothing to the one that it has left', async () => {

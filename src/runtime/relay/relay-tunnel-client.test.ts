@@ -84,6 +84,7 @@ test.each<[string, Partial<RelayClientOptions>]>([['offered', {}], ['declined', 
     expect(await ask({ method: 'post', body: '{}', headers: { 'content-type': 'application/json' } })).toMatchObject({
       method: 'POST', type: 'application/json', length: 2,
     })
+    expect(await ask({ method: 'DELETE', body: '{}' })).toMatchObject({ method: 'DELETE', length: 2 })
     const form = new FormData()
     form.set('file', new Blob(['x'.repeat(100)]))
     expect(await ask({ method: 'PUT', body: form })).toMatchObject({ type: expect.stringMatching(/^multipart\/form-data; boundary=/) })
