@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { dirname, join } from 'node:path'
@@ -57,6 +57,7 @@ const hostile = (outside: string) => `
     'workspace-read': { kind: 'projects' }, 'file-read': { path: 'README.md' }, 'file-write': { path: 'README.md', content: '' },
     'shells-subscribe': { subscriptionId: 'a', scope: { kind: 'global' } }, generate: { prompt: 'x' }, request: { method: 'GET', path: '/' },
     'service-request': { method: 'GET', path: '/' }, 'package-file': { path: '../../../config/settings' },
+    'session-link': { id: '1', title: 'Mine', url: 'https://x.example' }, 'open-commit': { sha: '0000000' },
   }
   onload = async () => {
     for (const [type, payload] of Object.entries(asked)) {
@@ -216,12 +217,44 @@ async function expectNothingFor(workspace: Workspace, { page, context, expectedE
     'open-url': 'HOST_REJECTED', 'clipboard-write': 'HOST_REJECTED', compose: 'HOST_REJECTED', prompt: 'NOT_GRANTED', 'start-session': 'NOT_GRANTED',
     'workspace-read': 'NOT_GRANTED', 'file-read': 'NOT_GRANTED', 'file-write': 'NOT_GRANTED', 'shells-subscribe': 'NOT_GRANTED', generate: 'NOT_GRANTED',
     request: 'NOT_GRANTED', 'service-request': 'NOT_GRANTED', 'package-file': 'NOT_FOUND',
+    'session-link': 'HOST_REJECTED', 'open-commit': 'HOST_REJECTED',
   })
   await refusal
   expect(connections).toBe(0)
   expect(context.pages()).toHaveLength(1)
   server.close()
 }
+
+test('an extension says what a session is about, shows a commit, and edits a file that is no text without losing a byte', async ({ page, workspace }) => {
+  const file = join(workspace.project, 'a.bin')
+  const readHex = async () => (await readFile(file)).toString('hex')
+  await writeFile(file, Buffer.from([0, 255]))
+  await install(workspace, tour)
+  await openWindow(page, await workspace.agent.createSession({ title: 'Lamps' }))
+  await page.getByRole('button', { name: 'Tour', exact: true }).click()
+  const panel = pageOf(page, 'Tour')
+  await panel.getByRole('button', { name: 'Link an issue' }).click()
+  await expect(page.locator('[data-session-row]', { hasText: 'Lamps' })).toContainText('12')
+  await panel.getByRole('button', { name: 'Show the last commit' }).click()
+  await expect(page.getByRole('button', { name: 'Begin' })).toBeVisible()
+
+  await page.getByRole('button', { name: 'Files', exact: true }).click()
+  await page.getByText('a.bin', { exact: true }).first().click()
+  await page.getByRole('button', { name: 'Open with Bytes' }).click()
+  const field = page.locator('[data-open-file]').frameLocator('iframe').frameLocator('iframe').getByRole('textbox', { name: 'Bytes' })
+  await expect(field).toHaveValue('00 ff')
+  await field.fill('00 11 ff')
+  await expect(page.getByText('not saved yet')).toBeVisible()
+  await page.reload()
+  await page.getByRole('button', { name: 'Open with Bytes' }).click()
+  await expect(field).toHaveValue('00 11 ff')
+  expect(await readHex()).toBe('00ff')
+  await page.getByRole('status').getByRole('button', { name: 'Save' }).click()
+  await expect.poll(readHex).toBe('0011ff')
+  // The agent changes it.
+  await writeFile(file, Buffer.from([7, 0, 7, 255]))
+  await expect(field).toHaveValue('07 00 07 ff')
+})
 
 test('people look at the screen of an extension, take it over from the agent and leave it again by a key', async ({ page, context, workspace }) => {
   await context.grantPermissions(['clipboard-read', 'clipboard-write'])

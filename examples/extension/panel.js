@@ -41,6 +41,7 @@ const groups = {
     'Write into the message': () => ask('compose', { text: 'Look after the lamp.' }),
     'Attach an issue': () => ask('attach', item),
     'Send a message': () => ask('prompt', { text: 'Which files are there?', send: true, sessionId: context.session?.id }),
+    'Link an issue': () => ask('session-link', item),
     'Start a session': () => ask('start-session', item),
   },
   Workspace: {
@@ -60,6 +61,10 @@ const groups = {
   Files: {
     'List files': () => ask('file-list', { path: '.' }),
     'Read the readme': () => ask('file-read', { path: 'README.md' }),
+    'Show the last commit': async () => {
+      const { content } = await ask('file-read', { path: '.git/refs/heads/main' })
+      return ask('open-commit', { sha: content.trim() })
+    },
     'Write a file': () => ask('file-write', { path: 'tour.txt', content: 'Written by an extension\n' }),
     'Look at that file': () => ask('file-stat', { path: 'tour.txt' }),
   },

@@ -169,10 +169,12 @@ test('files: only what was approved, nothing that others run, and no change is o
 
 const service = `
 const { createServer } = require('node:http')
+const { spawn } = require('node:child_process')
+const escaped = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)'], { detached: true, stdio: 'ignore' })
 const known = Object.keys(process.env).filter((name) => /MORVALEN|SECRET/.test(name))
 createServer((request, response) => {
   if (request.url === '/end') process.exit()
-  response.end(JSON.stringify({ url: request.url, known, pid: process.pid, socket: process.env.MORVALEN_SERVICE_SOCKET }))
+  response.end(JSON.stringify({ url: request.url, known, pid: process.pid, escaped: escaped.pid, socket: process.env.MORVALEN_SERVICE_SOCKET }))
 }).listen(process.env.MORVALEN_SERVICE_SOCKET)`
 
 test('a service runs once it is approved and asked, knows no secret, and ends with its extension', async () => {
@@ -187,15 +189,20 @@ test('a service runs once it is approved and asked, knows no secret, and ends wi
   // One that ends by itself starts again, but not for ever.
   expect((await ask('/end')).status).toBe(502)
   await expect.poll(async () => (await ask('/x')).status).toBe(200)
-  const { pid, socket } = JSON.parse((await ask('/x')).body.body)
-  await fetchPut('/api/guests/worker/enabled', { enabled: false })
-  await expect.poll(() => {
+  const { pid, escaped, socket } = JSON.parse((await ask('/x')).body.body)
+  const isThere = (id: number) => {
     try {
-      return process.kill(pid, 0)
+      return process.kill(id, 0)
     } catch {
       return false
     }
-  }).toBe(false)
+  }
+  expect(isThere(escaped)).toBe(true)
+  await fetchPut('/api/guests/worker/enabled', { enabled: false })
+  await expect.poll(() => isThere(pid)).toBe(false)
+  // Elsewhere nobody can tell whose it was.
+  if (process.platform === 'linux') await expect.poll(() => isThere(escaped)).toBe(false)
+  else process.kill(escaped)
   await expect.poll(() => existsSync(socket)).toBe(false)
 }, 30_000)
 
@@ -261,9 +268,19 @@ test('a newer version in its repository is found, and installed only as the same
   await updateExtension(extensions, 'cloned', signal)
   expect(extensions.get('cloned')?.guest).toMatchObject({ version: '1.1.0', update: undefined })
 
+  // Once there are releases, what lies on the main branch is none of them.
+  await room.git(url, 'tag', 'v1.10.0-rc')
+  await commit(packageFiles('cloned', { version: '1.2.0' }))
+  await room.git(url, 'tag', 'v1.2.0')
+  await commit(packageFiles('cloned', { version: '1.3.0' }))
+  expect(await findUpdates(extensions, true, signal)).toEqual([{ id: 'cloned', version: '1.2.0' }])
+  await room.git(url, 'tag', 'v1.2.0', '--delete')
+  await updateExtension(extensions, 'cloned', signal)
+  expect(await findUpdates(extensions, true, signal)).toEqual([])
+
   await commit(packageFiles('another'))
   await expect(updateExtension(extensions, 'cloned', signal)).rejects.toThrow('is "another" by now')
-  expect(extensions.list().guests).toMatchObject([{ id: 'cloned', version: '1.1.0' }])
+  expect(extensions.list().guests).toMatchObject([{ id: 'cloned', version: '1.3.0' }])
 })
 
 test('what a crash has cut off is gone after the next start, and the list stays readable for a newer manifest', async () => {

@@ -1,6 +1,7 @@
 import { manifestSchema } from './manifest'
 import type { InstalledExtensions } from './installed'
 import { installRefusal, readManifestInRepository, readSourceFolder, readSourceRepository } from './package-source'
+import { isOlder } from './versions'
 
 const checkedFor = 6 * 60 * 60_000
 
@@ -17,7 +18,7 @@ export async function findUpdates(extensions: InstalledExtensions, force: boolea
       const source = extensions.sourceOf(id)
       if (source?.kind !== 'git') continue
       const newest = await readNewestVersion(source.url, id, signal).catch(() => undefined)
-      const found = newest === undefined || newest === version ? null : newest
+      const found = newest !== undefined && (version === undefined || isOlder(version, newest)) ? newest : null
       if (found !== (extensions.get(id)?.guest.update?.version ?? null)) await extensions.noteNewer(id, found)
     }
   }

@@ -13,6 +13,7 @@ import type { Environment, Log } from '../services'
 import { JsonFile } from '../storage/json-file'
 import { covers, describeManifest, keyOfAsk, type Manifest, manifestSchema, namedFiles, readAsk } from './manifest'
 import { installRefusal, type PackageFile } from './package-source'
+import { isOlder } from './versions'
 
 const source = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('git'), url: z.string() }),
@@ -276,14 +277,6 @@ function parseManifestText(files: readonly PackageFile[]): unknown {
 /** It stays below its folder on every system. */
 function isPlainPath(path: string): boolean {
   return path.length < 1_000 && path.split('/').every((name) => /^[^\\:\0]+$/.test(name) && !/^\.*$/.test(name) && !/[. ]$/.test(name))
-}
-
-function isOlder(version: string, required: string | undefined): boolean {
-  if (!required) return false
-  const numbers = (text: string) => text.split(/[.-]/).slice(0, 3).map(Number)
-  const [own, needed] = [numbers(version), numbers(required)]
-  const first = [0, 1, 2].find((place) => own[place] !== needed[place])
-  return first !== undefined && own[first]! < needed[first]!
 }
 
 /** People put passwords into addresses. */

@@ -2,9 +2,10 @@ import { lstat, readdir, readFile, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { unzipSync } from 'fflate'
 import { extensionLimits, extensionManifestName, type InstallFailure } from '../../src/contract/extensions'
-import { RepositoryFailure, readRepository } from '../config/skills/skill-repository'
+import { listTags, RepositoryFailure, readRepository } from '../config/skills/skill-repository'
 import { isMissing } from '../files/file-failures'
 import { HttpFailure } from '../http/failure'
+import { findNewestVersion } from './versions'
 
 // Where packages come from. Each source gives plain files, and nothing of them has run by then.
 
@@ -52,7 +53,7 @@ export async function readSourceFolder(path: string): Promise<PackageFile[]> {
   return files
 }
 
-/** The newest state of its main branch. */
+/** The state of its newest version tag, or else of its main branch. */
 export async function readSourceRepository(url: string, signal: AbortSignal): Promise<PackageFile[]> {
   return fromRepository(url, signal, async ({ files, read }) => {
     const contents = await read(files)
@@ -71,7 +72,8 @@ const largestManifest = 1024 * 1024
 
 async function fromRepository<Result>(url: string, signal: AbortSignal, read: Parameters<typeof readRepository<Result>>[2]): Promise<Result> {
   try {
-    return await readRepository(url, { signal, signIn: {} }, read)
+    const access = { signal, signIn: {} }
+    return await readRepository(url, { ...access, tag: findNewestVersion(await listTags(url, access)) }, read)
   } catch (error) {
     if (!(error instanceof RepositoryFailure)) throw error
     throw installRefusal(error.kind === 'authRequired' ? 'clone-auth-failed' : 'clone-failed', error.message)

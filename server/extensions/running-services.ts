@@ -11,13 +11,18 @@ import { follow, ownGroup } from '../processes/run-program'
 import { startApart } from '../processes/start-apart'
 import type { Log } from '../services'
 import { askService, serviceFailure } from './ask-service'
+import { endEscaped } from './end-escaped'
 import type { Extension } from './installed'
 
 const longestStart = 15_000
 const longestAnswer = 120_000
 const mostIdleTime = 10 * 60_000
+const longestFarewell = 10_000
 const mostStarts = 3
 const startsWithin = 60_000
+
+/** Names to a service where it shall answer. */
+const socketVariable = 'MORVALEN_SERVICE_SOCKET'
 
 type Status = z.infer<typeof serviceStatus>['status']
 type Running = { key: string; socket: string; status: Status; ready: Promise<void>; stop: AbortController; idle?: NodeJS.Timeout; open: number }
@@ -82,8 +87,12 @@ export class RunningServices {
     if (this.#running.get(id)?.key !== key) this.stop(id)
   }
 
+  /** Nobody comes back to those that don't end at once: the server goes. */
   stopAll(): void {
-    for (const id of [...this.#running.keys()]) this.stop(id)
+    for (const [id, { socket }] of [...this.#running]) {
+      this.stop(id)
+      endEscaped(`${socketVariable}=${socket}`, 'SIGTERM')
+    }
   }
 
   #start({ guest: { id, filesKey }, manifest, folder }: Extension): Running {
@@ -98,7 +107,7 @@ export class RunningServices {
     const stop = new AbortController()
     // None of this server's secrets, nor of those that the user has set for other programs.
     const kept = ['PATH', 'HOME', 'USERPROFILE', 'LANG', 'TMPDIR', 'TEMP', 'SystemRoot', 'APPDATA', 'LOCALAPPDATA']
-    const env = { ...Object.fromEntries(kept.map((key) => [key, process.env[key]])), MORVALEN_SERVICE_SOCKET: socket }
+    const env = { ...Object.fromEntries(kept.map((key) => [key, process.env[key]])), [socketVariable]: socket }
     // Apart, so that it ends with this server however that ends.
     const child = startApart({ file: program === 'node' ? process.execPath : program, args, options: { ...ownGroup(folder), env }, input: '' })
     const ended = follow(child, folder, { signal: stop.signal }).then(
@@ -109,6 +118,8 @@ export class RunningServices {
     this.#running.set(id, service)
     void ended.then((messages) => {
       service.status = 'failed'
+      endEscaped(`${socketVariable}=${socket}`, 'SIGTERM')
+      setTimeout(() => endEscaped(`${socketVariable}=${socket}`, 'SIGKILL'), longestFarewell).unref()
       rm(socket, { force: true }).catch(() => {})
       if (this.#running.get(id) === service) this.#running.delete(id)
       if (!stop.signal.aborted) this.log.warn('extensions', `The service of ${id} has ended. ${messages}`)

@@ -24,6 +24,8 @@ export const extensionLimits = {
   storage: 1024 * 1024,
   path: 4_096,
   file: 1024 * 1024,
+  /** Of a file that is no text, while a page edits it. */
+  fileBytes: 7 * 1024 * 1024,
   entries: 5_000,
   requestPath: 2_048,
   requestBody: 256 * 1024,
@@ -66,6 +68,8 @@ export const fileEditor = z.object({
   entry: packagePath,
   /** Names of files, with "*" for any text. */
   patterns: z.array(z.string().min(1).max(100).regex(/^[^/\\]+$/)).min(1).max(50),
+  /** Also files that are no text. */
+  binary: z.boolean().optional(),
 })
 
 export const extensionCommand = z.object({ name: ownId, description: z.string().trim().max(200).optional() })

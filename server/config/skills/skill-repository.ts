@@ -1,4 +1,5 @@
 import { readdir, stat } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { parseUrl } from '../../../src/lib/parse-url'
@@ -36,9 +37,18 @@ export type RepositoryAccess = {
   signal: AbortSignal
   /** Variables with which git signs in; empty: as it does by itself. */
   signIn: Record<string, string>
+  /** Left out: its main branch. */
+  tag?: string
 }
 
-/** Clones the newest state of `source`, hands it to `read`, and removes it again. */
+/** The names of its tags. */
+export async function listTags(source: string, { signal, signIn }: RepositoryAccess): Promise<string[]> {
+  const limits = AbortSignal.any([signal, AbortSignal.timeout(longestReading)])
+  const output = await runGit(tmpdir(), 'change', ['ls-remote', '--tags', '--refs', '--', readSource(source)], { signal: limits, signIn, largest: largestTree })
+  return [...output.toString('utf8').matchAll(/\trefs\/tags\/(.+)$/gm)].map(([, name]) => name!)
+}
+
+/** Clones the newest state of `source`, or that of a tag, hands it to `read`, and removes it again. */
 export async function readRepository<Result>(
   source: string,
   access: RepositoryAccess,
@@ -71,13 +81,13 @@ export function readSource(typed: string): string {
   throw new RepositoryFailure('unknown', `This is not the address of a repository. ${forms}`)
 }
 
-async function clone(address: string, folder: string, { signal, signIn }: RepositoryAccess): Promise<void> {
+async function clone(address: string, folder: string, { signal, signIn, tag }: RepositoryAccess): Promise<void> {
   const tooLarge = new AbortController()
   const timer = setInterval(() => {
     void sizeOf(folder).then((size) => size > largestClone && tooLarge.abort())
   }, 500)
   const limits = AbortSignal.any([signal, tooLarge.signal, AbortSignal.timeout(longestClone)])
-  const options = ['--quiet', '--bare', '--depth=1', '--single-branch', '--no-tags', '--template=']
+  const options = ['--quiet', '--bare', '--depth=1', '--single-branch', '--no-tags', '--template=', ...(tag === undefined ? [] : [`--branch=${tag}`])]
   try {
     await runGit(folder, 'change', ['clone', ...options, '--', address, folder], { signal: limits, signIn })
   } catch (error) {

@@ -4,6 +4,7 @@ import {
 } from '../../contract/extensions'
 import { translateNow } from '../../i18n/translate-now'
 import { callServer, ServerCallError } from '../../runtime/call-server'
+import { fewAtATime } from '../../lib/in-turn'
 import { copyTextToClipboard } from '../../runtime/clipboard'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -20,6 +21,8 @@ import { toast } from '../../ui/toast'
 import { loadPackageFile } from '../embedding/load-package-file'
 import { closePopover, noteActivity, openPopover, usePopover } from '../popovers/open-popover'
 import { attachItem, findShownComposer, sendPrompt, writeIntoComposer } from '../services/composer'
+import { linkExtensionItem } from '../services/link-item'
+import { openExtensionCommit } from '../services/open-commit'
 import { followShells, readShellOutput, readShellsSnapshot, stopShell } from '../services/shells'
 import { startExtensionSession } from '../services/start-session'
 import { followSnapshot, readWorkspaceSnapshot } from '../services/workspace-snapshots'
@@ -101,6 +104,11 @@ const answers: { [Type in RequestType]: Answer<Type> } = {
     if (payload.text) requireRight(guestId, 'prompt')
     return startExtensionSession(guestId, payload, directory)
   } },
+  'session-link': { needsUser: true, run: (item, { sessionId, directory }) => {
+    requireWebAddress(item.url)
+    return linkExtensionItem(item, sessionId, directory)
+  } },
+  'open-commit': { needsUser: true, run: ({ sha }, { directory }) => openExtensionCommit(sha, directory) },
   close: { run: (_payload, { onDismiss }) => onDismiss?.() },
   'package-file': { run: async ({ path }, { guestId }) => {
     const answer = await loadPackageFile(findActiveGuest(guestId)!.filesKey, path)
@@ -130,9 +138,9 @@ const answers: { [Type in RequestType]: Answer<Type> } = {
     const identity = { runtimeKey: getRuntimeKey(), storageId: findActiveGuest(frame.guestId)!.storageId }
     return runDeviceStorageRequest(identity, request as StorageRequest, frame.isCurrent)
   } },
-  generate: { right: 'model', run: (payload, frame) => askServer(frame, 'generate', payload, generateAnswer) },
-  request: { right: 'network', run: (payload, frame) => askServer(frame, 'request', payload, farAnswer) },
-  'service-request': { right: 'service', run: (payload, frame) => askServer(frame, 'service/request', payload, farAnswer) },
+  generate: { right: 'model', run: (payload, frame) => inItsTurn(frame, () => askServer(frame, 'generate', payload, generateAnswer)) },
+  request: { right: 'network', run: (payload, frame) => inItsTurn(frame, () => askServer(frame, 'request', payload, farAnswer)) },
+  'service-request': { right: 'service', run: (payload, frame) => inItsTurn(frame, () => askServer(frame, 'service/request', payload, farAnswer)) },
   'service-status': { run: (_payload, frame) => askServer(frame, 'service/status', undefined, serviceStatus) },
   // Which of the two rights a path needs is only known where its links are followed.
   'file-read': { run: (payload, frame) => askForFile(frame, { op: 'read', ...payload }) },
@@ -190,6 +198,19 @@ function requireOwnPopover(guestId: string, id: string): void {
 
 function requireWebAddress(text: string): void {
   if (!URL.canParse(text) || !/^https?:$/.test(new URL(text).protocol)) throw new ExtensionHostError('HOST_REJECTED', 'URL must be http or https.')
+}
+
+/** Answers of models and foreign services take long, and a browser keeps only six connections to a server, which the window needs, too. */
+const slowForAll = fewAtATime(3)
+const slowByExtension = new Map<string, ReturnType<typeof fewAtATime>>()
+
+function inItsTurn<Result>({ guestId, isCurrent }: AskingFrame, ask: () => Promise<Result>): Promise<Result> {
+  const ofThisOne = slowByExtension.get(guestId) ?? fewAtATime(2)
+  slowByExtension.set(guestId, ofThisOne)
+  return ofThisOne(() => slowForAll(() => {
+    if (!isCurrent()) throw new ExtensionHostError('DISABLED', 'Extension is unavailable.')
+    return ask()
+  }))
 }
 
 function askServer<Schema extends z.ZodType>({ guestId, directory }: AskingFrame, call: string, body: object | undefined, schema: Schema) {

@@ -1,4 +1,5 @@
 import { guardFocus, type PageActivity } from '../../chat/tools/pages/focus-guard'
+import { followTabEntry } from '../../chat/tools/pages/tab-entry'
 import { isRecord } from '../../lib/is-record'
 import { extensionChannel, extensionProtocol, type FrameNote, type FrameRequest, type HostMessage, readFrameMessage } from './frame-messages'
 
@@ -74,6 +75,8 @@ export function linkFrame(element: HTMLIFrameElement, options: LinkOptions): Fra
     stray = Math.max(0, stray - mostStray / 10)
   }, lookEvery)
 
+  const isThereByTab = followTabEntry(element, stopped.signal)
+
   async function hear(message: unknown, isByUser: boolean): Promise<void> {
     const said = readFrameMessage(message)
     if (!said) return
@@ -92,7 +95,7 @@ export function linkFrame(element: HTMLIFrameElement, options: LinkOptions): Fra
     if (!isRecord(data)) return
     own.missed = 0
     if (data.isByUser === true) own.busySince = Date.now()
-    if (data.type === 'mv-said') void hear(data.message, data.isByUser === true)
+    if (data.type === 'mv-said') void hear(data.message, data.isByUser === true || (data.isActive === true && isThereByTab()))
     else if (data.type === 'mv-activity') askers.shift()?.({ isActive: data.isByUser === true, isHovered: data.isHovered === true })
     else if (data.type === 'mv-page-loaded') {
       options.onLoad()

@@ -94,6 +94,8 @@ export const requestPayloads = {
   compose: z.object({ text: words(100_000), mode: z.enum(['replace', 'append']).default('append') }),
   attach: extensionItem,
   prompt: z.object({ text: words(100_000), send: z.boolean().optional(), sessionId: name.optional() }),
+  'session-link': extensionItem,
+  'open-commit': z.object({ sha: z.string().regex(/^[0-9a-f]{7,64}$/i) }),
   'start-session': extensionItem.extend({
     worktree: z.boolean().optional(),
     projectId: name.optional(),
@@ -134,7 +136,12 @@ export type RequestType = keyof typeof requestPayloads
 export type RequestPayload<Type extends RequestType> = z.output<(typeof requestPayloads)[Type]>
 export type FrameRequest = { [Type in RequestType]: { type: Type; id: string; payload: RequestPayload<Type> } }[RequestType]
 
-const snapshot = z.object({ content: z.string().max(extensionLimits.file), version: z.string().max(200) })
+const version = z.string().max(200)
+const snapshot = z.union([
+  z.object({ content: z.string().max(extensionLimits.file), version }),
+  z.object({ bytes: z.instanceof(Uint8Array<ArrayBuffer>).refine(({ length: size }) => size <= extensionLimits.fileBytes), version }),
+])
+export type FileSnapshot = z.output<typeof snapshot>
 
 /** What needs no answer, or is one. */
 const notes = z.discriminatedUnion('type', [
@@ -206,6 +213,8 @@ export type FrameContext = {
 export const contextParts = ['directory', 'session', 'connection', 'settings', 'item'] as const
 type ContextPart = (typeof contextParts)[number]
 
+export type FileContent = { encoding: 'text'; content: string } | { encoding: 'binary'; bytes: Uint8Array<ArrayBuffer> }
+
 export type HostMessage =
   | { type: 'ready'; payload: FrameContext }
   | { [Part in ContextPart]: { type: Part; payload: Pick<FrameContext, Part> } }[ContextPart]
@@ -216,7 +225,7 @@ export type HostMessage =
   | { type: 'status-control-event'; payload: { id: string; value?: string } }
   | { type: 'resolve'; id: string; payload: { command: string; args: string } }
   | { type: 'action'; id: string; payload: ActionPayload }
-  | { type: 'file-open'; payload: { path: string; name: string; readOnly: boolean; encoding: 'text'; content: string } }
+  | { type: 'file-open'; payload: { path: string; name: string; readOnly: boolean } & FileContent }
   | { type: 'file-snapshot'; id: string; payload: { purpose: 'save' | 'handoff' } }
   | { type: 'file-saved'; payload: { version: string } }
 

@@ -71,10 +71,10 @@ function enterSection(guest: Guest): Leaving {
   return guest.statusEntry ? workStatusParts.enter(extensionSectionId(guest.id), async () => sectionOf(guest)) : undefined
 }
 
-function enterEditor(guest: Guest, { id: editorId, label = guest.name, patterns }: Guest['fileEditors'][number]): Leaving {
+function enterEditor(guest: Guest, { id: editorId, label = guest.name, patterns, binary = false }: Guest['fileEditors'][number]): Leaving {
   const own = { guestId: guest.id, editorId, label }
   return enterFileEditor({
-    id: `${guest.id}:${editorId}`, label, patterns,
+    id: `${guest.id}:${editorId}`, label, patterns, takesBytes: binary,
     load: () => import('./extension-editor').then(({ ExtensionEditor }) => (props) => <ExtensionEditor {...props} {...own} />),
   })
 }

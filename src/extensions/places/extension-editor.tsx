@@ -1,22 +1,30 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
+import { useStore } from 'zustand'
+import { useI18n } from '../../i18n/i18n-provider'
 import { translateNow } from '../../i18n/translate-now'
 import type { FileEditorProps } from '../../kit/files/file-editors'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { Button } from '../../ui/button'
+import { PanelNotice } from '../../ui/panel-notice'
 import { toast } from '../../ui/toast'
+import { type BinaryDraft, createBinaryDraft } from '../files/binary-draft'
+import { asEditable, createFileSession } from '../files/file-session'
 import { ExtensionFrame } from '../frames/extension-frame'
-import { createFileSession } from '../frames/file-session'
 
 type ExtensionEditorProps = FileEditorProps & { guestId: string; editorId: string; label: string }
 
 /** A file in the page of an extension. */
 export function ExtensionEditor(props: ExtensionEditorProps) {
-  return <EditedFile key={`${props.readOnly} ${props.path}`} {...props} />
+  const isText = useStore(props.file.store, ({ status }) => status === 'text')
+  return <EditedFile key={`${props.readOnly} ${isText} ${props.path}`} isText={isText} {...props} />
 }
 
-function EditedFile({ guestId, editorId, label: name, directory, path, file, visible, readOnly, onGiveUp }: ExtensionEditorProps) {
+function EditedFile({ guestId, editorId, label: name, directory, path, file, visible, readOnly, onGiveUp, isText }: ExtensionEditorProps & { isText: boolean }) {
   const sessionId = useSessionUiStore((state) => state.currentSessionId)
+  const [draft] = useState(() => (isText ? null : createBinaryDraft(directory, path, file)))
+  useEffect(() => draft?.open(), [draft])
   const [session] = useState(() => createFileSession({
-    file, path, readOnly,
+    file: draft ?? asEditable(file), path, readOnly,
     onGiveUp() {
       toast.info(translateNow('filesView.fileEditor.unsupported', { name }))
       onGiveUp()
@@ -26,8 +34,36 @@ function EditedFile({ guestId, editorId, label: name, directory, path, file, vis
     },
   }))
   return (
-    <div className="min-h-0 grow" inert={!visible}>
-      <ExtensionFrame guestId={guestId} surface="file" fileEditorId={editorId} task={session} directory={directory} sessionId={sessionId} />
-    </div>
+    <>
+      {draft && <UnsavedBytes draft={draft} />}
+      <div className="min-h-0 grow" inert={!visible}>
+        <ExtensionFrame guestId={guestId} surface="file" fileEditorId={editorId} task={session} directory={directory} sessionId={sessionId} />
+      </div>
+    </>
+  )
+}
+
+/** Text has its own way to say this. */
+function UnsavedBytes({ draft }: { draft: BinaryDraft }) {
+  const { t } = useI18n()
+  const { bytes, isUnsaved, obstacle, message } = useStore(draft.store)
+  if (!bytes && message) return <PanelNotice role="alert" tone="failure">{message}</PanelNotice>
+  if (!isUnsaved) return null
+  const discard = () => {
+    const restore = draft.discard()
+    toast.message(t('filesView.fileEditor.discarded'), { action: { label: t('filesView.toast.undo'), onClick: restore } })
+  }
+  const isChanged = obstacle === 'changed'
+  const actions = (
+    <>
+      <Button variant="outline" size="xs" onClick={discard}>{t(isChanged ? 'filesView.notice.loadFromDisk' : 'filesView.fileEditor.discard')}</Button>
+      <Button variant="outline" size="xs" onClick={() => void draft.save({ overwrite: isChanged })}>{t(isChanged ? 'filesView.notice.keepMine' : 'filesView.actions.save')}</Button>
+    </>
+  )
+  return (
+    <PanelNotice role={obstacle ? 'alert' : 'status'} tone={obstacle ? 'warning' : 'information'} actions={actions}>
+      {t(isChanged ? 'filesView.notice.changed' : 'filesView.fileEditor.unsaved')}
+      {obstacle === 'failed' && <span className="text-muted-foreground"> {message}</span>}
+    </PanelNotice>
   )
 }

@@ -49,9 +49,9 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
   const noteCommentable = useCallback((comment: (() => void) | null) => setCommentable(comment && { comment }), [])
   const [preview, setPreview] = useState<HTMLElement | null>(null)
   const isText = status === 'text'
-  const editors = useEditorsFor(path)
+  const editors = useEditorsFor(path).filter(({ takesBytes }) => isText || (takesBytes && status === 'bytes'))
   const [editorId, setEditorId] = useState<string | null>(null)
-  const otherEditor = isText ? editors.find(({ id }) => id === editorId) : undefined
+  const otherEditor = editors.find(({ id }) => id === editorId)
   const isEditing = isText && mode === 'edit' && !otherEditor
   // A page shows itself in a frame, and the others are no text to be read.
   const isReadable = isText && mode === 'preview' && form === 'markdown' && !otherEditor
@@ -123,7 +123,7 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
         path={relativePath(path, directory)}
         title={path}
         mode={isText && form && !otherEditor ? mode : null}
-        editors={isText ? editors : []}
+        editors={editors}
         editorId={otherEditor?.id ?? null}
         onEditorChange={(id) => {
           setAid(null)
@@ -141,7 +141,7 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
       {isText && isReadOnly && <PanelNotice role="status" tone="warning">{t('filesView.notice.outsideProjects')}</PanelNotice>}
       {status === 'loading' && <Placeholder isBusy>{t('filesView.state.loading')}</Placeholder>}
       {status === 'failed' && <FileFailure onTryAgain={() => void file.load()} {...{ failure, directory, path }} />}
-      {status === 'bytes' && <BytesPreview {...{ path, directory, version }} />}
+      {status === 'bytes' && !otherEditor && <BytesPreview {...{ path, directory, version }} />}
       {isEditing && (
         <TextEditor readOnly={!isUtf8 || isReadOnly} onAidChange={changeAid} onQuotable={noteQuotable} onCommentable={noteCommentable} {...{ path, directory, file, visible, aid }} />
       )}

@@ -33,6 +33,8 @@ export const contextPanel = {
   'contextPanel.plugin.attachDialog.description': 'Choose what goes along with your next message.',
   'contextPanel.plugin.toast.copy': 'Copy',
   'contextPanel.plugin.startSession.created': 'A session was started',
+  'contextPanel.plugin.sessionLink.linked': 'This session is about “{title}” now',
+  'contextPanel.plugin.sessionLink.failed': 'It could not be linked to this session',
   'contextPanel.plugin.actionFailed': '“{action}” of {name} did not work',
   'contextPanel.plugin.actionUnavailable': '{name} could not run it.',
 

@@ -2,6 +2,10 @@
 export const filesView = {
   'filesView.fileEditor.openWith': 'Open with {name}',
   'filesView.fileEditor.unsupported': '{name} can’t show this file',
+  'filesView.fileEditor.unsaved': 'What you have changed is not saved yet.',
+  'filesView.fileEditor.tooLarge': 'This file is too large for extensions.',
+  'filesView.fileEditor.discard': 'Discard',
+  'filesView.fileEditor.discarded': 'Your changes were discarded',
   'filesView.fileEditor.snapshotFailed': '{name} did not hand over its text, so the file isn’t saved',
   'filesView.state.loading': 'Loading the file…',
   'filesView.state.unsaved': 'Not saved',

@@ -22,6 +22,8 @@ export type FileEditor = {
   label: string
   /** Names of files, with "*" for any text. */
   patterns: readonly string[]
+  /** Also files that are no text. What it changes in those, it keeps by itself. */
+  takesBytes: boolean
   load: LoadView<FileEditorProps>
 }
 

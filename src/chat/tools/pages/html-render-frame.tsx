@@ -6,6 +6,7 @@ import { Button } from '../../../ui/button'
 import { mergeClassNames } from '../../../ui/class-names'
 import { openExternalLink } from '../../../ui/external-link'
 import { guardFocus, type PageActivity } from './focus-guard'
+import { followTabEntry } from './tab-entry'
 import { buildHtmlRenderDocument, buildThemeStyleText, type HtmlRenderAnswerState, notWaiting } from './page-document'
 import { type HtmlRenderMessage, type HtmlRenderSubmission, parseHtmlRenderMessage, pressShortcut } from './page-messages'
 import { useHtmlRenderThemeSpec } from './page-theme'
@@ -87,6 +88,8 @@ function SandboxedPage(props: HtmlRenderFrameProps & { onAbuse(): void }) {
       post({ type: 'mv-ask-activity' })
     })
     const guard = guardFocus(element, { askActivity, onAbuse: () => onAbuse() })
+    const stopped = new AbortController()
+    const isThereByTab = followTabEntry(element, stopped.signal)
 
     async function hear({ source, data }: MessageEvent<unknown>): Promise<void> {
       if (!source || source !== element.contentWindow || !isRecord(data)) return
@@ -99,12 +102,14 @@ function SandboxedPage(props: HtmlRenderFrameProps & { onAbuse(): void }) {
       const isActive = data.isByUser === true
       if (data.type === 'mv-activity') return askers.shift()?.({ isActive, isHovered: data.isHovered === true })
       const message = parseHtmlRenderMessage(data.message)
-      if (message) obey(message, isActive && (await guard.isTrusted()))
+      const isByUser = isActive || (data.isActive === true && isThereByTab())
+      if (message) obey(message, isByUser && (await guard.isTrusted()))
     }
     const listener = (event: MessageEvent<unknown>) => void hear(event)
     window.addEventListener('message', listener)
     return () => {
       window.removeEventListener('message', listener)
+      stopped.abort()
       guard.stop()
     }
   }, [])

@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { createStore } from 'zustand/vanilla'
 import type { OpenFile } from '../../kit/files/open-file'
-import { createFileSession } from './file-session'
-import type { HostMessage } from './frame-messages'
+import type { HostMessage } from '../frames/frame-messages'
+import { asEditable, createFileSession, type EditableFile } from './file-session'
 
 function openFile(text: string) {
   const store = createStore(() => ({ status: 'text', text }))
@@ -12,14 +12,14 @@ function openFile(text: string) {
     type: (typed: string) => store.setState({ text: typed }),
     save: async () => saved.push(store.getState().text) > 0,
   } as unknown as OpenFile
-  return { file, store, saved }
+  return { file: asEditable(file), store, saved }
 }
 
 /** A page with a text of its own. */
 function openPage(session: ReturnType<typeof createFileSession>) {
   const page = { text: '', saved: '', isSilent: false }
   const post = (message: HostMessage) => {
-    if (message.type === 'file-open') page.text = message.payload.content
+    if (message.type === 'file-open' && message.payload.encoding === 'text') page.text = message.payload.content
     if (message.type === 'file-saved') page.saved = message.payload.version
     if (message.type !== 'file-snapshot' || page.isSilent) return
     session.hear({ type: 'file-snapshot-result', id: message.id, payload: { snapshot: { content: page.text, version: 'v' } } })
@@ -62,4 +62,21 @@ test('a page that does not hand over its text saves nothing, and that is said', 
   expect(onFailure).toHaveBeenCalledWith(null)
   expect(saved).toEqual([])
   vi.useRealTimers()
+})
+
+test('bytes stay bytes: a page that answers with text for them changes nothing', async () => {
+  const changed: Uint8Array[] = []
+  const file: EditableFile<Uint8Array<ArrayBuffer>> = { read: () => new Uint8Array([1]), subscribe: () => () => {}, change: (bytes) => changed.push(bytes), save: async () => true }
+  const onFailure = vi.fn()
+  const session = createFileSession({ file, path: '/a.png', readOnly: false, onGiveUp: vi.fn(), onFailure })
+  let answer: { bytes: Uint8Array<ArrayBuffer>; version: string } | { content: string; version: string } = { content: 'x', version: '1' }
+  session.connect((message) => {
+    if (message.type === 'file-snapshot') session.hear({ type: 'file-snapshot-result', id: message.id, payload: { snapshot: answer } })
+  })
+  session.hear({ type: 'file-save' })
+  await vi.waitFor(() => expect(onFailure).toHaveBeenCalled())
+  expect(changed).toEqual([])
+  answer = { bytes: new Uint8Array([2]), version: '2' }
+  session.hear({ type: 'file-save' })
+  await vi.waitFor(() => expect(changed).toEqual([new Uint8Array([2])]))
 })

@@ -1,12 +1,32 @@
 import type { OpenFile } from '../../kit/files/open-file'
 import { pathBaseName } from '../../lib/paths'
-import type { FrameTask } from './extension-frame'
-import type { FrameLink } from './frame-link'
-import type { FrameNote } from './frame-messages'
+import type { FrameTask } from '../frames/extension-frame'
+import type { FrameLink } from '../frames/frame-link'
+import type { FileContent, FileSnapshot, FrameNote } from '../frames/frame-messages'
 
-type Snapshot = { content: string; version: string }
+type Content = string | Uint8Array<ArrayBuffer>
+
+/** What is in a file by now, saved or not. */
+export type EditableFile<Own extends Content = Content> = {
+  /** Null until it is known. */
+  read(): Own | null
+  subscribe(listener: () => void): () => void
+  change(content: Own): void
+  /** Answers whether the disk has it now. */
+  save(): Promise<boolean>
+}
+
+export function asEditable({ store, type, save }: OpenFile): EditableFile<string> {
+  return {
+    read: () => (store.getState().status === 'text' ? store.getState().text : null),
+    subscribe: (listener) => store.subscribe(listener),
+    change: type,
+    save: () => save(),
+  }
+}
+
 type SessionOptions = {
-  file: OpenFile
+  file: EditableFile
   path: string
   readOnly: boolean
   onGiveUp(): void
@@ -19,30 +39,30 @@ const longestAnswer = 10_000
 const pauseBeforeTaking = 400
 
 /**
- * The text of a file between the file view and the page that edits it. What is typed in the page is taken over a moment later and is
- * unsaved text from then on: a page that is stopped, updated or removed takes nothing with it.
+ * A file between the file view and the page that edits it. What is changed in the page is taken over a moment later and is unsaved from
+ * then on: a page that is stopped, updated or removed takes nothing with it.
  */
 export function createFileSession({ file, path, readOnly, onGiveUp, onFailure }: SessionOptions): FrameTask {
-  const waiting = new Map<string, (answer: Snapshot | { error: string } | null) => void>()
+  const waiting = new Map<string, (answer: FileSnapshot | { error: string } | null) => void>()
   let post: FrameLink['post'] | null = null
   let count = 0
   /** What the page is known to have. */
-  let shown: string | null = null
+  let shown: Content | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
 
   function open(): void {
-    const { status, text } = file.store.getState()
-    if (!post || status !== 'text' || text === shown) return
-    shown = text
-    post({ type: 'file-open', payload: { path, name: pathBaseName(path), readOnly, encoding: 'text', content: text } })
+    const content = file.read()
+    if (!post || content === null || content === shown) return
+    shown = content
+    post({ type: 'file-open', payload: { path, name: pathBaseName(path), readOnly, ...describe(content) } })
   }
 
-  async function take(purpose: 'save' | 'handoff'): Promise<Snapshot | null> {
+  async function take(purpose: 'save' | 'handoff'): Promise<FileSnapshot | null> {
     clearTimeout(timer)
     timer = undefined
     if (!post || readOnly) return null
     const id = `file-snapshot-${++count}`
-    const answer = await new Promise<Snapshot | { error: string } | null>((resolve) => {
+    const answer = await new Promise<FileSnapshot | { error: string } | null>((resolve) => {
       const end = setTimeout(() => resolve(null), longestAnswer)
       waiting.set(id, (given) => {
         clearTimeout(end)
@@ -55,8 +75,14 @@ export function createFileSession({ file, path, readOnly, onGiveUp, onFailure }:
       if (purpose === 'save') onFailure(answer?.error ?? null)
       return null
     }
-    shown = answer.content
-    if (file.store.getState().text !== answer.content) file.type(answer.content)
+    const content = 'bytes' in answer ? answer.bytes : answer.content
+    // A page that edits bytes can't hand over text, and the other way round.
+    if (typeof content !== typeof file.read()) {
+      onFailure(null)
+      return null
+    }
+    shown = content
+    if (file.read() !== content) file.change(content as never)
     return answer
   }
 
@@ -72,7 +98,7 @@ export function createFileSession({ file, path, readOnly, onGiveUp, onFailure }:
       shown = null
       open()
       // The agent may change the file meanwhile, and somebody may take a change back.
-      stop = file.store.subscribe(() => timer === undefined && waiting.size === 0 && open())
+      stop = file.subscribe(() => timer === undefined && waiting.size === 0 && open())
     },
     disconnect() {
       post = null
@@ -92,4 +118,8 @@ export function createFileSession({ file, path, readOnly, onGiveUp, onFailure }:
     },
     isRunning: () => false,
   }
+}
+
+function describe(content: Content): FileContent {
+  return typeof content === 'string' ? { encoding: 'text', content } : { encoding: 'binary', bytes: content }
 }

@@ -1,0 +1,106 @@
+import { createStore, type StoreApi } from 'zustand/vanilla'
+import { extensionLimits } from '../../contract/extensions'
+import type { FileVersion } from '../../contract/files'
+import { translateNow } from '../../i18n/translate-now'
+import { accessTo, getFilesApi } from '../../kit/files/files-api'
+import type { OpenFile } from '../../kit/files/open-file'
+import { changeRecords, deleteRecords, readRecords } from '../../runtime/draft-database'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { isFileSystemError } from '../../runtime/files/files-api'
+import { runtimeFetch } from '../../runtime/request'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { describeFailure } from '../../sessions/describe-failure'
+import type { EditableFile } from './file-session'
+
+type Bytes = Uint8Array<ArrayBuffer>
+export type BinaryDraftState = {
+  /** Null until they are known. */
+  bytes: Bytes | null
+  isUnsaved: boolean
+  obstacle: 'changed' | 'failed' | null
+  /** Why it could not be read or saved. */
+  message?: string
+}
+export type BinaryDraft = EditableFile<Bytes> & {
+  store: StoreApi<BinaryDraftState>
+  open(): () => void
+  save(options?: { overwrite?: boolean }): Promise<boolean>
+  /** Answers how to get the unsaved bytes back. */
+  discard(): () => void
+}
+
+type Kept = { id: 'bytes'; bytes: Bytes; version?: FileVersion }
+
+/** A file that is no text, while an extension edits it. What is not saved stays in this browser, and outlives page and window. */
+export function createBinaryDraft(directory: string, path: string, file: OpenFile): BinaryDraft {
+  const runtime = captureRuntime()
+  const owner = `extension-file ${getRuntimeKey()} ${path}`
+  const store = createStore<BinaryDraftState>(() => ({ bytes: null, isUnsaved: false, obstacle: null }))
+  /** What the bytes were made from. */
+  let version: FileVersion | undefined
+
+  async function load(): Promise<void> {
+    const [kept] = await readRecords<Kept>(owner)
+    if (kept) {
+      version = kept.version
+      return store.setState({ bytes: kept.bytes, isUnsaved: true, obstacle: null })
+    }
+    const found = file.store.getState().version
+    if (found && found.size > extensionLimits.fileBytes) return store.setState({ message: translateNow('filesView.fileEditor.tooLarge') })
+    try {
+      const answer = await runtimeFetch('/api/fs/raw', { query: { path, ...accessTo(path, directory) }, cache: 'no-store' })
+      if (!answer.ok) throw new Error(`The file could not be read (${answer.status}).`)
+      const bytes = new Uint8Array(await answer.arrayBuffer())
+      if (!runtime.isCurrent() || store.getState().isUnsaved) return
+      version = found
+      store.setState({ bytes, obstacle: null, message: undefined })
+    } catch (error) {
+      if (runtime.isCurrent()) store.setState({ message: describeFailure(error) })
+    }
+  }
+
+  function change(bytes: Bytes): void {
+    store.setState({ bytes, isUnsaved: true })
+    const kept: Kept = { id: 'bytes', bytes, version }
+    void changeRecords(owner, [kept])
+  }
+
+  async function save({ overwrite = false } = {}): Promise<boolean> {
+    const { bytes, isUnsaved } = store.getState()
+    if (!bytes || !isUnsaved) return true
+    try {
+      const saved = await getFilesApi()!.uploadFile!(path, bytes, { directory, overwrite: true, ...(!overwrite && { expected: version }) })
+      version = saved.version
+      if (store.getState().bytes === bytes) {
+        store.setState({ isUnsaved: false, obstacle: null, message: undefined })
+        await deleteRecords(owner)
+      } else change(store.getState().bytes!)
+      void file.check()
+      return true
+    } catch (error) {
+      const isChanged = isFileSystemError(error) && (error.reason === 'changed' || error.reason === 'not-found')
+      store.setState({ obstacle: isChanged ? 'changed' : 'failed', message: describeFailure(error) })
+      return false
+    }
+  }
+
+  return {
+    store, change, save,
+    read: () => store.getState().bytes,
+    subscribe: (listener) => store.subscribe(listener),
+    open() {
+      void load()
+      // The agent may write it meanwhile. Unsaved bytes stay, and the next save finds that out.
+      return file.store.subscribe((next, before) => {
+        const isOwn = next.version?.mtimeMs === version?.mtimeMs && next.version?.size === version?.size
+        if (next.version !== before.version && next.version && !isOwn && !store.getState().isUnsaved) void load()
+      })
+    },
+    discard() {
+      const { bytes } = store.getState()
+      store.setState({ isUnsaved: false, obstacle: null })
+      void deleteRecords(owner).then(load)
+      return () => bytes && runtime.isCurrent() && change(bytes)
+    },
+  }
+}
