@@ -3,6 +3,7 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { chatOf, shownSession } from './composer'
 import { swipe } from './swipe'
+import { expectRoomForFingers } from './touch-targets'
 import { expect, openWindow, test } from './workspace'
 
 test.use({ viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true })
@@ -267,4 +268,26 @@ test('swipes lead to the sessions, to what is done with one of them, to the last
   await expect(panel).toBeHidden()
   await swipe(page, { x: 10, y: 600 }, { x: 150 })
   await expect(sessions).toBeVisible()
+})
+
+test('fingers find everything large enough', async ({ page, workspace: { agent, project } }) => {
+  await writeFile(join(project, 'README.md'), '# Port\n')
+  const session = await agent.createSession({ title: 'Tidy up' })
+  await agent.prompt(session, 'Hello')
+  await agent.idle(session)
+  await openWindow(page, session)
+  await chatOf(page).ready()
+  await expectRoomForFingers(page, 'chat')
+  await page.getByRole('button', { name: 'Sessions sidebar' }).tap()
+  await page.getByRole('dialog', { name: 'Sessions' }).getByText('Tidy up').waitFor()
+  await expectRoomForFingers(page, 'sessions')
+  await page.keyboard.press('Escape')
+  const panels = page.getByRole('navigation', { name: 'Panels' })
+  const panel = page.getByLabel('Right panel', { exact: true })
+  const contents = { Git: panel.getByText('README.md'), Changes: panel.getByText('Port'), Files: panel.getByRole('treeitem').first(), Notes: panel.getByRole('textbox').first() }
+  for (const [name, content] of Object.entries(contents)) {
+    await panels.getByRole('button', { name }).tap()
+    await content.waitFor()
+    await expectRoomForFingers(page, name)
+  }
 })

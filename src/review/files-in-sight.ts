@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState, type RefObject } from 'react'
 import { findFirst } from './diff/find-first'
 import { estimateHeight } from './files/file-diff'
-import { headerHeight } from './files/file-section'
+import { useFileHeaderHeight } from './files/file-section'
 import type { ReviewFile } from './files/review-files'
 
 /** Of more files only those around the screen are drawn, and those that somebody has opened there. */
@@ -25,6 +25,7 @@ export function useFilesInSight(
     const first = Math.max(0, ...wanted) - mostDrawn / 2
     return { first, last: first + mostDrawn, kept: new Set() }
   })
+  const headerHeight = useFileHeaderHeight()
   const heightOf = (file: ReviewFile) => headerHeight + (isOpen(file.path) ? estimateHeight(file) : 0)
   const isDrawn = (index: number) => {
     return files.length <= mostDrawn || (index >= drawn.first && index < drawn.last) || wanted.includes(index) || drawn.kept.has(files[index]!.path)

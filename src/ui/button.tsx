@@ -24,7 +24,7 @@ const variants = {
 
 const sizes = {
   xs: 'h-6 rounded-md px-2 text-meta',
-  sm: 'h-7 rounded-md px-3 pointer-coarse:h-9',
+  sm: 'mv-touch-target h-7 rounded-md px-3 pointer-coarse:h-9',
   default: 'h-8 rounded-md px-3.5 pointer-coarse:h-touch',
   lg: 'h-9 rounded-lg px-4 pointer-coarse:h-touch',
   icon: 'size-7 rounded-md',

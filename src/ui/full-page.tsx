@@ -34,7 +34,7 @@ export function FullPage({ title, backLabel, isBackFocused = false, isWide = fal
             icon="arrow-left"
             label={backLabel}
             autoFocus={isBackFocused}
-            className="pointer-coarse:size-10"
+            className="pointer-coarse:size-touch"
             onClick={onLeave}
           />
           <h1 className="min-w-0 grow truncate text-ui-header font-semibold"><bdi>{title}</bdi></h1>

@@ -74,7 +74,7 @@ export function PinButton({ isPinned, isAlwaysShown = false, onToggle }: { isPin
       label={t(isPinned ? 'rightSidebar.contextNotesTodo.pin.detach' : 'rightSidebar.contextNotesTodo.pin.attach')}
       aria-pressed={isPinned}
       iconClassName="size-3.5"
-      className={mergeClassNames('size-6 pointer-coarse:size-9', isPinned ? 'text-primary' : !isAlwaysShown && shownWithEntry)}
+      className={mergeClassNames('size-6 pointer-coarse:size-touch', isPinned ? 'text-primary' : !isAlwaysShown && shownWithEntry)}
       onClick={onToggle}
     />
   )
@@ -94,7 +94,7 @@ export function EntryMenu({ actions, isDisabled = false, isAlwaysShown = false }
           label={t('rightSidebar.contextNotesTodo.actions.more')}
           hasTooltip={false}
           disabled={isDisabled}
-          className={mergeClassNames('size-6 pointer-coarse:size-9', !isAlwaysShown && shownWithEntry)}
+          className={mergeClassNames('size-6 pointer-coarse:size-touch', !isAlwaysShown && shownWithEntry)}
         />
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end" className="max-w-72">

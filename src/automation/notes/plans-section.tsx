@@ -121,7 +121,7 @@ export function PlansSection({ project, directory, entry, query }: SectionProps)
                         icon="chat-3"
                         label={t('rightSidebar.contextNotesTodo.plans.session.open')}
                         iconClassName="size-3.5"
-                        className={`size-6 pointer-coarse:size-9 ${shownWithEntry}`}
+                        className={`size-6 pointer-coarse:size-touch ${shownWithEntry}`}
                         onClick={() => void openSessionTarget(plan.session!.sessionId)}
                       />
                     )}

@@ -146,7 +146,7 @@ function TodoRow({ todo: { id, text, completed }, project, onComplete, onDelete,
               label={t('rightSidebar.contextNotesTodo.todo.actions.send', { text })}
               hasTooltip={false}
               iconClassName="size-3.5"
-              className={`size-6 pointer-coarse:size-9 ${shownWithEntry}`}
+              className={`size-6 pointer-coarse:size-touch ${shownWithEntry}`}
             />
           </DropdownMenuTrigger>
           <DropdownMenuContent align="end">

@@ -24,7 +24,7 @@ export function AddDraftStarterButton({ present, onAdd }: AddDraftStarterButtonP
   }
   return (
     <>
-      <IconButton icon="add" label={t('chat.draftStarters.add')} className="rounded-lg pointer-coarse:size-9" onClick={open} />
+      <IconButton icon="add" label={t('chat.draftStarters.add')} className="rounded-lg pointer-coarse:size-touch" onClick={open} />
       {dialog && <dialog.AddStarterDialog open={isOpen} present={present} onPick={pick} onOpenChange={setOpen} />}
     </>
   )

@@ -61,5 +61,5 @@ function ActionRow({ place, action, leadsToOthers }: { place: ActionPlace; actio
 }
 
 function RowButton(props: { icon: IconName; label: string; onClick: () => void }) {
-  return <IconButton {...props} tooltipSide="left" className="relative size-6 last:-me-1 pointer-coarse:size-9" />
+  return <IconButton {...props} tooltipSide="left" className="relative size-6 last:-me-1 pointer-coarse:size-touch" />
 }

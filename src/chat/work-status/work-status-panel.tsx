@@ -37,7 +37,7 @@ export function WorkStatusPanel() {
         icon="checkbox-multiple"
         label={t('chat.workStatus.sections.open')}
         tooltipSide="left"
-        className="absolute end-2 top-2 size-6 pointer-coarse:size-9"
+        className="absolute end-2 top-2 size-6 pointer-coarse:size-touch"
         iconClassName="size-3.5"
         onClick={() => setChoosing(true)}
       />

@@ -73,7 +73,7 @@ export function ExtensionRow({ guest }: { guest: Guest }) {
         />
         <DropdownMenu>
           <DropdownMenuTrigger asChild>
-            <Button variant="ghost" size="icon" className="pointer-coarse:size-10" disabled={isBusy} aria-label={t('settings.extensions.grid.actionsAria', { name })}>
+            <Button variant="ghost" size="icon" className="pointer-coarse:size-touch" disabled={isBusy} aria-label={t('settings.extensions.grid.actionsAria', { name })}>
               <Icon name="more-2" />
             </Button>
           </DropdownMenuTrigger>

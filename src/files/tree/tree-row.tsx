@@ -78,7 +78,7 @@ export const SidebarFileTreeRow = memo(function SidebarFileTreeRow(props: Sideba
             findFocus={actions.findTree}
             align="end"
             tabIndex={-1}
-            className="size-6 pointer-coarse:size-10"
+            className="size-6 pointer-coarse:size-touch"
           >
             <RowMenuItems node={node} actions={actions} />
           </ActionMenu>

@@ -61,7 +61,7 @@ export function CollapsibleWorkStatusSection({ id, icon, title, summary, control
           <button
             type="button"
             aria-expanded={isOpen}
-            className={`${headingClasses} w-full rounded-md text-start hover:bg-hover active:bg-active pointer-coarse:h-9`}
+            className={`${headingClasses} w-full rounded-md text-start hover:bg-hover active:bg-active pointer-coarse:h-touch`}
             onClick={() => useUIStore.getState().setWorkStatusSectionExpanded(id, !isOpen)}
           >
             <Icon name={icon} className="size-3.5 text-muted-foreground" />
@@ -102,7 +102,7 @@ export function WorkStatusRow(props: RowProps) {
       // The keyboard finds out what the tooltip says, too.
       tabIndex={tooltip && !onClick ? 0 : undefined}
       className={mergeClassNames(
-        'relative flex min-h-7 items-center gap-2 rounded-md px-2 text-ui', (onClick || leading) && 'pointer-coarse:min-h-9',
+        'relative flex min-h-7 items-center gap-2 rounded-md px-2 text-ui', (onClick || leading) && 'pointer-coarse:min-h-touch',
       )}
     >
       {onClick && (

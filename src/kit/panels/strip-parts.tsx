@@ -15,15 +15,15 @@ export function StripRow({ icon, className, children, ...props }: ComponentProps
 }
 
 export function StripButton(props: ButtonProps) {
-  return <Button variant="ghost" size="xs" className="pointer-coarse:h-9 pointer-coarse:min-w-9" onMouseDown={keepFocus} {...props} />
+  return <Button variant="ghost" size="xs" className="mv-touch-target pointer-coarse:h-9 pointer-coarse:min-w-9" onMouseDown={keepFocus} {...props} />
 }
 
 export function StripCloseButton(props: Omit<ComponentProps<typeof IconButton>, 'icon'>) {
-  return <IconButton icon="close" iconClassName="size-3.5" className="size-6 pointer-coarse:size-9" onMouseDown={keepFocus} {...props} />
+  return <IconButton icon="close" iconClassName="size-3.5" className="mv-touch-target size-6 pointer-coarse:size-9" onMouseDown={keepFocus} {...props} />
 }
 
 /** The look of a row's main part when it can be pressed. */
-export const stripMainClasses = '-ms-1.5 flex h-6 min-w-0 grow items-center gap-2 rounded-md px-1.5 text-start '
+export const stripMainClasses = 'mv-touch-target -ms-1.5 flex h-6 min-w-0 grow items-center gap-2 rounded-md px-1.5 text-start '
   + 'hover:bg-hover hover:text-foreground active:bg-active'
 
 type StripListProps = { icon: IconName; title: string; hint?: ReactNode; isOpen: boolean; onToggle(): void; action?: ReactNode; children: ReactNode }

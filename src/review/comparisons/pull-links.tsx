@@ -32,8 +32,8 @@ export function PullLinks({ directory, ...pull }: PullLinksProps) {
   }
   return (
     <>
-      <IconButton icon="arrow-left-right" label={t('diffView.pull.review')} className="size-6 pointer-coarse:size-9" iconClassName="size-3.5" onClick={review} />
-      {hasWalkthrough && <IconButton icon="route" label={t('walkthrough.action.open')} className="size-6 pointer-coarse:size-9" iconClassName="size-3.5" onClick={explain} />}
+      <IconButton icon="arrow-left-right" label={t('diffView.pull.review')} className="size-6 pointer-coarse:size-touch" iconClassName="size-3.5" onClick={review} />
+      {hasWalkthrough && <IconButton icon="route" label={t('walkthrough.action.open')} className="size-6 pointer-coarse:size-touch" iconClassName="size-3.5" onClick={explain} />}
     </>
   )
 }

@@ -7,6 +7,7 @@ import { moveIndexPaths } from '../../git/changes/index-queue'
 import { StatusLetter } from '../../git/changes/status-letter'
 import { useI18n } from '../../i18n/i18n-provider'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { useDeviceInfo } from '../../runtime/platform'
 import { useUIStore } from '../../shell/ui-store'
 import { isSameContent } from '../../sync/same-content'
 import { Icon } from '../../ui/icons/icon'
@@ -59,6 +60,7 @@ export const FileSection = memo(function FileSection(props: FileSectionProps) {
   const [isWanted, setWanted] = useState(false)
   const [menuPlace, setMenuPlace] = useState<HTMLElement | null>(null)
   if (isOpen && isNear && !isMade) setMade(true)
+  const headerHeight = useFileHeaderHeight()
   const height = isOpen ? estimateHeight(file) : 0
   const title = (
     <>
@@ -76,7 +78,7 @@ export const FileSection = memo(function FileSection(props: FileSectionProps) {
       className="border-b [content-visibility:auto]"
       style={{ containIntrinsicBlockSize: `auto ${headerHeight + height}px` }}
     >
-      <h2 className={`sticky top-0 z-20 flex h-9 items-center gap-1.5 bg-background px-2 text-ui font-normal ${isOpen ? 'border-b border-border/60' : ''}`} title={label}>
+      <h2 className={`sticky top-0 z-20 flex h-9 pointer-coarse:h-touch items-center gap-1.5 bg-background px-2 text-ui font-normal ${isOpen ? 'border-b border-border/60' : ''}`} title={label}>
         {onToggle
           ? <button type="button" aria-expanded={isOpen} className={`${titleClass} rounded-md hover:bg-hover`} onClick={() => onToggle(path, !isOpen)}>{title}</button>
           : <span className={titleClass}>{title}</span>}
@@ -102,7 +104,7 @@ export const FileSection = memo(function FileSection(props: FileSectionProps) {
 const drawnLate = 'supports-[-webkit-nbsp-mode:space]:animate-[mv-appear_150ms]'
 
 /** In pixels, with the line below it. */
-export const headerHeight = 37
+export const useFileHeaderHeight = () => (useDeviceInfo().hasCoarsePointer ? 45 : 37)
 
 type FileToolsProps = Pick<FileSectionProps, 'file' | 'directory' | 'panelDirectory' | 'scope' | 'compared'>
 
@@ -124,14 +126,14 @@ const FileTools = memo(function FileTools(props: FileToolsProps) {
           data-move-file
           icon={scope === 'staged' ? 'subtract' : 'add'}
           label={t(scope === 'staged' ? 'diffView.actions.unstageFile' : 'diffView.actions.stageFile')}
-          className="size-6 pointer-coarse:size-9"
+          className="size-6 pointer-coarse:size-touch"
           iconClassName="size-3.5"
           // After the first press of a double click the next file stands there.
           onClick={({ detail, currentTarget }) => detail < 2 && moveFile(props, scope, currentTarget)}
         />
       )}
       {!isDeleted && !change?.nested && !isOfPull && (
-        <IconButton icon="file-edit" label={t('diffView.actions.openFile')} className="size-6 pointer-coarse:size-9" iconClassName="size-3.5" onClick={() => void openAtChange(props)} />
+        <IconButton icon="file-edit" label={t('diffView.actions.openFile')} className="size-6 pointer-coarse:size-touch" iconClassName="size-3.5" onClick={() => void openAtChange(props)} />
       )}
     </>
   )

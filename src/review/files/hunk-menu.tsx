@@ -21,7 +21,7 @@ export function HunkMenu({ place, ...items }: HunkItemsProps & { /** Without one
   const menu = (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
-        <IconButton icon="more-2" label={t('diffView.hunk.menu')} className="size-9" iconClassName="size-3.5" />
+        <IconButton icon="more-2" label={t('diffView.hunk.menu')} className="size-touch" iconClassName="size-3.5" />
       </DropdownMenuTrigger>
       <DropdownMenuContent>
         <HunkItems {...items} />

@@ -41,7 +41,7 @@ export function SidebarToolbar({ isVisible, sidebarRef }: ToolbarProps) {
     searchButtonRef.current?.focus()
   }
   if (isSearchOpen) return <SessionSearch inputRef={inputRef} onClose={closeSearch} />
-  const buttonSize = mobileVariant ? 'size-touch' : 'pointer-coarse:size-9'
+  const buttonSize = mobileVariant ? 'size-touch' : 'pointer-coarse:size-touch'
   return (
     <div className="flex shrink-0 items-center gap-0.5 px-2 pb-2 *:-outline-offset-2">
       <Button

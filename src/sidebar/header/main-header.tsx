@@ -96,7 +96,7 @@ export function MainHeader() {
             icon="add"
             label={t('header.sessionTabs.newTab')}
             tooltipSide="bottom"
-            className="pointer-coarse:size-9 @max-md:hidden"
+            className="pointer-coarse:size-touch @max-md:hidden"
             onClick={() => shortcutActionRegistry.invoke('new_chat')}
           />
         </>
@@ -109,7 +109,7 @@ export function MainHeader() {
       {session && <Branch directory={resolveSessionDirectory(session)} />}
       {hasTabs && (
         <SessionSwitcher align="end">
-          <IconButton icon="history" label={t('sessions.switcher.openAria')} tooltipSide="bottom" className="pointer-coarse:size-9" />
+          <IconButton icon="history" label={t('sessions.switcher.openAria')} tooltipSide="bottom" className="pointer-coarse:size-touch" />
         </SessionSwitcher>
       )}
       {!hasTabs && session && !editor && <TitleMenu session={session} commands={commands} findFocus={findOwnFocus} />}
@@ -147,7 +147,7 @@ function TitleMenu(props: SessionTabMenuItemsProps) {
       place={place}
       onPlaceChange={setPlace}
       align="end"
-      className="pointer-coarse:size-9"
+      className="pointer-coarse:size-touch"
     />
   )
 }
@@ -161,7 +161,7 @@ function WorkStatusToggle() {
       tooltipSide="bottom"
       aria-pressed={useIsWorkStatusOpen()}
       data-work-status-toggle=""
-      className="aria-pressed:text-foreground pointer-coarse:size-9"
+      className="aria-pressed:text-foreground pointer-coarse:size-touch"
       onClick={toggleWorkStatus}
     />
   )

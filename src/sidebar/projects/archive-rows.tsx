@@ -161,7 +161,7 @@ export function ArchivedRow({ session, findFocus }: { session: SessionRecord; fi
           icon="inbox-unarchive"
           label={t('sessions.archivePage.restore')}
           aria-label={t('sessions.archivePage.restoreSessionAria', { title })}
-          className="pointer-coarse:size-10"
+          className="pointer-coarse:size-touch"
           // The second half of a double click meets the row that has moved up.
           onClick={({ detail }) => detail < 2 && void restoreSession(session)}
         />

@@ -113,7 +113,7 @@ function WorktreeRow({ worktree }: { worktree: WorktreeRecord }) {
         label={t('sessions.sidebar.group.actions.deleteWorktree')}
         aria-label={t('worktree.page.deleteAria', { name: branch || label || path })}
         aria-disabled={isRemoving || undefined}
-        className="opacity-0 group-hover/worktree:opacity-100 focus-visible:opacity-100 pointer-coarse:size-10 pointer-coarse:opacity-100"
+        className="opacity-0 group-hover/worktree:opacity-100 focus-visible:opacity-100 pointer-coarse:size-touch pointer-coarse:opacity-100"
         onClick={() => !isRemoving && void remove()}
       />
     </li>

@@ -86,7 +86,7 @@ export function ChoicePicker({ label, searchLabel, emptyText, selected, load, on
       icon={isBusy ? 'loader-4' : 'pencil'}
       label={label}
       disabled={isBusy}
-      className="size-6 pointer-coarse:size-9"
+      className="size-6 pointer-coarse:size-touch"
       iconClassName={isBusy ? 'size-3.5 animate-spin' : 'size-3.5'}
       onClick={isMobile ? () => open(true) : undefined}
     />

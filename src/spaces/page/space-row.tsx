@@ -52,7 +52,7 @@ function SpaceMenu({ space }: { space: SpaceEntry }) {
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
-        <Button variant="ghost" size="icon" className="shrink-0 pointer-coarse:size-10" aria-label={t('spaces.actions.menuAria', { label: space.name })}>
+        <Button variant="ghost" size="icon" className="shrink-0 pointer-coarse:size-touch" aria-label={t('spaces.actions.menuAria', { label: space.name })}>
           <Icon name="more-2" />
         </Button>
       </DropdownMenuTrigger>

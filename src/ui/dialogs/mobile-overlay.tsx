@@ -109,7 +109,7 @@ function SheetContent(
       {renderHeader ? (
         renderHeader(closeButton)
       ) : (
-        <div className="flex shrink-0 items-center gap-2 border-b border-border py-2 ps-3 pe-1">
+        <div className="flex shrink-0 items-center gap-2 border-b border-border py-2 ps-3 pe-2">
           <h2 className="min-w-0 grow truncate text-ui font-semibold">{title}</h2>
           {closeButton}
         </div>

@@ -108,7 +108,7 @@ export function SortHandle({ label, className }: { label: string; className?: st
       aria-description={t('contextRail.configure.dragInstructions')}
       data-sort-handle
       className={mergeClassNames(
-        'grid size-6 pointer-coarse:size-9 shrink-0 cursor-grab touch-none place-items-center rounded-md text-muted-foreground',
+        'grid size-6 pointer-coarse:size-touch shrink-0 cursor-grab touch-none place-items-center rounded-md text-muted-foreground',
         'hover:bg-hover hover:text-foreground active:cursor-grabbing active:bg-active',
         className,
       )}

@@ -57,7 +57,7 @@ function Limits({ providers }: { providers: readonly LimitProvider[] }) {
     <IconButton
       icon="refresh"
       label={t('chat.workStatus.usage.refresh')}
-      className="size-6 pointer-coarse:size-9"
+      className="size-6 pointer-coarse:size-touch"
       iconClassName={isLoading ? 'size-3.5 animate-spin' : 'size-3.5'}
       aria-disabled={isLoading}
       onClick={() => void refreshLimits(ids, true)}

@@ -39,7 +39,7 @@ export function SidebarToggleBar() {
           <span className="truncate">{newSession}</span>
         </Button>
       )}
-      {hasChat && !isOverSidebar && <IconButton icon="chat-new" label={newSession} className="pointer-coarse:size-9" onClick={openNewChat} />}
+      {hasChat && !isOverSidebar && <IconButton icon="chat-new" label={newSession} className="pointer-coarse:size-touch" onClick={openNewChat} />}
     </div>
   )
 }
@@ -60,7 +60,7 @@ function SidebarToggle() {
       tooltipSide="bottom"
       aria-pressed={isOpen}
       className={mergeClassNames(
-        'relative aria-pressed:text-foreground pointer-coarse:size-9',
+        'relative aria-pressed:text-foreground pointer-coarse:size-touch',
         isAwaited && 'after:absolute after:end-1 after:top-1 after:size-2 after:rounded-full after:bg-warning',
         isAwaited && 'pointer-coarse:after:end-2 pointer-coarse:after:top-2',
       )}

@@ -72,7 +72,7 @@ export function RailButtons({ directory }: { directory: string }) {
       <IconButton
         icon="equalizer-2"
         label={t('contextRail.configure.open')}
-        className="pointer-coarse:size-10"
+        className="pointer-coarse:size-touch"
         tooltipSide={direction === 'rtl' ? 'right' : 'left'}
         onClick={() => useUIStore.getState().setPanelChoiceOpen(true)}
       />

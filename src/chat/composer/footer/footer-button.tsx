@@ -19,7 +19,10 @@ export function FooterButton({ label, hint, className, ...props }: FooterButtonP
           variant="ghost"
           size="icon"
           aria-label={label}
-          className={mergeClassNames('mv-touch-target pointer-coarse:h-8 pointer-coarse:min-w-8', className)}
+          className={mergeClassNames(
+            'mv-touch-target pointer-coarse:h-8 pointer-coarse:min-w-8 pointer-coarse:in-data-mobile:@min-[21rem]/footer:mx-1.25',
+            className,
+          )}
           onMouseDown={keepFocus}
           {...props}
         />

@@ -52,7 +52,7 @@ export function ComposerSendControl({ composer }: { composer: Composer }) {
         <FooterButton
           variant="default"
           label={target.queueTarget && !isShell ? t('chat.chatInput.actions.queueMessageAria') : sendLabel}
-          className={`${mainLook} absolute bottom-full z-10 mb-1.5`}
+          className={`${mainLook} absolute bottom-full z-10 mb-1.5 pointer-coarse:mb-3`}
           onClick={() => void queueComposerMessage(composer)}
         >
           <Icon name="arrow-up" />

@@ -84,7 +84,7 @@ export function MessageActionSheet({ actions, heading }: { actions: readonly Mes
   }
   return (
     <>
-      <IconButton icon="more-2" label={title} hasTooltip={false} className="h-8 w-touch" onClick={() => setOpen(true)} />
+      <IconButton icon="more-2" label={title} hasTooltip={false} className="mv-touch-target h-8 w-touch" onClick={() => setOpen(true)} />
       <MobileOverlay open={isOpen} title={title} onClose={() => setOpen(false)}>
         {heading && <p className="px-3 pb-1 text-meta text-muted-foreground">{heading}</p>}
         {actions.map((action) => (

@@ -72,7 +72,7 @@ function ServerRow({ server: { url, port, isAnnounced }, isReachable, onOpen }: 
         <IconButton
           icon="eye-off"
           label={t('contextPanel.browser.devServers.hide', { port })}
-          className="opacity-0 group-hover/server:opacity-100 focus-visible:opacity-100 pointer-coarse:opacity-100"
+          className="opacity-0 group-hover/server:opacity-100 focus-visible:opacity-100 pointer-coarse:size-touch pointer-coarse:opacity-100"
           onClick={() => changeHiddenPorts((ports) => [...ports, port])}
         />
       )}
