@@ -17,7 +17,7 @@ const place = document.getElementById('root') as HTMLElement
 
 function File({ text }: { text: string }) {
   const [value, setValue] = useState(text)
-  const language = useFileLanguage('file.ts', value.length)
+  const language = useFileLanguage('file.ts', value)
   return <CodeEditor value={value} onChange={setValue} extensions={language} enableSearch />
 }
 

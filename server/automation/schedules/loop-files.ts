@@ -4,6 +4,7 @@ import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isCronExpression, isTimezone } from '../../../src/contract/schedule-times'
 import type { LoopText, TaskDraft } from '../../../src/contract/scheduled-tasks'
+import { revealHiddenCharacters } from '../../../src/lib/hidden-characters'
 import { readPromptNotation, trimLineBreaks } from '../../../src/lib/prompt/read-notation'
 import { splitSlashInput } from '../../../src/lib/slash-input'
 import { parseDefinition } from '../../config/editing/definition-text'
@@ -53,7 +54,7 @@ async function readLoopFile(path: string, name: string): Promise<LoopFile> {
   const describe = (title: string, prompt: string, cron: string, timezone: string, execution: Partial<TaskDraft['execution']>): LoopFile => ({
     id: idPrefix + name, path,
     task: {
-      name: title.slice(0, 200), targetSessionId: '', schedule: { kind: 'cron', timezone, cron: cron || '-' },
+      name: revealHiddenCharacters(title).slice(0, 200), targetSessionId: '', schedule: { kind: 'cron', timezone, cron: cron || '-' },
       execution: { prompt, providerID: '', modelID: '', ...execution },
     },
   })

@@ -113,7 +113,10 @@ export class TaskDesk {
 
   async readLoop(projectId: string, id: string): Promise<LoopText> {
     const project = await requireProject(this.services, projectId)
-    return readLoopText(this.services.openCode, project.path, await requireLoopFile(project.path, id))
+    const file = await requireLoopFile(project.path, id)
+    // Nobody is asked to allow what can't run.
+    if (file.fault) throw new HttpFailure(409, file.fault)
+    return readLoopText(this.services.openCode, project.path, file)
   }
 
   async switchLoop(projectId: string, id: string, { enabled, hash }: { enabled: boolean; hash?: string }): Promise<void> {

@@ -12,7 +12,7 @@ function writeAtEnd(view: EditorView): void {
 
 /** Edits markdown as it is written. What others write meanwhile comes in around the cursor. */
 export function MarkdownEditor({ text, label, takesFocus = false, onType }: MarkdownEditorProps) {
-  const language = useFileLanguage('text.md', text.length)
+  const language = useFileLanguage('text.md', text)
   const extensions = useMemo(() => [language, EditorView.lineWrapping], [language])
   return (
     <CodeEditor

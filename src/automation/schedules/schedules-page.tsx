@@ -148,10 +148,10 @@ function TaskCard({ task, project, onChange, onReload, onEdit }: TaskCardProps) 
     })
     setBusy(false)
   }
-  /** A repository's prompt starts no work before the user has read it. Answers what stands for the text. */
+  /** A repository's prompt starts no work before the user has read it, also what stands far below. Answers what stands for the text. */
   const askForLoop = async (): Promise<string | null> => {
     const { prompt, parts, hash } = await readLoopText(project.id, task)
-    const texts = [prompt, ...parts.map((part) => `${part.name}:\n${part.text}`)].map(revealHiddenCharacters)
+    const texts = [prompt, ...parts.map((part) => `${part.name}:\n${part.text}`)].map((text) => revealHiddenCharacters(text).replace(/\n\s*\n/g, '\n\n'))
     const isAllowed = await confirmQuestion.ask({
       title: t('sessions.scheduledTasks.dialog.loopFile.question', { taskName: name }), message: [t('sessions.scheduledTasks.dialog.loopFile.questionText'), ...texts].join('\n\n'),
       action: t('sessions.scheduledTasks.dialog.loopFile.allow'),

@@ -43,7 +43,7 @@ function Code() {
   const [isDetached, setDetached] = useState(false)
   const [isSearching, setSearching] = useState(false)
   const [saves, setSaves] = useState(0)
-  const language = useFileLanguage('retry.ts', text.length)
+  const language = useFileLanguage('retry.ts', text)
   const toggles = [
     ['Read only', isReadOnly, setReadOnly], ['Vim keys', hasVimKeys, setVimKeys],
     ['Out of the page', isDetached, setDetached], ['Find', isSearching, setSearching],

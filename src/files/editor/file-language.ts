@@ -9,14 +9,28 @@ import { workerTokenHighlighting } from './worker-token-highlighting'
 /** In characters. A longer text opens without colours, and without anything else that reads all of it at each change. */
 export const longestColoredText = 1024 * 1024
 
+/** In characters. Markdown's parser takes minutes for a long line of spaces, such as a file of a stranger may have. */
+const longestMarkdownLine = 20_000
+
+function canBeColored(path: string, text: string): boolean {
+  if (text.length > longestColoredText) return false
+  if (getLanguageForPath(path) !== 'markdown') return true
+  for (let start = 0; text.length - start > longestMarkdownLine; ) {
+    const end = text.indexOf('\n', start)
+    if (end < 0 || end - start > longestMarkdownLine) return false
+    start = end + 1
+  }
+  return true
+}
+
 const plain: Extension = []
 /** By file name, because an editor starts anew with another extension. */
 const loaded = new Map<string, Extension>()
 
 /** What an editor needs to know of the language that a file is written in. Plain until it is there. */
-export function useFileLanguage(path: string, textLength: number): Extension {
+export function useFileLanguage(path: string, text: string): Extension {
   const name = pathBaseName(path)
-  const isWanted = textLength <= longestColoredText
+  const isWanted = canBeColored(path, text)
   const [, setArrived] = useState('')
   useEffect(() => {
     if (!isWanted || loaded.has(name)) return

@@ -61,7 +61,7 @@ export function TextEditor({ path, directory, file, readOnly, visible, aid, onAi
   const [view, setView] = useState<EditorView | null>(null)
   const [past] = useState(() => restoreHistory(path, text))
   const hasVimKeys = useUIStore((state) => state.fileEditorKeymap === 'vim')
-  const language = useFileLanguage(path, text.length)
+  const language = useFileLanguage(path, text)
   const isSmall = text.length <= longestColoredText
   // Prose has a line for each paragraph, and on phones hardly a line of code fits.
   const isPhone = useUIStore((state) => state.isMobile)
