@@ -4,7 +4,9 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { openElsewhere, openSettings, password, passwordField, signIn } from './access'
 import { chatOf } from './composer'
-import { useHost } from './hosts'
+import { callsOf, useHost } from './hosts'
+import { togglePanel } from './panels-and-settings'
+import { servePages } from './served-pages'
 import { type RunningServer, startServer } from './server'
 import { expect, test as base } from './shared-server'
 import { type SshMachine, startSshMachine } from './ssh'
@@ -89,6 +91,16 @@ test('a link that was made at home adds the server there', async ({ page, home }
   await page.getByRole('button', { name: 'Work with Study' }).click()
   await expect(serverButton(page, 'Study')).toBeVisible()
   await chatOf(page).ready()
+
+  // "localhost" is the machine at home, and the desktop application leads there.
+  const site = await servePages({ '/': '<h1>Bread of the day</h1>' })
+  await togglePanel(page, 'Browser')
+  await page.getByRole('combobox', { name: 'Address' }).fill(site.address)
+  await page.keyboard.press('Enter')
+  await expect(page.locator('webview iframe').contentFrame().getByText('Bread of the day')).toBeVisible()
+  await expect(page.getByRole('combobox', { name: 'Address' })).toHaveValue(`${site.address}/`)
+  expect(await callsOf(page, 'desktop_dev_tunnel_open')).toMatchObject([{ port: Number(new URL(site.address).port), baseUrl: home.address }])
+  site.stop()
 })
 
 test.describe('with a relay', () => {

@@ -5,13 +5,13 @@ import { createDevServerSearch } from './dev-servers'
 import { readKernelTable, readOpenFiles } from './listening-ports'
 
 const tell: ((event: OpenCodeEvent) => void)[] = []
-const notices: { type: string; requestId: unknown }[] = []
+const notices: { type: string; requestId: unknown; lastTabId?: unknown }[] = []
 let hasWindows = true
 const openCode = { onEvent: (listener: (event: OpenCodeEvent) => void) => (tell.push(listener), () => {}) }
 const createControl = () => createBrowserControl({
   openCode,
   stream: { hasWindows: () => hasWindows },
-  notices: { publish: (type, { requestId }) => void notices.push({ type, requestId }) },
+  notices: { publish: (type, { requestId, lastTabId }) => void notices.push({ type, requestId, lastTabId }) },
 }, 60_000)
 const call = { id: 'call', sessionID: 'session', directory: '/work' }
 const newest = () => String(notices.at(-1)!.requestId)
@@ -35,6 +35,17 @@ it('lets one window act, and takes one answer', async () => {
   expect(control.answer(id, { ok: false, error: 'late' })).toBe(false)
   expect(control.claim(id)).toBe(false)
   expect(await answer).toEqual({ url: 'http://localhost:5173/' })
+})
+
+it('tells the windows in which tab the session has opened its last page', async () => {
+  const control = createControl()
+  const ask = (action: 'browser.open' | 'browser.back') => control.ask(action, {}, { call, signal: new AbortController().signal })
+  const opened = ask('browser.open')
+  control.claim(newest())
+  control.answer(newest(), { ok: true, data: { tabId: 'tab-2' } })
+  await opened
+  void ask('browser.back').catch(() => {})
+  expect(notices.at(-1)).toMatchObject({ type: 'morvalen:browser-control-request', lastTabId: 'tab-2' })
 })
 
 it.each([

@@ -19,8 +19,11 @@ const longestUntilClaimed = 20_000
 /** What the agent wants done in a page, until a window has done it. */
 export function createBrowserControl({ openCode, stream, notices }: Parts, longestWait = longestBrowserAction): BrowserControl {
   const waiting = new Map<string, Waiting>()
+  /** By session: the tab that it has opened last. */
+  const lastTabs = new Map<string, string>()
 
   openCode.onEvent(({ type, data }) => {
+    if (type === 'session.deleted') lastTabs.delete(String(data.sessionID))
     for (const { sessionId, callId, end } of waiting.values()) {
       const isOver = ends.has(type) || (type === 'session.tool.failed' && data.id === callId)
       if (isOver && sessionId !== null && data.sessionID === sessionId) end({ ok: false, error: 'The session was stopped.' })
@@ -49,6 +52,8 @@ export function createBrowserControl({ openCode, stream, notices }: Parts, longe
           clearInterval(repeating)
           signal.removeEventListener('abort', stop)
           notices.publish('morvalen:browser-control-ended', { requestId })
+          const opened = outcome.ok && action === 'browser.open' ? outcome.data.tabId : undefined
+          if (entry.sessionId && typeof opened === 'string') lastTabs.set(entry.sessionId, opened)
           if (outcome.ok) resolve(outcome.data)
           else reject(new Error(outcome.error))
         },
@@ -56,10 +61,11 @@ export function createBrowserControl({ openCode, stream, notices }: Parts, longe
       waiting.set(requestId, entry)
       signal.addEventListener('abort', stop)
       const context = { sessionId: entry.sessionId, directory: call?.directory ?? null }
+      const lastTabId = lastTabs.get(entry.sessionId ?? '') ?? null
       const tell = () => {
         if (entry.isClaimed) return
         const hasDriver = stream.hasWindows('browser-drivers')
-        notices.publish('morvalen:browser-control-request', { requestId, action, parameters, context, hasDriver })
+        notices.publish('morvalen:browser-control-request', { requestId, action, parameters, context, lastTabId, hasDriver })
       }
       const repeating = setInterval(tell, repeatedAfter)
       tell()

@@ -4,8 +4,12 @@ import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
 import { createDevServerSearch } from './dev-servers'
+import { enterPortTunnel } from './port-tunnel'
 
-export const browserControlRoom: Room = ({ http }, { browser, environment, openCode }) => {
+export const browserControlRoom: Room = (routes, services) => {
+  const { http } = routes
+  const { browser, environment, openCode } = services
+  enterPortTunnel(routes, services)
   http.post('/api/browser-control/claim', async ({ req }) => {
     const { requestId } = await readBody(req.raw, browserClaim)
     return answerJson(browserClaimAnswer.parse({ granted: browser.claim(requestId) }))

@@ -59,6 +59,8 @@ export type AppEvents = {
     action: string
     parameters: Record<string, unknown>
     context: { sessionId: string | null; directory: string | null }
+    /** Which the session has opened last, in whatever window. */
+    lastTabId: string | null
     /** One of the open windows can work in pages. The others only show them. */
     hasDriver: boolean
   }

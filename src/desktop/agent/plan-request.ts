@@ -25,7 +25,7 @@ const notShown = 150
 const fail = (message: string) => Promise.reject(new Error(message))
 const only = (delay: number, message: string): RequestPlan => ({ delay, run: () => fail(message) })
 
-export function planRequest({ action, parameters: given, context: { sessionId, directory }, hasDriver }: BrowserRequest): RequestPlan {
+export function planRequest({ action, parameters: given, context: { sessionId, directory }, lastTabId, hasDriver }: BrowserRequest): RequestPlan {
   const { tabId, ...parameters } = given
   const isShown = isShowingSession(sessionId)
   const context: TabContext = {
@@ -51,7 +51,9 @@ export function planRequest({ action, parameters: given, context: { sessionId, d
   const tab = named ?? chooseTab(tabs, context)
   if (!tab) return only(delays.nothing, sayNoTab(tabs, context))
   const isOwn = named !== null || tab.ownerSessionId === sessionId
-  const delay = !tab.isLive ? delays.sleepingPage : isOwn ? delays.ownPage : delays.otherPage
+  // The session may have tabs in several windows, and goes on in the one that it has opened last.
+  const isLeft = named === null && lastTabId !== null && !tabs.some(({ id }) => id === lastTabId)
+  const delay = !tab.isLive ? delays.sleepingPage : isOwn && !isLeft ? delays.ownPage : delays.otherPage
   return { delay: delay + (isShown ? 0 : notShown), run: (signal) => workInTab(tab, action, parameters, context, signal) }
 }
 

@@ -113,7 +113,7 @@ export function createWorkInPage(tab: PageTab): WorkInPage {
     async 'browser.snapshot'({ selector }, signal) {
       await waitUntilSettled(tab, signal)
       const read = await runInPage(writePageScript(readPage, { selector: text(selector) }), signal)
-      return { ...read, viewport: viewport(), ...(tab.problems.length > 0 && { consoleProblems: [...tab.problems] }) }
+      return { ...read, url: state.getState().url, viewport: viewport(), ...(tab.problems.length > 0 && { consoleProblems: [...tab.problems] }) }
     },
     async 'browser.click'({ selector, text: label }, signal) {
       if (!text(selector) && !text(label)) throw new Error('selector or text is required')

@@ -9,6 +9,7 @@ import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { toast } from '../../ui/toast'
 import { runScript, waitUntilSettled } from '../agent/page-waits'
 import { writePageScript } from '../agent/page-scripts/run-in-page'
+import { nameThere } from '../browser/dev-tunnels'
 import { capturePage } from '../browser/page-view/capture-page'
 import type { PageTab } from '../browser/page-view/page-tab'
 import { drawMarks } from './draw-marks'
@@ -41,8 +42,9 @@ export async function annotatePage(tab: PageTab, signal: AbortSignal, t: Transla
     tab.isBeingMarked = false
   }
   if (answer === null) return
-  const marks = pageMarks.safeParse(answer).data
-  if (!marks) return void toast.error(t('contextPanel.browser.annotate.failed'))
+  const read = pageMarks.safeParse(answer).data
+  if (!read) return void toast.error(t('contextPanel.browser.annotate.failed'))
+  const marks = { ...read, pageUrl: nameThere(read.pageUrl) }
   const capture = await capturePage(tab.view)
   const picture = capture && (await drawMarks(capture, marks, theme.primary))
   const files = picture ? await createAttachmentRecords(picture).catch(() => undefined) : undefined

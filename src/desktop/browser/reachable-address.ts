@@ -1,12 +1,13 @@
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { isServerOnThisDevice } from '../../runtime/server-place'
 import { isLoopbackUrl } from '../../shell/context-panel/preview-urls'
+import { hasDevTunnels } from './dev-tunnels'
 
 // "localhost" is the machine on which the agent works. This device may be another one.
 
 /** Whether what the folder's programs serve on their own machine can be opened on this device. */
 export function isOwnMachineReachable(directory: string): boolean {
-  return isServerOnThisDevice() && !spaceIdOfDirectory(directory)
+  return (isServerOnThisDevice() && !spaceIdOfDirectory(directory)) || hasDevTunnels(directory)
 }
 
 export type Obstacle = 'other-machine' | 'isolated-space' | 'insecure'

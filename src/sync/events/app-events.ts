@@ -86,6 +86,7 @@ const readers = {
       action: text,
       parameters: record.catch({}),
       context: z.object({ sessionId: z.string().nullable(), directory: z.string().nullable() }).catch(noContext),
+      lastTabId: z.string().nullable().catch(null),
       hasDriver: z.boolean().catch(false),
     })
     .transform((request) => ({ type: 'browser-control-request' as const, ...request })),

@@ -2,6 +2,7 @@ import type { ProjectSetup } from '../../contract/project-setup'
 import type { TerminalEnd, TerminalMessage } from '../../contract/terminal'
 import type { Translate } from '../../i18n/translate'
 import { pause } from '../../lib/pause'
+import { isDesktopShell } from '../../runtime/platform'
 import { isServerOnThisDevice } from '../../runtime/server-place'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { askForFocus } from '../../shell/awaited-focus'
@@ -50,7 +51,7 @@ export async function followRun(run: Run, t: Translate): Promise<void> {
     offered = address
     void offerOnceReachable(run, address, { isWanted: () => isCurrent() && offered === address, delay }, t)
   }
-  let isSearching = !named && autoOpenUrl !== false && isServerOnThisDevice()
+  let isSearching = !named && autoOpenUrl !== false && (isServerOnThisDevice() || isDesktopShell())
   if (named) offer(named)
   let leave = () => {}
   const stop = () => {

@@ -2,6 +2,7 @@ import { createStore } from 'zustand/vanilla'
 import { invokeDesktopCommand } from '../../../runtime/desktop-bridge'
 import { originOf } from '../../../runtime/server-address'
 import { decidePreviewReload, normalizePreviewUrl, type PreviewReloadRun } from '../../../shell/context-panel/preview-urls'
+import { forgetDevTunnel, nameThere } from '../dev-tunnels'
 import type { Viewport } from '../viewports'
 import { nextReloadDelay } from './crash-budget'
 import { followNewWindowsScript } from './follow-new-windows'
@@ -49,6 +50,8 @@ type PageTabOptions = {
   initialUrl: string | null
   onVisit(url: string, title: string): void
   onIcon?(url: string, icon: string, webContentsId: number): void
+  /** Where this device finds the page. Left out: under its own address. */
+  findPage?(url: string): string | Promise<string>
 }
 
 /** A tab of the application's browser: the page itself, and what is known of it. The user and the agent work in the same one. */
@@ -70,6 +73,8 @@ export class PageTab {
   #retries: PreviewReloadRun | null = null
   #timer: ReturnType<typeof setTimeout> | undefined
   #crashes: number[] = []
+  /** Where the newest page is found. */
+  #awaited: string | Promise<string> | null = null
 
   constructor(options: PageTabOptions) {
     this.#options = options
@@ -125,10 +130,28 @@ export class PageTab {
     if (url === 'about:blank') return false
     clearTimeout(this.#timer)
     this.state.setState({ url, isLoading: true, failure: null })
-    // A load that fails is told by its event.
-    if (this.#isReady) void Promise.resolve(askView(() => this.view.loadURL(url), undefined)).catch(() => {})
-    else this.view.setAttribute('src', url)
+    const place = this.#options.findPage?.(url) ?? url
+    this.#awaited = place
+    if (typeof place === 'string') this.#show(place)
+    else void this.#showOnceFound(url, place)
     return true
+  }
+
+  #show(address: string): void {
+    // A load that fails is told by its event.
+    if (this.#isReady) void Promise.resolve(askView(() => this.view.loadURL(address), undefined)).catch(() => {})
+    else this.view.setAttribute('src', address)
+  }
+
+  async #showOnceFound(url: string, place: Promise<string>): Promise<void> {
+    const isWanted = () => this.#awaited === place && !this.isClosed
+    try {
+      const address = await place
+      if (isWanted()) this.#show(address)
+    } catch (error) {
+      const description = error instanceof Error ? error.message : ''
+      if (isWanted()) this.state.setState({ isLoading: false, failure: { url, code: 0, description, hasCrashed: false, isTriedAgain: false } })
+    }
   }
 
   reload(): void {
@@ -142,6 +165,7 @@ export class PageTab {
 
   stop(): void {
     clearTimeout(this.#timer)
+    this.#awaited = null
     askView(() => this.view.stop(), undefined)
     this.state.setState(({ failure }) => ({ isLoading: false, failure: failure && { ...failure, isTriedAgain: false } }))
   }
@@ -206,7 +230,7 @@ export class PageTab {
   }
 
   #arrive(address: unknown, isNewPage: boolean): void {
-    const url = webAddress(address)
+    const url = nameThere(webAddress(address))
     if (!url) return
     if (isNewPage) {
       this.problems = []
@@ -239,12 +263,13 @@ export class PageTab {
   #fail({ errorCode, errorDescription, validatedURL, isMainFrame }: PageEvent): void {
     if (isMainFrame === false || errorCode === aborted) return
     const failure = {
-      url: webAddress(validatedURL) || this.state.getState().url,
+      url: nameThere(webAddress(validatedURL)) || this.state.getState().url,
       code: typeof errorCode === 'number' ? errorCode : 0,
       description: typeof errorDescription === 'string' ? errorDescription : '',
       hasCrashed: false,
       isTriedAgain: false,
     }
+    forgetDevTunnel(failure.url)
     this.state.setState({ failure, isLoading: false, title: '' })
     this.#tryAgain(failure)
   }
@@ -274,7 +299,7 @@ export class PageTab {
   }
 
   #noteProblem({ level, message }: PageEvent): void {
-    // Electron has named levels by number before.
+    // Older shells name the levels by number.
     if ((level !== 'error' && level !== 3) || typeof message !== 'string') return
     this.problems = [...this.problems, message.slice(0, longestProblem)].slice(-mostProblems)
   }

@@ -9,6 +9,7 @@ import { LoadFailure } from '../../../ui/load-failure'
 import { registerLiveTab } from '../../agent/live-tabs'
 import { createWorkInPage } from '../../agent/work-in-page'
 import { AnnotateButton } from '../../annotate/annotate-button'
+import { openDevTunnelUrl } from '../dev-tunnels'
 import { recordVisit } from '../history/browser-history'
 import { NewTabPage } from '../new-tab/new-tab-page'
 import { ObstacleNotice } from '../obstacle-notice'
@@ -31,6 +32,7 @@ function usePageTab({ directory, tabId, initialUrl, ownerSessionId, visible }: B
       useUIStore.getState().setBrowserTabAddress(directory, tabId, url)
       if (ownerSessionId === null) recordVisit(directory, url, title)
     },
+    findPage: (url) => openDevTunnelUrl(url, directory),
     onIcon: (url, icon, webContentsId) => void keepFavicon(url, icon, webContentsId),
   }))
   useEffect(() => {
@@ -80,7 +82,7 @@ export function PageViewTab(place: BrowserTabPlace) {
           className="aria-pressed:bg-active aria-pressed:text-foreground"
           onClick={() => tab.state.setState({ hasDeviceBar: !hasDeviceBar, ...(hasDeviceBar && { viewport: null }) })}
         />
-        <PageMenu tab={tab} address={url} zoom={zoom} />
+        <PageMenu tab={tab} directory={directory} address={url} zoom={zoom} />
       </BrowserToolbar>
       {hasDeviceBar && (
         <DeviceBar

@@ -6,10 +6,11 @@ import { Icon, type IconName } from '../../../ui/icons/icon'
 import { IconButton } from '../../../ui/icon-button'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator, DropdownMenuTrigger } from '../../../ui/popups/dropdown-menu'
 import { toast } from '../../../ui/toast'
+import { openDevTunnelUrl } from '../dev-tunnels'
 import type { PageTab } from '../page-view/page-tab'
 
 /** What is done with a page now and then. */
-export function PageMenu({ tab, address, zoom }: { tab: PageTab; address: string; zoom: number }) {
+export function PageMenu({ tab, directory, address, zoom }: { tab: PageTab; directory: string; address: string; zoom: number }) {
   const { t } = useI18n()
   const clear = async (what: 'cookies' | 'cache') => {
     try {
@@ -28,6 +29,13 @@ export function PageMenu({ tab, address, zoom }: { tab: PageTab; address: string
     }
     if (await confirmQuestion.ask(question)) await clear('cookies')
   }
+  const openOutside = async () => {
+    try {
+      await openExternalLink(await openDevTunnelUrl(address, directory))
+    } catch (error) {
+      toast.failure(t('contextPanel.browser.failed.title', { url: previewUrlHost(address) }), error)
+    }
+  }
   const item = (icon: IconName, label: string, onSelect: () => void, more = {}) => (
     <DropdownMenuItem onSelect={onSelect} {...more}>
       <Icon name={icon} />
@@ -40,7 +48,7 @@ export function PageMenu({ tab, address, zoom }: { tab: PageTab; address: string
         <IconButton icon="more-2" label={t('contextPanel.browser.more')} disabled={!address} />
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end" className="min-w-56">
-        {item('external-link', t('contextPanel.browser.openExternal'), () => void openExternalLink(address))}
+        {item('external-link', t('contextPanel.browser.openExternal'), () => void openOutside())}
         {item('restart', t('contextPanel.browser.hardReload'), () => tab.reloadWithoutCache())}
         <DropdownMenuSeparator />
         {item('add', t('contextPanel.browser.zoomIn'), () => tab.zoomBy(1), { closeOnClick: false })}

@@ -1,0 +1,69 @@
+import { spaceIdOfDirectory } from '../../contract/space-folders'
+import { isRecord } from '../../lib/is-record'
+import { parseUrl } from '../../lib/parse-url'
+import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
+import { getApiBaseUrl, getRelayTunnel, getRuntimeKey } from '../../runtime/endpoint'
+import { runtimeState } from '../../runtime/endpoint-state'
+import { readDesktopHosts } from '../../runtime/hosts/desktop-hosts'
+import { hostRuntimeKey } from '../../runtime/hosts/host-addresses'
+import { isDesktopShell } from '../../runtime/platform'
+import { isServerOnThisDevice } from '../../runtime/server-place'
+import { isLoopbackUrl } from '../../shell/context-panel/preview-urls'
+
+// "localhost" is the machine of the window's server. Where that is another one, the desktop shell leads a port of this device there.
+
+/** Whether the programs on the server's machine can be reached although that is another one. */
+export function hasDevTunnels(directory: string): boolean {
+  return isDesktopShell() && !isServerOnThisDevice() && !spaceIdOfDirectory(directory)
+}
+
+/** By server and port. */
+const tunnels = new Map<string, Promise<string>>()
+/** By the origin on this device: what the page is called on its own machine. */
+const namesThere = new Map<string, string>()
+
+const keyOf = ({ port, protocol }: URL) => `${getRuntimeKey()} ${port || (protocol === 'https:' ? 443 : 80)}`
+
+/** Where this device finds the page: a promise only where a way has to be opened. Rejects when there is none. */
+export function openDevTunnelUrl(address: string, directory: string): string | Promise<string> {
+  const url = parseUrl(address)
+  if (!url || !isLoopbackUrl(address) || !hasDevTunnels(directory)) return address
+  const key = keyOf(url)
+  const origin = tunnels.get(key) ?? openTunnel(url)
+  tunnels.set(key, origin)
+  origin.catch(() => tunnels.delete(key))
+  return origin.then((here) => here + address.slice(url.origin.length))
+}
+
+async function openTunnel({ protocol, port, origin }: URL): Promise<string> {
+  const { headers: requestHeaders, clientToken } = runtimeState()
+  const targetKey = getRuntimeKey()
+  const hosts = getRelayTunnel() ? (await readDesktopHosts()).hosts : []
+  const answer = await invokeDesktopCommand('desktop_dev_tunnel_open', {
+    baseUrl: getApiBaseUrl(),
+    port: Number(port) || (protocol === 'https:' ? 443 : 80),
+    spaceId: null,
+    relay: hosts.find(({ id }) => hostRuntimeKey(id) === targetKey)?.relay ?? null,
+    targetKey,
+    clientToken,
+    requestHeaders,
+  })
+  const localPort = isRecord(answer) ? Number(answer.localPort) : 0
+  if (!Number.isInteger(localPort) || localPort <= 0) throw new Error(`No way leads to ${origin}`)
+  const here = `${protocol}//127.0.0.1:${localPort}`
+  namesThere.set(here, origin)
+  return here
+}
+
+/** The next page is led there anew: the way may have ended with the connection that it took. */
+export function forgetDevTunnel(address: string): void {
+  const url = parseUrl(address)
+  if (url) tunnels.delete(keyOf(url))
+}
+
+/** An address of this device as everybody knows it who works on the server's machine. */
+export function nameThere(address: string): string {
+  const origin = parseUrl(address)?.origin ?? ''
+  const there = namesThere.get(origin)
+  return there ? there + address.slice(origin.length) : address
+}
