@@ -257,6 +257,9 @@ export class SpaceKeeper {
       void this.runSetup(id).catch(() => {})
     } catch (error) {
       await this.#close(id)
+      // Nobody has worked there yet, and on a full disk there is no room for a note before this has gone.
+      await this.engineOf(id).then((engine) => removeContainer(engine, id)).catch(() => {})
+      await rm(this.#folderOf(id), { recursive: true, force: true, maxRetries: 5 }).catch(() => {})
       await this.#change(id, { state: 'failed', step: 'failed', failure: describeFailure(error, 'create_failed') })
     }
   }

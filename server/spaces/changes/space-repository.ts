@@ -29,7 +29,8 @@ export class SpaceRepository {
     const head = await tryGit(project.root, ['rev-parse', '--verify', '--quiet', 'HEAD^{commit}'])
     if (!head.isFine) throw new SpaceError('copy_failed', 'This project has no commit yet. Make one, so that a space has something to begin with.')
     await rm(this.folder, { recursive: true, force: true })
-    await runGit(project.root, ['clone', '--quiet', '--bare', '--local', '--no-tags', '--single-branch', project.root, this.folder])
+    // Named in so many words, "--local" would fail between two disks.
+    await runGit(project.root, ['clone', '--quiet', '--bare', '--no-tags', '--single-branch', project.root, this.folder])
     await runGit(this.folder, ['config', 'gc.auto', '0'])
     const commit = start === 'clean' ? head.output.trim() : await this.#keepUncommitted(project, head.output.trim())
     await runGit(this.folder, ['update-ref', startRef, commit])

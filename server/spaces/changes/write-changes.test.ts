@@ -92,3 +92,13 @@ test('a failure halfway leaves the project as it was, and nothing is written thr
   await expect(write(writing)).rejects.toThrow('Nothing was written')
   expect([existsSync(join(elsewhere, 'now')), describeFile('edited'), describeFile('was-folder/a'), describeFile('gone/deep')]).toEqual([false, 'old\n', 'a\n', 'deep\n'])
 })
+
+const otherDisk = '/dev/shm'
+const hasOtherDisk = existsSync(otherDisk) && statSync(otherDisk).dev !== statSync(tmpdir()).dev
+
+test.skipIf(!hasOtherDisk)('a project may lie on another disk than what is kept of it', async () => {
+  const folder = mkdtempSync(join(otherDisk, 'morvalen-'))
+  const repository = new SpaceRepository(join(folder, 'repository'))
+  expect(await repository.create(await requireCheckout(root), 'clean')).toBe(git('rev-parse', 'HEAD').trim())
+  rmSync(folder, { recursive: true })
+})

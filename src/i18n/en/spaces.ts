@@ -30,6 +30,7 @@ export const spaces = {
   'spaces.state.missing': 'Its container is gone.',
   'spaces.state.gateLost': 'It has lost its way to the internet. Stop it, then start it again.',
   'spaces.state.failed': 'It could not be made: {reason}',
+  'spaces.state.diskFull': 'the disk is full. Make room, delete this space, and try again.',
   'spaces.state.actionFailed': 'That did not work: {reason}',
   'spaces.state.needsKey': '{provider} needs its key again',
   'spaces.state.setupRunning': 'Setting up, {current} of {total}: {command}',
@@ -73,6 +74,8 @@ export const spaces = {
   'spaces.delete.confirm': 'Delete',
   'spaces.delete.cancel': 'Keep',
 
+  'spaces.setup.noProject': 'Its project was closed. Open that again, so that its setup commands are known.',
+  'spaces.setup.skipped': 'The setup commands of the repository were skipped.',
   'spaces.setup.noCommands': 'This project has no setup commands. Add some in its settings.',
 
   'spaces.create.title': 'New isolated space',
@@ -130,7 +133,7 @@ export const spaces = {
 
   'spaces.access.title': 'What “{name}” may reach',
   'spaces.access.close': 'Close',
-  'spaces.access.notRunning': 'Start the space to change this.',
+  'spaces.access.notRunning': 'This can be changed while the space is running.',
   'spaces.access.domains': 'Allowed domains',
   'spaces.access.open': 'This space reaches the whole internet.',
   'spaces.access.none': 'None',
@@ -163,6 +166,8 @@ export const spaces = {
   'spaces.apply.as.branchInfo': 'Your files stay as they are.',
   'spaces.apply.as.changes': 'Into your files',
   'spaces.apply.as.changesInfo': 'They are not committed, and can be taken back.',
+  'spaces.apply.newSingle': 'One file is new since then.',
+  'spaces.apply.newPlural': '{count} files are new since then.',
   'spaces.apply.nothingNew': 'Nothing is new since the last time.',
   'spaces.apply.changedMeanwhile': 'Not possible: you have changed these files since, too.',
   'spaces.apply.branchLabel': 'Name of the branch',

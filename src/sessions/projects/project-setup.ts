@@ -5,7 +5,7 @@ import {
 import { callServer, ServerCallError } from '../../runtime/call-server'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { sharedTrustQuestion } from '../../ui/dialogs/shared-trust'
+import { sharedTrustQuestion, type SharedTrustRequest } from '../../ui/dialogs/shared-trust'
 
 // What a project prepares for new sessions and worktrees. Each call rejects with the server's words.
 
@@ -62,12 +62,16 @@ export function readProjectSetup(project: SetupProject): Promise<ProjectSetup> {
  * The shared part of the setup, when what came with the repository may run; else null. Asks the user once, and again whenever it
  * has changed, also while they were reading.
  */
-export async function reviewSharedProjectTrust(project: SetupProject, { shared, trust }: ProjectSetup): Promise<SharedConfig | null> {
+export async function reviewSharedProjectTrust(
+  project: SetupProject, { shared, trust }: ProjectSetup, runsIn: SharedTrustRequest['runsIn'] = 'project',
+): Promise<SharedConfig | null> {
   if (trust.hash === null || trust.trusted) return shared
   const runtime = captureRuntime()
   const request = { sharedPath: shared.path, setupCommands: shared.setupWorktree, actions: shared.projectActions }
-  if ((await sharedTrustQuestion.ask({ runsIn: 'project', ...request })) !== 'trust') return null
+  if ((await sharedTrustQuestion.ask({ runsIn, ...request })) !== 'trust') return null
   runtime.assertCurrent()
+  // What may run in a container may not yet run on the user's machine, so nobody remembers it.
+  if (runsIn === 'space') return shared
   try {
     const call = { method: 'POST', body: { hash: trust.hash }, failure: 'Failed to trust the shared configuration' }
     await callServer(`${projectSetupAddress(project)}/trust`, projectSetupSchema, call)
@@ -79,12 +83,12 @@ export async function reviewSharedProjectTrust(project: SetupProject, { shared, 
   }
 }
 
-/** What runs in a new worktree of the project, in this order. */
-export async function projectSetupCommandsFor(project: SetupProject): Promise<string[]> {
+/** What runs in a new worktree of the project, or in a space, in this order. */
+export async function projectSetupCommandsFor(project: SetupProject, runsIn?: SharedTrustRequest['runsIn']): Promise<string[]> {
   const setup = await loadProjectSetup(project)
   const { shared, personal } = setup
   const hasShared = personal.setupWorktreeMode === 'append' && shared.setupWorktree.length > 0
-  const trusted = hasShared ? await reviewSharedProjectTrust(project, setup) : null
+  const trusted = hasShared ? await reviewSharedProjectTrust(project, setup, runsIn) : null
   return [...(trusted?.setupWorktree ?? []), ...personal.setupWorktree]
 }
 

@@ -36,6 +36,7 @@ export function ApplyForm({ space: { id, name, projectFolder } }: { space: Space
   const [error, setError] = useState<string | null>(null)
   const isClosed = preview?.changesRoute === 'closed'
   const hasNothingNew = preview?.newPaths === 0
+  const newPaths = preview?.newPaths ?? 0
   const way = isClosed || hasNothingNew ? 'branch' : as
   const isWorking = useSessionStatusStore(({ statusById }) => [...statusById.values()].some(({ directory }) => spaceIdOfDirectory(directory) === id))
   // A branch holds everything. What was written into files can only be taken back while there is the space.
@@ -102,6 +103,7 @@ export function ApplyForm({ space: { id, name, projectFolder } }: { space: Space
           {preview.lastApplied && (
             <p className="flex items-center gap-2 text-muted-foreground">
               {t(preview.isInterrupted ? 'spaces.apply.interrupted' : 'spaces.apply.lastApplied', { time: new Date(preview.lastApplied).toLocaleTimeString() })}
+              {!preview.isInterrupted && newPaths > 0 && ` ${t(byCount(newPaths, 'spaces.apply.newSingle', 'spaces.apply.newPlural'), { count: newPaths })}`}
               <Button type="button" variant="outline" size="xs" disabled={isBusy || isReading} onClick={() => void takeBack()}>{t('spaces.apply.undo')}</Button>
             </p>
           )}

@@ -68,7 +68,7 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
       const body: NewSpace = {
         projectDirectory: project.path, placeId: place.id, name, start,
         network: { mode, domains: mode === 'allowlist' ? allowed : [] },
-        setupCommands: await projectSetupCommandsFor(project),
+        setupCommands: await projectSetupCommandsFor(project, 'space'),
         grants: given.map((provider) => toGrantRequest(provider, choiceOf(provider))),
       }
       const space = await callServer('/api/spaces', spaceEntry, { method: 'POST', body, failure: t('common.failure.noAnswer') })

@@ -8,7 +8,9 @@ import { Button } from '../../ui/button'
 import { DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { IconButton } from '../../ui/icon-button'
 import { Spinner } from '../../ui/spinner'
-import { closeSpaceDialog, refreshSpaces } from '../state/spaces-store'
+import { allowedSpaceActions } from '../state/allowed-actions'
+import { runSpaceAction } from '../state/space-actions'
+import { closeSpaceDialog, refreshSpaces, useSpacesStore } from '../state/spaces-store'
 import { type BlockedConnection, groupBlockedConnections } from './blocked-connections'
 import { DomainList } from './domain-list'
 import { KeyField } from './key-field'
@@ -46,7 +48,7 @@ export function SpaceAccess({ space }: { space: SpaceEntry }) {
   return (
     <>
       <DialogHeader><DialogTitle>{t('spaces.access.title', { name: space.name })}</DialogTitle></DialogHeader>
-      {!isRunning && <p className="text-warning">{t('spaces.access.notRunning')}</p>}
+      {!isRunning && <NotRunning space={space} />}
       <section className="flex flex-col gap-2">
         <h3 className="font-medium">{t('spaces.access.domains')}</h3>
         {network?.mode === 'open' && <p className="text-muted-foreground">{t('spaces.access.open')}</p>}
@@ -68,6 +70,26 @@ export function SpaceAccess({ space }: { space: SpaceEntry }) {
       {isRunning && <SpaceAccounts space={space} />}
       <DialogFooter><Button type="button" size="sm" onClick={closeSpaceDialog}>{t('spaces.access.close')}</Button></DialogFooter>
     </>
+  )
+}
+
+function NotRunning({ space }: { space: SpaceEntry }) {
+  const { t } = useI18n()
+  const note = useSpacesStore((state) => state.actions.get(space.id))
+  const isBusy = note?.failure === null
+  return (
+    <div className="flex flex-col gap-1.5">
+      <p className="flex items-center gap-3 text-warning">
+        <span className="grow">{t('spaces.access.notRunning')}</span>
+        {allowedSpaceActions(space).includes('start') && (
+          <Button type="button" variant="outline" size="xs" disabled={isBusy} onClick={() => void runSpaceAction(space.id, 'start')}>
+            {isBusy && <Spinner />}
+            {t(isBusy ? 'spaces.busy.start' : 'spaces.actions.start')}
+          </Button>
+        )}
+      </p>
+      {note?.failure && <p role="alert" className="text-error">{t('spaces.state.actionFailed', { reason: note.failure })}</p>}
+    </div>
   )
 }
 

@@ -28,7 +28,7 @@ export function SpaceStatus({ space }: { space: SpaceEntry }) {
   if (note && note.failure === null) return <StatusLine isBusy text={t(`spaces.busy.${note.action}`)} />
   if (state === 'preparing') return <StatusLine isBusy text={t(`spaces.state.${step === 'create' || step === 'copy' || step === 'start' ? step : 'image'}`)} />
   const failed = note && <StatusLine tone="error" text={t('spaces.state.actionFailed', { reason: note.failure ?? '' })} />
-  if (state === 'failed') return <>{failed}<StatusLine tone="error" text={t('spaces.state.failed', { reason: failure?.message ?? '' })} /></>
+  if (state === 'failed') return <>{failed}<StatusLine tone="error" text={t('spaces.state.failed', { reason: failure?.code === 'disk_full' ? t('spaces.state.diskFull') : (failure?.message ?? '') })} /></>
   if (state === 'missing') return <>{failed}<StatusLine tone="error" text={t('spaces.state.missing')} /></>
   if (state === 'unreachable') {
     const text = failure?.code === 'place_not_found' ? 'spaces.state.machineRemoved' : machine ? 'spaces.state.unreachableMachine' : 'spaces.state.unreachable'

@@ -7,12 +7,13 @@ import { refreshDeletedSpaces } from '../../sessions/spaces/deleted-spaces'
 import { useUIStore } from '../../shell/ui-store'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
+import { openSpaceDialog } from './spaces-store'
 
 /** In milliseconds. A space with very many files takes longer, and nobody waits for a question for that long. */
 const longestLook = 5_000
 
 /** Tells what would be lost. Answers whether the space may go. */
-export async function askToRemoveSpace({ id, name }: Pick<SpaceEntry, 'id' | 'name'>): Promise<boolean> {
+export async function askToRemoveSpace({ id, name, state }: Pick<SpaceEntry, 'id' | 'name' | 'state'>): Promise<boolean> {
   const signal = AbortSignal.timeout(longestLook)
   const loss = await callServer(`/api/spaces/${id}/changes`, spaceLoss, { signal, failure: '' }).catch(() => ({ hasChanges: null, isAtWork: false, queued: 0 }))
   const warnings = [
@@ -26,6 +27,7 @@ export async function askToRemoveSpace({ id, name }: Pick<SpaceEntry, 'id' | 'na
     message: [translateNow('spaces.delete.body'), ...warnings].filter(Boolean).join('\n\n'),
     action: translateNow('spaces.delete.confirm'),
     decline: translateNow('spaces.delete.cancel'),
+    instead: loss.hasChanges && state === 'running' ? { label: translateNow('spaces.actions.apply'), run: () => openSpaceDialog('apply', id) } : undefined,
     destructive: true,
   })
 }

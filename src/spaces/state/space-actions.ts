@@ -4,7 +4,7 @@ import { translateNow } from '../../i18n/translate-now'
 import { callServer } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { refreshSessionsForDirectories, reloadSessions } from '../../sessions/lists/load-sessions'
-import { projectSetupCommandsFor } from '../../sessions/projects/project-setup'
+import { projectSetupCommandsFor, readProjectSetup, type SetupProject } from '../../sessions/projects/project-setup'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
@@ -33,12 +33,19 @@ async function perform(entry: SpaceEntry, action: SpaceAction): Promise<void> {
   if (action === 'remove') await removeSpace(entry)
   else if (action === 'setup') {
     const project = useProjectsStore.getState().projects.find(({ path }) => path === entry.projectDirectory)
-    const commands = project ? await projectSetupCommandsFor(project) : []
+    if (!project) throw new Error(translateNow('spaces.setup.noProject'))
+    const commands = await projectSetupCommandsFor(project, 'space')
     if (commands.length > 0) await callServer(`${address}/setup`, z.null(), { method: 'POST', body: { commands }, failure })
-    else toast.warning(translateNow('spaces.setup.noCommands'))
+    else toast.warning(translateNow((await wereSkipped(project)) ? 'spaces.setup.skipped' : 'spaces.setup.noCommands'))
   } else {
     await callServer(`${address}/${action.replace('_', '-')}`, z.null(), { method: 'POST', failure })
   }
+}
+
+/** Whether the repository has commands that the user has just refused. */
+async function wereSkipped(project: SetupProject): Promise<boolean> {
+  const { shared, personal } = await readProjectSetup(project)
+  return personal.setupWorktreeMode === 'append' && shared.setupWorktree.length > 0
 }
 
 async function isAgreed(entry: SpaceEntry, action: SpaceAction): Promise<boolean> {

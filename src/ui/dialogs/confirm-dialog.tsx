@@ -16,6 +16,8 @@ export type ConfirmDialogOptions = {
   action: string
   decline?: string
   destructive?: boolean
+  /** Another way out, which declines as well. */
+  instead?: { label: string; run: () => void }
   /** A tick between the text and the buttons. It tells each change at once, whatever is answered then. */
   option?: { label: string; isOn: boolean; choose: (isOn: boolean) => void }
 }
@@ -86,6 +88,7 @@ function ConfirmDialog({ options, onSettle }: ConfirmDialogProps) {
         </DialogHeader>
         {shown?.option && <ConfirmOption {...shown.option} />}
         <DialogFooter>
+          {shown?.instead && <Button variant="ghost" size="sm" className="sm:me-auto" onClick={() => (onSettle(false), shown.instead?.run())}>{shown.instead.label}</Button>}
           <Button ref={declineRef} variant="outline" size="sm" onClick={() => onSettle(false)}>
             {shown?.decline ?? t('dialog.common.actions.cancel')}
           </Button>
