@@ -17,14 +17,22 @@ test('a phone finds its server by a code, comes back to it, and a notice leads t
   const { agent, address } = workspace
   const [first, second] = [await agent.createSession({ title: 'First' }), await agent.createSession({ title: 'Second' })]
   await useHost(page, 'phone')
+  const update = { available: true, currentVersion: '0.1.0', version: '99.1.0', downloadUrl: 'https://download.test/morvalen.apk' }
+  await page.route('**/api/morvalen/update-check?*appType=mobile-shell*', (route) => route.fulfill({ json: update }))
   await page.goto('/')
   const scan = page.getByRole('button', { name: 'Scan the code' })
   await expect(scan).toBeVisible()
   await page.evaluate((rawValue) => {
     (Reflect.get(window, '__morvalenHost') as PhoneControls).answer('BarcodeScanner.scan', { barcodes: [{ rawValue }] })
   }, address)
+  await page.getByRole('button', { name: 'Connection log' }).tap()
+  await expect(page.getByRole('dialog')).toContainText(/start servers=0/)
+  await page.keyboard.press('Escape')
   await scan.tap()
   await expect(page.getByRole('textbox', { name: 'Message', exact: true })).toBeVisible()
+
+  await expect(page.getByText('Morvalen 99.1.0 can be downloaded.')).toBeVisible()
+  await page.getByRole('button', { name: 'Not this one' }).tap()
 
   // The server reaches the phone from then on.
   await page.waitForFunction(() => localStorage.getItem('morvalen.push.token') === 'stand-in-device')
@@ -38,6 +46,13 @@ test('a phone finds its server by a code, comes back to it, and a notice leads t
   await expect.poll(async () => (await callsOf(page, 'App.getLaunchUrl')).length).toBeGreaterThan(0)
   await send(page, 'appUrlOpen', { url: `morvalen://session/${second}?dir=/somewhere/else` })
   await expect.poll(() => shownSession(page)).toBe(second)
+
+  // On the keyboard of the screen Enter begins a line.
+  const { field, prompts } = chatOf(page)
+  await field.pressSequentially('One\nTwo')
+  await send(page, 'mv:hardware-keyboard', { attached: true })
+  await field.press('Enter')
+  await expect(prompts).toContainText('Two')
 
   const panel = page.getByLabel('Right panel', { exact: true })
   await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Files' }).tap()

@@ -5,7 +5,7 @@ import { SettingsCard, SettingsCardRow } from '../../kit/settings/settings-card'
 import { useI18n } from '../../i18n/i18n-provider'
 import { chooseDefaultHost, type DesktopHost, removeDesktopHost } from '../../runtime/hosts/desktop-hosts'
 import { hostApiUrl, hostDisplayLabel, isRelayOnly } from '../../runtime/hosts/host-addresses'
-import { isDesktopShell } from '../../runtime/platform'
+import { isDesktopShell, isPhoneShell } from '../../runtime/platform'
 import { StatusBadge } from '../../ui/badges'
 import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
@@ -13,6 +13,7 @@ import { IconButton } from '../../ui/icon-button'
 import { toast } from '../../ui/toast'
 import { useProbeCache } from './probe-cache'
 import { useOpener } from '../use-opener'
+import { ConnectionLogButton } from './connection-log-button'
 import { ServerForm } from './server-form'
 import { describeProbe } from './server-status'
 import { StatusDot } from './status-dot'
@@ -43,6 +44,7 @@ export function ServersCard({ servers }: { servers: Servers }) {
       {saved.length === 0 && !isAdding && !servers.failure && (
         <NoteRow text={t('settings.remoteInstances.direct.state.empty')} />
       )}
+      {isPhoneShell() && <div className="p-2"><ConnectionLogButton size="sm" /></div>}
     </SettingsCard>
   )
 }

@@ -12,5 +12,13 @@ export const mobile = {
   'mobile.connect.scan.action': 'Scan the code',
   'mobile.connect.scan.forbidden': 'Morvalen may not use the camera.',
   'mobile.connect.scan.failed': 'The camera could not read a code.',
+  'mobile.connectionDebug.title': 'Connection log',
+  'mobile.connectionDebug.empty': 'Nothing has been tried yet.',
+  'mobile.connectionDebug.copy': 'Copy',
+  'mobile.connectionDebug.copied': 'Copied',
   'mobile.connect.scan.openSettings': 'Open the phone’s settings',
+  'mobileUpdate.toast.available.title': 'Update available',
+  'mobileUpdate.toast.available.description': 'Morvalen {version} can be downloaded.',
+  'mobileUpdate.toast.actions.download': 'Download',
+  'mobileUpdate.toast.actions.dismiss': 'Not this one',
 } as const

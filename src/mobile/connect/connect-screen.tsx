@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { ConnectionLogButton } from '../../access/servers/connection-log-button'
 import { ServerForm } from '../../access/servers/server-form'
 import { ServerSwitcher } from '../../access/servers/server-switcher'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -78,6 +79,7 @@ export function ConnectScreen() {
           ) : (
             <Button variant="ghost" size="touch" onClick={() => setTyping(true)}>{t('mobile.connect.typeAddress')}</Button>
           )}
+          <ConnectionLogButton size="touch" />
         </div>
       </main>
     </TooltipProvider>

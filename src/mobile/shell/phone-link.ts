@@ -8,7 +8,8 @@ export type PhoneLink =
   | { kind: 'draft'; directory: string | null; projectId: string | null }
   | { kind: 'sessions' }
   | { kind: 'settings'; page: string | null }
-  | { kind: 'changes'; path: string | null; }
+  /** `isStaged`: what the next commit takes. */
+  | { kind: 'changes'; path: string | null; isStaged: boolean }
   | { kind: 'files' }
 
 /** Null: it leads nowhere. */
@@ -33,7 +34,7 @@ export function parsePhoneLink(text: string): PhoneLink | null {
     case 'settings':
       return { kind: 'settings', page: rest[0] ?? read('section') }
     case 'changes':
-      return { kind: 'changes', path: rest.join('/') || read('path') }
+      return { kind: 'changes', path: rest.join('/') || read('path'), isStaged: read('staged') === 'true' }
     case 'view':
       return views[rest[0]?.toLowerCase() ?? ''] ?? null
     default:
@@ -42,7 +43,7 @@ export function parsePhoneLink(text: string): PhoneLink | null {
 }
 
 const views: Record<string, PhoneLink> = {
-  changes: { kind: 'changes', path: null },
+  changes: { kind: 'changes', path: null, isStaged: false },
   files: { kind: 'files' },
   mcp: { kind: 'settings', page: 'mcp' },
   instances: { kind: 'settings', page: 'remote-instances' },

@@ -9,10 +9,12 @@ import { followLinks } from './links'
 import { followReturn } from './return'
 import { usePhonePush } from './push'
 import { followStatusBar } from './status-bar'
+import { useMobileUpdateToast } from './update-toast'
 
 /** What the application does as a part of the phone: mounted for as long as the page lives, with a server or without. */
 export function PhoneShell() {
   usePhonePush()
+  useMobileUpdateToast()
   useFontsOfServer()
   useEffect(() => {
     const stops = [followBackButton(), followKeyboard(), subscribeHardwareKeyboard(), followLinks(), followReturn(), followStatusBar()]

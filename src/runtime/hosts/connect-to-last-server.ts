@@ -1,4 +1,5 @@
 import { pause } from '../../lib/pause'
+import { recordConnectionDebug } from '../connection-log'
 import { onRuntimeEndpointChanged, setRuntimeEndpoint } from '../endpoint'
 import { nowhere } from '../server-address'
 import { currentHostId } from './current-host'
@@ -13,12 +14,14 @@ const patience = 2_500
 
 /** How a phone begins. Where no server was used yet, the window asks for one. */
 export async function connectToLastServer(): Promise<void> {
-  onRuntimeEndpointChanged(() => {
+  onRuntimeEndpointChanged(({ runtimeKey, previousRuntimeKey }) => {
+    recordConnectionDebug('server:changed', { from: previousRuntimeKey, to: runtimeKey })
     const id = currentHostId()
     if (id) localStorage.setItem(lastServerKey, id)
   })
   const { hosts, defaultHostId } = await readDesktopHosts()
   const host = hosts.find(({ id }) => id === defaultHostId)
+  recordConnectionDebug('start', { servers: hosts.length, hasLast: host !== undefined, hasToken: Boolean(host?.clientToken) })
   if (!host) return
   if (host.relay) return reconnectRelayHost(host.id)
   // Without knowing who it is, nobody could tell it from another one later either.

@@ -1,5 +1,6 @@
 import { connectionCandidates } from '../../contract/devices'
 import { pause } from '../../lib/pause'
+import { recordConnectionDebug } from '../connection-log'
 import { getApiBaseUrl, getRelayTunnel, getRuntimeKey, isSshForwarded } from '../endpoint'
 import { onReturn } from '../relay/reconnect-pause'
 import { subscribeRelayTunnelStatus } from '../relay-status'
@@ -77,6 +78,7 @@ async function checkRoute({ isSure = false, isRegular = false }: Reason, signal:
   const before = getApiBaseUrl()
   const address = before && !isCutOff() ? before : hostApiUrl(host)
   const way = await findWay(host, address)
+  recordConnectionDebug('route:found', { way: way.kind, isOutdated: signal.aborted })
   if (signal.aborted || !isCurrentHost(host) || isConnectedThroughRelay(host) || getApiBaseUrl() !== before) {
     if (way.kind === 'relay') way.tunnel?.close()
   } else if (way.kind === 'relay') connectThroughRelay(host, way.tunnel)
@@ -94,6 +96,7 @@ async function checkRoute({ isSure = false, isRegular = false }: Reason, signal:
  * may wait for an answer in the network that was left.
  */
 function check(reason: Reason): void {
+  recordConnectionDebug('route:check', { isThroughRelay: getRelayTunnel() !== null, ...reason })
   running.abort()
   const own = (running = new AbortController())
   const ended = new Promise((resolve) => own.signal.addEventListener('abort', resolve))

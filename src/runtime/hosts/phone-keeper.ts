@@ -1,6 +1,7 @@
 import { isRecord } from '../../lib/is-record'
 import { pause } from '../../lib/pause'
 import { readInstallId } from '../app-descriptor'
+import { recordConnectionDebug } from '../connection-log'
 import { callPhone } from '../phone-plugins'
 import { operatingSystem } from '../platform'
 import { joinServerPath } from '../server-address'
@@ -86,6 +87,7 @@ export const phoneKeeper: HostKeeper = {
         password, trustDevice, issueClientToken: true, ...phoneDevice, devicePlatform: operatingSystem(), dedupeKey: `mobile:${readInstallId()}`,
       },
     })
+    recordConnectionDebug('password:done', { status: answer?.status ?? null })
     const token = isFine(answer) && isRecord(answer.data) ? answer.data.clientToken : undefined
     return { status: answer?.status, ...(typeof token === 'string' && { token }) }
   },

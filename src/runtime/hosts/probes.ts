@@ -1,6 +1,8 @@
 import { isRecord } from '../../lib/is-record'
+import { recordConnectionDebug } from '../connection-log'
 import { isRelayLimitStatus } from '../relay-status'
 import { createRelayTunnelClient, type RelayTunnelClient } from '../relay/relay-tunnel-client'
+import { originOf } from '../server-address'
 import type { RelayDescriptor } from '../transport'
 import type { DesktopHost } from './desktop-hosts'
 import { hostApiUrl, hostServerId, isRelayOnly, normalizeHostUrl } from './host-addresses'
@@ -37,7 +39,9 @@ export async function probeDesktopHost(
   })
   if (!isRecord(answer)) return unreachable
   const latency = [answer.latencyMs, answer.latency_ms].find((value) => typeof value === 'number')
-  return { status: shellStatuses.find((status) => status === answer.status) ?? 'unreachable', latencyMs: (latency as number | undefined) ?? 0 }
+  const status = shellStatuses.find((known) => known === answer.status) ?? 'unreachable'
+  recordConnectionDebug('probe:direct', { address: originOf(address), status, hasToken: Boolean(clientToken) })
+  return { status, latencyMs: (latency as number | undefined) ?? 0 }
 }
 
 type RelayProbeResult = HostProbeResult & {
@@ -46,8 +50,14 @@ type RelayProbeResult = HostProbeResult & {
 }
 
 /** Reaches the server through the relay, where nobody else can pass for it. Never rejects. */
-export async function probeRelayHost(
-  relay: RelayDescriptor, { clientToken, requestHeaders, keepTunnel = false }: Access & { keepTunnel?: boolean } = {},
+export async function probeRelayHost(relay: RelayDescriptor, access: Access & { keepTunnel?: boolean } = {}): Promise<RelayProbeResult> {
+  const result = await probeThroughRelay(relay, access)
+  recordConnectionDebug('probe:relay', { relay: originOf(relay.relayUrl), status: result.status, hasToken: Boolean(access.clientToken) })
+  return result
+}
+
+async function probeThroughRelay(
+  relay: RelayDescriptor, { clientToken, requestHeaders, keepTunnel = false }: Access & { keepTunnel?: boolean },
 ): Promise<RelayProbeResult> {
   const tunnel = createRelayTunnelClient(relay)
   const startedAt = Date.now()

@@ -1,6 +1,7 @@
 import { type ConnectionCandidate, pairingRedeemed, type PairingRedemption } from '../../contract/devices'
 import { randomId } from '../../lib/random-id'
 import { readInstallId } from '../app-descriptor'
+import { recordConnectionDebug } from '../connection-log'
 import { operatingSystem } from '../platform'
 import { platformFetch } from '../platform-fetch'
 import { createRelayTunnelClient } from '../relay/relay-tunnel-client'
@@ -56,6 +57,7 @@ export async function redeemInvitation(link: ConnectLinkPayload, device: Device)
   let failure: Redemption = { kind: 'unreachable' }
   for (const candidate of [...(await findAddresses(link, serverId)), ...relays]) {
     const answer = await redeemBy(candidate, request).catch(() => null)
+    recordConnectionDebug('pairing:redeem', { way: candidate.type, answer: answer?.kind ?? 'none' })
     if (answer?.kind === 'success') return { ...answer, candidate }
     if (answer && (answer.kind === 'rejected' || failure.kind === 'unreachable')) failure = answer
   }

@@ -74,7 +74,7 @@ export type ContextPanelActions = {
   openContextFileAtLine(directory: string, path: string, line: number, column?: number): void
   moveContextFilePaths(directory: string, from: string, to: string): void
   /** `folder`: whose changes are shown, when that is not the panel's own. */
-  openContextDiff(directory: string, path: string, folder?: string): void
+  openContextDiff(directory: string, path: string, folder?: string, options?: { isStaged?: boolean }): void
   openContextOverview(directory: string): void
   openProjectKnowledgePlan(directory: string, projectRef: string, planId: string, options?: { label?: string; reveal?: boolean }): void
   /** Answers the tab's id; null without a folder or an address. */
@@ -232,8 +232,8 @@ export function createContextPanelSlice(
     },
     moveContextFilePaths: (directory, from, to) => changePanel(directory, (panel) => moveFilePaths(panel, from, to)),
 
-    openContextDiff(directory, path, folder = directory) {
-      openPanelTab(directory, { mode: 'diff', targetPath: path, targetDirectory: folder }, true, { pendingDiff: { directory, path } })
+    openContextDiff(directory, path, folder = directory, options = {}) {
+      openPanelTab(directory, { mode: 'diff', targetPath: path, targetDirectory: folder }, true, { pendingDiff: { directory, path, ...options } })
     },
     openContextOverview: (directory) => get().openContextPanelTab(directory, { mode: 'context' }),
     openProjectKnowledgePlan: (directory, projectRef, planId, { label, reveal } = {}) =>

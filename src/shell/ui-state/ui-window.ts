@@ -43,8 +43,8 @@ export type WindowFields = {
   // Files that the phone's files screen and the files view are asked to reveal
   pendingFileFocusPath: string | null
   pendingFileNavigation: FileNavigation | null
-  /** A changed file that the panel of a folder is asked to show. */
-  pendingDiff: { directory: string; path: string } | null
+  /** A changed file that the panel of a folder is asked to show. `isStaged`: what the next commit takes of it comes first. */
+  pendingDiff: { directory: string; path: string; isStaged?: boolean } | null
 
   parallelComposerRequest: { id: string; prompt: string } | null
   /** What the event stream last said of itself; diagnostics show it. */

@@ -1,3 +1,4 @@
+import { version as ownVersion } from '../../../package.json'
 import { translateNow } from '../../i18n/translate-now'
 import { isRecord } from '../../lib/is-record'
 import type { ClientSurface } from '../../runtime/app-descriptor'
@@ -16,8 +17,9 @@ function clientKind(): ClientSurface {
   return isDesktopShell() ? 'desktop' : isVSCodeWebView() ? 'vscode' : isPhoneShell() ? 'mobile' : 'web'
 }
 
-/** Of the application around the page; a browser has none. */
+/** Of the application around the page; a browser has none. That of a phone brings the page along. */
 export function readShellVersion(): string | undefined {
+  if (isPhoneShell()) return ownVersion
   const shell = readHostGlobal('__MORVALEN_DESKTOP_SHELL__')
   return isRecord(shell) && typeof shell.appVersion === 'string' ? shell.appVersion : undefined
 }
