@@ -235,6 +235,8 @@ test('an extension says what a session is about, shows a commit, and edits a fil
   const panel = pageOf(page, 'Tour')
   await panel.getByRole('button', { name: 'Link an issue' }).click()
   await expect(page.locator('[data-session-row]', { hasText: 'Lamps' })).toContainText('12')
+  await panel.getByRole('button', { name: 'Start a session' }).click()
+  await expect(page.locator('[data-session-row]', { hasText: 'The lamp flickers' })).toContainText('12')
   await panel.getByRole('button', { name: 'Show the last commit' }).click()
   await expect(page.getByRole('button', { name: 'Begin' })).toBeVisible()
 

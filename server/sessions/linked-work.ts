@@ -18,7 +18,7 @@ const sentItem = z.discriminatedUnion('kind', [
     reference: hosted.optional().catch(undefined),
   }),
   z.object({ kind: z.literal('linear-issue'), identifier: z.string(), ...link }),
-  z.object({ kind: z.enum(['guest-issue', 'guest-pr']), id: z.string(), ...link }),
+  z.object({ kind: z.enum(['guest-issue', 'guest-pr']), id: z.string(), providerId: z.string().optional(), ...link }),
 ])
 type SentItem = z.output<typeof sentItem>
 
@@ -75,9 +75,9 @@ export function readLinkedWork(metadata: Metadata): Record<string, LinkedWork> {
   return (metadata as { morvalen?: MorvalenMetadata }).morvalen?.linkedWork ?? {}
 }
 
-function describe(sent: SentItem): Pick<LinkedWork, 'kind' | 'label' | 'item'> {
+function describe(sent: SentItem): Pick<LinkedWork, 'kind' | 'label' | 'item' | 'extensionId'> {
   if (sent.kind === 'linear-issue') return { kind: 'linear', label: sent.identifier }
-  if ('id' in sent) return { kind: sent.kind === 'guest-pr' ? 'pull' : 'issue', label: sent.id }
+  if ('id' in sent) return { kind: sent.kind === 'guest-pr' ? 'pull' : 'issue', label: sent.id, extensionId: sent.providerId }
   const isPull = sent.kind === 'change-request'
   return {
     kind: isPull ? 'pull' : 'issue',

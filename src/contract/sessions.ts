@@ -75,8 +75,10 @@ export type LinkedWork = {
   /** "#12", "!12" or "ENG-12" */
   label: string
   title: string
-  /** The first one that took it along. */
+  /** The first one that took it along. Empty: it belongs to the session as a whole. */
   messageID: string
+  /** The one that it comes from. */
+  extensionId?: string
   /** What to ask its host for; missing where nobody can be asked. */
   item?: TrackedItem
 }

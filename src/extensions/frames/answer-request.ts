@@ -104,9 +104,9 @@ const answers: { [Type in RequestType]: Answer<Type> } = {
     if (payload.text) requireRight(guestId, 'prompt')
     return startExtensionSession(guestId, payload, directory)
   } },
-  'session-link': { needsUser: true, run: (item, { sessionId, directory }) => {
+  'session-link': { needsUser: true, run: (item, { guestId, sessionId, directory }) => {
     requireWebAddress(item.url)
-    return linkExtensionItem(item, sessionId, directory)
+    return linkExtensionItem(guestId, item, sessionId, directory)
   } },
   'open-commit': { needsUser: true, run: ({ sha }, { directory }) => openExtensionCommit(sha, directory) },
   close: { run: (_payload, { onDismiss }) => onDismiss?.() },
@@ -148,9 +148,9 @@ const answers: { [Type in RequestType]: Answer<Type> } = {
   'file-list': { run: (payload, frame) => askForFile(frame, { op: 'list', ...payload }) },
   'file-stat': { run: (payload, frame) => askForFile(frame, { op: 'stat', ...payload }) },
 
-  'workspace-read': { right: 'sessions', run: (query) => readWorkspaceSnapshot(query) },
+  'workspace-read': { right: 'sessions', run: (query, { guestId }) => readWorkspaceSnapshot(query, guestId) },
   'workspace-subscribe': { right: 'sessions', run: ({ subscriptionId, query }, frame) => subscribe(frame, subscriptionId, (tell) => {
-    return followSnapshot(() => readWorkspaceSnapshot(query), (snapshot) => tell({ type: 'workspace', payload: { subscriptionId, snapshot } }))
+    return followSnapshot(() => readWorkspaceSnapshot(query, frame.guestId), (snapshot) => tell({ type: 'workspace', payload: { subscriptionId, snapshot } }))
   }) },
   'workspace-unsubscribe': { run: ({ subscriptionId }, frame) => unsubscribe(frame, subscriptionId) },
   'shells-subscribe': { right: 'shells', run: ({ subscriptionId, scope }, frame) => subscribe(frame, subscriptionId, (tell) => {

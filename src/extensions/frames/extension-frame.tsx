@@ -6,6 +6,7 @@ import { canElementsLoad } from '../../runtime/loadable-address'
 import { getRuntimeUrls } from '../../runtime/urls'
 import { Button } from '../../ui/button'
 import { Placeholder } from '../../ui/placeholder'
+import { useSessionStatus } from '../../sync/sync-hooks'
 import { loadPackageFile } from '../embedding/load-package-file'
 import { askConnection } from '../state/connections-store'
 import { findGuest, useGuestsStore } from '../state/guests-store'
@@ -105,6 +106,11 @@ function RunningFrame({ guest: current, entry, onFault, task, ...props }: Runnin
     link.current?.post({ type: 'ready', payload: context })
     for (const part of contextParts) link.current?.post({ type: part, payload: { [part]: context[part] } } as never)
   }, [hellos, context])
+  const status = useSessionStatus(sessionId, directory)?.type
+  const phase = status === 'busy' ? 'running' : status === 'retry' ? 'retrying' : 'idle'
+  useEffect(() => {
+    if (hellos > 0 && sessionId !== null) link.current?.post({ type: 'session-lifecycle', payload: { sessionId, phase } })
+  }, [hellos, sessionId, phase])
   useEffect(() => {
     if (!link.current || !task || hellos === 0) return undefined
     task.connect(link.current.post)

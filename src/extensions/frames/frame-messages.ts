@@ -221,6 +221,7 @@ export type HostMessage =
   | { type: 'result'; id: string; ok: true; payload?: unknown }
   | { type: 'result'; id: string; ok: false; error: string; code: ExtensionErrorCode }
   | { type: 'workspace' | 'shells'; payload: { subscriptionId: string; snapshot: unknown } }
+  | { type: 'session-lifecycle'; payload: { sessionId: string; phase: 'idle' | 'running' | 'retrying' } }
   | { type: 'popover-closed'; payload: { id: string; reason: PopoverEnd } }
   | { type: 'status-control-event'; payload: { id: string; value?: string } }
   | { type: 'resolve'; id: string; payload: { command: string; args: string } }

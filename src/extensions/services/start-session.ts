@@ -3,6 +3,7 @@ import { translateNow } from '../../i18n/translate-now'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { noteAttention, openSessionFor } from '../../sessions/attention'
 import { setCurrentSession } from '../../sessions/current-session'
+import { withMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
 import { createSession } from '../../sessions/operations/create-session'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
@@ -11,6 +12,7 @@ import { createWorktreeRequestId } from '../../sessions/worktrees/pending-worktr
 import { showChat } from '../../shell/show-chat'
 import { toast } from '../../ui/toast'
 import { ExtensionHostError, type RequestPayload } from '../frames/frame-messages'
+import { linkedWorkOf } from './link-item'
 
 /** Within a minute. No user follows more, and each may cost money. */
 const mostStarts = 20
@@ -47,9 +49,10 @@ export async function startExtensionSession(guestId: string, request: RequestPay
     else toast.success(created, { id: `extension-session-${guestId}`, action: { label: translateNow('common.open'), onClick: () => (showChat(), setCurrentSession(id, folder)) } })
   }
 
+  const marks = { linkedWork: linkedWorkOf(guestId, request) }
   if (!text) {
     if (worktree) throw new ExtensionHostError('HOST_REJECTED', 'A session in a worktree of its own needs a text to begin with.')
-    const session = await createSession({ title, directory, mode: 'background' })
+    const session = await createSession({ title, directory, mode: 'background', metadata: withMorvalenMetadata(undefined, marks) })
     if (!session || !runtime.isCurrent()) throw new ExtensionHostError('DISCONNECTED', 'The connected server changed.')
     show(session.id, session.directory || directory)
     return { sessionId: session.id, directory: session.directory || directory, sent: 'skipped' }
@@ -62,7 +65,7 @@ export async function startExtensionSession(guestId: string, request: RequestPay
     wish: { mode: 'new' as const, preferredName: name, branchName: name, worktreeName: name },
   } : undefined
   const { sessionId, placed } = startWork({
-    place: { directory, title, selectedProjectId: project?.id, ownWorktree }, choice: null, prompt: { text: `${text}\n\n${url}`, isVerbatim: true },
+    place: { directory, title, selectedProjectId: project?.id, ownWorktree, metadata: marks }, choice: null, prompt: { text: `${text}\n\n${url}`, isVerbatim: true },
   })
   const place = await placed
   if (!runtime.isCurrent()) throw new ExtensionHostError('DISCONNECTED', 'The connected server changed.')

@@ -2,6 +2,7 @@ import { normalizePath, pathBaseName } from '../../lib/paths'
 import { useConfigStore } from '../../config/config-store'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { readMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import type { WorktreeRecord } from '../../sessions/worktrees/worktree-records'
@@ -12,7 +13,7 @@ import type { WorkspaceQuery } from '../frames/frame-messages'
 type State = 'loading' | 'ready' | 'error'
 
 /** What an extension with the right to see sessions is told of projects, worktrees and sessions. */
-export function readWorkspaceSnapshot(query: WorkspaceQuery): object {
+export function readWorkspaceSnapshot(query: WorkspaceQuery, guestId: string): object {
   const { projects, hasServerSnapshot, serverSnapshotFailed } = useProjectsStore.getState()
   const state: State = serverSnapshotFailed ? 'error' : hasServerSnapshot ? 'ready' : 'loading'
   if (query.kind === 'projects') {
@@ -32,20 +33,22 @@ export function readWorkspaceSnapshot(query: WorkspaceQuery): object {
   const sessions = [...activeSessions, ...archivedSessions].filter(({ directory }) => folders.has(normalizePath(directory)))
   const listed: State = status === 'ready' || status === 'error' ? status : 'loading'
   const joined = [discovery, listed].includes('error') ? 'error' : [discovery, listed].includes('loading') ? 'loading' : 'ready'
-  return { ...query, state: joined, sessions: sessions.map((session) => describeSession(session, query.projectId, worktrees)) }
+  return { ...query, state: joined, sessions: sessions.map((session) => describeSession(session, query.projectId, worktrees, guestId)) }
 }
 
 function describeWorktree({ path, name, label, branch, worktreeStatus }: WorktreeRecord) {
   return { directory: path, name: name || label, branch, status: worktreeStatus === 'not-a-repo' ? 'invalid' : worktreeStatus }
 }
 
-function describeSession(session: SessionRecord, projectId: string, worktrees: readonly ReturnType<typeof describeWorktree>[]) {
+function describeSession(session: SessionRecord, projectId: string, worktrees: readonly ReturnType<typeof describeWorktree>[], guestId: string) {
   const { id, title, directory, parentID, time } = session
   const activity = readActivity(id, directory)
+  const linked = Object.values(readMorvalenMetadata(session).linkedWork ?? {}).filter(({ extensionId }) => extensionId === guestId)
   return {
     id, title: title || id, projectId, directory, parentId: parentID ?? null, createdAt: time.created, updatedAt: time.updated,
     archivedAt: time.archived ?? null, worktree: worktrees.find((worktree) => normalizePath(worktree.directory) === normalizePath(directory)) ?? null,
     activity, outcome: activity === 'idle' ? (useSessionStatusStore.getState().observedById.get(id)?.outcome ?? null) : null,
+    items: linked.map(({ label }) => ({ id: label })),
   }
 }
 
