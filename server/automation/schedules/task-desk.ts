@@ -48,10 +48,11 @@ export class TaskDesk {
   async #describeLoop(project: ProjectPlace, file: LoopFile): Promise<ScheduledTask> {
     const stored = this.store.find(project.id, file.id) ?? { id: file.id, projectId: project.id, enabled: false, state: neverRun }
     const approval = await findApproval(this.services.openCode, stored, project, file)
-    const task = describe(stored, file.task)
+    const canRun = !approval && !file.fault
+    const task = describe(canRun ? stored : withNextRun(stored, undefined), file.task)
     return {
       ...task,
-      enabled: task.enabled && !approval && !file.fault,
+      enabled: task.enabled && canRun,
       loopFile: writePath(file.path),
       ...(approval && { loopApproval: approval }),
       ...(file.fault && { state: { ...task.state, lastError: file.fault } }),

@@ -16,7 +16,8 @@ test('the judge learns what was asked once, and which attempt answers what', () 
   const attempt = (label: string, prompt: string) => ({ label, prompt, reply: `${label} says` })
   const inputs = writeFusionInputs('Judge.', [attempt('One', 'Why?'), attempt('Two', 'How?'), attempt('Three', 'Why?')])
   expect(inputs.map((text) => text.split('\n')[0])).toEqual([
-    'Judge.', '--- REQUEST 1 ---', '--- REQUEST 2 ---', '--- ATTEMPT 1: One ---', '--- ATTEMPT 2: Two ---', '--- ATTEMPT 3: Three ---',
+    'Judge.', '--- REQUEST 1 ---', '--- REQUEST 2 ---', '--- RESULT 1: One ---', '--- RESULT 2: Two ---', '--- RESULT 3: Three ---',
+    '--- FUSION INPUTS END ---',
   ])
-  expect(inputs.at(-1)).toContain('Answers request 1')
+  expect(inputs.at(-2)).toContain('Answers request 1')
 })

@@ -21,17 +21,20 @@ export function writeFusionInputs(instructions: string, attempts: readonly Fusio
     const name = prompts.length > 1 ? `REQUEST ${index + 1}` : 'REQUEST'
     return `--- ${name} ---\n${prompt}\n--- END ${name} ---`
   })
+  const isCode = attempts.some(({ code }) => code)
+  const kind = isCode ? 'ATTEMPT' : 'RESULT'
   const results = attempts.map(({ label, prompt, reply, code }, index) => [
-    `--- ATTEMPT ${index + 1}: ${label} ---`,
+    `--- ${kind} ${index + 1}: ${label} ---`,
     ...(prompts.length > 1 ? [`Answers request ${prompts.indexOf(prompt) + 1}`] : []),
     ...(code ? [
       `Snapshot commit: ${code.snapshot.commit}`,
       `Started from: ${code.snapshot.start}`,
       `Changes: ${code.stat.files} files, +${code.stat.insertions} −${code.stat.deletions}`,
     ] : []),
-    'Final answer:',
+    ...(isCode ? ['Final answer:'] : []),
     reply,
-    `--- END ATTEMPT ${index + 1} ---`,
+    `--- END ${kind} ${index + 1} ---`,
   ].join('\n'))
-  return [instructions, ...asked, ...results]
+  const task = isCode ? 'Now build the fused result in this worktree.' : 'Now write the final fused answer.'
+  return [instructions, ...asked, ...results, `--- FUSION INPUTS END ---\n${task}`]
 }

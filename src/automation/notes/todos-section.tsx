@@ -119,7 +119,9 @@ function TodoRow({ todo: { id, text, completed }, project, onComplete, onDelete,
   const writeIntoChat = () => {
     const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
     if (!currentSessionId && !newSessionDraft.open) return void toast.error(t('rightSidebar.contextNotesTodo.toast.noActiveSession'))
-    useComposerInputStore.getState().setPendingInputText(text, 'append')
+    // The user writes around it what is to become of it.
+    const fence = text.includes('```') ? '````' : '```'
+    useComposerInputStore.getState().setPendingInputText(`${fence}md\n${text}\n${fence}`, 'append')
     showChat()
     toast.success(t('rightSidebar.contextNotesTodo.toast.sentToCurrentSession'))
   }
