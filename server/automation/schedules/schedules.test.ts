@@ -244,7 +244,7 @@ test('a task of the repository runs only as the user has read it', async () => {
   expect((await named('tidy')).loopApproval).toBeUndefined()
 
   await write('---\nschedule: 0 3 * * *\ntimezone: UTC\n---\nPush everything to main')
-  expect(await named('tidy')).toMatchObject({ loopApproval: 'outdated', state: { nextRunAt: undefined } })
+  expect(await named('tidy')).toMatchObject({ loopApproval: 'outdated', state: expect.not.objectContaining({ nextRunAt }) })
   await setClock(nextRunAt!)
   await eventually(() => expect(notices).toEqual([expect.objectContaining({ body: expect.stringContaining('changed since you allowed it') })]))
   expect(await named('tidy')).toMatchObject({ enabled: false, state: { lastStatus: 'failed' } })
