@@ -1,7 +1,7 @@
 import type { SessionRecord } from '../runtime/opencode/records'
 import { isVSCodeWebView } from '../runtime/platform'
 import { useGlobalSessions } from '../sessions/lists/global-sessions'
-import { isDeletingSessions } from '../sessions/operations/session-lifecycle'
+import { deletions } from '../sessions/operations/running-deletions'
 import { useSessionUiStore } from '../sessions/session-ui-store'
 import { getChildStoreRegistry } from '../sync/directories/child-store-registry'
 import { getMessageLoader } from '../sync/messages/message-loader'
@@ -22,7 +22,7 @@ export const sessionPrefetch = new PrefetchQueue({
     if (isVSCodeWebView() || id === useSessionUiStore.getState().currentSessionId) return false
     // A row that is pointed at, or gets the focus back from a dialog, may be the one that goes.
     const session = useGlobalSessions.getState().entityById.get(id)
-    if (isDeletingSessions() || !session || isLong(session)) return false
+    if (deletions.running > 0 || !session || isLong(session)) return false
     const state = getChildStoreRegistry()?.getState(directory)
     const held = state && getSessionRenderability(state, id)
     return !(held?.hasMessages && held.renderable)

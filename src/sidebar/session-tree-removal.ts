@@ -1,16 +1,14 @@
 import { byCount } from '../i18n/plural-forms'
 import type { Translate } from '../i18n/translate'
 import { getRuntimeKey } from '../runtime/endpoint'
-import { OpenCodeApiError } from '../runtime/opencode/errors'
 import { noteAttention, openSessionFor } from '../sessions/attention'
-import { describeFailure } from '../sessions/describe-failure'
 import { useGlobalSessions } from '../sessions/lists/global-sessions'
-import { getSessionActionFailure } from '../sessions/operations/session-failures'
 import { archiveSession, archiveSessions, deleteSession, deleteSessions, restoreSessions } from '../sessions/operations/session-lifecycle'
 import { stopRuns } from '../sessions/operations/stop-runs'
 import { resolveSessionDirectory } from '../sessions/lists/session-records'
 import { useSessionUiStore } from '../sessions/session-ui-store'
 import { toast, type ToastOptions } from '../ui/toast'
+import { describeFailureOf } from './describe-session-failure'
 import { withoutSubSessions } from './rows/descendants'
 
 // Archiving and deleting from the sidebar, and what the user is told about it.
@@ -86,19 +84,4 @@ export function reportBatch(action: BatchAction, succeededIds: Ids, failedIds: I
   }
   if (succeededIds.length > 0) toast.success(text('done', succeededIds), successOptions)
   if (failedIds.length > 0) toast.error(text('failed', failedIds), { description: describeFailureOf(failedIds, t) })
-}
-
-/** Nothing when no reason was recorded for these sessions. */
-export function describeFailureOf(sessionIds: Ids, t: Translate): string | undefined {
-  const failure = getSessionActionFailure(sessionIds)
-  return failure ? describeSessionActionError(failure, t) : undefined
-}
-
-export function describeSessionActionError(error: unknown, t: Translate): string {
-  const noDetails = t('sessions.sidebar.session.action.noDetails')
-  if (!(error instanceof OpenCodeApiError) || !error.status) return describeFailure(error) ?? noDetails
-  const { status, ref, tag, detail } = error
-  return ref
-    ? t('sessions.sidebar.session.action.upstreamErrorWithRef', { status, name: tag || 'Error', ref })
-    : t('sessions.sidebar.session.action.upstreamError', { status, message: detail || tag || noDetails })
 }

@@ -9,6 +9,7 @@ import { noteAttention } from '../attention'
 import { setCurrentSession } from '../current-session'
 import { useGlobalSessions } from '../lists/global-sessions'
 import { getDirectoryForSession } from '../directories/session-directory'
+import { deletions } from './running-deletions'
 import { reportSessionOperationFailure } from './session-failures'
 import { readSessionLinks } from '../metadata/session-links'
 import { rememberSessionDirectory } from '../session-memory'
@@ -24,11 +25,6 @@ type Options = { expectedRuntimeKey?: string }
 
 // ---- deleting
 
-let runningDeletions = 0
-
-/** Lists may still hold sessions that the server no longer knows. */
-export const isDeletingSessions = () => runningDeletions > 0
-
 /** Answers whether the session is gone. */
 export async function deleteSession(sessionId: string, { expectedRuntimeKey }: Options = {}): Promise<boolean> {
   const runtimeKey = expectedRuntimeKey ?? getRuntimeKey()
@@ -37,7 +33,7 @@ export async function deleteSession(sessionId: string, { expectedRuntimeKey }: O
   const deleteSide = (id: string) => deleteSession(id, { expectedRuntimeKey: runtimeKey })
   const clearLinks = await readSessionLinks(sessionId, { directory, runtimeKey, deleteSession: deleteSide })
   if (isRuntimeChanged(runtimeKey)) return false
-  runningDeletions += 1
+  deletions.running += 1
   ownDeletions.add(sessionId)
   try {
     await opencodeClient.deleteSession(sessionId, directory)
@@ -51,7 +47,7 @@ export async function deleteSession(sessionId: string, { expectedRuntimeKey }: O
     }
     // Somebody else was faster.
   } finally {
-    runningDeletions -= 1
+    deletions.running -= 1
   }
   if (isRuntimeChanged(runtimeKey)) return false
   finishSessionDeletion(sessionId, directory, runtimeKey)

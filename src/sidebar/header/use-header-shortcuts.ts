@@ -5,7 +5,7 @@ import type { ShortcutHandler } from '../../shell/shortcuts/action-registry'
 import { shortcutDigitOfEvent } from '../../shell/shortcuts/event-keys'
 import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
 import { useUIStore } from '../../shell/ui-store'
-import { requestSessionRemoval } from '../dialogs/session-questions'
+import { requestSessionRemoval } from '../dialogs/ask-first'
 import { closeSessionTab, leaveDraft, selectSessionTabAt, stepSessionHistory, stepSessionTab } from './tab-navigation'
 
 /** An editor has a use for some of these keys. */

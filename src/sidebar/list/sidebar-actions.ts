@@ -1,27 +1,18 @@
-import { byCount } from '../../i18n/plural-forms'
 import type { Translate } from '../../i18n/translate'
 import { getRuntimeApis } from '../../runtime/apis'
 import { isVSCodeWebView } from '../../runtime/platform'
-import { captureRuntime } from '../../runtime/runtime-guard'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
-import { usePinnedSessionsStore } from '../../sessions/lists/pinned-sessions-store'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { openNewSessionDraft, type DraftOptions } from '../../sessions/drafts/session-draft'
 import { useSessionFoldersStore } from '../../sessions/folders/session-folders-store'
-import { archiveSessions } from '../../sessions/operations/session-lifecycle'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
-import { isSessionInWork } from '../../sessions/metadata/session-work'
 import { showChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
-import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import type { ConfirmDialogOptions } from '../../ui/dialogs/confirm-dialog'
 import { toast } from '../../ui/toast'
-import { isPinnedIn } from '../model/project-sections'
-import { listInPreorder, type SessionNode } from '../model/session-node'
 import { activityContainerKey } from '../model/sidebar-group'
 import { expansionKey, type FolderRow, type SidebarRow } from '../model/sidebar-row'
 import { toggleActivity, toggleGroup, toggleProject } from '../project-view-store'
-import { offerArchiveUndo, reportBatch } from '../session-tree-removal'
 import { setVisibleCount, toggleParent } from '../../shell/sidebar-view-store'
 
 // What the headers of the list do.
@@ -75,34 +66,4 @@ export async function revealProjectFolder(path: string, t: Translate): Promise<v
   if (!answer?.success) toast.error(t('sessions.sidebar.project.actions.openFolderFailed'))
 }
 
-/** A tree stays as a whole when one of its sessions is pinned, in progress or at work. */
-function listArchivable(roots: readonly SessionNode[]): string[] {
-  const { ids: pins } = usePinnedSessionsStore.getState()
-  const { activeSessionIds } = useSessionStatusStore.getState()
-  return roots.flatMap((root) => {
-    const sessions = listInPreorder([root]).map(({ session }) => session)
-    const stays = sessions.some((session) => isPinnedIn(pins, session) || isSessionInWork(session) || activeSessionIds.has(session.id))
-    return stays ? [] : sessions.map(({ id }) => id)
-  })
-}
-
 export type Confirm = (options: ConfirmDialogOptions) => Promise<boolean>
-
-/** Always asks first. */
-export async function archiveAllInProject(project: string, roots: readonly SessionNode[], confirm: Confirm, t: Translate): Promise<void> {
-  const { runtimeKey } = captureRuntime()
-  const asked = new Set(listArchivable(roots))
-  const count = asked.size
-  if (count === 0) return void toast.info(t('sessions.sidebar.project.archiveAll.nothing'))
-  const isConfirmed = await confirm({
-    title: t('sessions.sidebar.project.archiveAll.title', { project }),
-    message: t(`sessions.sidebar.project.archiveAll.description${byCount(count, 'Single', 'Plural')}`, { count }),
-    action: t('sessions.sidebar.bulkActions.archive'),
-  })
-  if (!isConfirmed) return
-  const { currentSessionId } = useSessionUiStore.getState()
-  // A session may have begun to work while the question was open.
-  const sessionIds = listArchivable(roots).filter((id) => asked.has(id))
-  const { archivedIds, failedIds } = await archiveSessions(sessionIds, { expectedRuntimeKey: runtimeKey })
-  reportBatch('archive', archivedIds, failedIds, t, offerArchiveUndo(archivedIds, currentSessionId, t))
-}

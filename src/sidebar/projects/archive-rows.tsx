@@ -11,9 +11,10 @@ import { useDeletedSpace, useDeletedSpaces } from '../../sessions/spaces/deleted
 import { mergeClassNames } from '../../ui/class-names'
 import { IconButton } from '../../ui/icon-button'
 import { moveThroughRows } from '../../ui/row-keys'
-import { requestBulkRemoval } from '../dialogs/session-questions'
+import { requestBulkRemoval } from '../dialogs/ask-first'
 import { recoverFocus, type FindFocus } from '../../ui/row-focus'
-import { restoreSession, showSession, titleOf } from '../rows/session-actions'
+import { restoreSession } from '../rows/restore-session'
+import { showSession, titleOf } from '../rows/session-actions'
 import { archiveDirectoryOf, type Archive } from './archive-list'
 
 // The two lists of the archive: folders and sessions. Each entry is a list item that begins with its main button.

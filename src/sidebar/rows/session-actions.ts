@@ -4,12 +4,10 @@ import { markStreamPerf } from '../../lib/stream-metrics'
 import { copyTextToClipboard } from '../../runtime/clipboard'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { isVSCodeWebView } from '../../runtime/platform'
-import { captureRuntime } from '../../runtime/runtime-guard'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { setCurrentSession } from '../../sessions/current-session'
 import { isSessionPinned, usePinnedSessionsStore } from '../../sessions/lists/pinned-sessions-store'
 import { renameSessionAndRefresh } from '../../sessions/operations/rename-session'
-import { returnFromArchive } from '../../sessions/operations/return-from-archive'
 import { resolveSessionDirectory } from '../../sessions/lists/session-records'
 import { useSessionTabsStore } from '../../sessions/lists/session-tabs-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
@@ -18,7 +16,7 @@ import { useContextSurfaceViews } from '../../shell/context-panel/context-surfac
 import { showChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
 import { toast } from '../../ui/toast'
-import { describeFailureOf, describeSessionActionError } from '../session-tree-removal'
+import { describeSessionActionError } from '../describe-session-failure'
 import { toggleSessionPin } from '../toggle-session-pin'
 
 // What rows and tabs do with one session. None of it rejects: failures are told in a toast.
@@ -101,14 +99,4 @@ export async function copySessionId(sessionId: string): Promise<void> {
   const { ok } = await copyTextToClipboard(sessionId)
   if (ok) toast.success(t('sessions.sidebar.session.copyId.success'))
   else toast.error(t('sessions.sidebar.session.copyId.error'))
-}
-
-export async function restoreSession(session: SessionRecord): Promise<void> {
-  const runtime = captureRuntime()
-  const { failedIds, reopened } = await returnFromArchive(session)
-  if (!runtime.isCurrent()) return
-  if (failedIds.length === 0) {
-    const description = reopened?.label && t('sessions.sidebar.session.restore.projectReopened', { project: reopened.label })
-    toast.success(t('sessions.sidebar.session.restore.success'), { description })
-  } else toast.error(t('sessions.sidebar.session.restore.error'), { description: describeFailureOf(failedIds, t) })
 }

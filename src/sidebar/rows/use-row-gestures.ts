@@ -5,7 +5,7 @@ import { useSidebarSelectionStore } from '../../sessions/lists/sidebar-selection
 import { useUIStore } from '../../shell/ui-store'
 import { useSessionClickLoader } from '../../sync/sync-hooks'
 import { isImeComposing } from '../../ui/ime-composing'
-import { requestSessionRemoval } from '../dialogs/session-questions'
+import { requestSessionRemoval } from '../dialogs/ask-first'
 import type { SessionRow } from '../model/sidebar-row'
 import { sessionPrefetch } from '../session-prefetch'
 import { useSidebarOptions } from '../sidebar-options'

@@ -10,7 +10,7 @@ import { ActionMenu } from '../../../kit/rows/action-menu'
 import type { FindFocus } from '../../../ui/row-focus'
 import { useSidebarOptions } from '../../sidebar-options'
 import { setMenuPlace, type MenuPlace } from '../../../shell/sidebar-view-store'
-import { archiveAllInProject, openDraft, openDraftInNewWorktree, type Confirm } from '../sidebar-actions'
+import { openDraft, openDraftInNewWorktree, type Confirm } from '../sidebar-actions'
 
 type ProjectActionsProps = {
   rowKey: string
@@ -31,7 +31,6 @@ export function ProjectActions({ rowKey, project, label, menuPlace, rootsRef, co
   const { hideDirectoryControls, alwaysShowActions } = useSidebarOptions()
   const isRepo = useGitStore((state) => state.directories.get(path)?.isGitRepo === true) && !isVSCodeWebView()
   const items = useLateModule(lateItems, true)
-  const archiveAll = () => void archiveAllInProject(label, rootsRef.current, confirm, t)
   return (
     <>
       {isRepo && !hideDirectoryControls && !alwaysShowActions && (
@@ -50,7 +49,7 @@ export function ProjectActions({ rowKey, project, label, menuPlace, rootsRef, co
           findFocus={findFocus}
           className="mv-row-action"
         >
-          {items && <items.ProjectMenuItems {...{ project, isRepo }} onArchiveAll={archiveAll} />}
+          {items && <items.ProjectMenuItems {...{ project, isRepo, label, rootsRef, confirm }} />}
         </ActionMenu>
       )}
       <IconButton

@@ -1,3 +1,4 @@
+import type { RefObject } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { getRuntimeApis } from '../../../runtime/apis'
 import { useLayoutViews } from '../../../shell/layout-views'
@@ -5,11 +6,13 @@ import { formatShortcutBinding } from '../../../shell/shortcuts/labels'
 import { useUIStore } from '../../../shell/ui-store'
 import { Icon, type IconName } from '../../../ui/icons/icon'
 import { DropdownMenuItem, DropdownMenuSeparator } from '../../../ui/popups/dropdown-menu'
+import type { SessionNode } from '../../model/session-node'
 import type { SidebarProject } from '../../model/sidebar-group'
+import { archiveAllInProject } from '../../projects/archive-all'
 import { closeProject } from '../../projects/close-project'
 import { moveProject, readManualProjectOrder } from '../../sidebar-projects'
 import { setEditingProjectId } from '../../../shell/sidebar-view-store'
-import { openDraft, openDraftInNewWorktree, revealProjectFolder } from '../sidebar-actions'
+import { type Confirm, openDraft, openDraftInNewWorktree, revealProjectFolder } from '../sidebar-actions'
 import { useCanReorder } from '../virtual-list/reordering'
 
 type ProjectAction =
@@ -32,7 +35,15 @@ function Item({ icon, action, keys, isDestructive, onSelect }: ItemProps) {
   )
 }
 
-export function ProjectMenuItems({ project, isRepo, onArchiveAll }: { project: SidebarProject; isRepo: boolean; onArchiveAll(): void }) {
+type ProjectMenuItemsProps = {
+  project: SidebarProject
+  isRepo: boolean
+  label: string
+  rootsRef: RefObject<readonly SessionNode[]>
+  confirm: Confirm
+}
+
+export function ProjectMenuItems({ project, isRepo, label, rootsRef, confirm }: ProjectMenuItemsProps) {
   const { t } = useI18n()
   const { id, normalizedPath: path } = project
   // The folder opens on the machine of the server, which is not the phone.
@@ -64,7 +75,7 @@ export function ProjectMenuItems({ project, isRepo, onArchiveAll }: { project: S
       {above && <Item icon="arrow-up" action="moveUp" keys="alt+arrowup" onSelect={() => moveProject(id, above)} />}
       {below && <Item icon="arrow-down" action="moveDown" keys="alt+arrowdown" onSelect={() => moveProject(id, below)} />}
       <DropdownMenuSeparator />
-      <Item icon="archive" action="archiveAll" onSelect={onArchiveAll} />
+      <Item icon="archive" action="archiveAll" onSelect={() => archiveAllInProject(label, rootsRef.current, confirm, t)} />
       <Item icon="close" action="closeProject" isDestructive onSelect={() => closeProject(id)} />
     </>
   )

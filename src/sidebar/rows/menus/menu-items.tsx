@@ -13,9 +13,10 @@ import { useSessionBusy } from '../../../sync/sync-hooks'
 import { Icon } from '../../../ui/icons/icon'
 import { DropdownMenuItem } from '../../../ui/popups/dropdown-menu'
 import { Spinner } from '../../../ui/spinner'
-import { requestSessionRemoval } from '../../dialogs/session-questions'
+import { requestSessionRemoval } from '../../dialogs/ask-first'
 import { useSessionMoving } from '../moving/move-session-tree'
-import { copySessionId, restoreSession } from '../session-actions'
+import { restoreSession } from '../restore-session'
+import { copySessionId } from '../session-actions'
 
 // The items that the menus of rows and tabs have in common.
 

@@ -6,7 +6,7 @@ import { isUnpinnableSession } from '../../../sessions/lists/pinned-sessions-sto
 import { useSidebarSelectionStore } from '../../../sessions/lists/sidebar-selection-store'
 import { mergeClassNames } from '../../../ui/class-names'
 import { Icon, type IconName } from '../../../ui/icons/icon'
-import { requestSessionRemoval } from '../../dialogs/session-questions'
+import { requestSessionRemoval } from '../../dialogs/ask-first'
 import type { SessionRow } from '../../model/sidebar-row'
 import type { SessionRowFrameProps } from '../../sidebar-options'
 import { directoryOfRow, useWorkTracking } from '../row-facts'

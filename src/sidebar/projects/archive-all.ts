@@ -1,0 +1,43 @@
+import { byCount } from '../../i18n/plural-forms'
+import type { Translate } from '../../i18n/translate'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { usePinnedSessionsStore } from '../../sessions/lists/pinned-sessions-store'
+import { isSessionInWork } from '../../sessions/metadata/session-work'
+import { archiveSessions } from '../../sessions/operations/session-lifecycle'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { useSessionStatusStore } from '../../sync/activity/session-status-store'
+import { toast } from '../../ui/toast'
+import type { Confirm } from '../list/sidebar-actions'
+import { isPinnedIn } from '../model/project-sections'
+import { listInPreorder, type SessionNode } from '../model/session-node'
+import { offerArchiveUndo, reportBatch } from '../session-tree-removal'
+
+/** A tree stays as a whole when one of its sessions is pinned, in progress or at work. */
+function listArchivable(roots: readonly SessionNode[]): string[] {
+  const { ids: pins } = usePinnedSessionsStore.getState()
+  const { activeSessionIds } = useSessionStatusStore.getState()
+  return roots.flatMap((root) => {
+    const sessions = listInPreorder([root]).map(({ session }) => session)
+    const stays = sessions.some((session) => isPinnedIn(pins, session) || isSessionInWork(session) || activeSessionIds.has(session.id))
+    return stays ? [] : sessions.map(({ id }) => id)
+  })
+}
+
+/** Always asks first. */
+export async function archiveAllInProject(project: string, roots: readonly SessionNode[], confirm: Confirm, t: Translate): Promise<void> {
+  const { runtimeKey } = captureRuntime()
+  const asked = new Set(listArchivable(roots))
+  const count = asked.size
+  if (count === 0) return void toast.info(t('sessions.sidebar.project.archiveAll.nothing'))
+  const isConfirmed = await confirm({
+    title: t('sessions.sidebar.project.archiveAll.title', { project }),
+    message: t(`sessions.sidebar.project.archiveAll.description${byCount(count, 'Single', 'Plural')}`, { count }),
+    action: t('sessions.sidebar.bulkActions.archive'),
+  })
+  if (!isConfirmed) return
+  const { currentSessionId } = useSessionUiStore.getState()
+  // A session may have begun to work while the question was open.
+  const sessionIds = listArchivable(roots).filter((id) => asked.has(id))
+  const { archivedIds, failedIds } = await archiveSessions(sessionIds, { expectedRuntimeKey: runtimeKey })
+  reportBatch('archive', archivedIds, failedIds, t, offerArchiveUndo(archivedIds, currentSessionId, t))
+}
