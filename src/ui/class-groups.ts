@@ -46,6 +46,7 @@ const classGroups: Groups = {
   'font-family': [{ font: [any] }],
   'border-collapse': [{ border: words('collapse separate') }],
   'divide-color': [{ divide: [any] }],
+  'ring-inset': ['ring-inset'],
   ...Object.assign({}, ...['border', 'outline', 'ring', 'inset-ring', ...sides.map((side) => `border-${side}`)].map(lineGroups)),
 }
 
