@@ -2,6 +2,7 @@ import { useEffect } from 'react'
 import { useConfigStore } from '../../config/config-store'
 import { useUIStore } from '../../shell/ui-store'
 import { loadMonoFont, loadUiFont } from '../../theme/fonts/fonts'
+import { feedHomeScreen } from './app-snapshot'
 import { followBackButton } from './back-button'
 import { subscribeHardwareKeyboard } from './hardware-keyboard'
 import { followKeyboard } from './keyboard'
@@ -17,7 +18,7 @@ export function PhoneShell() {
   useMobileUpdateToast()
   useFontsOfServer()
   useEffect(() => {
-    const stops = [followBackButton(), followKeyboard(), subscribeHardwareKeyboard(), followLinks(), followReturn(), followStatusBar()]
+    const stops = [followBackButton(), followKeyboard(), subscribeHardwareKeyboard(), followLinks(), followReturn(), followStatusBar(), feedHomeScreen()]
     return () => {
       for (const stop of stops) stop()
     }
