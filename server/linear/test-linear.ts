@@ -146,6 +146,8 @@ export async function startLinear() {
       response.writeHead(isMember ? 200 : 401, { 'content-type': isMember ? 'image/svg+xml' : 'text/plain' }).end(isMember ? lamp : '')
       return
     }
+    // Servers of other tests look for pages at every port of the machine.
+    if (request.method !== 'POST') return void response.writeHead(404).end()
     const { status, body } = request.url?.endsWith('/oauth/token') ? giveToken(new URLSearchParams(content)) : await answerQuestion(token, JSON.parse(content))
     response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body))
   })

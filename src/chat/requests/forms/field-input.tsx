@@ -1,5 +1,5 @@
 import type { FormExternalField, FormMultiselectField, FormStringField } from '@opencode-ai/client'
-import { type ComponentProps, type KeyboardEvent, type ReactNode, useId, useRef } from 'react'
+import { type ComponentProps, type KeyboardEvent, type MouseEvent, type ReactNode, useId, useRef } from 'react'
 import { flushSync } from 'react-dom'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { StatusBadge } from '../../../ui/badges'
@@ -138,8 +138,17 @@ function Options({ field, state: { selected, custom }, update, children }: Optio
 }
 
 function Choice({ children, ...input }: ComponentProps<'input'>) {
+  /** Left to itself Safari's engine focuses the choice last, and takes the focus from the text that the choice has brought. */
+  function press(event: MouseEvent<HTMLLabelElement>): void {
+    const { control } = event.currentTarget
+    if (!control || event.target === control) return
+    event.preventDefault()
+    control.focus()
+    control.click()
+  }
+
   return (
-    <label className="-mx-1.5 flex items-start gap-2 rounded-md px-1.5 py-1.5 hover:bg-hover active:bg-active pointer-coarse:py-3">
+    <label onClick={press} className="-mx-1.5 flex items-start gap-2 rounded-md px-1.5 py-1.5 hover:bg-hover active:bg-active pointer-coarse:py-3">
       <span className="mt-[3px] grid shrink-0 place-items-center text-primary-foreground *:col-start-1 *:row-start-1">
         <input
           className={mergeClassNames(
