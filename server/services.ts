@@ -412,11 +412,18 @@ export type WaitingPages = {
 
 type BrowserCaller = { call: { id: string; sessionID: string; directory?: string } | null; signal: AbortSignal }
 
+type BrowserContext = { sessionId: string | null; directory: string | null }
+export type BrowserProvider = (
+  request: { action: BrowserAction; parameters: Record<string, unknown>; context: BrowserContext }, signal: AbortSignal,
+) => Promise<BrowserOutcome | null>
+
 export type BrowserControl = {
   /** Has one of the windows do it. Rejects with a sentence for the agent. */
   ask(action: BrowserAction, parameters: Record<string, unknown>, caller: BrowserCaller): Promise<object>
   /** True for the first window that wants to do it, and only while somebody waits. */
   claim(requestId: string): boolean
+  /** Asked before the windows. Null leaves it to them. */
+  provideBy(provider: BrowserProvider): void
   /** False when nobody waits for it. */
   answer(requestId: string, outcome: BrowserOutcome): boolean
 }

@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Guest, GuestIntegrationStatus, guestList } from '../../src/contract/extensions'
 import type { z } from 'zod'
 import { serveTestRoom, type TestRoom } from '../files/test-room'
+import type { BrowserProvider } from '../services'
 import { findUpdates, updateExtension } from './find-updates'
 import { InstalledExtensions } from './installed'
 import { KeptValues } from './kept-values'
@@ -12,6 +13,7 @@ import { extensionFilesRoom, extensionsRoom } from './routes'
 import { packageFiles, zipPackage } from './test-package'
 
 let room: TestRoom
+let browse: BrowserProvider
 const notices: string[] = []
 /** What OpenCode is told of servers with tools, by their names. */
 const offered: Record<string, { url: string; headers: Record<string, string>; disabled: boolean }> = {}
@@ -22,6 +24,7 @@ beforeAll(async () => {
     notices: { publish: (type) => void notices.push(type) },
     onClose: (stop) => void closers.push(stop),
     folders: { onDropped: () => {} } as never,
+    browser: { provideBy: (chosen: BrowserProvider) => void (browse = chosen) } as never,
     openCode: {
       waitUntilReady: async () => true,
       onGap: () => () => {},
@@ -166,6 +169,24 @@ test('files: only what was approved, nothing that others run, and no change is o
   expect((await ask({ op: 'write', path: 'a.txt', content: 'two' })).status).toBe(200)
   expect(readFileSync(join(room.project, 'a.txt'), 'utf8')).toBe('two')
 })
+
+test('agents browse in what an extension provides, until that is switched off', async () => {
+  const program = `require('node:http').createServer((request, response) => {
+    let body = ''
+    request.on('data', (text) => (body += text)).on('end', () => response.end(JSON.stringify({ ok: true, data: { at: request.url, ...JSON.parse(body) } })))
+  }).listen(process.env.MORVALEN_SERVICE_SOCKET)`
+  const contributes = { capabilities: ['service'], service: { command: ['node', 'service.cjs'], provides: ['browser'] } }
+  await room.post('/api/guests/upload', zipPackage(packageFiles('lynx', { contributes, files: { 'service.cjs': program } })))
+  await approve('lynx')
+  expect((await find('lynx')).providesBrowser).toBe(true)
+  const ask = () => browse({ action: 'browser.open', parameters: { url: 'a' }, context: { sessionId: 's', directory: null } }, new AbortController().signal)
+  expect(await ask()).toBeNull()
+  await room.services.settings.change({ browserProvider: 'lynx' })
+  expect(await ask()).toMatchObject({ ok: true, data: { at: '/browser', action: 'browser.open', parameters: { url: 'a' } } })
+  await fetchPut('/api/guests/lynx/enabled', { enabled: false })
+  await expect.poll(() => notices).toContain('morvalen:browser-provider-reset')
+  expect(await ask()).toBeNull()
+}, 30_000)
 
 const service = `
 const { createServer } = require('node:http')

@@ -30,7 +30,7 @@ let apiOrigin: string
 beforeAll(async () => {
   if (!service.listening) await once(service, 'listening')
   apiOrigin = `http://127.0.0.1:${(service.address() as AddressInfo).port}`
-  room = await serveTestRoom([extensionsRoom], { notices: { publish: () => {} }, onClose: () => {} }, [extensionFilesRoom])
+  room = await serveTestRoom([extensionsRoom], { notices: { publish: () => {} }, onClose: () => {}, browser: { provideBy: () => {} } as never }, [extensionFilesRoom])
   Object.assign(room.services.environment, { version: '0.5.0' })
 })
 afterAll(async () => {

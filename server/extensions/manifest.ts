@@ -40,6 +40,8 @@ const contributions = z.strictObject({
     command: z.array(z.string().min(1).max(1_000)).min(1).max(50),
     /** It shows a screen. */
     surface: z.boolean().default(false),
+    /** "browser": it does what agents ask for in web pages. */
+    provides: z.array(z.enum(['browser'])).default([]),
   }).optional(),
 })
 type Contributions = z.infer<typeof contributions>
@@ -155,5 +157,6 @@ export function describeManifest(manifest: Manifest): Omit<Guest, 'source' | 'en
     tools: tools.map((tool) => ({ name: tool.name, title: tool.title })),
     integration,
     surface: service?.surface ?? false,
+    providesBrowser: service?.provides.includes('browser') ?? false,
   }
 }

@@ -13,6 +13,7 @@ import { fileCall } from '../files/file-failures'
 import { readPath } from '../files/paths'
 import type { Room, Services } from '../services'
 import { openWhenAsked } from '../storage/json-file'
+import { leaveBrowserOf, provideBrowser } from './browser-provider'
 import { findUpdates, updateExtension } from './find-updates'
 import { GuestScreens } from './guest-screens'
 import { type Extension, InstalledExtensions } from './installed'
@@ -58,6 +59,7 @@ async function openDesk(services: Services): Promise<Desk> {
     const guest = extensions.get(id)?.guest
     running.stopUnless(id, guest?.enabled && guest.granted.includes('service') ? guest.filesKey : null)
     tools.offer(id)
+    leaveBrowserOf(id, services, extensions).catch((error: unknown) => log.warn('extensions', 'The choice of a browser could not be changed', error))
     notices.publish('morvalen:extensions-changed', {})
   })
   return { extensions, tools, running, screens, values: new KeptValues(), integrations: new Integrations(), files: new ProjectFiles(services) }
@@ -73,6 +75,7 @@ export const extensionFilesRoom: Room = (routes, services) => {
 
 export const extensionsRoom: Room = ({ http, socket }, services) => {
   const open = deskOf(services)
+  provideBrowser(services, open)
   // The agent may use their tools before any window is open.
   open().catch((error: unknown) => services.log.warn('extensions', 'The extensions could not be read', error))
 

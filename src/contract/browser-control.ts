@@ -12,14 +12,14 @@ export type BrowserAction = `browser.${(typeof browserActions)[number]}`
 export const browserClaim = z.object({ requestId: z.string().min(1) })
 export const browserClaimAnswer = z.object({ granted: z.boolean() })
 
-const outcome = z.discriminatedUnion('ok', [
+export const browserOutcome = z.discriminatedUnion('ok', [
   z.object({ ok: z.literal(true), data: z.record(z.string(), z.unknown()) }),
   z.object({ ok: z.literal(false), error: z.string() }),
 ])
 /** `data` is the agent's answer, `error` a sentence for it. */
-export type BrowserOutcome = z.output<typeof outcome>
+export type BrowserOutcome = z.output<typeof browserOutcome>
 
-export const browserResult = z.intersection(browserClaim, outcome)
+export const browserResult = z.intersection(browserClaim, browserOutcome)
 
 /** A program on the server's machine that answers in a browser. */
 export const devServer = z.object({ url: z.url({ protocol: /^https?$/ }), port: z.int().min(1).max(65_535) })

@@ -170,6 +170,8 @@ export const guest = z.object({
   integration: extensionIntegration.optional(),
   /** Its service shows a screen (guest-surface.ts). */
   surface: z.boolean(),
+  /** Its service can take the place of the application's browser for agents. */
+  providesBrowser: z.boolean(),
 })
 export type Guest = z.infer<typeof guest>
 

@@ -8,6 +8,7 @@ import { PreferenceCard } from '../../../kit/preferences/preference-card'
 import { DesktopAppSettings } from '../../desktop/desktop-app-settings'
 import { DesktopNetworkSettings } from '../../desktop/desktop-network-settings'
 import { QuickAccessSettings } from '../../desktop/quick-access-settings'
+import { BrowserProviderRow } from './browser-provider-row'
 import { FilePreviewRow } from './file-preview-row'
 import { generalSections } from './general-preferences'
 import { HiddenFilesRow } from './hidden-files-row'
@@ -19,6 +20,7 @@ import { UserVariables } from './user-variables'
 import { VimMappingsRow } from './vim-mappings-row'
 
 const own = {
+  'sessions.browser-provider': <BrowserProviderRow key="browser" />,
   'chat.dotfiles': <HiddenFilesRow key="hidden" />,
   'general.file-viewer-preview': <FilePreviewRow key="preview" />,
   'appearance.file-editor-vim-mappings': <VimMappingsRow key="mappings" />,

@@ -118,6 +118,16 @@ export const generalSections: readonly PreferenceSection[] = [
         keywords: 'mcp tool start sessions dispatch',
       },
       {
+        id: 'sessions.agent-web-tool', control: 'switch', setting: 'agentWebToolEnabled',
+        label: 'settings.agentTools.web.label', description: 'settings.agentTools.web.description',
+        keywords: 'mcp tool browser pages open click screenshot',
+      },
+      {
+        id: 'sessions.browser-provider', control: 'own',
+        label: 'settings.agentTools.browserProvider.label', description: 'settings.agentTools.browserProvider.description',
+        keywords: 'browser extension agent pages',
+      },
+      {
         id: 'sessions.agent-notify-tool', control: 'switch', setting: 'agentNotifyToolEnabled',
         label: 'settings.agentTools.notify.label', description: 'settings.agentTools.notify.description',
         keywords: 'mcp tool message alert',

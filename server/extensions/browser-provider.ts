@@ -1,0 +1,37 @@
+import { browserOutcome } from '../../src/contract/browser-control'
+import { isGuestActive } from '../../src/contract/extensions'
+import { readSetting } from '../../src/contract/settings'
+import type { Services } from '../services'
+import type { InstalledExtensions } from './installed'
+import type { RunningServices } from './running-services'
+
+const builtin = 'builtin'
+
+/** In place of the application's own browser the user can choose that of an extension, whose service then does what agents ask for. */
+export function provideBrowser({ browser, settings }: Services, open: () => Promise<{ extensions: InstalledExtensions; running: RunningServices }>): void {
+  browser.provideBy(async (request, signal) => {
+    const id = readSetting(settings.read(), 'browserProvider')
+    if (id === builtin) return null
+    const { extensions, running } = await open()
+    const extension = extensions.require(id, 'service')
+    const { body } = await running.request(extension, { method: 'POST', path: '/browser', body: JSON.stringify(request) }, signal)
+    const outcome = browserOutcome.safeParse(readJson(body))
+    return outcome.data ?? { ok: false, error: `${extension.guest.name} has not answered as a browser does.` }
+  })
+}
+
+/** One that was removed or switched off leaves agents the application's own browser. */
+export async function leaveBrowserOf(id: string, { settings, notices }: Services, extensions: InstalledExtensions): Promise<void> {
+  const guest = extensions.get(id)?.guest
+  if (readSetting(settings.read(), 'browserProvider') !== id || (guest?.providesBrowser && isGuestActive(guest))) return
+  await settings.change({ browserProvider: builtin })
+  notices.publish('morvalen:browser-provider-reset', { provider: id })
+}
+
+function readJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return null
+  }
+}
