@@ -14,11 +14,12 @@ import { HttpFailure } from '../../http/failure'
 import { isSessionGone, readOpenCodeData, sessionPath } from '../../opencode/ask-opencode'
 import { scopeOf } from '../../permissions/mode-book'
 import { findProject } from '../../projects/known-projects'
-import type { ProjectPlace } from '../../projects/project-of-folder'
+import { type ProjectPlace, requireProject } from '../../projects/project-of-folder'
 import type { LeftItem, Services, TypedPrompt } from '../../services'
 import { goalOf } from '../../sessions/session-book'
 import { beginGoal } from '../goals/begin-goal'
-import { isLoopTask } from './loop-files'
+import { requireApproval } from './loop-approval'
+import { isLoopTask, requireLoopFile } from './loop-files'
 import { parseModelName } from './model-name'
 import { type StoredRun, type StoredTask, type TaskStore, type TaskWork, withoutDue } from './task-store'
 
@@ -95,7 +96,9 @@ export class TaskRuns {
       requestId: run.id,
     }
     if (isTarget) return void (await prompts.send(run.sessionId, prompt))
-    const metadata = { morvalen: { kind: 'scheduled', taskId: task.id } satisfies MorvalenMetadata }
+    // Other projects may have a file of the same name.
+    const taskId = isLoopTask(task.id) ? `${task.projectId} ${task.id}` : task.id
+    const metadata = { morvalen: { kind: 'scheduled', taskId } satisfies MorvalenMetadata }
     const permissionMode = permissionAutoAccept ? 'auto' as const : undefined
     if (permissionMode) await this.store.change(task, (held) => withRun(held, run, { formerMode: null }))
     await prompts.start({ id: run.sessionId, directory: run.directory, title: name, metadata, permissionMode, prompt })
@@ -235,6 +238,7 @@ export class TaskRuns {
     const mayBeOnItsWay = this.#begun.has(run.id) && Date.now() - run.startedAt < longestSilence
     if (isInQueue() || mayBeOnItsWay) return
     try {
+      if (isLoopTask(task.id)) await this.#checkLoop(task)
       await this.#sendPrompt(task, run)
     } catch (error) {
       // OpenCode may be away. Whatever else is in the way stays there.
@@ -242,6 +246,12 @@ export class TaskRuns {
       return
     }
     if (!isInQueue()) await this.#noteDelivery(task, run, undefined)
+  }
+
+  /** What a file of the repository names may be another thing than when the run was begun. */
+  async #checkLoop(task: StoredTask): Promise<void> {
+    const project = await requireProject(this.services, task.projectId)
+    await requireApproval(this.services.openCode, this.store, task, project, await requireLoopFile(project.path, task.id))
   }
 
   #readNewest({ sessionId }: StoredRun): Promise<SessionMessageInfo[]> {
