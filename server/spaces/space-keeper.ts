@@ -321,8 +321,8 @@ export class SpaceKeeper {
     const work = this.#work.get(id)
     if (!work) return
     await this.#chats.keepAll(id, this.#listSecrets(id))
-    this.needs.openCode.disconnectSpace(id)
     this.#work.delete(id)
+    this.needs.openCode.disconnectSpace(id)
     await work.running.close()
   }
 

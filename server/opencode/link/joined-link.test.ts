@@ -122,3 +122,18 @@ test('a space tells of its own sessions and folders, and of no others', async ()
   own.breakStreams()
   await eventually(() => gaps.mock.calls.at(-1)).toEqual([null])
 })
+
+test('work that ends with its space is told to have ended', async () => {
+  await runSpace()
+  const heard: unknown[] = []
+  joined.onEvent(({ type, data }) => heard.push([type, data.sessionID]))
+  const tell = (type: string, sessionID: string) => {
+    inSpace.write(`data: ${JSON.stringify({ type: `session.execution.${type}`, location: { directory: '/spaces/s-1' }, data: { sessionID } })}\n\n`)
+  }
+  tell('started', 'b')
+  tell('started', 'done')
+  tell('succeeded', 'done')
+  await eventually(() => heard.length).toBe(3)
+  joined.disconnectSpace('s-1')
+  expect(heard.slice(3)).toEqual([['session.execution.interrupted', 'b']])
+})

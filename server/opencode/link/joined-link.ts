@@ -18,6 +18,8 @@ type Space = {
   sessions: ReadonlyMap<string, SessionInfo>
   /** No session of it is missing there. */
   isListed: boolean
+  /** Sessions at work there, with their places. */
+  running: Map<string, OpenCodeEvent['location']>
   leave: () => void
 }
 
@@ -58,7 +60,7 @@ export class JoinedLink implements OpenCodeLink {
 
   /** From now on this space is known, with the sessions that it had when it last ran. It stands still. */
   addSpace(id: string, sessions: readonly SessionInfo[] = []): void {
-    this.#spaces.set(id, { link: null, sessions: new Map(), isListed: true, leave: () => {} })
+    this.#spaces.set(id, { link: null, sessions: new Map(), isListed: true, running: new Map(), leave: () => {} })
     this.#keepSessions(id, sessions)
   }
 
@@ -77,6 +79,11 @@ export class JoinedLink implements OpenCodeLink {
     if (!space?.link) return
     space.leave()
     space.link = null
+    // An agent that ends with its space can't say that its work has ended, too.
+    for (const [sessionID, location] of space.running) {
+      this.#eventListeners.tell({ id: randomUUID(), created: Date.now(), type: 'session.execution.interrupted', location, data: { sessionID, reason: 'shutdown' } })
+    }
+    space.running.clear()
     this.#gapListeners.tell(id)
   }
 
@@ -154,6 +161,9 @@ export class JoinedLink implements OpenCodeLink {
     // The server's own events have such names.
     if (isNobodys || type.startsWith('morvalen:') || places.some(({ directory }) => spaceIdOfDirectory(directory) !== id)) return
     if (typeof sessionID === 'string' && sessionID !== 'global' && !this.#claim(id, sessionID)) return
+    const { running } = this.#requireSpace(id)
+    if (type === 'session.execution.started') running.set(String(sessionID), location)
+    else if (type.startsWith('session.execution.') || type === 'session.deleted') running.delete(String(sessionID))
     this.#eventListeners.tell(event, json)
     if (type === 'session.deleted') this.#owners.delete(String(sessionID))
   }
