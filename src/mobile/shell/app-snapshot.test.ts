@@ -7,13 +7,13 @@ import { addTurnNotices, startTurnNotices } from '../../sync/activity/session-no
 import { buildMobileAppSnapshot } from './app-snapshot'
 
 const session = (id: string, more: Partial<SessionRecord> = {}) =>
-  ({ id, title: id, directory: '/work/harbor', time: { created: 1, updated: Number(id.at(-1)) }, ...more }) as SessionRecord
-const notice = (id: string) => ({ type: 'turn-complete', session: id, directory: '/work/harbor', time: Date.now(), viewed: false }) as never
+  ({ id, title: id, directory: '/code/harbor', time: { created: 1, updated: Number(id.at(-1)) }, ...more }) as SessionRecord
+const notice = (id: string) => ({ type: 'turn-complete', session: id, directory: '/code/harbor', time: Date.now(), viewed: false }) as never
 
 afterEach(() => startTurnNotices(Date.now()))
 
 test('what subagents report counts only for whoever wants to hear of it, and they are no sessions to come back to', () => {
-  useProjectsStore.setState({ projects: [{ id: 'p', path: '/work/harbor' }] as never })
+  useProjectsStore.setState({ projects: [{ id: 'p', path: '/code/harbor' }] as never })
   useGlobalSessions.setState({ activeSessions: [session('s1'), session('s2'), session('s3', { parentID: 's1' })] })
   addTurnNotices([notice('s2'), notice('s3')])
   useUIStore.setState({ notifyOnSubtasks: false })
