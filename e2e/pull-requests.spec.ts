@@ -235,7 +235,7 @@ test('on the board one finds an issue by keys, answers it, and has an agent work
   await page.setViewportSize({ width: 390, height: 800 })
   await page.keyboard.press('Control+p')
   await page.keyboard.type('issues and pull')
-  await page.getByRole('option', { name: 'Issues and pull requests' }).click()
+  await page.getByRole('option', { name: /^Issues and pull requests/ }).click()
   await board.getByRole('option', { name: /The crane squeaks/ }).click()
   await board.getByRole('button', { name: 'Refresh' }).press('Escape')
   await expect(board.getByRole('heading', { name: 'The crane squeaks' })).toBeHidden()

@@ -7,8 +7,10 @@ import { getFolders, listFolder, type TreeScope } from './folder-listings'
 
 /** A folder's time changes with its entries, whoever changes them: asking for it costs the server next to nothing. */
 const interval = 2_000
-/** Asking must not take more than a tenth of the time, on slow connections either. */
+/** Asking takes a tenth of the time at most, unless each answer takes seconds. */
 const restFactor = 9
+/** One slow answer, such as the first one of a busy start, doesn't keep changes out of sight for long. */
+const longestRest = 10_000
 
 /**
  * Lists those of the folders again whose entries have changed: at once, whenever the agent may have changed something or the user
@@ -33,7 +35,7 @@ export function followFolders(scope: TreeScope, getPaths: () => string[], onChan
       // The window tells of a lost connection by itself, and the next look tries again.
     }
     isLooking = false
-    if (!signal.aborted) timer = setTimeout(look, Math.max(interval, restFactor * (performance.now() - begin)))
+    if (!signal.aborted) timer = setTimeout(look, Math.min(longestRest, Math.max(interval, restFactor * (performance.now() - begin))))
   }
 
   async function listChanged(): Promise<void> {
