@@ -66,7 +66,8 @@ test('one prompt goes to several models, each in a worktree of its own, and one 
   expect(await git(result.location.directory, 'rev-parse', `${commit}^{tree}`)).toBe(await git(source, 'write-tree'))
   expect(inputs.match(/Final answer:/g)).toHaveLength(2)
 
-  await cardOf(page, 'Swift').getByRole('button', { name: 'Keep' }).click()
+  // The combined result stands above, and is by the same model.
+  await cardOf(page, 'Swift').last().getByRole('button', { name: 'Keep' }).click()
   await page.getByRole('button', { name: 'Keep this one' }).click()
   // Three sessions and their worktrees go, one after another.
   await expect(page.getByText('Kept “Swift”')).toBeVisible({ timeout: 40_000 })
