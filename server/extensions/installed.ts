@@ -266,8 +266,8 @@ function parseManifestText(files: readonly PackageFile[]): unknown {
   let manifest: unknown
   try {
     manifest = JSON.parse(new TextDecoder().decode(file.content))
-  } catch {
-    throw installRefusal('invalid-manifest', `${extensionManifestName} is not valid JSON.`)
+  } catch (error) {
+    throw installRefusal('invalid-manifest', `${extensionManifestName} is not valid JSON: ${(error as Error).message}`)
   }
   // The list of all extensions could not be written or read any more.
   if (isTooDeep(manifest)) throw installRefusal('invalid-manifest', `${extensionManifestName} is nested too deeply.`)

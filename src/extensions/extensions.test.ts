@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { extensionChannel, readFrameMessage } from './frames/frame-messages'
+import { explainSilence, extensionChannel, readFrameMessage } from './frames/frame-messages'
 import { fitMessages } from './services/run-action'
 import { readInstallSource } from './settings/install'
 import { sourcePageOf } from './settings/source-page'
@@ -22,6 +22,16 @@ test.each([
 test('a page is heard, and what nobody knows is dropped', () => {
   expect(say('open-url', { url: ' https://example.org ', isByUser: true })).toEqual({ request: { type: 'open-url', id: 'a', payload: { url: 'https://example.org' } } })
   expect(say('hello', undefined)).toEqual({ note: { type: 'hello' } })
+  const item = { id: '1', title: 'Nobody has described it', url: 'https://example.org/1' }
+  expect(say('resolve-result', { item: { ...item, text: ' ', author: '' } })).toEqual({ note: { type: 'resolve-result', id: 'a', payload: { item } } })
+  expect(say('file-snapshot-result', { snapshot: { content: '', version: 1 } })).not.toBeNull()
+})
+
+test('an author learns why a message is not heard', () => {
+  const explain = (type: string, payload?: unknown) => explainSilence({ channel: extensionChannel, v: 1, type, id: 'a', payload })
+  expect(explain('toast', { kind: 'info' })).toMatchObject({ type: 'toast', mistake: expect.stringMatching(/^payload\.message: /) })
+  expect(explain('tost', {})).toMatchObject({ type: 'tost', mistake: expect.stringContaining('type') })
+  expect(explainSilence({ type: 'toast' })).toBeNull()
 })
 
 test('of a long conversation an action gets the newest part that fits', () => {

@@ -20,7 +20,7 @@ function openPage(session: ReturnType<typeof createFileSession>) {
   const page = { text: '', saved: '', isSilent: false }
   const post = (message: HostMessage) => {
     if (message.type === 'file-open' && message.payload.encoding === 'text') page.text = message.payload.content
-    if (message.type === 'file-saved') page.saved = message.payload.version
+    if (message.type === 'file-saved') page.saved = String(message.payload.version)
     if (message.type !== 'file-snapshot' || page.isSilent) return
     session.hear({ type: 'file-snapshot-result', id: message.id, payload: { snapshot: { content: page.text, version: 'v' } } })
   }
@@ -49,6 +49,23 @@ test('what is typed in the page is unsaved text of the file, also for the next p
   // The agent has changed the file.
   store.setState({ text: 'four' })
   expect(next.text).toBe('four')
+})
+
+test('the first change is unsaved text at once, and later ones soon', async () => {
+  vi.useFakeTimers()
+  const { file, store } = openFile('')
+  const session = createFileSession({ file, path: '/a.md', readOnly: false, onGiveUp: vi.fn(), onFailure: vi.fn() })
+  const page = openPage(session)
+  const change = async (text: string, wait: number) => {
+    page.text = text
+    session.hear({ type: 'file-change', payload: { dirty: true } })
+    await vi.advanceTimersByTimeAsync(wait)
+    return store.getState().text
+  }
+  expect(await change('a', 1)).toBe('a')
+  expect(await change('ab', 1)).toBe('a')
+  expect(await change('abc', 500)).toBe('abc')
+  vi.useRealTimers()
 })
 
 test('a page that does not hand over its text saves nothing, and that is said', async () => {

@@ -36,11 +36,11 @@ type SessionOptions = {
 
 /** In milliseconds. */
 const longestAnswer = 10_000
-const pauseBeforeTaking = 400
+const pauseBetweenTakings = 400
 
 /**
- * A file between the file view and the page that edits it. What is changed in the page is taken over a moment later and is unsaved from
- * then on: a page that is stopped, updated or removed takes nothing with it.
+ * A file between the file view and the page that edits it. What is changed in the page is taken over at once, or a moment later, and is unsaved
+ * from then on: a page that is stopped, updated or removed takes nothing with it.
  */
 export function createFileSession({ file, path, readOnly, onGiveUp, onFailure }: SessionOptions): FrameTask {
   const waiting = new Map<string, (answer: FileSnapshot | { error: string } | null) => void>()
@@ -49,6 +49,7 @@ export function createFileSession({ file, path, readOnly, onGiveUp, onFailure }:
   /** What the page is known to have. */
   let shown: Content | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
+  let lastTaken = 0
 
   function open(): void {
     const content = file.read()
@@ -61,6 +62,7 @@ export function createFileSession({ file, path, readOnly, onGiveUp, onFailure }:
     clearTimeout(timer)
     timer = undefined
     if (!post || readOnly) return null
+    lastTaken = Date.now()
     const id = `file-snapshot-${++count}`
     const answer = await new Promise<FileSnapshot | { error: string } | null>((resolve) => {
       const end = setTimeout(() => resolve(null), longestAnswer)
@@ -108,8 +110,10 @@ export function createFileSession({ file, path, readOnly, onGiveUp, onFailure }:
       for (const answer of waiting.values()) answer(null)
     },
     hear(note: FrameNote) {
-      if (note.type === 'file-change' && note.payload.dirty) timer ??= setTimeout(() => void take('handoff'), pauseBeforeTaking)
-      else if (note.type === 'file-save') void save()
+      if (note.type === 'file-change' && note.payload.dirty) {
+        // The first change without a pause: from then on the file view keeps the page, also for somebody who goes on to another file.
+        timer ??= setTimeout(() => void take('handoff'), lastTaken + pauseBetweenTakings - Date.now())
+      } else if (note.type === 'file-save') void save()
       else if (note.type === 'file-unsupported') onGiveUp()
       else if (note.type === 'file-snapshot-result') {
         const { payload } = note

@@ -1,7 +1,7 @@
 import { guardFocus, type PageActivity } from '../../chat/tools/pages/focus-guard'
 import { followTabEntry } from '../../chat/tools/pages/tab-entry'
 import { isRecord } from '../../lib/is-record'
-import { extensionChannel, extensionProtocol, type FrameNote, type FrameRequest, type HostMessage, readFrameMessage } from './frame-messages'
+import { explainSilence, extensionChannel, extensionProtocol, type FrameNote, type FrameRequest, type HostMessage, readFrameMessage } from './frame-messages'
 
 /**
  * Why a page was ended: it is busy without an end, says more than anybody could hear, or takes the keyboard. "dragged": browsers keep the
@@ -34,6 +34,8 @@ const lookEvery = 2_000
 const mostMissed = 5
 /** Messages past the host page that a page could send us. None is ever read. */
 const mostStray = 200
+/** Kinds of messages whose mistakes are told in the console. */
+const mostExplained = 20
 
 type Watched = { missed: number; /** When it was loaded, or the user did something in it. */ busySince: number; fail(fault: FrameFault): void }
 
@@ -77,9 +79,18 @@ export function linkFrame(element: HTMLIFrameElement, options: LinkOptions): Fra
 
   const isThereByTab = followTabEntry(element, stopped.signal)
 
+  const explained = new Set<string>()
+  /** Whoever writes an extension would otherwise wait for an answer and never learn why none comes. */
+  function explain(message: unknown): void {
+    const silence = explained.size < mostExplained ? explainSilence(message) : null
+    if (!silence || explained.has(silence.type)) return
+    explained.add(silence.type)
+    console.warn(`[guests] "${options.title}" said "${silence.type.slice(0, 100)}" in a form that is not heard. ${silence.mistake}`)
+  }
+
   async function hear(message: unknown, isByUser: boolean): Promise<void> {
     const said = readFrameMessage(message)
-    if (!said) return
+    if (!said) return explain(message)
     if ('note' in said) return options.onNote(said.note)
     const isMeant = isByUser && (await guard.isTrusted())
     if (!stopped.signal.aborted) options.onRequest(said.request, isMeant)

@@ -14,15 +14,17 @@ const name = z.string().min(1).max(1_024)
 const words = (longest: number) => z.string().trim().min(1).max(longest)
 const filePath = words(extensionLimits.path)
 const webAddress = z.string().trim().min(1).max(2_048)
+/** An issue that nobody has described has an empty text. */
+const wordsIfAny = (longest: number) => z.string().trim().max(longest).transform((text) => text || undefined).optional()
 
 /** An issue, a pull request or anything else with an address that an extension hands over. */
 export const extensionItem = z.object({
   id: words(200),
   title: words(300),
   url: webAddress,
-  text: words(20_000).optional(),
+  text: wordsIfAny(20_000),
   kind: z.enum(['issue', 'pull']).optional(),
-  author: words(100).optional(),
+  author: wordsIfAny(100),
 })
 export type ExtensionItem = z.output<typeof extensionItem>
 
@@ -136,7 +138,8 @@ export type RequestType = keyof typeof requestPayloads
 export type RequestPayload<Type extends RequestType> = z.output<(typeof requestPayloads)[Type]>
 export type FrameRequest = { [Type in RequestType]: { type: Type; id: string; payload: RequestPayload<Type> } }[RequestType]
 
-const version = z.string().max(200)
+/** Whatever the page counts its changes with. It hears the same again. */
+const version = z.union([z.string().max(200), z.number()])
 const snapshot = z.union([
   z.object({ content: z.string().max(extensionLimits.file), version }),
   z.object({ bytes: z.instanceof(Uint8Array<ArrayBuffer>).refine(({ length: size }) => size <= extensionLimits.fileBytes), version }),
@@ -179,6 +182,19 @@ function parseFrameMessage(data: unknown): ReturnType<typeof readFrameMessage> {
   const asked = request.safeParse(data).data
   const payload = asked && requestPayloads[type].safeParse(asked.payload)
   return payload?.success ? { request: { type, id: asked!.id, payload: payload.data } as FrameRequest } : null
+}
+
+/** What is wrong with a message that nobody hears, for its author. Null: it is none of ours. */
+export function explainSilence(data: unknown): { type: string; mistake: string } | null {
+  try {
+    const type = envelope.safeParse(data).data?.type
+    if (type === undefined) return null
+    const schema = Object.hasOwn(requestPayloads, type) ? request.extend({ payload: requestPayloads[type as RequestType] }) : notes
+    const issue = schema.safeParse(data).error?.issues[0]
+    return issue ? { type, mistake: [issue.path.join('.'), issue.message].filter(Boolean).join(': ') } : null
+  } catch {
+    return null
+  }
 }
 
 // ---- what the application says
@@ -228,7 +244,7 @@ export type HostMessage =
   | { type: 'action'; id: string; payload: ActionPayload }
   | { type: 'file-open'; payload: { path: string; name: string; readOnly: boolean } & FileContent }
   | { type: 'file-snapshot'; id: string; payload: { purpose: 'save' | 'handoff' } }
-  | { type: 'file-saved'; payload: { version: string } }
+  | { type: 'file-saved'; payload: { version: FileSnapshot['version'] } }
 
 /** Becomes a result that failed. */
 export class ExtensionHostError extends Error {

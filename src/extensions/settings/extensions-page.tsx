@@ -13,6 +13,9 @@ import { askForApproval } from './approval'
 import { ExtensionRow, UnreadableRow } from './extension-row'
 import { checkForUpdates, installExtension, type InstallSource, readInstallSource } from './install'
 
+/** What came of the last attempt takes the place of what was said before. */
+const noticeId = 'extension-installed'
+
 export function ExtensionsPage() {
   const { t } = useI18n()
   const { guests, unreadable, status } = useGuestsStore()
@@ -29,7 +32,7 @@ export function ExtensionsPage() {
     setBusy(false)
     if (!result.ok) {
       if (result.code !== 'already-installed' || replace) {
-        toast.error(t('settings.extensions.toast.failed'), { description: result.error })
+        toast.error(t('settings.extensions.toast.failed'), { id: noticeId, description: result.error })
         return false
       }
       const name = (result.id && findGuest(result.id)?.name) || result.id || ''
@@ -39,7 +42,7 @@ export function ExtensionsPage() {
       return isWanted && install(source, true)
     }
     const { guest, replaced } = result
-    toast.success(t(replaced ? 'settings.extensions.toast.reinstalled' : 'settings.extensions.toast.added', { name: guest.name }))
+    toast.success(t(replaced ? 'settings.extensions.toast.reinstalled' : 'settings.extensions.toast.added', { name: guest.name }), { id: noticeId })
     await reloadGuests()
     if (guestNeedsApproval(guest)) askForApproval(guest)
     return true
@@ -94,7 +97,7 @@ function AddCard({ isBusy, install }: AddCardProps) {
   const [typed, setTyped] = useState('')
   const picker = useRef<HTMLInputElement>(null)
   const add = async () => {
-    if (!readInstallSource(typed)) return void toast.error(t('settings.extensions.add.wrong'))
+    if (!readInstallSource(typed)) return void toast.error(t('settings.extensions.add.wrong'), { id: noticeId })
     if (await install({ kind: 'input', input: typed })) setTyped('')
   }
   return (
