@@ -79,6 +79,26 @@ test.describe('with a password', () => {
   })
 })
 
+test('the desktop application works without a server of its own, until somebody chooses this computer again', async ({ page, server, home }) => {
+  const hosts = [{ id: 'home', label: 'Home', url: home.address }]
+  await useHost(page, 'desktop', { hosts: { hosts, defaultHostId: 'home', initialHostChoiceCompleted: true } })
+  await page.goto('/?boot=local-ok')
+  await openSettings(page, 'General')
+  await page.getByRole('switch', { name: 'Work only with another server' }).click()
+  const restarted = page.waitForEvent('load')
+  await page.getByRole('button', { name: 'Save and restart' }).click()
+  await restarted
+
+  await page.goto('/')
+  await serverButton(page, 'Home').click()
+  await expect(page.getByRole('listitem').filter({ hasText: 'This computer' })).toContainText('Stopped')
+  await page.goto('/?boot=remote-unreachable')
+  await page.getByRole('button', { name: 'This computer' }).click()
+  await expect(serverButton(page, 'Local')).toBeVisible()
+  const saved = await fetch(`${server.address}/api/config/settings`)
+  expect(await saved.json()).toMatchObject({ desktopClientMode: false })
+})
+
 test('a link that was made at home adds the server there', async ({ page, home }) => {
   const made = await fetch(`${home.address}/api/client-auth/pairing/sessions`, {
     method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ label: 'Study', serverUrl: home.address }),

@@ -1,7 +1,7 @@
 import { parseUrl } from '../lib/parse-url'
 import { runtimeState } from './endpoint-state'
 import { readHostText } from './host-globals'
-import { isPhoneShell } from './platform'
+import { isDesktopShell, isPhoneShell } from './platform'
 import { isLoopbackHost, pageOrigin } from './server-address'
 
 /**
@@ -16,8 +16,8 @@ export function isServerOnThisDevice(): boolean {
   const server = parseUrl(apiBaseUrl) ?? parseUrl(pageOrigin())
   if (!server) return false
   const own = parseUrl(readHostText('__MORVALEN_LOCAL_ORIGIN__'))
-  // Behind any other port of this device may be a way to another one.
-  return own ? isSameServer(own, server) : isLoopbackHost(server.hostname)
+  // Behind any other port of this device may be a way to another one. In client mode the desktop application has no server of its own.
+  return own ? isSameServer(own, server) : !isDesktopShell() && isLoopbackHost(server.hostname)
 }
 
 function isSameServer(one: URL, other: URL): boolean {

@@ -99,7 +99,10 @@ function ServerRow({ host, servers, isAwaited, onChoose, onProblem }: ServerRowP
   const { id } = host
   const probe = useProbeCache(({ byHostId }) => byHostId[id])
   const isSsh = servers.ssh.some((instance) => instance.id === id)
-  const { tone, text } = isSsh ? describeSsh(t, servers.statuses.find((status) => status.id === id)) : describeProbe(t, probe)
+  const isStopped = id === 'local' && servers.isLocalStopped
+  const { tone, text } = isStopped
+    ? { tone: 'neutral' as const, text: t('desktopHostSwitcher.status.stopped') }
+    : isSsh ? describeSsh(t, servers.statuses.find((status) => status.id === id)) : describeProbe(t, probe)
   const isCurrent = servers.current?.id === id
   const isDefault = servers.defaultId === id
   const label = id === 'local' ? t('desktopHostSwitcher.instance.local') : hostDisplayLabel(host.label)
@@ -136,7 +139,7 @@ function ServerRow({ host, servers, isAwaited, onChoose, onProblem }: ServerRowP
         </span>
       </button>
       {/* A phone begins with the server that it used last, and has one window. */}
-      {isDesktopShell() && (
+      {isDesktopShell() && !isStopped && (
         <>
           <IconButton
             icon={isDefault ? 'star-fill' : 'star'}

@@ -64,3 +64,21 @@ test('a machine that is called off and chosen again at once is reached over SSH'
   await vi.advanceTimersByTimeAsync(10_000)
   expect([await first, await second, getRuntimeKey()]).toEqual(['cancelled', 'switched', 'host:attic'])
 })
+
+test.each([
+  [true, 'switched'],
+  [false, 'unusable'],
+])('a server of this computer that is stopped is started with the application (it restarts: %s)', async (started, expected) => {
+  setRuntimeEndpoint({ apiBaseUrl: 'http://home.test', runtimeKey: 'host:home' })
+  const saved = vi.fn()
+  writeHostGlobal('__MORVALEN_DESKTOP__', {
+    invoke: async (name: string, args: object) => {
+      if (name === 'desktop_hosts_set') saved(args)
+      if (name === 'desktop_restart_to_default_host') return { started }
+      return name === 'desktop_hosts_get' ? { hosts: [], defaultHostId: 'home' } : null
+    },
+  })
+  const { kind } = await switchToServer({ id: 'local', label: 'Local', url: 'http://here.test' }, { isSsh: false, onSshStatus() {} })
+  expect([kind, getRuntimeKey()]).toEqual([expected, 'host:home'])
+  expect(saved).toHaveBeenCalledWith(expect.objectContaining({ defaultHostId: 'local' }))
+})

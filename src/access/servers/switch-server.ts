@@ -4,9 +4,10 @@ import { getRuntimeKey, setRuntimeEndpoint } from '../../runtime/endpoint'
 import { type DesktopHost, readDesktopHosts } from '../../runtime/hosts/desktop-hosts'
 import { hostApiUrl, hostRuntimeKey, hostServerId, isRelayOnly, normalizeHostUrl } from '../../runtime/hosts/host-addresses'
 import { connectDirectly, connectThroughRelay } from '../../runtime/hosts/host-routes'
-import { initialLocalOrigin } from '../../runtime/hosts/instances'
+import { initialLocalOrigin, isLocalServerStopped } from '../../runtime/hosts/instances'
 import { scheduleRelayLanUpgrade } from '../../runtime/hosts/keep-route'
 import { type HostProbeResult, isUsableStatus, probeDesktopHost, probeRelayHost } from '../../runtime/hosts/probes'
+import { restartWith } from '../../runtime/hosts/restart-with'
 import { connectSshInstance, disconnectSshInstance, readSshStatuses, sshWaitCancelled, waitForSshReady } from '../ssh/ssh-connections'
 import type { SshConnectionStatus } from '../ssh/ssh-instance'
 import { readFreshProbe, readLocalClientToken, recordProbe } from './probe-cache'
@@ -65,8 +66,11 @@ async function returnToLocal(isCurrent: () => boolean): Promise<SwitchAnswer> {
     invokeDesktopCommand('desktop_return_to_local').catch(() => null), readLocalClientToken(), readDesktopHosts().catch(() => null),
   ])
   if (!isCurrent()) return { kind: 'cancelled' }
-  const isShellsDoing = isRecord(answer) && answer.returned === true
-  if (!isShellsDoing) setRuntimeEndpoint({ apiBaseUrl: list?.localOrigin ?? initialLocalOrigin(), clientToken, runtimeKey: 'local' })
+  if (isRecord(answer) && answer.returned === true) return { kind: 'switched' }
+  if (list && isLocalServerStopped(list)) {
+    return restartWith('local').then(() => ({ kind: 'switched' }), () => ({ kind: 'unusable', result: { status: 'unreachable', latencyMs: 0 } }))
+  }
+  setRuntimeEndpoint({ apiBaseUrl: list?.localOrigin ?? initialLocalOrigin(), clientToken, runtimeKey: 'local' })
   return { kind: 'switched' }
 }
 

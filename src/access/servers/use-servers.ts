@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { onRuntimeEndpointChanged } from '../../runtime/endpoint'
 import { type HostList, readDesktopHosts } from '../../runtime/hosts/desktop-hosts'
-import { initialLocalOrigin, resolveCurrentInstance, withLocalInstance } from '../../runtime/hosts/instances'
+import { initialLocalOrigin, isLocalServerStopped, resolveCurrentInstance, withLocalInstance } from '../../runtime/hosts/instances'
 import { listSshInstances, readSshStatuses } from '../ssh/ssh-connections'
 import type { SshConnectionStatus, SshRemoteInstance } from '../ssh/ssh-instance'
 import { probeHosts } from './probe-cache'
@@ -31,7 +31,10 @@ export function useServers() {
   const localOrigin = known?.localOrigin ?? initialLocalOrigin()
   const servers = useMemo(() => withLocalInstance(hosts ?? [], localOrigin), [hosts, localOrigin])
   const sshIds = useMemo(() => new Set(known?.ssh.map(({ id }) => id)), [known?.ssh])
-  const probe = useCallback(() => probeHosts(servers.filter(({ id }) => !sshIds.has(id))), [servers, sshIds])
+  const isLocalStopped = known !== null && isLocalServerStopped(known)
+  const probe = useCallback(
+    () => probeHosts(servers.filter(({ id }) => !sshIds.has(id) && !(isLocalStopped && id === 'local'))), [servers, sshIds, isLocalStopped],
+  )
   useEffect(() => {
     if (hosts) void probe()
   }, [hosts, probe])
@@ -52,7 +55,7 @@ export function useServers() {
   // The window's server is no state of React's: each switch is a reason to look again.
   const current = useMemo(() => (switches >= 0 ? resolveCurrentInstance(servers) : null), [servers, switches])
   return {
-    isKnown: known !== null, failure, servers, ssh: known?.ssh ?? [], statuses, current, reload, probe,
+    isKnown: known !== null, failure, servers, ssh: known?.ssh ?? [], statuses, current, reload, probe, isLocalStopped,
     defaultId: known?.defaultHostId ?? 'local',
   }
 }

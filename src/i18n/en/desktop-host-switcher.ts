@@ -12,6 +12,7 @@ export const desktopHostSwitcher = {
   'desktopHostSwitcher.status.incompatible': 'Too old for this application',
   'desktopHostSwitcher.status.wrongService': 'Something else answers at its address',
   'desktopHostSwitcher.status.relayLimit': 'The relay takes no more devices',
+  'desktopHostSwitcher.status.stopped': 'Stopped. Choose it to start it again.',
   'desktopHostSwitcher.status.unreachable': 'Does not answer',
   'desktopHostSwitcher.state.instanceUnreachable': 'It can not be reached now',
   'desktopHostSwitcher.actions.refresh': 'Look again',

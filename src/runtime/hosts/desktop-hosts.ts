@@ -30,6 +30,7 @@ export type HostList = {
   defaultHostId: string | null
   /** The user has said with which server the application begins. */
   initialHostChoiceCompleted: boolean
+  /** Of this computer's own server. Missing in client mode, in which there is none. */
   localOrigin?: string
 }
 

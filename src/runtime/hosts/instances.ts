@@ -1,9 +1,9 @@
 import { isUrlWithinBase } from '../../lib/url-within-base'
 import { getApiBaseUrl, getRelayTunnel, getRuntimeKey } from '../endpoint'
 import { readHostText } from '../host-globals'
-import { isPhoneShell } from '../platform'
+import { isDesktopShell, isPhoneShell } from '../platform'
 import { originOf, pageOrigin } from '../server-address'
-import type { DesktopHost } from './desktop-hosts'
+import type { DesktopHost, HostList } from './desktop-hosts'
 import { hostApiUrl, hostDisplayLabel, hostRuntimeKey, normalizeHostUrl } from './host-addresses'
 
 /** The server a window works with, as people know it. */
@@ -12,6 +12,11 @@ export type Instance = { id: string; label: string; url: string }
 /** The address of this computer's own server, until the shell names it. */
 export function initialLocalOrigin(): string {
   return originOf(readHostText('__MORVALEN_LOCAL_ORIGIN__')) ?? pageOrigin()
+}
+
+/** In client mode this computer's own server does not run. Whoever wants to work with it starts it with `restartWith`. */
+export function isLocalServerStopped({ localOrigin }: Pick<HostList, 'localOrigin'>): boolean {
+  return isDesktopShell() && !localOrigin && !readHostText('__MORVALEN_LOCAL_ORIGIN__')
 }
 
 /** All servers that a window can work with. A phone has none of its own. */

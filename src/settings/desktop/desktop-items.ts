@@ -40,4 +40,8 @@ export const desktopItems: readonly SettingsItem[] = [
     id: 'sessions.desktop-lan-access', titleKey: 'settings.morvalen.desktopNetwork.field.allowLanAccess', isOffered: isDesktopLocalRuntime,
     keywords: 'lan wifi phone tablet remote local network address',
   },
+  {
+    id: 'sessions.desktop-client-mode', titleKey: 'settings.morvalen.desktopClient.field.enabled', isOffered: isDesktopLocalRuntime,
+    keywords: 'client mode remote server only default',
+  },
 ]

@@ -10,6 +10,7 @@ import { getApiBaseUrl } from '../../runtime/endpoint'
 import { Button } from '../../ui/button'
 import { Input } from '../../ui/input'
 import { ToggleSwitch } from '../../ui/toggle-switch'
+import { ClientModeRow } from './client-mode-row'
 import {
   changeDesktopSettingsDraft, forgetDesktopSettingsDraft, lacksPassword, loadDesktopSettingsDraft, useDesktopSettingsDraftStore,
 } from './desktop-settings-draft'
@@ -28,7 +29,7 @@ export function DesktopNetworkSettings() {
     <SettingsCard title={t('settings.layout.general.network.title')}>
       {hasFailedToLoad && <RetryRow problem={t('settings.morvalen.desktopNetwork.error.loadFailed')} onRetry={loadDesktopSettingsDraft} />}
       {!hasFailedToLoad && !isLoaded && <NoteRow text={t('settings.morvalen.passkeys.state.loading')} />}
-      {isLoaded && <><PasswordRow /><LanAccessRow /><SaveAndRestartRow /></>}
+      {isLoaded && <><PasswordRow /><LanAccessRow /><ClientModeRow /><SaveAndRestartRow /></>}
     </SettingsCard>
   )
 }

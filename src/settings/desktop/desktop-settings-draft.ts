@@ -15,7 +15,8 @@ import { askBeforeRestart } from './ask-before-restart'
 // The settings that hold from the next start of the desktop application on. They are saved together, and it restarts once.
 
 type RestartSettings = Pick<
-  SettingsRecord, 'desktopLanAccessEnabled' | 'desktopUiPassword' | 'desktopMacMenuBarEnabled' | 'desktopLinuxNativeFrame'
+  SettingsRecord,
+  'desktopLanAccessEnabled' | 'desktopClientMode' | 'desktopUiPassword' | 'desktopMacMenuBarEnabled' | 'desktopLinuxNativeFrame'
 >
 
 type DesktopSettingsDraft = {

@@ -5,7 +5,7 @@ import { type DesktopHost, readDesktopHosts } from '../../../runtime/hosts/deskt
 import { hostDisplayLabel } from '../../../runtime/hosts/host-addresses'
 import { Button } from '../../../ui/button'
 import { Icon } from '../../../ui/icons/icon'
-import { restartWith } from './restart'
+import { restartWith } from '../../../runtime/hosts/restart-with'
 
 /** Begins with a saved server, or with one that is added here. `except`: the one that can't be used. */
 export function OtherServer({ except, address }: { except?: string; address?: string }) {

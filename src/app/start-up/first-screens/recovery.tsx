@@ -8,7 +8,7 @@ import { Icon } from '../../../ui/icons/icon'
 import { BootHeading } from './boot-heading'
 import { HostUpdate } from './host-update'
 import { OtherServer } from './other-server'
-import { restartWith } from './restart'
+import { restartWith } from '../../../runtime/hosts/restart-with'
 
 const texts = {
   'remote-unreachable': 'remoteUnreachable',

@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { pause } from '../../../lib/pause'
 import { sendHostEvent } from '../test-controls'
+import { beginChosenMode } from './client-mode'
 import { command, type Commands } from './command'
 
 // Other programs and folders of the computer, and the shell as a program: updates and restarts.
@@ -10,7 +11,8 @@ const installedApps = ['Finder', 'Terminal', 'Visual Studio Code', 'Zed']
 const aPath = { path: z.string().min(1) }
 const allowFolder = command(aPath, ({ path }) => ({ success: true, path }))
 
-const startAnew = command({}, () => {
+const startAnew = command({}, async () => {
+  await beginChosenMode()
   location.reload()
   return { started: true }
 })

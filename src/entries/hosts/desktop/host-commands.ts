@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { readHostState, writeHostState } from '../test-controls'
+import { endClientModeAtHome, isClientMode } from './client-mode'
 import { command, type Commands, headersSchema } from './command'
 import { probeServer, signInWithPassword } from './probe'
 import { addressOfHost, hostConfigFields, readHostConfig, writeHostConfig } from './saved-hosts'
@@ -7,7 +8,7 @@ import { openHostWindow } from './windows'
 
 /** Servers: saving, looking at and signing in to them, and windows that work with them. */
 export const hostCommands: Commands = {
-  desktop_hosts_get: command({}, () => ({ ...readHostConfig(), localOrigin: location.origin })),
+  desktop_hosts_get: command({}, () => ({ ...readHostConfig(), ...(!isClientMode() && { localOrigin: location.origin }) })),
   desktop_hosts_set: command({ ...hostConfigFields, localClientToken: z.string().optional() }, ({ localClientToken, ...config }) => {
     writeHostConfig(config)
     if (localClientToken !== undefined) writeHostState('localClientToken', localClientToken)
@@ -44,7 +45,8 @@ export const hostCommands: Commands = {
   desktop_open_session_in_runtime: command({ runtimeKey: z.string(), sessionId: z.string() }, () => ({ opened: false })),
   desktop_take_open_requests: command({}, () => ({ requests: takeState('openRequests') })),
   desktop_take_host_actions: command({}, () => ({ actions: takeState('hostActions') })),
-  desktop_restart_to_default_host: command({}, () => {
+  desktop_restart_to_default_host: command({}, async () => {
+    await endClientModeAtHome()
     location.assign('/?host=desktop')
     return { started: true }
   }),
