@@ -37,8 +37,12 @@ test('a phone finds its server by a code, comes back to it, and a notice leads t
   // The server reaches the phone from then on.
   await page.waitForFunction(() => localStorage.getItem('morvalen.push.token') === 'stand-in-device')
 
+  const sessions = page.getByRole('dialog', { name: 'Sessions' })
+  await page.getByRole('button', { name: 'Sessions sidebar' }).tap()
+  await expect(sessions).toBeVisible()
   await send(page, 'pushNotificationActionPerformed', { notification: { data: { sessionId: first } } })
   await expect.poll(() => shownSession(page)).toBe(first)
+  await expect(sessions).toBeHidden()
   await page.reload()
   await chatOf(page).ready()
   expect(await shownSession(page)).toBe(first)

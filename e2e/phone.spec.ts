@@ -32,6 +32,12 @@ test('Back closes what lies open, the topmost first, and then leads to the sessi
   await panels.getByRole('button', { name: 'Files' }).tap()
   await panel.getByRole('treeitem', { name: 'README.md' }).tap()
   await expect(file).toBeVisible()
+  // A look at it sideways, beside the chat, changes nothing of the way back.
+  await page.waitForFunction(() => history.state?.layers === 2)
+  await page.setViewportSize({ width: 844, height: 390 })
+  await expect(chatOf(page).field).toBeInViewport()
+  await page.setViewportSize({ width: 390, height: 800 })
+  await expect(panels.getByRole('button', { name: 'Chat', exact: true })).toBeVisible()
   await back()
   await expect(file).toBeHidden()
   await expect(panel).toBeVisible()

@@ -39,12 +39,13 @@ export function uncoverChat(directory?: string): void {
 }
 
 /**
- * The same for whoever comes from outside the window, such as from a notice of the system: it leaves the settings, too. Answers
- * whether it did, for text that is half typed there may keep the user.
+ * The same for whoever comes from outside the window, such as from a notice of the system: it leaves the settings and a phone's list
+ * of sessions, too. Answers whether it did, for text that is half typed in the settings may keep the user.
  */
 export async function returnToChat(): Promise<boolean> {
-  const { isSettingsDialogOpen, setSettingsDialogOpen } = useUIStore.getState()
+  const { isSettingsDialogOpen, setSettingsDialogOpen, setSessionSwitcherOpen } = useUIStore.getState()
   if (isSettingsDialogOpen && !(await leaveForms(() => setSettingsDialogOpen(false)))) return false
+  setSessionSwitcherOpen(false)
   showChat()
   return true
 }

@@ -16,12 +16,15 @@ import { readCoveringZone, readZone } from '../panels/zones/zone-view'
  */
 export function closeOnBack(): () => void {
   let place: Place = 'chat'
-  let isFromList = false
+  let wasListBefore = false
+  const isFromList = () => place === 'file' && wasListBefore
   const countPlaces = () => {
     const next = readPlace()
-    isFromList = next === 'file' && (isFromList || place === 'files')
+    if (next === 'file') wasListBefore ||= place === 'files'
+    // Held sideways, a phone shows the file beside the chat. Upright again, the list is still the step before it.
+    else if (useLayoutStore.getState().isRowNarrow) wasListBefore = false
     place = next
-    return Number(place !== 'chat') + Number(isFromList) + readZonesBeside().length
+    return Number(place !== 'chat') + Number(isFromList()) + readZonesBeside().length
   }
   const { follow, stop } = closeLayersOnBack({
     // The settings have an entry of their own, and so has each of their pages.
@@ -30,7 +33,7 @@ export function closeOnBack(): () => void {
       if (consumeOverlayBack()) return
       const directory = getChatDirectory() ?? ''
       const beside = readZonesBeside().at(-1)
-      if (isFromList) useUIStore.getState().setContextEditorVisible(false)
+      if (isFromList()) useUIStore.getState().setContextEditorVisible(false)
       else if (place === 'chat' && beside) useUIStore.getState().closeContextZone(directory, beside)
       else showChat(directory)
     },

@@ -7,7 +7,6 @@ import { openSessionTarget } from '../../sessions/open-session-target'
 import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { returnToChat } from '../../shell/show-chat'
-import { useUIStore } from '../../shell/ui-store'
 import { markSessionNotificationsViewed } from '../../sync/activity/session-notification-store'
 
 // Hosts, notifications and other parts of the page open sessions by events on the window.
@@ -42,7 +41,6 @@ async function openSession({ sessionId, directory, runtimeKey, messageId }: Deta
 
 async function openDraft({ directory, projectId }: Detail): Promise<void> {
   const [directoryOverride, selectedProjectId] = [directory, projectId].map(readText)
-  useUIStore.getState().setSessionSwitcherOpen(false)
   if (!(await returnToChat())) return
   if (!directoryOverride && !selectedProjectId) return openNewSessionDraft({ target: 'chat' })
   const preserveDirectoryOverride = directoryOverride !== null
