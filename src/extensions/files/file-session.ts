@@ -112,7 +112,7 @@ export function createFileSession({ file, path, readOnly, onGiveUp, onFailure }:
     hear(note: FrameNote) {
       if (note.type === 'file-change' && note.payload.dirty) {
         // The first change without a pause: from then on the file view keeps the page, also for somebody who goes on to another file.
-        timer ??= setTimeout(() => void take('handoff'), lastTaken + pauseBetweenTakings - Date.now())
+        timer ??= setTimeout(() => void take('handoff'), Math.max(0, lastTaken + pauseBetweenTakings - Date.now()))
       } else if (note.type === 'file-save') void save()
       else if (note.type === 'file-unsupported') onGiveUp()
       else if (note.type === 'file-snapshot-result') {

@@ -44,6 +44,8 @@ function StatusSection({ guest, sessionId, directory }: WorkStatusScope & { gues
           directory={directory || null}
           sessionId={sessionId}
           onResize={resize}
+          // Nobody is left to hear them.
+          onFailure={() => setHeader(null)}
           onStatusControls={(controls, dispatch) => setHeader({ controls, dispatch })}
         />
       </div>
