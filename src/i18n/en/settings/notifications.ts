@@ -14,6 +14,7 @@ export const notifications = {
   'settings.notifications.page.push.unsupportedHint': 'This browser can’t do that here. It needs https or localhost; on an iPhone, add Morvalen to the home screen first.',
   'settings.notifications.page.push.loadingAria': 'One moment',
   'settings.notifications.page.push.unknownHint': 'The server could not be asked whether it knows this browser.',
+  'settings.notifications.page.delivery.badgeLabel': 'Count sessions with news on the icon of the application',
   'settings.notifications.page.events.title': 'Tell me when',
   'settings.notifications.page.events.completionLabel': 'An answer is finished',
   'settings.notifications.page.events.subtaskLabel': 'A subagent is finished',

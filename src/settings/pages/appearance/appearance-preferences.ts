@@ -1,5 +1,5 @@
 import { isVSCodeWebView } from '../../../runtime/platform'
-import { hasLayoutDialog } from '../../../shell/layout-views'
+import { hasLayoutDialog, useLayoutViews } from '../../../shell/layout-views'
 import { notOnPhone, onlyOnPhone, type PreferenceSection } from '../../../kit/preferences/preference'
 
 export const themeSection: PreferenceSection = {
@@ -33,6 +33,8 @@ export const textSection: PreferenceSection = {
 }
 
 const hasPanels = () => hasLayoutDialog('isPanelChoiceOpen')
+/** The system draws no frame around this window. */
+const hasOwnControls = () => useLayoutViews.getState().windowControls !== null
 
 export const layoutSection: PreferenceSection = {
   title: 'settings.appearance.section.layout',
@@ -61,6 +63,22 @@ export const layoutSection: PreferenceSection = {
       id: 'appearance.activity-indicators', control: 'switch', setting: 'animatedActivityIndicators',
       label: 'settings.appearance.activityIndicators.label', description: 'settings.appearance.activityIndicators.description',
       keywords: 'animation spinner motion working sidebar',
+    },
+    {
+      id: 'appearance.window-controls-side', control: 'choice', setting: 'desktopWindowControlsPosition',
+      label: 'settings.appearance.windowControls.side', keywords: 'close minimize maximize buttons title bar', isOffered: hasOwnControls,
+      options: [
+        { value: 'left', label: 'settings.appearance.windowControls.left' },
+        { value: 'right', label: 'settings.appearance.windowControls.right' },
+      ],
+    },
+    {
+      id: 'appearance.window-controls-look', control: 'choice', setting: 'desktopWindowControlsStyle',
+      label: 'settings.appearance.windowControls.look', keywords: 'close minimize maximize buttons title bar traffic lights', isOffered: hasOwnControls,
+      options: [
+        { value: 'caption', label: 'settings.appearance.windowControls.plain' },
+        { value: 'traffic-lights', label: 'settings.appearance.windowControls.round' },
+      ],
     },
     {
       id: 'appearance.mobile-keyboard', control: 'choice', setting: 'mobileKeyboardMode',

@@ -1,4 +1,4 @@
-import { isWebRuntime } from '../../../runtime/platform'
+import { isDesktopShell, isWebRuntime } from '../../../runtime/platform'
 import type { PreferenceSection } from '../../../kit/preferences/preference'
 
 export const deliverySection: PreferenceSection = {
@@ -16,6 +16,10 @@ export const deliverySection: PreferenceSection = {
     {
       id: 'notifications.push', control: 'own', label: 'settings.notifications.page.push.enableLabel',
       keywords: 'web push background closed browser service worker phone', isOffered: isWebRuntime,
+    },
+    {
+      id: 'notifications.dock-badge', control: 'switch', setting: 'dockBadgeEnabled',
+      label: 'settings.notifications.page.delivery.badgeLabel', keywords: 'dock taskbar icon number unread', isOffered: isDesktopShell,
     },
   ],
 }
