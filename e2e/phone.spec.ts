@@ -138,6 +138,14 @@ test('held sideways, a request of the agent leaves the button that stops it, and
     await expect(allow).toBeVisible()
     await page.getByRole('textbox', { name: 'Message', exact: true }).focus()
   }
+
+  const notice = page.getByRole('button', { name: 'Open session' })
+  await agent.show(await agent.createSession({ title: 'Asks, too' }), 'permission')
+  await expect(notice).toBeVisible()
+  await showKeyboard(page, 200)
+  await expect(notice).toBeHidden()
+  await showKeyboard(page, 0)
+  await expect(notice).toBeVisible()
 })
 
 test('a request that moves up or down below a finger never brings it the opposite answer', async ({ page, workspace: { agent } }) => {

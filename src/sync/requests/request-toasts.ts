@@ -53,6 +53,7 @@ function showRequestToast(request: RequestToast): boolean {
     id: `${kind}-${key}`,
     description: [nameAsker(sessionID), description].filter(Boolean).join('\n'),
     duration: Infinity,
+    className: 'mv-waiting-notice',
     ...(sessionID !== globalFormSessionId && {
       action: { label: translateNow('chat.toast.openSession'), onClick: () => request.openSession(sessionID, directory) },
     }),
