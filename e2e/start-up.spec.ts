@@ -47,8 +47,9 @@ test('the first screen is drawn whole, from files that the page names itself', a
       observer.disconnect()
       const missing = places.filter((place) => !document.querySelector(place))
       const scripts = performance.getEntriesByType('resource').map(({ name }) => name).filter((name) => name.endsWith('.js'))
-      const column = document.querySelector('[data-chat-column]')?.getAttribute('data-composer-place')
-      Reflect.set(window, 'firstPicture', { missing, scripts, column })
+      const column = document.querySelector('[data-chat-column]')
+      const place = [column?.getAttribute('data-composer-place'), column?.getBoundingClientRect().right]
+      Reflect.set(window, 'firstPicture', { missing, scripts, place })
     }).observe(document, { childList: true, subtree: true })
     addEventListener('morvalen:app-ready', () => {
       const links = document.querySelectorAll<HTMLLinkElement>('link[rel="modulepreload"]')
@@ -59,7 +60,9 @@ test('the first screen is drawn whole, from files that the page names itself', a
   const html = await (await page.goto('/'))!.text()
   await expectReady(page)
   const picture = await readFirstPicture()
-  expect(picture).toMatchObject({ missing: [], column: 'centred' })
+  // What stands beside the chat has its place from the beginning: the composer doesn't jump aside.
+  const findEnd = () => page.locator('[data-chat-column]').evaluate((column) => column.getBoundingClientRect().right)
+  expect(picture).toMatchObject({ missing: [], place: ['centred', await findEnd()] })
   expect(picture.scripts.filter((address) => !html.includes(new URL(address).pathname))).toEqual([])
   expect(picture.scripts.length).toBeLessThan(20)
   // Too much? Look for a new static import that only a menu, a dialog or a session needs, and see src/ui/late-module.ts.
@@ -81,7 +84,7 @@ test('the first screen is drawn whole, from files that the page names itself', a
   // A link never shows the screen of a new session on its way.
   await page.goto(`/?session=${await createSession(server.address)}`)
   await expectReady(page)
-  expect(await readFirstPicture()).toMatchObject({ missing: [], column: 'floating' })
+  expect(await readFirstPicture()).toMatchObject({ missing: [], place: ['floating', await findEnd()] })
 })
 
 /** Opens the window with nothing but the files that its page names. Answers what lets the others through. */

@@ -25,7 +25,7 @@ export function MainArea() {
   const areaRef = useRef<HTMLDivElement>(null)
   const isCovered = loadPage !== null
   const isBelowPanel = useCoveringZone(usePanelDirectory()) === 'bottom'
-  useWorkStatusRoom(areaRef)
+  const isRoomKnown = useWorkStatusRoom(areaRef)
   useLayoutEffect(() => useLayoutStore.setState({ isChatCovered: isCovered }), [isCovered])
   useLayoutEffect(() => {
     // Whoever opens a page wants to see it.
@@ -40,7 +40,7 @@ export function MainArea() {
             {loadChat && <LateView load={loadChat} props={{ active: !isCovered && !isInSettings }} />}
           </ErrorBoundary>
         </div>
-        <WorkStatusPlace />
+        {isRoomKnown && <WorkStatusPlace />}
       </div>
       {loadPage && (
         <div key={`${openPage}:${archiveOpenings}`} className="absolute inset-0 flex flex-col bg-background">

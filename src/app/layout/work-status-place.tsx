@@ -1,4 +1,4 @@
-import { useLayoutEffect, type RefObject } from 'react'
+import { useLayoutEffect, useReducer, type RefObject } from 'react'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useLayoutViews } from '../../shell/layout-views'
 import { useUIStore } from '../../shell/ui-store'
@@ -13,9 +13,10 @@ const leastWidthBeside = 1040
 /**
  * Decides by the width of this area whether the panel finds room beside the chat. Over the draft of a new session it always
  * floats: that screen stays calm until somebody asks. Its column is kept free there, or the composer would jump aside with the
- * first message.
+ * first message. Answers whether that is decided, which it is before the first picture.
  */
-export function useWorkStatusRoom(area: RefObject<HTMLElement | null>): void {
+export function useWorkStatusRoom(area: RefObject<HTMLElement | null>): boolean {
+  const [isDecided, decide] = useReducer(() => true, false)
   useLayoutEffect(() => {
     const element = area.current
     if (!element) return undefined
@@ -27,6 +28,7 @@ export function useWorkStatusRoom(area: RefObject<HTMLElement | null>): void {
       if (isFloating !== useWorkStatusView.getState().isFloating) useWorkStatusView.setState({ isFloating, isFloatingOpen: false })
     }
     place()
+    decide()
     const observer = new ResizeObserver(() => {
       width = element.clientWidth
       place()
@@ -38,6 +40,7 @@ export function useWorkStatusRoom(area: RefObject<HTMLElement | null>): void {
       stop()
     }
   }, [area])
+  return isDecided
 }
 
 /** The work-status panel at the end of the chat, or over it. It is fetched after the start, but its column is there at once. */
