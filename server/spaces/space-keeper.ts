@@ -119,6 +119,8 @@ export class SpaceKeeper {
     work.heardAt = Date.now()
     this.#chats.hear(id, event)
     if (!event.type.startsWith('session.execution.') || event.type === 'session.execution.started') return
+    // The agent was ended, and can't be asked any more.
+    if (!this.needs.openCode.state(spaceDirectory(id)).ready) return
     void this.noteChanges(id)
     void this.#chats.keepAll(id, this.#listSecrets(id))
   }

@@ -7,6 +7,7 @@ import { decodeAddress } from '../../../src/lib/decode-address'
 import { sessionPath } from '../../opencode/ask-opencode'
 import type { Log, OpenCodeLink } from '../../services'
 import { writeFileSafely } from '../../storage/json-file'
+import { closeInterrupted } from './close-interrupted'
 
 const messagesPerPage = 200
 /** In characters of JSON. */
@@ -96,7 +97,7 @@ export class KeptChats {
     if (session === undefined) return null
     const text = await readFile(this.#fileOf(spaceId, decodeAddress(session)), 'utf8').catch(() => null)
     if (text === null) return null
-    const messages = JSON.parse(text) as SessionMessageInfo[]
+    const messages = (JSON.parse(text) as SessionMessageInfo[]).map(closeInterrupted)
     if (message === undefined) return Response.json(listPage(messages, searchParams))
     const found = messages.find(({ id }) => id === decodeAddress(message))
     return found ? Response.json({ data: found }) : null

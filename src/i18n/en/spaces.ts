@@ -27,7 +27,7 @@ export const spaces = {
   'spaces.state.unreachable': 'Its container engine does not answer. The space starts again when that does.',
   'spaces.state.unreachableMachine': '{machine} can’t be reached. The space starts again when it can.',
   'spaces.state.machineRemoved': 'Its machine was removed from the settings. Name {machine} there again to go on with it.',
-  'spaces.state.missing': 'Its container is gone.',
+  'spaces.state.missing': 'Its container is gone, and its files with it. Deleting it keeps its chats in the archive.',
   'spaces.state.gateLost': 'It has lost its way to the internet. Stop it, then start it again.',
   'spaces.state.failed': 'It could not be made: {reason}',
   'spaces.state.diskFull': 'the disk is full. Make room, delete this space, and try again.',
@@ -202,6 +202,7 @@ export const spaces = {
   'spaces.wanted.failed': 'That could not be changed.',
   'spaces.strip.deleted': 'The space of this chat, “{name}”, was deleted. You can only read it.',
   'spaces.strip.stopped': 'The space of this chat, “{name}”, is stopped.',
-  'spaces.strip.unreachable': 'The space of this chat, “{name}”, can’t be reached at the moment.',
+  'spaces.strip.missing': 'The container of “{name}” is gone, and its files with it. You can only read this chat.',
+  'spaces.strip.unreachable': 'The space of this chat, “{name}”, can’t be reached. {reason}',
   'spaces.strip.running': 'Isolated in “{name}”',
 } as const

@@ -3,6 +3,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { LinkButton } from '../../ui/link-button'
 import { Spinner } from '../../ui/spinner'
 import { mergeClassNames } from '../../ui/class-names'
+import { explainUnreachable } from '../state/explain-unreachable'
 import { runSpaceAction } from '../state/space-actions'
 import { openSpaceDialog, useSpacesStore } from '../state/spaces-store'
 
@@ -24,16 +25,13 @@ function StatusLine({ tone = 'muted', isBusy = false, text, action }: LineProps)
 export function SpaceStatus({ space }: { space: SpaceEntry }) {
   const { t } = useI18n()
   const note = useSpacesStore((state) => state.actions.get(space.id))
-  const { id, machine, state, step, failure, damage, setup, grants, needsAccess, wantedDomains } = space
+  const { id, state, step, failure, damage, setup, grants, needsAccess, wantedDomains } = space
   if (note && note.failure === null) return <StatusLine isBusy text={t(`spaces.busy.${note.action}`)} />
   if (state === 'preparing') return <StatusLine isBusy text={t(`spaces.state.${step === 'create' || step === 'copy' || step === 'start' ? step : 'image'}`)} />
   const failed = note && <StatusLine tone="error" text={t('spaces.state.actionFailed', { reason: note.failure ?? '' })} />
   if (state === 'failed') return <>{failed}<StatusLine tone="error" text={t('spaces.state.failed', { reason: failure?.code === 'disk_full' ? t('spaces.state.diskFull') : (failure?.message ?? '') })} /></>
   if (state === 'missing') return <>{failed}<StatusLine tone="error" text={t('spaces.state.missing')} /></>
-  if (state === 'unreachable') {
-    const text = failure?.code === 'place_not_found' ? 'spaces.state.machineRemoved' : machine ? 'spaces.state.unreachableMachine' : 'spaces.state.unreachable'
-    return <>{failed}<StatusLine tone="warning" text={t(text, { machine: machine ?? '' })} /></>
-  }
+  if (state === 'unreachable') return <>{failed}<StatusLine tone="warning" text={explainUnreachable(space)} /></>
   if (state !== 'running') {
     const start = { label: t('spaces.actions.start'), run: () => void runSpaceAction(id, 'start') }
     return <>{failed}<StatusLine text={t('spaces.state.exited')} action={start} /></>

@@ -7,14 +7,18 @@ import { StripButton, StripRow, useStripAction } from '../../kit/panels/strip-pa
 import { callServer } from '../../runtime/call-server'
 import { refreshDeletedSpaces, useDeletedSpace } from '../../sessions/spaces/deleted-spaces'
 import type { StripProps } from '../../shell/chat/session-strips'
+import { mergeClassNames } from '../../ui/class-names'
 import { Icon, type IconName } from '../../ui/icons/icon'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { getChildStoreRegistry } from '../../sync/directories/child-store-registry'
 import { useSessionSync } from '../../sync/messages/use-session-sync'
+import { explainUnreachable } from '../state/explain-unreachable'
 import { runSpaceAction } from '../state/space-actions'
 import { hasNoModel } from '../state/space-models'
 import { openSpaceDialog, refreshSpaces, useSpacesStore } from '../state/spaces-store'
+
+const stripTexts = { running: 'running', unreachable: 'unreachable', missing: 'missing', exited: 'stopped', failed: 'stopped', preparing: 'stopped' } as const
 
 /** Above the message that is written for a chat in a space: which one it is, and the way to what it does. */
 export function SpaceStrip({ sessionId, directory }: StripProps) {
@@ -35,7 +39,9 @@ export function SpaceStrip({ sessionId, directory }: StripProps) {
     <>
       <StripRow icon={isBusy ? undefined : 'box-3'} className="@container text-meta">
         {isBusy && <Spinner className="size-3.5" />}
-        <span className="min-w-0 grow truncate">{t(isRunning ? 'spaces.strip.running' : state === 'unreachable' ? 'spaces.strip.unreachable' : 'spaces.strip.stopped', { name })}</span>
+        <span className={mergeClassNames('min-w-0 grow', isRunning && 'truncate')}>
+          {t(`spaces.strip.${stripTexts[state]}`, { name, reason: explainUnreachable(space) })}
+        </span>
         {isRunning && <DialogButton kind="access" icon="key" spaceId={space.id} label={t('spaces.actions.access')} />}
         {isRunning && <DialogButton kind="apply" icon="git-merge" spaceId={space.id} label={t('spaces.actions.apply')} />}
         {state === 'exited' && !isBusy && <StripButton onClick={() => void runSpaceAction(space.id, 'start')}>{t('spaces.actions.start')}</StripButton>}

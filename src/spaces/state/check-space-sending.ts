@@ -2,6 +2,7 @@ import { spaceDirectory, spaceIdOfDirectory } from '../../contract/space-folders
 import { translateNow } from '../../i18n/translate-now'
 import { useDeletedSpaces } from '../../sessions/spaces/deleted-spaces'
 import { toast } from '../../ui/toast'
+import { explainUnreachable } from './explain-unreachable'
 import { runSpaceAction } from './space-actions'
 import { isDraftAwaiting } from './start-in-new-space'
 import { hasNoModel } from './space-models'
@@ -21,12 +22,12 @@ export function refuseInStillSpace(directory: string): boolean {
     toast.error(translateNow('spaces.new.preparing', { name: space.name }))
     return true
   }
-  if (space?.state === 'failed' || space?.state === 'missing') {
+  if (space?.state === 'failed') {
     toast.error(translateNow('spaces.new.gone'))
     return true
   }
-  if (space?.state === 'unreachable') {
-    toast.error(translateNow('spaces.strip.unreachable', { name: space.name }))
+  if (space?.state === 'missing' || space?.state === 'unreachable') {
+    toast.error(translateNow(`spaces.strip.${space.state}`, { name: space.name, reason: explainUnreachable(space) }))
     return true
   }
   if (space?.state === 'running' && hasNoModel(directory)) {

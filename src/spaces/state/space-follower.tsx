@@ -12,6 +12,7 @@ import { refreshDeletedSpaces } from '../../sessions/spaces/deleted-spaces'
 import { enterSendCheck } from '../../shell/chat/send-checks'
 import { sessionStrips } from '../../shell/chat/session-strips'
 import { useUIStore } from '../../shell/ui-store'
+import { catchUpWithSessions } from '../../sync/activity/session-catch-up'
 import { followSpaces, followStream } from '../../sync/events/event-followers'
 import { toast } from '../../ui/toast'
 import { refuseInStillSpace } from './check-space-sending'
@@ -34,6 +35,7 @@ export function SpaceFollower() {
         void refreshSpaces()
         const { spaceId } = properties
         const entry = useSpacesStore.getState().journey?.get(spaceId)
+        if (type === 'morvalen:space-stream') void catchUpWithSessions()
         if (type === 'morvalen:space-stream' && entry) void refreshSessionsForDirectories([entry.directory])
         if (type === 'morvalen:space-stream' && properties.status === 'connected') readCatalogue(spaceId)
         if (type === 'morvalen:space-progress' && properties.step === 'ready' && entry?.state === 'preparing' && !isDraftAwaiting()) tellOfNewSpace(spaceId)
