@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { guest as guestSchema, type Guest, guestNeedsApproval, type UnreadableGuest } from '../../contract/extensions'
 import { useI18n } from '../../i18n/i18n-provider'
+import { captureRuntime } from '../../runtime/runtime-guard'
 import { StatusBadge } from '../../ui/badges'
 import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
@@ -36,7 +37,9 @@ export function ExtensionRow({ guest }: { guest: Guest }) {
     setBusy(false)
   }
   const renew = () => run(async () => {
+    const runtime = captureRuntime()
     const renewed = guestSchema.parse(await changeExtension(id, { method: 'POST', part: '/update' }))
+    if (!runtime.isCurrent()) return
     toast.success(t('settings.extensions.toast.updated', { name: renewed.name, version: renewed.version ?? '' }))
     if (guestNeedsApproval(renewed)) askForApproval(renewed)
   })

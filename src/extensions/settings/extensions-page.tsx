@@ -3,6 +3,7 @@ import { guestNeedsApproval } from '../../contract/extensions'
 import { useI18n } from '../../i18n/i18n-provider'
 import { SettingsPageFrame } from '../../kit/settings/page-frame'
 import { SettingsCard, SettingsCardRow } from '../../kit/settings/settings-card'
+import { captureRuntime } from '../../runtime/runtime-guard'
 import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { Input } from '../../ui/input'
@@ -27,9 +28,12 @@ export function ExtensionsPage() {
   }, [])
 
   async function install(source: InstallSource, replace = false): Promise<boolean> {
+    const runtime = captureRuntime()
     setBusy(true)
     const result = await installExtension(source, replace)
     setBusy(false)
+    // Neither a question nor an approval may reach the server that the window works with by now.
+    if (!runtime.isCurrent()) return false
     if (!result.ok) {
       if (result.code !== 'already-installed' || replace) {
         toast.error(t('settings.extensions.toast.failed'), { id: noticeId, description: result.error })
@@ -44,7 +48,7 @@ export function ExtensionsPage() {
     const { guest, replaced } = result
     toast.success(t(replaced ? 'settings.extensions.toast.reinstalled' : 'settings.extensions.toast.added', { name: guest.name }), { id: noticeId })
     await reloadGuests()
-    if (guestNeedsApproval(guest)) askForApproval(guest)
+    if (runtime.isCurrent() && guestNeedsApproval(guest)) askForApproval(guest)
     return true
   }
 
