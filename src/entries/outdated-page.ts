@@ -1,5 +1,13 @@
 import { reloadOnceForSignature } from '../ui/reload-once'
 
+/** Files that could not be fetched once. */
+const failed = new Set<string>()
+
+const isThere = async (address: string, status: (code: number) => boolean) => {
+  const answer = await fetch(address, { method: 'HEAD', cache: 'no-store' }).catch(() => null)
+  return answer !== null && status(answer.status)
+}
+
 /**
  * After an update the server no longer has the files that an open page fetches late: that page is loaded anew.
  * One whose server is only away stays, because a reload would leave nothing but the browser's error page.
@@ -7,7 +15,11 @@ import { reloadOnceForSignature } from '../ui/reload-once'
 export function reloadWhenOutdated(): void {
   window.addEventListener('vite:preloadError', async ({ payload: failure }) => {
     const script = document.querySelector<HTMLScriptElement>('script[type="module"][src]')
-    const answer = script && (await fetch(script.src, { method: 'HEAD', cache: 'no-store' }).catch(() => null))
-    if (answer?.status === 404) reloadOnceForSignature(failure)
+    if (script && (await isThere(script.src, (status) => status === 404))) return reloadOnceForSignature(failure)
+    // Firefox never asks again for a file that it once failed to get.
+    const file = /https?:\S+\.js/.exec(failure.message)?.[0]
+    if (!file) return
+    if (failed.has(file) && (await isThere(file, (status) => status === 200))) reloadOnceForSignature(failure)
+    failed.add(file)
   })
 }
