@@ -5,7 +5,7 @@ import { Spinner } from '../../ui/spinner'
 import { mergeClassNames } from '../../ui/class-names'
 import { explainUnreachable } from '../state/explain-unreachable'
 import { runSpaceAction } from '../state/space-actions'
-import { openSpaceDialog, useSpacesStore } from '../state/spaces-store'
+import { openSpaceDialog, type SpaceAction, useSpacesStore } from '../state/spaces-store'
 
 const tones = { muted: 'text-muted-foreground', warning: 'text-warning', error: 'text-error' }
 
@@ -28,15 +28,13 @@ export function SpaceStatus({ space }: { space: SpaceEntry }) {
   const { id, state, step, failure, damage, setup, grants, needsAccess, wantedDomains } = space
   if (note && note.failure === null) return <StatusLine isBusy text={t(`spaces.busy.${note.action}`)} />
   if (state === 'preparing') return <StatusLine isBusy text={t(`spaces.state.${step === 'create' || step === 'copy' || step === 'start' ? step : 'image'}`)} />
+  const offer = (action: SpaceAction) => ({ label: t(`spaces.actions.${action}`), run: () => void runSpaceAction(id, action) })
   const failed = note && <StatusLine tone="error" text={t('spaces.state.actionFailed', { reason: note.failure ?? '' })} />
-  if (state === 'failed') return <>{failed}<StatusLine tone="error" text={t('spaces.state.failed', { reason: failure?.code === 'disk_full' ? t('spaces.state.diskFull') : (failure?.message ?? '') })} /></>
-  if (state === 'missing') return <>{failed}<StatusLine tone="error" text={t('spaces.state.missing')} /></>
+  if (state === 'failed') return <>{failed}<StatusLine tone="error" text={t('spaces.state.failed', { reason: failure?.code === 'disk_full' ? t('spaces.state.diskFull') : (failure?.message ?? '') })} action={offer('remove')} /></>
+  if (state === 'missing') return <>{failed}<StatusLine tone="error" text={t('spaces.state.missing')} action={offer('remove')} /></>
   if (state === 'unreachable') return <>{failed}<StatusLine tone="warning" text={explainUnreachable(space)} /></>
-  if (state !== 'running') {
-    const start = { label: t('spaces.actions.start'), run: () => void runSpaceAction(id, 'start') }
-    return <>{failed}<StatusLine text={t('spaces.state.exited')} action={start} /></>
-  }
-  if (damage) return <>{failed}<StatusLine tone="error" text={t('spaces.state.gateLost')} /></>
+  if (state !== 'running') return <>{failed}<StatusLine text={t('spaces.state.exited')} action={offer('start')} /></>
+  if (damage) return <>{failed}<StatusLine tone="error" text={t('spaces.state.gateLost')} action={offer('stop')} /></>
   const needed = grants.find((grant) => needsAccess.includes(grant.id))
   const giveKey = { label: t('spaces.keys.give'), run: () => openSpaceDialog('access', id) }
   return (
@@ -54,7 +52,7 @@ export function SpaceStatus({ space }: { space: SpaceEntry }) {
         <StatusLine isBusy text={t('spaces.state.setupRunning', { current: setup.index + 1, total: setup.total, command: setup.command })} />
       )}
       {setup?.state === 'interrupted' && (
-        <StatusLine tone="warning" text={t('spaces.state.setupInterrupted')} action={{ label: t('spaces.actions.setup'), run: () => void runSpaceAction(id, 'setup') }} />
+        <StatusLine tone="warning" text={t('spaces.state.setupInterrupted')} action={offer('setup')} />
       )}
       {setup?.state === 'failed' && (
         <StatusLine

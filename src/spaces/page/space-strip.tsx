@@ -45,6 +45,7 @@ export function SpaceStrip({ sessionId, directory }: StripProps) {
         {isRunning && <DialogButton kind="access" icon="key" spaceId={space.id} label={t('spaces.actions.access')} />}
         {isRunning && <DialogButton kind="apply" icon="git-merge" spaceId={space.id} label={t('spaces.actions.apply')} />}
         {state === 'exited' && !isBusy && <StripButton onClick={() => void runSpaceAction(space.id, 'start')}>{t('spaces.actions.start')}</StripButton>}
+        {state === 'missing' && !isBusy && <StripButton onClick={() => void runSpaceAction(space.id, 'remove')}>{t('spaces.actions.remove')}</StripButton>}
       </StripRow>
       {isRunning && !hasModel && (
         <StripRow role="status" icon="key" className="text-meta text-warning">
