@@ -196,7 +196,7 @@ agent.stdout.on('data', (line) => {
 test('the first start tells how to install OpenCode, and goes on with it', async ({ page, home }) => {
   await useHost(page, 'desktop')
   await page.goto(`${home.address}/?boot=null-not-configured`)
-  await expect(page.getByText('npm install -g @opencode/cli')).toBeVisible()
+  await expect(page.getByRole('button', { name: 'How to install OpenCode' })).toBeVisible()
   const folder = join(home.home, '.opencode/bin')
   await mkdir(folder, { recursive: true })
   await writeFile(join(folder, 'opencode'), installedProgram, { mode: 0o755 })

@@ -255,15 +255,13 @@ test('a start that fails names a server that is too old', async ({ page }) => {
 
 test('an OpenCode that is too old can be exchanged at once', async ({ page }) => {
   await page.route('**/api/opencode/health*', (route) => route.fulfill({ status: 503, json: { healthy: false } }))
-  const report = { state: 'incompatible', installation: 'local', binary: '/opt/opencode/bin/opencode', version: '1.9.0', minimumVersion: '2.0.0', canInstall: true }
+  const report = { state: 'incompatible', installation: 'local', binary: '/opt/opencode/bin/opencode', version: '1.9.0', minimumVersion: '2.0.0', canInstall: false }
   await page.route('**/api/opencode/compatibility', (route) => route.fulfill({ json: report }))
   await page.goto('/')
   const dialog = page.getByRole('dialog', { name: 'This OpenCode is too old' })
   await expect(dialog).toContainText('1.9.0 → 2.0.0+')
   await expect(dialog).toContainText('/opt/opencode/bin/opencode')
-  await page.route('**/api/opencode/install-v2', (route) => route.fulfill({ status: 502, json: { error: 'No room on the disk' } }))
-  await dialog.getByRole('button', { name: 'Install the newest OpenCode' }).click()
-  await expect(dialog.getByRole('alert')).toHaveText('No room on the disk')
+  await expect(dialog.getByRole('button', { name: 'How to install OpenCode' })).toBeVisible()
   await expect(dialog.getByRole('textbox', { name: 'Your own OpenCode' })).toBeVisible()
   await page.unrouteAll()
   await expect(dialog).toBeHidden()

@@ -4,7 +4,6 @@ import { fileCall } from '../files/file-failures'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
-import { canInstallOpenCode, installOpenCode } from '../opencode/process/install-opencode'
 import { findInstalledOpenCode } from '../opencode/process/installed-opencode'
 import { restartAgent } from '../opencode/process/restart-agent'
 import { tryOpenCode } from '../opencode/process/try-opencode'
@@ -24,19 +23,6 @@ export const openCodeProgramRoom: Room = ({ http }, services) => {
       detectedNow: (await findInstalledOpenCode()) ?? undefined,
     } satisfies OpenCodeResolution)
   })
-
-  let installation: Promise<void> | null = null
-  const install = async () => {
-    await chooseProgram(services, await installOpenCode())
-    await restartAgent(services)
-  }
-  http.post('/api/opencode/install-v2', fileCall(async () => {
-    if (!canInstallOpenCode(environment)) throw new HttpFailure(501, 'OpenCode can’t be installed from here.')
-    // Who presses once more waits for the same.
-    installation ??= install().finally(() => (installation = null))
-    await installation
-    return new Response(null, { status: 204 })
-  }))
 
   http.post('/api/config/reload', fileCall(async (context) => {
     // An OpenCode at an address of its own was started by somebody else.

@@ -5,7 +5,6 @@ import { requestDirectory } from '../http/directory'
 import { HttpFailure } from '../http/failure'
 import type { OpenCodeLink, Room, Services } from '../services'
 import { playsDemonstration } from './plays-demonstration'
-import { canInstallOpenCode } from './process/install-opencode'
 import { Proxy } from './proxy'
 import { enterRoutedCalls } from './sessions/routed-calls'
 import { enterSessionCalls } from './sessions/session-calls'
@@ -83,7 +82,7 @@ async function checkHealth(openCode: OpenCodeLink): Promise<boolean> {
 
 function describeCompatibility({ environment, openCode }: Services): OpenCodeCompatibility {
   const { ready, version, history } = openCode.state()
-  const found = { version: version ?? undefined, canInstall: canInstallOpenCode(environment) }
+  const found = { version: version ?? undefined, canInstall: false }
   if (playsDemonstration({ environment, openCode })) return { state: 'compatible', installation: 'bundled', ...found }
   const isTooOld = history?.lastOpenCodeHealthFailure?.class === 'incompatible'
   const state = ready ? 'compatible' : isTooOld ? 'incompatible' : 'unavailable'

@@ -1,9 +1,9 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { chmod, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { chmod, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { readEnvironment } from '../../environment'
 import { startServer, type RunningServer } from '../../start'
 import { eventually } from '../test-opencode'
@@ -95,28 +95,6 @@ it.each([['environment', 'OPENCODE_BINARY'], ['policy', null]] as const)('a prog
   } finally {
     await other.close()
   }
-})
-
-it('a newer OpenCode is installed by npm and then used, and a failure is told', { timeout: 60_000 }, async () => {
-  const prefix = join(folder, 'global')
-  const npm = `#!/bin/sh
-[ "$1" = prefix ] && echo ${prefix} && exit
-[ -e ${folder}/readonly ] && echo 'npm error code EACCES' >&2 && echo 'npm error A complete log is in x_logs' >&2 && exit 243
-mkdir -p ${prefix}/bin && cp ${folder}/2.1.0 ${prefix}/bin/opencode
-`
-  await mkdir(join(folder, 'tools'))
-  await writeFile(join(folder, 'tools/npm'), npm, { mode: 0o755 })
-  vi.stubEnv('PATH', `${join(folder, 'tools')}:${process.env.PATH}`)
-  onTestFinished(() => void vi.unstubAllEnvs())
-  const install = () => fetch(`${server.address}/api/opencode/install-v2`, { method: 'POST' })
-
-  await writeFile(join(folder, 'readonly'), '')
-  const refused = await install()
-  expect([refused.status, await refused.json()]).toEqual([502, { error: 'OpenCode could not be installed. code EACCES' }])
-  expect(await atWork()).toMatchObject({ source: 'demonstration' })
-  await rm(join(folder, 'readonly'))
-  expect((await Promise.all([install(), install()])).map(({ status }) => status)).toEqual([204, 204])
-  await eventually(async () => (await atWork()).resolved).toBe(join(prefix, 'bin/opencode'))
 })
 
 it('the user’s own OpenCode takes over with their variables, also after a start of the server, and ends with it', { timeout: 60_000 }, async () => {

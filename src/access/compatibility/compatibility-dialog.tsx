@@ -1,17 +1,14 @@
 import { useEffect, useState } from 'react'
-import { z } from 'zod'
 import { useConfigStore } from '../../config/config-store'
 import { openCodeCompatibility, type OpenCodeCompatibility } from '../../contract/opencode'
 import { useI18n } from '../../i18n/i18n-provider'
 import { callServer } from '../../runtime/call-server'
 import { isDesktopShell } from '../../runtime/platform'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { InstallCommandLine } from '../../settings/pages/general/install-command-line'
+import { InstallationLink } from '../../settings/pages/general/installation-link'
 import { OpenCodeProgramCard } from '../../settings/pages/general/opencode-program-card'
 import { StatusBadge } from '../../ui/badges'
-import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
-import { Spinner } from '../../ui/spinner'
 import { ServerSwitcher } from '../servers/server-switcher'
 
 const readCompatibility = () => callServer('/api/opencode/compatibility', openCodeCompatibility, { failure: '' })
@@ -44,34 +41,10 @@ export function CompatibilityDialog() {
           <p aria-hidden="true"><StatusBadge><bdi dir="ltr">{found.version} → {found.minimumVersion ? `${minimumVersion}+` : '2.x'}</bdi></StatusBadge></p>
         )}
         {found?.binary && <p dir="ltr" className="rounded-md bg-muted px-2 py-1 font-mono text-code wrap-anywhere select-text">{found.binary}</p>}
-        {installation === 'local' && (found?.canInstall ? <InstallNewer onInstalled={() => setClosed(true)} /> : <InstallCommandLine />)}
+        {installation === 'local' && <InstallationLink />}
         <OpenCodeProgramCard onRestarted={() => setClosed(true)} />
         {isDesktopShell() && <div className="border-t pt-3"><ServerSwitcher onSwitched={() => setClosed(true)} /></div>}
       </DialogContent>
     </Dialog>
-  )
-}
-
-function InstallNewer({ onInstalled }: { onInstalled: () => void }) {
-  const { t } = useI18n()
-  const [isBusy, setBusy] = useState(false)
-  const [problem, setProblem] = useState<string | null>(null)
-  const install = async () => {
-    setBusy(true)
-    setProblem(null)
-    const failure = t('opencodeCompatibility.failed')
-    await callServer('/api/opencode/install-v2', z.unknown(), { method: 'POST', failure }).then(onInstalled, (error: Error) => setProblem(error.message))
-    setBusy(false)
-  }
-  return (
-    <div className="flex flex-col gap-2 text-ui">
-      <Button disabled={isBusy} onClick={() => void install()}>
-        {isBusy && <Spinner />}
-        <span aria-live="polite">{t(`opencodeCompatibility.${isBusy ? 'installing' : 'install'}`)}</span>
-      </Button>
-      <p className="text-meta text-muted-foreground">{t('opencodeCompatibility.installDescription')}</p>
-      {problem && <p role="alert" className="text-error wrap-anywhere">{problem}</p>}
-      {problem && <InstallCommandLine />}
-    </div>
   )
 }

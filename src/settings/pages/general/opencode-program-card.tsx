@@ -10,7 +10,7 @@ import { IconButton } from '../../../ui/icon-button'
 import { Input } from '../../../ui/input'
 import { RetryRow } from '../../../kit/settings/retry-row'
 import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-card'
-import { InstallCommandLine } from './install-command-line'
+import { InstallationLink } from './installation-link'
 
 const examples: Record<string, string> = {
   win32: 'C:\\Users\\you\\AppData\\Roaming\\npm\\opencode.cmd',
@@ -124,7 +124,7 @@ function ProgramRow({ known: { configured, source, detectedNow }, isBusy, advise
       settingsItem="sessions.opencode-binary"
       footer={(
         <form data-unsaved={isChanged} className="flex flex-wrap gap-2 pb-1" onSubmit={submit}>
-          {advises && source === 'demonstration' && !detectedNow && <InstallCommandLine />}
+          {advises && source === 'demonstration' && !detectedNow && <InstallationLink />}
           <Input
             ref={field}
             dir="ltr"

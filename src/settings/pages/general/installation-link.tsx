@@ -1,0 +1,17 @@
+import { useI18n } from '../../../i18n/i18n-provider'
+import { openExternalLink } from '../../../ui/external-link'
+import { Icon } from '../../../ui/icons/icon'
+import { LinkButton } from '../../../ui/link-button'
+
+// Its makers say there what installs it. A command written down here could one day name somebody else's program.
+const guide = 'https://github.com/anomalyco/opencode'
+
+export function InstallationLink() {
+  const { t } = useI18n()
+  return (
+    <LinkButton className="self-start pointer-coarse:min-h-touch" onClick={() => void openExternalLink(guide)}>
+      {t('onboarding.localSetup.docs.default')}
+      <Icon name="external-link" className="size-3.5" />
+    </LinkButton>
+  )
+}
