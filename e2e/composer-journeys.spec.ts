@@ -226,6 +226,8 @@ test('undo, redo, timeline, fork and compact', async ({ page, workspace: { agent
   await chat.send('/fork Another way')
   const fork = await shownSession(page, session)
   await expect(chat.prompts.last()).toContainText('Another way')
+  // It shows before it has arrived, and an agent that knows nothing of it yet is idle.
+  await expect.poll(() => readPromptTexts(agent, fork)).toHaveLength(3)
   await agent.idle(fork)
   expect(await readPromptTexts(agent, session)).toHaveLength(2)
 

@@ -261,7 +261,7 @@ test('an OpenCode that is too old can be exchanged at once', async ({ page }) =>
   const dialog = page.getByRole('dialog', { name: 'This OpenCode is too old' })
   await expect(dialog).toContainText('1.9.0 → 2.0.0+')
   await expect(dialog).toContainText('/opt/opencode/bin/opencode')
-  await expect(dialog.getByRole('button', { name: 'How to install OpenCode' })).toBeVisible()
+  await expect(dialog.getByRole('button', { name: 'How to install OpenCode' }).first()).toBeVisible()
   await expect(dialog.getByRole('textbox', { name: 'Your own OpenCode' })).toBeVisible()
   await page.unrouteAll()
   await expect(dialog).toBeHidden()
