@@ -1,7 +1,7 @@
 import './node-version.mjs'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { join, relative } from 'node:path'
 import { buildWhenOld } from './build.mjs'
 import { installChromium } from './chromium.mjs'
 import { installMissing } from './install.mjs'
@@ -29,8 +29,14 @@ rmSync(reports, { recursive: true, force: true })
 const passed = unitTests.passed + browserTests.passed
 const failed = unitTests.failed + browserTests.failed
 process.exitCode = failed === 0 && checks.every(Boolean) ? 0 : 1
-if (browserTests.retried.length > 0) console.log(`\nPassed only when tried again:\n${browserTests.retried.join('\n')}`)
+tell('Passed only when tried again', browserTests.retried)
+// Whoever reads only the end of a long output finds them here.
+tell('Failed', [...unitTests.failures, ...browserTests.failures])
 console.log(`\n${passed} passed, ${failed} failed`)
+
+function tell(heading, tests) {
+  if (tests.length > 0) console.log(`\n${heading}:\n${tests.join('\n')}`)
+}
 
 async function check(name, running) {
   const isFine = (await running) === 0
@@ -41,26 +47,35 @@ async function check(name, running) {
 async function runUnitTests() {
   const file = join(reports, 'unit.json')
   const code = await runTool('vitest', 'vitest', ['run', '--reporter=default', '--reporter=json', `--outputFile=${file}`])
-  const { numPassedTests = 0, numFailedTests = 0 } = readReport(file)
-  return count(code, numPassedTests, numFailedTests)
+  const { numPassedTests = 0, numFailedTests = 0, testResults = [] } = readReport(file)
+  return { ...count(code, numPassedTests, numFailedTests), failures: testResults.flatMap(listFailures) }
 }
 
 async function runBrowserTests() {
   if (!(await hasChromium)) {
     console.error('There is no Chromium for the browser tests, and none could be installed.')
-    return { ...count(1, 0, 0), retried: [] }
+    return { ...count(1, 0, 0), retried: [], failures: [] }
   }
   const file = join(reports, 'browser.json')
   const env = { PLAYWRIGHT_JSON_OUTPUT_NAME: file, BUILT_GALLERY: gallery }
   const code = await runTool('@playwright/test', 'playwright', ['test', '--reporter=list,json'], { env })
   const { stats = {}, suites = [] } = readReport(file)
   const { expected = 0, unexpected = 0, flaky = 0 } = stats
-  return { ...count(code, expected + flaky, unexpected), retried: suites.flatMap(listRetried) }
+  const list = (status) => suites.flatMap((suite) => listBrowserTests(suite, status))
+  return { ...count(code, expected + flaky, unexpected), retried: list('flaky'), failures: list('unexpected') }
 }
 
-function listRetried({ file, specs = [], suites = [] }) {
-  const retried = specs.filter(({ tests }) => tests.some(({ status }) => status === 'flaky'))
-  return [...retried.map(({ title }) => `${file}: ${title}`), ...suites.flatMap(listRetried)]
+/** Vitest reports a file that could not be loaded as failed, without a test. */
+function listFailures({ name, status, assertionResults = [] }) {
+  const failed = assertionResults.filter((test) => test.status === 'failed')
+  const file = relative(root, name)
+  if (failed.length === 0 && status === 'failed') return [file]
+  return failed.map(({ title }) => `${file}: ${title}`)
+}
+
+function listBrowserTests({ file, specs = [], suites = [] }, status) {
+  const found = specs.filter(({ tests }) => tests.some((test) => test.status === status))
+  return [...found.map(({ title }) => `${file}: ${title}`), ...suites.flatMap((suite) => listBrowserTests(suite, status))]
 }
 
 /** A runner that fails without a failed test (a file that can't be loaded, say) counts as one. */

@@ -153,17 +153,17 @@ test('two who edit one task at the same time do not write over each other', asyn
 })
 
 test('the tasks of a closed project rest until it is back, and a single date switches itself off', async () => {
-  const tomorrow = new Date(Date.now() + 24 * 60 * minute).toISOString().slice(0, 10)
-  await save({ name: 'Once', schedule: { kind: 'once', timezone: 'UTC', date: tomorrow, time: '12:00' } })
   await save({ name: 'Daily' })
   const { nextRunAt } = (await named('Daily')).state
+  const sameDay = new Date(nextRunAt!).toISOString().slice(0, 10)
+  await save({ name: 'Once', schedule: { kind: 'once', timezone: 'UTC', date: sameDay, time: '12:00' } })
   const { settings } = server.services
   await settings.change({ projects: [] })
   await pause(500)
   vi.useFakeTimers({ toFake: ['Date'], now: nextRunAt! + 6 * minute })
   await settings.change({ projects: [{ id: 'p', path: directory }] })
   await eventually(async () => expect((await named('Daily')).state).toEqual({ lastStatus: 'idle', nextRunAt: nextRunAt! + 24 * 60 * minute }))
-  const noon = Date.parse(`${tomorrow}T12:00:00Z`)
+  const noon = Date.parse(`${sameDay}T12:00:00Z`)
   await setClock(noon - minute)
   await setClock(noon + 1_000)
   await eventually(async () => expect(await named('Once')).toMatchObject({ enabled: false, state: { lastStatus: 'success' } }))
