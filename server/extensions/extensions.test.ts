@@ -147,6 +147,11 @@ test('its pages carry a policy that names their own files and the approved origi
   expect(calledByPage.status).toBe(403)
 })
 
+test('a page that begins with many comments is served at once', async () => {
+  await room.post('/api/guests/upload', zipPackage(packageFiles('wordy', { files: { 'panel.html': '<!---->'.repeat(100) + '<p>Here</p>' } })))
+  expect(await (await room.get(`/api/guests/files/${(await find('wordy')).filesKey}/panel.html`)).text()).toContain('Here')
+})
+
 test('files: only what was approved, nothing that others run, and no change is overwritten', async () => {
   const outside = join(room.disk, 'outside')
   const contributes = { capabilities: ['files', 'filesystem'], filesystem: [outside] }

@@ -39,6 +39,10 @@ export function enterPackageFiles({ http }: Pick<Routes, 'http'>, open: () => Pr
   }))
 }
 
+const longestBeginning = 100_000
+/** With comments as browsers read them, so that no script hides in one, and so that each text can be read in one way only. */
+const beforePage = /^(?:\xef\xbb\xbf)?\s*(?:<!--(?!-?>)(?:(?!--!?>)[^])*-->\s*)*<!doctype[^>]*>/i
+
 /**
  * WebRTC passes the content policy. A browser that forbids it ends the process of all pages for one attempt, so a page never has it.
  * Read as single bytes, so that every encoding stays as it is.
@@ -46,7 +50,7 @@ export function enterPackageFiles({ http }: Pick<Routes, 'http'>, open: () => Pr
 async function servePage(_request: Request, { handle }: OpenFile, headers: Record<string, string>): Promise<Response> {
   try {
     const page = await handle.readFile('latin1')
-    const start = /^(?:\xef\xbb\xbf)?\s*(?:<!--[^]*?-->\s*)*<!doctype[^>]*>/i.exec(page)?.[0] ?? ''
+    const start = beforePage.exec(page.slice(0, longestBeginning))?.[0] ?? ''
     const script = '<script>delete window.RTCPeerConnection;delete window.webkitRTCPeerConnection</script>'
     return new Response(Buffer.from(start + script + page.slice(start.length), 'latin1'), { headers })
   } finally {

@@ -1,10 +1,10 @@
 import { lstat, readdir, readFile, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { unzipSync } from 'fflate'
 import { extensionLimits, extensionManifestName, type InstallFailure } from '../../src/contract/extensions'
 import { listTags, RepositoryFailure, readRepository } from '../config/skills/skill-repository'
 import { isMissing } from '../files/file-failures'
 import { HttpFailure } from '../http/failure'
+import { readZipArchive } from '../storage/zip-archive'
 import { findNewestVersion } from './versions'
 
 // Where packages come from. Each source gives plain files, and nothing of them has run by then.
@@ -81,31 +81,19 @@ async function fromRepository<Result>(url: string, signal: AbortSignal, read: Pa
 }
 
 /** Archives often have all in one folder: that one is the package then. */
-export function unpack(archive: Uint8Array): PackageFile[] {
+export async function unpack(archive: Uint8Array): Promise<PackageFile[]> {
   let [count, left] = [0, extensionLimits.unpackedBytes as number]
-  let isTooLarge = false
-  const unpacked = readArchive(archive, (name, size) => {
-    if (name.endsWith('/') || isTooLarge) return false
-    isTooLarge = (left -= size) < 0 || ++count > extensionLimits.files
-    return !isTooLarge
-  })
-  if (isTooLarge) throw installRefusal('too-large')
-  const names = Object.keys(unpacked)
+  const unpacked = await readZipArchive(archive, (_path, size) => {
+    if ((left -= size) < 0 || ++count > extensionLimits.files) throw installRefusal('too-large')
+    return true
+  }).catch((error: unknown) => Promise.reject(error instanceof HttpFailure ? error : installRefusal('extract-failed')))
+  const names = [...unpacked.keys()]
   const manifest = names.filter((name) => basename(name) === extensionManifestName).sort((one, other) => one.length - other.length)[0]
   const root = manifest?.slice(0, -extensionManifestName.length) ?? ''
   if (root.split('/').length > 2) throw installRefusal('invalid-manifest', `There is no ${extensionManifestName} at the top of this package.`)
   return names
     .filter((name) => name.startsWith(root) && !name.slice(root.length).split('/').some(isGitFolder))
-    .map((name) => ({ path: name.slice(root.length), content: unpacked[name]!, isExecutable: false }))
-}
-
-function readArchive(archive: Uint8Array, isWanted: (name: string, size: number) => boolean): Record<string, Uint8Array> {
-  try {
-    // A file that is longer than it says ends the unpacking.
-    return unzipSync(archive, { filter: ({ name, originalSize }) => isWanted(name, originalSize) })
-  } catch {
-    throw installRefusal('extract-failed')
-  }
+    .map((name) => ({ path: name.slice(root.length), content: unpacked.get(name)!, isExecutable: false }))
 }
 
 /** Its settings can name programs. */

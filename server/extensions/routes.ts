@@ -94,7 +94,7 @@ export const extensionsRoom: Room = ({ http, socket }, services) => {
   }))
 
   http.post(`${path}/upload`, async ({ req }) => {
-    const files = unpack(await readBytes(req.raw, extensionLimits.packageBytes))
+    const files = await unpack(await readBytes(req.raw, extensionLimits.packageBytes))
     return answerInstalled(await (await open()).extensions.install(files, { kind: 'upload' }, { replace: req.query('replace') === 'true' }))
   })
 
@@ -205,7 +205,7 @@ function answerInstalled({ extension, isNew }: { extension: Extension; isNew: bo
 
 function readWebSource(typed: string): string {
   // Whoever means a folder of this machine gives a path.
-  if (!/^(https:\/\/|ssh:\/\/|\w[\w.-]*@)/i.test(typed.trim())) throw installRefusal('invalid-url')
+  if (!/^(https:\/\/|ssh:\/\/|[\w.-]*[.@][\w.-]*:)/i.test(typed.trim())) throw installRefusal('invalid-url')
   try {
     return readSource(typed)
   } catch {

@@ -1,7 +1,7 @@
 import { posix } from 'node:path'
-import { strFromU8, unzipSync } from 'fflate'
 import { z } from 'zod'
 import { mostThemeFiles, type ThemeFile, themeSizeLimit } from '../../src/contract/themes'
+import { readZipArchive } from '../storage/zip-archive'
 
 const largestManifest = 2 * 1024 * 1024
 
@@ -12,10 +12,10 @@ const manifestShape = z.looseObject({
 })
 
 /** Takes the theme files out of an extension's archive: those that its manifest names, and no others. */
-export function readThemeFiles(archive: Uint8Array): ThemeFile[] {
+export async function readThemeFiles(archive: Uint8Array): Promise<ThemeFile[]> {
   const root = 'extension'
-  const manifest = manifestShape.parse(readJson(archive, `${root}/package.json`))
-  const texts = readTexts(archive, `${root}/package.nls.json`)
+  const manifest = manifestShape.parse(await readJson(archive, `${root}/package.json`))
+  const texts = await readTexts(archive, `${root}/package.nls.json`)
   const themes = manifest.contributes.themes.slice(0, mostThemeFiles).map(({ path, label, id }) => ({
     path,
     place: posix.join(root, path),
@@ -23,22 +23,26 @@ export function readThemeFiles(archive: Uint8Array): ThemeFile[] {
   }))
 
   const places = new Set(themes.map(({ place }) => place))
-  const files = unzipSync(archive, { filter: ({ name, originalSize }) => places.has(name) && originalSize <= themeSizeLimit })
+  const files = await readZipArchive(archive, (name, size) => places.has(name) && size <= themeSizeLimit)
   return themes.map(({ path, place, name }) => {
-    const file = files[place]
-    return file ? { path, name, text: strFromU8(file) } : { path, name, text: '', error: 'This file is missing or too large.' }
+    const file = files.get(place)
+    return file ? { path, name, text: textOf(file) } : { path, name, text: '', error: 'This file is missing or too large.' }
   })
 }
 
-function readJson(archive: Uint8Array, place: string): unknown {
-  const file = unzipSync(archive, { filter: ({ name, originalSize }) => name === place && originalSize <= largestManifest })[place]
-  return file && JSON.parse(strFromU8(file).replace(/^\uFEFF/, ''))
+async function readJson(archive: Uint8Array, place: string): Promise<unknown> {
+  const file = (await readZipArchive(archive, (name, size) => name === place && size <= largestManifest)).get(place)
+  return file && JSON.parse(textOf(file))
+}
+
+function textOf(file: Uint8Array): string {
+  return new TextDecoder().decode(file)
 }
 
 /** The texts that an extension keeps apart from its manifest, where they can be read. */
-function readTexts(archive: Uint8Array, place: string): Record<string, unknown> {
+async function readTexts(archive: Uint8Array, place: string): Promise<Record<string, unknown>> {
   try {
-    return z.record(z.string(), z.unknown()).parse(readJson(archive, place))
+    return z.record(z.string(), z.unknown()).parse(await readJson(archive, place))
   } catch {
     return {}
   }

@@ -53,7 +53,7 @@ export class ThemeCatalog {
     const enclosed = enclosedExtensions.find(({ extension }) => extension.namespace === namespace && extension.name === name)
     if (enclosed) return enclosed.files()
     try {
-      return readThemeFiles(await this.#download(namespace, name))
+      return await readThemeFiles(await this.#download(namespace, name))
     } catch (error) {
       this.log.warn('themes', `The themes of ${namespace}.${name} cannot be read`, error)
       throw new HttpFailure(502, 'This extension cannot be read.')

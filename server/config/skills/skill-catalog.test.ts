@@ -149,11 +149,13 @@ test.each([
   ['ada/skills', 'https://github.com/ada/skills.git'],
   [' https://example.com/a/b.git ', 'https://example.com/a/b.git'],
   ['git@example.com:a/b.git', 'git@example.com:a/b.git'],
+  ['ada@code.example:b.git', 'ada@code.example:b.git'],
+  ['code.example:a/b.git', 'code.example:a/b.git'],
   ['ssh://git@example.com/a/b', 'ssh://git@example.com/a/b'],
   ['/srv/my skills', 'file:///srv/my%20skills'],
 ])('takes %j for a repository', (source, address) => expect(readSource(source)).toBe(address))
 
 test.each([
-  'ext::sh -c touch% /tmp/x', '--upload-pack=touch /tmp/x', '-o/x', 'ssh://-oProxyCommand=touch/x', 'git@-oProxyCommand=x:a/b', 'fd::17/x',
+  'ext::sh -c touch% /tmp/x', '--upload-pack=touch /tmp/x', '-o/x', 'ssh://-oProxyCommand=touch/x', 'git@-oProxyCommand=x:a/b', 'fd::17/x', 'a.b::touch/x', 'a.b:-x',
   'http://example.com/a', 'file:///etc', '../up', '',
 ])('does not hand %j to git', (source) => expect(() => readSource(source)).toThrow('not the address of a repository'))

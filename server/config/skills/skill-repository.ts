@@ -68,6 +68,9 @@ export async function readRepository<Result>(
   }
 }
 
+/** As ssh takes it: a host and a path there, perhaps with a user. Two colons would name a program. */
+const shortAddress = /^(?:git@[a-z0-9][\w.-]*|(?:\w[\w.-]*@)?[a-z0-9][\w-]*\.[\w.-]+):[^-:]/i
+
 /** What a person typed, as an address for git. Only these forms: others can make git start programs. */
 export function readSource(typed: string): string {
   const source = typed.trim()
@@ -75,7 +78,7 @@ export function readSource(typed: string): string {
   if (isPlain && /^\w[\w.-]*\/[\w.-]+$/.test(source)) return `https://github.com/${source.replace(/\.git$/i, '')}.git`
   const { protocol = '', hostname = '' } = (isPlain && parseUrl(source)) || {}
   if (/^(https|ssh):$/.test(protocol) && /^[a-z0-9[]/i.test(hostname)) return source
-  if (isPlain && /^git@[a-z0-9][\w.-]*:[^-]/i.test(source)) return source
+  if (isPlain && shortAddress.test(source)) return source
   if (isAbsolute(source) && !source.includes('\0')) return pathToFileURL(source).href
   const forms = 'Use owner/repository, an https or ssh address, or a path.'
   throw new RepositoryFailure('unknown', `This is not the address of a repository. ${forms}`)
