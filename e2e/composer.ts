@@ -16,11 +16,14 @@ export async function handOver(field: Locator, type: 'paste' | 'drop', what: Cli
     for (const [name, bytes] of files) transfer.items.add(new File([Uint8Array.from(bytes)], name))
     return transfer
   }, what)
-  await field.evaluate((element, [event, transfer]) => {
+  // The field may be replaced by its full editor between being found and being handed something.
+  await expect.poll(() => field.evaluate((element, [event, transfer]) => {
     const init = { bubbles: true, cancelable: true }
+    if (!element.isConnected) return false
     if (event === 'paste') element.dispatchEvent(new ClipboardEvent(event, { ...init, clipboardData: transfer }))
     else element.dispatchEvent(new DragEvent(event, { ...init, dataTransfer: transfer }))
-  }, [type, data] as const)
+    return true
+  }, [type, data] as const)).toBe(true)
 }
 
 /** The composer and the chat around it, as a user finds them. */

@@ -72,6 +72,8 @@ test('a finished turn folds its work away; its answer is copied, linked, pinned 
   await page.getByRole('menuitem', { name: 'Export as Markdown' }).click()
   await page.getByRole('button', { name: 'Export', exact: true }).click()
   expect((await file).suggestedFilename()).toBe('round-amounts.md')
+  // Closing gives the focus back to the tab, and with it the next key.
+  await expect(page.getByRole('dialog')).toHaveCount(0)
   const markdown = await readFile(await (await file).path(), 'utf8')
   expect(markdown).toMatch(/^# Round amounts\n\n## User.*Show edit.*- \*\*Edit File\*\* `morvalen-demo/s)
   expect(markdown).toMatch(/\n## Sub-session: .+\n\n### User\n/)
