@@ -1,9 +1,15 @@
+import { stripVTControlCharacters } from 'node:util'
 import type { Log } from './services'
 
 /** Writes to the terminal. Callers pass no addresses with tokens, no headers and no contents. */
 export const terminalLog: Log = {
-  info: (room, message) => console.log(`${time()} ${room}: ${message}`),
-  warn: (room, message, error) => console.warn(`${time()} ${room}: ${message}${describe(error)}`),
+  info: (room, message) => console.log(plain(`${time()} ${room}: ${message}`)),
+  warn: (room, message, error) => console.warn(plain(`${time()} ${room}: ${message}${describe(error)}`)),
+}
+
+/** Agents and programs have their say here, too. In a terminal some letters are orders, as to fill the clipboard. */
+function plain(text: string): string {
+  return stripVTControlCharacters(text).replace(/[^\P{Cc}\n\t]/gu, '')
 }
 
 function time(): string {

@@ -3,6 +3,8 @@ import { openRequest, type Target } from './http-request'
 
 /** A stream that has sent signs of life and then none for this long is dead, whatever the connection says. */
 const longestSilence = 30_000
+/** In letters. What runs in an isolated space may send anything, and must not fill this server's memory. */
+const longestEvent = 2 ** 27
 
 type EventReading = {
   /** Called once, before the first event. */
@@ -49,6 +51,7 @@ function follow(answer: IncomingMessage, onEvent: (json: string) => void): Promi
     answer.on('data', (text: string) => {
       heardAt = performance.now()
       parser.read(text)
+      if (parser.heldLetters > longestEvent) answer.destroy(new Error('an event was too long'))
     })
     answer.on('error', (error) => resolve(error.message))
     answer.on('close', () => {
@@ -68,6 +71,11 @@ class EventParser {
   constructor(onEvent: (data: string) => void, onComment: () => void) {
     this.#onEvent = onEvent
     this.#onComment = onComment
+  }
+
+  /** Of the event that has begun. */
+  get heldLetters(): number {
+    return this.#openLine.length + this.#data.length
   }
 
   read(text: string): void {

@@ -8,6 +8,8 @@ export type Target = { url: string; authorization: string | null }
 /** Shorter than any server keeps an idle connection, so that no request goes out on one that is just being closed. */
 const idleConnectionTime = 4_000
 const longestConnecting = 10_000
+/** In bytes. No text can be longer, and what runs in an isolated space may never come to an end. */
+const largestAnswer = 2 ** 29
 
 /** These headers are about one connection and mean nothing to whoever gets the answer. */
 export const connectionHeaders = /^(connection|keep-alive|proxy-.*|te|trailer|transfer-encoding|upgrade)$/i
@@ -77,6 +79,11 @@ async function toResponse(answer: IncomingMessage): Promise<Response> {
   if (!isWhole) return new Response(Readable.toWeb(answer) as ReadableStream<Uint8Array>, { status, headers })
 
   const chunks: Buffer[] = []
-  for await (const chunk of answer) chunks.push(chunk as Buffer)
+  let size = 0
+  for await (const chunk of answer as AsyncIterable<Buffer>) {
+    size += chunk.length
+    if (size > largestAnswer) throw new Error('The answer is too large.')
+    chunks.push(chunk)
+  }
   return new Response(chunks.length > 0 ? Buffer.concat(chunks) : null, { status, headers })
 }

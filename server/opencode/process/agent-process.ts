@@ -1,7 +1,7 @@
 import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process'
 import { once } from 'node:events'
-import { createInterface } from 'node:readline'
 import { outerVariables } from '../../processes/outer-variables'
+import { readLines } from '../../processes/read-lines'
 import { endTree } from '../../processes/run-program'
 import type { Environment, Log, OpenCodeState } from '../../services'
 import type { Target } from '../link/http-request'
@@ -10,6 +10,8 @@ import type { AgentProgram } from './agent-program'
 const longestStart = 30_000
 const longestFarewell = 5_000
 const keptErrorLines = 40
+/** A program that repeats itself for ever would keep this server from everything else. */
+const mostLinesPerSecond = 200
 /** Shorter values are words such as "true". */
 const shortestSecret = 6
 
@@ -109,7 +111,12 @@ export class AgentProcess {
     const start: Start = { child, program, launchedAt: new Date().toISOString(), errors: [], target, hasEnded: false }
 
     child.stdin.on('error', () => {})
-    createInterface({ input: child.stderr }).on('line', (text) => {
+    let [second, lines] = [0, 0]
+    readLines(child.stderr, (text) => {
+      const now = Math.floor(performance.now() / 1000)
+      lines = now === second ? lines + 1 : 1
+      second = now
+      if (lines > mostLinesPerSecond) return
       const line = secrets.reduce((shown, hidden) => shown.replaceAll(hidden, '(secret)'), text)
       log.warn('agent', line)
       start.errors.push(line)

@@ -8,6 +8,8 @@ import { SpaceError } from '../space-error'
 
 /** So much of the history travels along. More would take long, and hold what was removed for a reason. */
 const commitsAlong = 200
+/** In letters, of the names of all files. That is about a million of them. */
+const longestListing = 2 ** 26
 
 /** What the commits of a space's states are signed with. Nobody sees them in the project. */
 const nobody = { GIT_AUTHOR_NAME: 'Morvalen', GIT_AUTHOR_EMAIL: 'space@morvalen.invalid', GIT_COMMITTER_NAME: 'Morvalen', GIT_COMMITTER_EMAIL: 'space@morvalen.invalid' }
@@ -82,9 +84,16 @@ export class SpaceRepository {
       await rm(file, { force: true })
       throw new SpaceError('patch_not_possible', 'The changes of this space are damaged, or hold names that git allows nowhere.')
     }
+    await this.#refuseEndless(commit)
     const inner = (await this.compare(start, commit)).filter(isOfRepository)
     const tree = inner.length > 0 ? await this.#leaveOut(commit, inner) : `${commit}^{tree}`
     return { tree: (await runGit(this.folder, ['rev-parse', '--verify', tree])).trim(), nested: inner.map(({ path }) => path) }
+  }
+
+  /** A few folders that hold each other again and again are billions of files. Git would fill the memory with them. */
+  async #refuseEndless(commit: string): Promise<void> {
+    const names = await runGit(this.folder, ['ls-tree', '-r', '-z', '--name-only', commit], { enough: longestListing })
+    if (names.length > longestListing) throw new SpaceError('changes_too_large', 'This space holds more files than can be brought over.')
   }
 
   /** Inner repositories that the space began with stay as they were. */

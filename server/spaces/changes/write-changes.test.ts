@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { chmodSync, existsSync, lstatSync, mkdirSync, mkdtempSync, readFileSync, readlinkSync, realpathSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -101,4 +102,16 @@ test.skipIf(!hasOtherDisk)('a project may lie on another disk than what is kept 
   const repository = new SpaceRepository(join(folder, 'repository'))
   expect(await repository.create(await requireCheckout(root), 'clean')).toBe(git('rev-parse', 'HEAD').trim())
   rmSync(folder, { recursive: true })
+})
+
+test('folders that hold each other are refused before git runs out of memory', async () => {
+  const folder = join(root, '..', 'repository')
+  const make = (lines: string[]) => execFileSync('git', ['mktree'], { cwd: folder, input: `${lines.join('\n')}\n`, encoding: 'utf8' }).trim()
+  const file = execFileSync('git', ['hash-object', '-w', '--stdin'], { cwd: folder, input: 'x', encoding: 'utf8' }).trim()
+  let tree = make([`100644 blob ${file}\tfile`])
+  for (let level = 0; level < 10; level += 1) tree = make(Array.from({ length: 10 }, (_, index) => `040000 tree ${tree}\t${index}${'n'.repeat(100)}`))
+  const repository = new SpaceRepository(folder)
+  const pack = execFileSync('git', ['pack-objects', '--revs', '--stdout', '-q'], { cwd: folder, input: `${await repository.commit(tree, [], 'Bomb')}\n` })
+  const taken = repository.takeIn(await repository.commit(tree, [], 'Bomb'), pack, 'HEAD')
+  await expect(taken).rejects.toThrow('more files than can be brought over')
 })
