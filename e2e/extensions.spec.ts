@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { dirname, join } from 'node:path'
 import type { BrowserContext, Page } from '@playwright/test'
 import { useHost } from './hosts'
+import { openSettings } from './panels-and-settings'
 import { pairThroughRelay } from './relay-way'
 import { expect, openWindow, startWorkspace, test, type Workspace } from './workspace'
 
@@ -224,6 +225,45 @@ async function expectNothingFor(workspace: Workspace, { page, context, expectedE
   expect(context.pages()).toHaveLength(1)
   server.close()
 }
+
+test('a new version leaves alone what somebody has typed, and one that asks for more waits until that is seen and approved', async ({ page, workspace }) => {
+  const folder = join(workspace.home, 'ledger')
+  const write = async (version: string, origins: string[]) => {
+    await mkdir(folder, { recursive: true })
+    const contributes = { panel: { entry: 'panel.html' }, capabilities: ['sessions', 'origins'], origins }
+    await writeFile(join(folder, 'morvalen-extension.json'), JSON.stringify({ id: 'ledger', name: 'Ledger', version, contributes }))
+    await writeFile(join(folder, 'panel.html'), `<!doctype html><input aria-label="Note"><p>Version ${version}</p>`)
+  }
+  const update = () => fetch(`${workspace.address}/api/guests/ledger/update`, { method: 'POST' })
+  await write('1.0.0', ['https://one.example'])
+  await install(workspace, folder)
+  await openWindow(page)
+  await page.getByRole('button', { name: 'Ledger', exact: true }).click()
+  const panel = pageOf(page, 'Ledger')
+  await expect(panel.getByText('Version 1.0.0')).toBeVisible()
+  // Nobody has touched it: the new one takes its place at once.
+  await write('1.1.0', ['https://one.example'])
+  await update()
+  await expect(panel.getByText('Version 1.1.0')).toBeVisible()
+  await panel.getByLabel('Note').fill('Twelve lamps')
+  await write('1.2.0', ['https://one.example', 'https://two.example'])
+  await update()
+
+  await page.locator('[data-chat-input] [contenteditable=true]').click()
+  await openSettings(page, 'Extensions')
+  await page.getByRole('button', { name: 'Review' }).click()
+  const question = page.getByRole('dialog', { name: 'What Ledger may do' })
+  const added = question.getByRole('region', { name: 'New in this version' })
+  await expect(added).toContainText('https://two.exampleNew')
+  await expect(added).not.toContainText('See and start sessions')
+  await question.getByRole('button', { name: 'Approve' }).click()
+  await expect(question).toBeHidden()
+  await page.keyboard.press('Escape')
+  await expect(page.getByText('There is a new version of Ledger')).toBeVisible()
+  await expect(panel.getByLabel('Note')).toHaveValue('Twelve lamps')
+  await page.getByRole('button', { name: 'Load it' }).click()
+  await expect(panel.getByText('Version 1.2.0')).toBeVisible()
+})
 
 test('an extension says what a session is about, shows a commit, and edits a file that is no text without losing a byte', async ({ page, workspace }) => {
   const file = join(workspace.project, 'a.bin')

@@ -72,8 +72,11 @@ test('installs a copy from a folder, replaces it only when told to, and removes 
   expect((await page()).status).toBe(200)
   put('notes', packageFiles('notes', { version: '1.1.0' }))
   expect((await install({ path: source, replace: true })).status).toBe(200)
-  expect((await page()).status).toBe(404)
   expect((await find('notes')).version).toBe('1.1.0')
+  // A page that is open may still load its files, but not for ever.
+  expect(await (await page()).text()).toContain('notes 1.0.0')
+  await install({ path: source, replace: true })
+  expect((await page()).status).toBe(404)
 
   expect((await fetch(`http://127.0.0.1:${room.port}/api/guests/notes`, { method: 'DELETE' })).status).toBe(204)
   expect(await list()).toEqual({ guests: [], unreadable: [] })
@@ -117,18 +120,27 @@ test('an approval holds for what was shown and no more, and not for the package 
   await install({ path: source, replace: true })
   expect((await find('asker')).granted).toEqual(['origins'])
   expect((await room.call('POST', '/api/guests/asker/storage', {}, { op: 'get', key: 'a' })).body).toMatchObject({ found: true, value: 1 })
+  // What asks for more waits, and the version that was approved goes on.
+  const approved = await find('asker')
+  put('asker', wants(['https://four.example']))
+  await install({ path: source, replace: true })
   put('asker', wants(['https://three.example']))
   await install({ path: source, replace: true })
-  expect((await find('asker')).granted).toEqual([])
+  const { waiting, ...running } = await find('asker')
+  expect(running).toEqual(approved)
+  expect(waiting?.ask.origins).toEqual(['https://three.example'])
+  expect((await fetchPut('/api/guests/asker/capabilities', { granted: ['origins'], askKey: waiting?.askKey })).status).toBe(204)
+  expect(await find('asker')).toMatchObject({ granted: ['origins'], ask: waiting?.ask })
+  expect(await find('asker')).not.toHaveProperty('waiting')
+  expect((await room.get(`/api/guests/files/${approved.filesKey}/panel.html`)).status).toBe(200)
 
-  put('asker', wants(['https://three.example']))
-  await approve('asker')
   const other = put('stranger', wants(['https://three.example']))
   await install({ path: other, replace: true })
   expect((await find('asker')).granted).toEqual([])
   await approve('asker')
   expect((await room.call('POST', '/api/guests/asker/storage', {}, { op: 'get', key: 'a' })).body).toMatchObject({ found: false })
   await fetch(`http://127.0.0.1:${room.port}/api/guests/asker`, { method: 'DELETE' })
+  expect(readdirSync(join(room.disk, 'data/extensions')).filter((name) => !name.startsWith('installed.json'))).toEqual([])
 })
 
 test('its pages carry a policy that names their own files and the approved origins, and lead nowhere else', async () => {

@@ -3,7 +3,7 @@ import { mkdir, readdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { z } from 'zod'
 import {
-  type Capability, extensionAsk, extensionManifestName, type Guest, guestNeedsApproval, isGuestActive, type UnreadableGuest,
+  type Capability, type ExtensionAsk, extensionAsk, extensionManifestName, type Guest, guestNeedsApproval, isGuestActive, type UnreadableGuest,
 } from '../../src/contract/extensions'
 import { oneAtATime } from '../../src/lib/in-turn'
 import { isRecord } from '../../src/lib/is-record'
@@ -34,6 +34,8 @@ const installed = z.object({
   enabled: z.boolean(),
   /** All that the user was shown at the last approval; null: nothing is approved. */
   approved: extensionAsk.nullable(),
+  /** A newer version that asks for more. It takes the place of this one once that is approved. */
+  waiting: z.object({ manifest: z.unknown(), folder: z.string() }).optional(),
   /** At its source. */
   newer: z.object({ version: z.string(), foundAt: z.number() }).nullable(),
 })
@@ -52,6 +54,8 @@ const reservedIds = new Set(['files', 'upload', 'updates', 'oauth', 'morvalen'])
 export class InstalledExtensions {
   readonly #inTurn = oneAtATime()
   readonly #listeners = new Set<(id: string) => void>()
+  /** What was replaced last of each, until the server ends: pages of it that are open may still load files. */
+  readonly #former = new Map<string, Extension>()
 
   private constructor(
     private readonly root: string,
@@ -101,8 +105,7 @@ export class InstalledExtensions {
   /** The folder of a package whose pages may be shown. */
   findFiles(key: string): Extension | null {
     const one = this.file.value.find(({ folder }) => folder === key)
-    const extension = one && this.#read(one)
-    return extension ?? null
+    return one ? this.#read(one) : ([...this.#former.values()].find(({ guest }) => guest.filesKey === key) ?? null)
   }
 
   /** Called when one was installed, removed, switched or approved, with its id. */
@@ -125,12 +128,17 @@ export class InstalledExtensions {
       const keepsRights = kept !== null && from.kind !== 'upload'
       const [folder, newDataFolder] = [randomName(), randomName()]
       const next = { id: manifest.id, source: from, manifest: parseManifestText(files), folder, dataFolder: kept?.dataFolder ?? newDataFolder, newer: null }
+      let isWaiting = false
       try {
         await this.#write(join(this.root, folder), files)
         await this.file.change((all) => {
           // It may have been switched off, or lost its rights, while its files were written.
           const now = all.find(({ id }) => id === next.id)
-          const entry: Installed = { ...next, enabled: now?.enabled ?? true, approved: keepsRights && now ? now.approved : null }
+          const running = keepsRights && now ? this.#read(now)?.guest : undefined
+          isWaiting = running !== undefined && !guestNeedsApproval(running) && !isApproved(now!.approved, readAsk(manifest))
+          const entry: Installed = isWaiting
+            ? { ...now!, waiting: { manifest: next.manifest, folder } }
+            : { ...next, enabled: now?.enabled ?? true, approved: keepsRights && now ? now.approved : null }
           return now ? all.map((one) => (one === now ? entry : one)) : [...all, entry]
         })
       } catch (error) {
@@ -139,7 +147,8 @@ export class InstalledExtensions {
         throw isTaken ? installRefusal('extract-failed', 'Two files of this package would have the same name.') : error
       }
       this.#tell(manifest.id)
-      if (before) await this.#removeFolder(before.folder)
+      if (before?.waiting) await this.#removeFolder(before.waiting.folder)
+      if (before && !isWaiting) await this.#retire(before, kept !== null)
       if (before && !kept) await this.#removeFolder(before.dataFolder)
       return { extension: this.get(manifest.id)!, isNew: before === undefined }
     })
@@ -151,7 +160,8 @@ export class InstalledExtensions {
       if (!one) throw new HttpFailure(404, 'There is no such extension.', { code: 'not-found' })
       await this.file.change((all) => all.filter((other) => other !== one))
       this.#tell(id)
-      await this.#removeFolder(one.folder)
+      await this.#retire(one, false)
+      if (one.waiting) await this.#removeFolder(one.waiting.folder)
       await this.#removeFolder(one.dataFolder)
     })
   }
@@ -162,11 +172,18 @@ export class InstalledExtensions {
 
   /** `askKey`: of what the user has seen. Anything else needs another look. */
   approve(id: string, granted: readonly Capability[], askKey: string): Promise<void> {
-    return this.#change(id, (one) => {
-      const manifest = manifestSchema.parse(one.manifest)
-      if (keyOfAsk(manifest) !== askKey) throw new HttpFailure(409, 'This extension has changed meanwhile. Look at what it asks for again.', { code: 'changed' })
-      const ask = readAsk(manifest)
-      return { ...one, approved: granted.length === 0 ? null : { ...ask, capabilities: ask.capabilities.filter((asked) => granted.includes(asked)) } }
+    return this.#inTurn(async () => {
+      const before = this.file.value.find((one) => one.id === id)
+      await this.#change(id, ({ waiting, ...one }) => {
+        const isForWaiting = waiting !== undefined && keyOfAsk(manifestSchema.parse(waiting.manifest)) === askKey
+        const next = isForWaiting ? { ...one, ...waiting, newer: null } : { ...one, waiting }
+        const manifest = manifestSchema.parse(next.manifest)
+        if (keyOfAsk(manifest) !== askKey) throw new HttpFailure(409, 'This extension has changed meanwhile. Look at what it asks for again.', { code: 'changed' })
+        const ask = readAsk(manifest)
+        return { ...next, approved: granted.length === 0 ? null : { ...ask, capabilities: ask.capabilities.filter((asked) => granted.includes(asked)) } }
+      })
+      const isReplaced = before && !this.file.value.some(({ folder }) => folder === before.folder)
+      if (isReplaced) await this.#retire(before, true)
     })
   }
 
@@ -193,13 +210,15 @@ export class InstalledExtensions {
     if (!parsed.success || isOlder(this.environment.version, parsed.data.hostVersion)) return null
     const manifest = parsed.data
     const ask = readAsk(manifest)
-    const granted = one.approved && covers(one.approved, ask) ? ask.capabilities : []
+    const granted = isApproved(one.approved, ask) ? ask.capabilities : []
+    const waiting = manifestSchema.safeParse(one.waiting?.manifest).data
     const guest: Guest = {
       ...describeManifest(manifest),
       source: one.source.kind,
       origin: one.source.kind === 'git' ? { url: withoutSecrets(one.source.url) } : undefined,
       path: one.source.kind === 'path' ? one.source.path : undefined,
       update: one.newer ? { version: one.newer.version } : undefined,
+      waiting: waiting && { version: waiting.version, ask: readAsk(waiting), askKey: keyOfAsk(waiting) },
       enabled: one.enabled,
       storageId: storageIdOf(one.dataFolder),
       filesKey: one.folder,
@@ -235,13 +254,22 @@ export class InstalledExtensions {
     }
   }
 
+  /** `mayGoOn`: what is open of it. */
+  async #retire(one: Installed, mayGoOn: boolean): Promise<void> {
+    const [former, extension] = [this.#former.get(one.id), mayGoOn ? this.#read(one) : null]
+    if (extension) this.#former.set(one.id, extension)
+    else this.#former.delete(one.id)
+    if (former) await this.#removeFolder(former.guest.filesKey)
+    if (!extension) await this.#removeFolder(one.folder)
+  }
+
   /** A program of it may still hold its files open; then the next start removes them. */
   async #removeFolder(folder: string): Promise<void> {
     await rm(join(this.root, folder), { recursive: true, force: true, maxRetries: 3 }).catch(() => {})
   }
 
   async #clearFolders(): Promise<void> {
-    const known = new Set(this.file.value.flatMap(({ folder, dataFolder }) => [folder, dataFolder]))
+    const known = new Set(this.file.value.flatMap(({ folder, dataFolder, waiting }) => [folder, dataFolder, waiting?.folder]))
     const entries = await readdir(this.root, { withFileTypes: true }).catch(() => [])
     // A list that could not be read may have named more than is known now.
     if (entries.some(({ name }) => name.startsWith('installed.json.damaged'))) return
@@ -249,6 +277,10 @@ export class InstalledExtensions {
       if (entry.isDirectory() && !known.has(entry.name)) await rm(join(this.root, entry.name), { recursive: true, force: true })
     }
   }
+}
+
+function isApproved(approved: ExtensionAsk | null, ask: ExtensionAsk): boolean {
+  return ask.capabilities.length === 0 || (approved !== null && covers(approved, ask))
 }
 
 /** Devices keep their part for as long as the server keeps its own. */

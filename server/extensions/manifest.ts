@@ -134,7 +134,7 @@ export function keyOfAsk(manifest: Manifest): string {
 }
 
 /** What the application learns of a manifest. */
-export function describeManifest(manifest: Manifest): Omit<Guest, 'source' | 'enabled' | 'filesKey' | 'storageId' | 'granted'> {
+export function describeManifest(manifest: Manifest): Omit<Guest, 'source' | 'enabled' | 'filesKey' | 'storageId' | 'granted' | 'waiting'> {
   const { id, name, version: written, description, icon, contributes } = manifest
   const { panel, background, page, attach, statusSection, fileEditors, commands, actions, tools, integration, service } = contributes
   const status = typeof statusSection === 'object' ? statusSection : undefined

@@ -143,6 +143,8 @@ export const guest = z.object({
   path: z.string().optional(),
   /** A newer one lies at its source. */
   update: z.object({ version: z.string() }).optional(),
+  /** A newer one is here and asks for more. Until that is approved, this one goes on. */
+  waiting: z.object({ version: z.string().optional(), ask: extensionAsk, askKey: z.string() }).optional(),
   enabled: z.boolean(),
   /** Of what it keeps on devices. It outlives updates, and a package from another source has another one. */
   storageId: z.string(),

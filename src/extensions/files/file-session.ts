@@ -120,6 +120,7 @@ export function createFileSession({ file, path, readOnly, onGiveUp, onFailure }:
         waiting.get(note.id)?.('snapshot' in payload ? payload.snapshot : payload)
       }
     },
+    settle: () => take('handoff'),
     isRunning: () => false,
   }
 }

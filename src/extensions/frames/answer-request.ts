@@ -33,6 +33,8 @@ import { ExtensionHostError, type ExtensionItem, type FrameRequest, type FrameSu
 /** What a request needs to know of the frame that it came from. */
 export type AskingFrame = {
   guestId: string
+  /** Of the version that it came with. */
+  filesKey: string
   entry: string
   surface: FrameSurface
   element: HTMLIFrameElement
@@ -110,8 +112,8 @@ const answers: { [Type in RequestType]: Answer<Type> } = {
   } },
   'open-commit': { needsUser: true, run: ({ sha }, { directory }) => openExtensionCommit(sha, directory) },
   close: { run: (_payload, { onDismiss }) => onDismiss?.() },
-  'package-file': { run: async ({ path }, { guestId }) => {
-    const answer = await loadPackageFile(findActiveGuest(guestId)!.filesKey, path)
+  'package-file': { run: async ({ path }, { filesKey }) => {
+    const answer = await loadPackageFile(filesKey, path)
     if (!answer.ok) throw new ExtensionHostError('NOT_FOUND', 'The package has no such file.')
     return { type: answer.headers.get('content-type') ?? '', bytes: await answer.arrayBuffer() }
   } },

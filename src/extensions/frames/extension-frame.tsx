@@ -1,10 +1,12 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { extensionFilesPath, extensionHostPath, type Guest, isGuestActive, reachedOriginsQuery } from '../../contract/extensions'
 import { useI18n } from '../../i18n/i18n-provider'
+import { pause } from '../../lib/pause'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { canElementsLoad } from '../../runtime/loadable-address'
 import { getRuntimeUrls } from '../../runtime/urls'
 import { Button } from '../../ui/button'
+import { PanelNotice } from '../../ui/panel-notice'
 import { Placeholder } from '../../ui/placeholder'
 import { useSessionStatus } from '../../sync/sync-hooks'
 import { loadPackageFile } from '../embedding/load-package-file'
@@ -21,6 +23,8 @@ export type FrameTask = {
   /** The page listens by now; also after it has loaded anew. */
   connect(post: FrameLink['post']): void
   disconnect(): void
+  /** Takes from the page what would go with it. */
+  settle?(): Promise<unknown>
   hear(note: FrameNote): void
   /** What it does meanwhile, the user has asked for. */
   isRunning(): boolean
@@ -43,12 +47,18 @@ export type ExtensionFrameProps = {
 
 /** In milliseconds: the process that hung is gone by then. */
 const pauseAfterHanging = 1_500
+/** A page that is replaced has so long to hand over its text. */
+const longestFarewell = 1_000
+
+/** Others are too small for a notice, and soon closed. */
+const surfacesWithRoom: readonly FrameSurface[] = ['panel', 'page', 'dialog', 'file']
 
 /** A page of an extension, for as long as the extension may run and behaves. */
 export function ExtensionFrame(props: ExtensionFrameProps) {
   const { t } = useI18n()
   const guest = useGuestsStore(({ guests }) => guests.find(({ id }) => id === props.guestId))
   const status = useGuestsStore((state) => state.status)
+  const [renewals, setRenewals] = useState(0)
   const [fault, setFault] = useState<FrameFault | 'froze' | null>(() => (hasFrozen(props.guestId) ? 'froze' : null))
   const entry = guest && (props.surface === 'popover' ? props.entry : entryFor(guest, props.surface, props.fileEditorId))
   const canShow = Boolean(entry) && guest !== undefined && isGuestActive(guest) && fault === null
@@ -77,16 +87,27 @@ export function ExtensionFrame(props: ExtensionFrameProps) {
       )} />
     )
   }
-  // With other files or rights it is another page.
-  const key = [getRuntimeKey(), guest.filesKey, guest.askKey, guest.granted.join()].join()
-  return <RunningFrame key={key} {...props} guest={guest} entry={entry} onFault={setFault} />
+  // From another source it is another extension.
+  const key = [getRuntimeKey(), guest.storageId, renewals].join()
+  return <RunningFrame key={key} {...props} guest={guest} entry={entry} onFault={setFault} onRenew={() => setRenewals(renewals + 1)} />
 }
 
-type RunningFrameProps = ExtensionFrameProps & { guest: Guest; entry: string; onFault(fault: FrameFault): void }
+type RunningFrameProps = ExtensionFrameProps & {
+  guest: Guest
+  entry: string
+  onFault(fault: FrameFault): void
+  /** Its new version shall take its place. */
+  onRenew(): void
+}
 
-function RunningFrame({ guest: current, entry, onFault, task, ...props }: RunningFrameProps) {
-  // What else changes of it, such as a newer version at its source, is no reason to load the page anew.
-  const [guest] = useState(current)
+/** With other files or rights it is another page. What else changes of it, such as a newer version at its source, is no reason to load it anew. */
+function versionOf({ filesKey, askKey, granted }: Guest): string {
+  return [filesKey, askKey, ...granted].join()
+}
+
+function RunningFrame({ guest: current, entry: currentEntry, onFault, onRenew, task, ...props }: RunningFrameProps) {
+  const { t } = useI18n()
+  const [{ guest, entry }] = useState({ guest: current, entry: currentEntry })
   const { guestId, surface, directory, sessionId, item = null, popover } = props
   const [isLoadedByUs] = useState(() => !canElementsLoad())
   const origins = useMemo(() => (guest.granted.includes('origins') ? guest.ask.origins : []), [guest])
@@ -117,6 +138,19 @@ function RunningFrame({ guest: current, entry, onFault, task, ...props }: Runnin
     return () => task.disconnect()
   }, [hellos, task])
 
+  // A page that somebody has worked in goes on as it is until they want the new one. What runs in the background ends by itself.
+  const isOutdated = versionOf(current) !== versionOf(guest) && surface !== 'background'
+  const [isKept, setKept] = useState(false)
+  const renew = useEffectEvent(onRenew)
+  useEffect(() => {
+    if (!isOutdated) return undefined
+    let isWanted = true
+    void link.current?.wasEntered().then((wasEntered) => isWanted && (wasEntered ? setKept(true) : renew()))
+    return () => {
+      isWanted = false
+    }
+  }, [isOutdated])
+
   const readHandlers = useEffectEvent(() => props)
   const isTaskRunning = useEffectEvent(() => task?.isRunning() ?? false)
   const hearNote = useEffectEvent((note: FrameNote) => task?.hear(note))
@@ -132,8 +166,7 @@ function RunningFrame({ guest: current, entry, onFault, task, ...props }: Runnin
     let isOver = false
     const isCurrent = () => {
       const now = findGuest(guestId)
-      const isSame = now?.filesKey === guest.filesKey && now.askKey === guest.askKey && now.granted.join() === guest.granted.join()
-      return !isOver && getRuntimeKey() === runtimeKey && isSame && isGuestActive(now)
+      return !isOver && getRuntimeKey() === runtimeKey && now?.storageId === guest.storageId && isGuestActive(now)
     }
     const greet = () => {
       endSubscriptions()
@@ -156,7 +189,7 @@ function RunningFrame({ guest: current, entry, onFault, task, ...props }: Runnin
       onLoad: greet,
       onAlive: () => noteStarted(guestId),
       onRequest(request, isByUser) {
-        const frame = { ...readHandlers(), entry, element: element.current!, subscriptions, post: own.post, isCurrent }
+        const frame = { ...readHandlers(), entry, filesKey: guest.filesKey, element: element.current!, subscriptions, post: own.post, isCurrent }
         void answerRequest(request, isByUser || isTaskRunning(), frame)
       },
       onNote(note) {
@@ -174,15 +207,26 @@ function RunningFrame({ guest: current, entry, onFault, task, ...props }: Runnin
     }
   }, [guestId, guest, entry, isLoadedByUs, origins])
 
+  const renewByUser = async () => {
+    await Promise.race([task?.settle?.(), pause(longestFarewell)])
+    onRenew()
+  }
   return (
-    <iframe
-      ref={element}
-      title={guest.name}
-      src={isLoadedByUs ? `${extensionHostPath}?${new URLSearchParams({ [reachedOriginsQuery]: origins.join(' ') })}` : extensionHostPath}
-      sandbox="allow-scripts"
-      className="block size-full border-0"
-      style={{ colorScheme: context.theme.mode }}
-    />
+    <div className="flex size-full flex-col">
+      {isKept && surfacesWithRoom.includes(surface) && (
+        <PanelNotice role="status" actions={<Button variant="outline" size="xs" onClick={() => void renewByUser()}>{t('contextPanel.plugin.reload')}</Button>}>
+          {t(surface === 'file' ? 'contextPanel.plugin.updatedEditor' : 'contextPanel.plugin.updated', { name: guest.name })}
+        </PanelNotice>
+      )}
+      <iframe
+        ref={element}
+        title={guest.name}
+        src={isLoadedByUs ? `${extensionHostPath}?${new URLSearchParams({ [reachedOriginsQuery]: origins.join(' ') })}` : extensionHostPath}
+        sandbox="allow-scripts"
+        className="block min-h-0 w-full grow border-0"
+        style={{ colorScheme: context.theme.mode }}
+      />
+    </div>
   )
 }
 

@@ -27,7 +27,14 @@ type LinkOptions = {
   onFault(fault: FrameFault): void
 }
 
-export type FrameLink = { post(message: HostMessage): void; /** Another page in its place. */ show(source: PageSource): void; stop(): void }
+export type FrameLink = {
+  post(message: HostMessage): void
+  /** Another page in its place. */
+  show(source: PageSource): void
+  /** Whether somebody has gone into it, as one has to for typing. */
+  wasEntered(): Promise<boolean>
+  stop(): void
+}
 
 const lookEvery = 2_000
 /** So many looks without an answer. A machine that slept has not looked meanwhile. */
@@ -138,6 +145,7 @@ export function linkFrame(element: HTMLIFrameElement, options: LinkOptions): Fra
   return {
     post: (message) => void tellHost({ type: 'mv-tell', message: { channel: extensionChannel, v: extensionProtocol, ...message } }),
     show,
+    wasEntered: guard.wasEntered,
     stop,
   }
 }

@@ -7,25 +7,28 @@ import { enterAttachable } from '../../shell/chat/attachables'
 import { enterComposerCommand } from '../../shell/chat/composer-commands'
 import { messageActions } from '../../shell/chat/message-actions'
 import { workStatusParts } from '../../shell/chat/work-status-parts'
-import { registerContextSurface, type SurfacePlace } from '../../shell/context-panel/context-surface-views'
+import { registerContextSurface } from '../../shell/context-panel/context-surface-views'
 import { pluginSurfaceMode } from '../../shell/context-panel/context-surfaces'
 import { sessionMenuItems } from '../../shell/session-menu'
 import { useUIStore } from '../../shell/ui-store'
 import { extensionSectionId } from '../../shell/work-status-sections'
 import { Icon } from '../../ui/icons/icon'
 import { DropdownMenuItem } from '../../ui/popups/dropdown-menu'
+import type { LoadAnyView, LoadView } from '../../ui/late-view'
 import { toast } from '../../ui/toast'
 import { type GuestAction, messagePayload, runExtensionAction, runExtensionCommand, sessionPayload } from '../services/run-action'
 import { openAttachDialog } from './attach-dialog'
 import { findExtensionIcon } from './extension-icon'
 import { sectionOf } from './status-section'
 
-/** Enters all that an extension adds to the window. Answers how to take it out again. */
-export function enterContributions(guest: Guest): () => void {
-  let leave: Leaving
+/** Enters all that an extension adds to the window, in the place of what an earlier version has. Answers how to take it out again. */
+export function enterContributions(guest: Guest, leaveFormer?: () => void): () => void {
+  let leave: Leaving = leaveFormer
   let isOver = false
   void findExtensionIcon(guest).then((icon) => {
-    if (!isOver) leave = enterAll(guest, icon)
+    if (isOver) return
+    leaveFormer?.()
+    leave = enterAll(guest, icon)
   })
   return () => {
     isOver = true
@@ -48,6 +51,14 @@ function enterAll(guest: Guest, icon: string | undefined): () => void {
 
 type Leaving = (() => void) | undefined
 
+const views = new Map<string, LoadAnyView>()
+
+/** The same view for all versions of an extension: another one would end its open pages. */
+function keepView<Props>(key: string, load: LoadView<Props>): LoadView<Props> {
+  if (!views.has(key)) views.set(key, load)
+  return views.get(key) as LoadView<Props>
+}
+
 function enterPanel(guest: Guest, icon: string | undefined): Leaving {
   const { id, name, entry, panel, surface } = guest
   if (!entry && !surface) return undefined
@@ -55,9 +66,8 @@ function enterPanel(guest: Guest, icon: string | undefined): Leaving {
   const { contextSurfaceZones, moveContextSurfaceToZone, contextRailOrder } = useUIStore.getState()
   // Only at first: after that it is where the user has put it. With a screen, its page stands there beside that.
   if (panel?.dock && !surface && !contextSurfaceZones[mode] && !contextRailOrder.includes(mode)) moveContextSurfaceToZone(mode, panel.dock)
-  return registerContextSurface<SurfacePlace & { guestId: string }>(mode, {
-    load: () => import('./extension-panel').then((module) => module.ExtensionPanel),
-    props: (place) => ({ ...place, guestId: id }),
+  return registerContextSurface(mode, {
+    load: keepView(id, () => import('./extension-panel').then(({ ExtensionPanel }) => (place) => <ExtensionPanel {...place} guestId={id} />)),
     railSurface: { id: mode, mode, icon: 'puzzle', iconSrc: icon, label: name, availability: 'always' },
   })
 }
@@ -75,7 +85,7 @@ function enterEditor(guest: Guest, { id: editorId, label = guest.name, patterns,
   const own = { guestId: guest.id, editorId, label }
   return enterFileEditor({
     id: `${guest.id}:${editorId}`, label, patterns, takesBytes: binary,
-    load: () => import('./extension-editor').then(({ ExtensionEditor }) => (props) => <ExtensionEditor {...props} {...own} />),
+    load: keepView(JSON.stringify(own), () => import('./extension-editor').then(({ ExtensionEditor }) => (props) => <ExtensionEditor {...props} {...own} />)),
   })
 }
 

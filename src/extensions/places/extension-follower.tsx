@@ -15,7 +15,9 @@ export function ExtensionFollower() {
         const guest = active.get(id)
         if (guest && keyOf(guest) === key) continue
         entered.delete(id)
-        leave()
+        // What a new version replaces stays until that is ready: an open page would end in between.
+        if (guest) entered.set(id, { key: keyOf(guest), leave: enterContributions(guest, leave) })
+        else leave()
       }
       for (const [id, guest] of active) if (!entered.has(id)) entered.set(id, { key: keyOf(guest), leave: enterContributions(guest) })
     }

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { Capability, Guest } from '../../contract/extensions'
 import { useI18n } from '../../i18n/i18n-provider'
+import { StatusBadge } from '../../ui/badges'
 import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { Icon } from '../../ui/icons/icon'
@@ -13,13 +14,14 @@ import { rights } from './rights'
 /** Asks for every right by its name. Nothing of the extension runs before. */
 export function ApprovalDialog() {
   const guest = useApprovalRequest((state) => state.guest)
-  return guest && <OpenDialog key={guest.askKey} guest={guest} />
+  return guest && <OpenDialog key={(guest.waiting ?? guest).askKey} guest={guest} />
 }
 
 function OpenDialog({ guest }: { guest: Guest }) {
   const { t } = useI18n()
   const [isBusy, setBusy] = useState(false)
-  const { id, name, version = '', ask, askKey } = guest
+  const { id, name, waiting } = guest
+  const { ask, askKey } = waiting ?? guest
   const approve = async () => {
     setBusy(true)
     try {
@@ -36,9 +38,9 @@ function OpenDialog({ guest }: { guest: Guest }) {
       <DialogContent className="max-w-xl">
         <DialogHeader>
           <DialogTitle>{t('settings.extensions.dialog.approveTitle', { name })}</DialogTitle>
-          <DialogDescription>{t('settings.extensions.dialog.approveDescription', { name, version })}</DialogDescription>
+          <DialogDescription>{t(waiting ? 'settings.extensions.dialog.updateDescription' : 'settings.extensions.dialog.approveDescription')}</DialogDescription>
         </DialogHeader>
-        <RightList ask={ask} />
+        <RightList ask={ask} approved={waiting && guest.ask} />
         <DialogFooter>
           <Button variant="ghost" disabled={isBusy} onClick={() => askForApproval(null)}>{t('settings.extensions.dialog.decline')}</Button>
           <Button disabled={isBusy} onClick={() => void approve()}>{t('settings.extensions.dialog.approve')}</Button>
@@ -48,13 +50,42 @@ function OpenDialog({ guest }: { guest: Guest }) {
   )
 }
 
-/** The largest right first: no long list may stand between it and whoever approves. */
-export function RightList({ ask }: { ask: Guest['ask'] }) {
-  const sorted = [...ask.capabilities].sort((one, other) => Number(other === 'service') - Number(one === 'service'))
-  return <ul className="flex flex-col gap-3">{sorted.map((capability) => <RightRow key={capability} capability={capability} ask={ask} />)}</ul>
+type RightListProps = {
+  ask: Guest['ask']
+  /** What the user has approved before; what goes beyond it stands apart. Null: nothing. */
+  approved?: Guest['ask'] | null
 }
 
-function RightRow({ capability, ask }: { capability: Capability; ask: Guest['ask'] }) {
+/** The largest right first: no long list may stand between it and whoever approves. */
+export function RightList({ ask, approved = null }: RightListProps) {
+  const { t } = useI18n()
+  const sorted = [...ask.capabilities].sort((one, other) => Number(other === 'service') - Number(one === 'service'))
+  const rows = sorted.map((capability) => ({ capability, ask, added: approved && findAdded(capability, ask, approved) }))
+  if (!approved) return <ul className="flex flex-col gap-3">{rows.map((row) => <RightRow key={row.capability} {...row} />)}</ul>
+  const groups = [
+    { title: t('settings.extensions.dialog.new'), rows: rows.filter(({ added }) => added), isNew: true },
+    { title: t('settings.extensions.dialog.known'), rows: rows.filter(({ added }) => !added), isNew: false },
+  ]
+  return groups.map((group) => group.rows.length > 0 && (
+    <section key={group.title} aria-label={group.title} className={group.isNew ? 'rounded-lg border border-border-strong bg-elevated p-3' : 'px-3 text-muted-foreground'}>
+      <h3 className="pb-2 text-meta font-semibold">{group.title}</h3>
+      <ul className="flex flex-col gap-3">{group.rows.map((row) => <RightRow key={row.capability} {...row} />)}</ul>
+    </section>
+  ))
+}
+
+/** Null: the right is as it was. A right that is new as a whole has nothing else to tell apart. */
+function findAdded(capability: Capability, ask: Guest['ask'], approved: Guest['ask']): readonly string[] | null {
+  if (!approved.capabilities.includes(capability)) return []
+  const { list } = rights[capability]
+  const known = list?.(approved) ?? []
+  const added = (list?.(ask) ?? []).filter((entry) => !known.includes(entry))
+  return added.length > 0 ? added : null
+}
+
+type RightRowProps = { capability: Capability; ask: Guest['ask']; added: readonly string[] | null }
+
+function RightRow({ capability, ask, added }: RightRowProps) {
   const { t } = useI18n()
   const { icon, title, detail, list } = rights[capability]
   return (
@@ -63,7 +94,12 @@ function RightRow({ capability, ask }: { capability: Capability; ask: Guest['ask
       <div className="min-w-0">
         <p className="font-medium">{t(title)}</p>
         <p className="text-meta text-muted-foreground">{t(detail)}</p>
-        {list?.(ask).map((entry) => <p key={entry} dir="ltr" className="text-start font-mono text-meta break-all">{entry}</p>)}
+        {list?.(ask).map((entry) => (
+          <p key={entry} className="flex flex-wrap items-center gap-x-2">
+            <span dir="ltr" className="text-start font-mono text-meta break-all">{entry}</span>
+            {added?.includes(entry) && <StatusBadge tone="info">{t('settings.extensions.dialog.newEntry')}</StatusBadge>}
+          </p>
+        ))}
       </div>
     </li>
   )

@@ -22,7 +22,7 @@ export function ExtensionRow({ guest }: { guest: Guest }) {
   const { t } = useI18n()
   const [isBusy, setBusy] = useState(false)
   const [isOpen, setOpen] = useState(false)
-  const { id, name, version, description, enabled, update, path, ask, integration } = guest
+  const { id, name, version, description, enabled, update, waiting, path, ask, integration } = guest
   const needsApproval = guestNeedsApproval(guest)
   const sourcePage = sourcePageOf(guest)
 
@@ -40,8 +40,8 @@ export function ExtensionRow({ guest }: { guest: Guest }) {
     const runtime = captureRuntime()
     const renewed = guestSchema.parse(await changeExtension(id, { method: 'POST', part: '/update' }))
     if (!runtime.isCurrent()) return
-    toast.success(t('settings.extensions.toast.updated', { name: renewed.name, version: renewed.version ?? '' }))
-    if (guestNeedsApproval(renewed)) askForApproval(renewed)
+    if (renewed.waiting || guestNeedsApproval(renewed)) askForApproval(renewed)
+    else toast.success(t('settings.extensions.toast.updated', { name: renewed.name, version: renewed.version ?? '' }))
   })
   const remove = async () => {
     if (await confirmRemoval(t, name, integration !== undefined)) await run(() => changeExtension(id, { method: 'DELETE' }))
@@ -61,11 +61,12 @@ export function ExtensionRow({ guest }: { guest: Guest }) {
             <bdi className="truncate font-medium">{name}</bdi>
             {version && <span className="text-meta text-muted-foreground">{version}</span>}
             {needsApproval && <StatusBadge tone="warning">{t('settings.extensions.status.needsApproval')}</StatusBadge>}
+            {waiting && <StatusBadge tone="info">{t('settings.extensions.update.waiting')}</StatusBadge>}
             {update && <StatusBadge tone="info">{t('settings.extensions.update.badge', { version: update.version })}</StatusBadge>}
           </span>
           {description && <span className="text-meta text-muted-foreground">{description}</span>}
         </button>
-        {needsApproval && enabled && (
+        {(needsApproval || waiting) && enabled && (
           <Button variant="outline" size="sm" disabled={isBusy} onClick={() => askForApproval(guest)}>{t('settings.extensions.review')}</Button>
         )}
         <ToggleSwitch

@@ -46,9 +46,9 @@ export function ExtensionsPage() {
       return isWanted && install(source, true)
     }
     const { guest, replaced } = result
-    toast.success(t(replaced ? 'settings.extensions.toast.reinstalled' : 'settings.extensions.toast.added', { name: guest.name }), { id: noticeId })
+    if (!guest.waiting) toast.success(t(replaced ? 'settings.extensions.toast.reinstalled' : 'settings.extensions.toast.added', { name: guest.name }), { id: noticeId })
     await reloadGuests()
-    if (runtime.isCurrent() && guestNeedsApproval(guest)) askForApproval(guest)
+    if (runtime.isCurrent() && (guest.waiting || guestNeedsApproval(guest))) askForApproval(guest)
     return true
   }
 

@@ -58,7 +58,9 @@ export function registerContextSurface<Props extends object>(mode: ContextSurfac
   // It has no panel, and links must not open there what nobody sees.
   if (isMiniChatWindow()) return () => {}
   const { load, props, bodies = 'each-tab', railSurface = null } = options
-  const surface: ContextSurface = { load: () => load().then((View) => adapt(View, props)), bodies, railSurface }
+  const surface: ContextSurface = {
+    load: props ? () => load().then((View) => adapt(View, props)) : (load as unknown as LoadView<SurfacePlace>), bodies, railSurface,
+  }
   useContextSurfaceViews.setState(({ surfaces }) => ({ surfaces: { ...surfaces, [mode]: surface } }))
   return () => {
     useContextSurfaceViews.setState((state) => {
@@ -69,8 +71,7 @@ export function registerContextSurface<Props extends object>(mode: ContextSurfac
   }
 }
 
-function adapt<Props extends object>(View: ComponentType<Props>, props?: (place: SurfacePlace) => Props): ComponentType<SurfacePlace> {
-  if (!props) return View as unknown as ComponentType<SurfacePlace>
+function adapt<Props extends object>(View: ComponentType<Props>, props: (place: SurfacePlace) => Props): ComponentType<SurfacePlace> {
   return function Surface(place) {
     return createElement(View, props(place))
   }

@@ -17,6 +17,8 @@ type FocusGuardOptions = {
 type FocusGuard = {
   /** Whether what the user does in the page now was meant for it. */
   isTrusted(): Promise<boolean>
+  /** Whether the user has ever gone into the page. */
+  wasEntered(): Promise<boolean>
   stop(): void
 }
 
@@ -36,6 +38,7 @@ export function guardFocus(frame: HTMLIFrameElement, { askActivity, onAbuse }: F
   const listening = { capture: true, signal: stopped.signal }
   let lastFocused = document.activeElement
   let isInside = false
+  let wasEntered = false
   let thefts = 0
   let isAbused = false
   let trust = Promise.resolve(true)
@@ -85,12 +88,16 @@ export function guardFocus(frame: HTMLIFrameElement, { askActivity, onAbuse }: F
     const wasInside = isInside
     isInside = document.activeElement === frame
     // An entry that is judged well does not make up for an earlier one that was not.
-    if (isInside && !wasInside) trust = Promise.all([trust, judgeEntry()]).then((verdicts) => verdicts.every(Boolean))
+    if (!isInside || wasInside) return
+    const judged = judgeEntry()
+    void judged.then((isByUser) => (wasEntered ||= isByUser))
+    trust = Promise.all([trust, judged]).then((verdicts) => verdicts.every(Boolean))
   }
 
   addEventListener('focusin', ({ target }) => {
     // Only the application's own doing is told so, as when a dialog closes and hands the focus back.
     isInside = target === frame
+    wasEntered ||= isInside
     if (!isInside) lastFocused = target as Element
   }, listening)
   addEventListener('blur', ({ target }) => target === window && setTimeout(look), listening)
@@ -100,6 +107,11 @@ export function guardFocus(frame: HTMLIFrameElement, { askActivity, onAbuse }: F
     async isTrusted() {
       look()
       return (await trust) && !isUnsure
+    },
+    async wasEntered() {
+      look()
+      await trust
+      return wasEntered
     },
     stop() {
       stopped.abort()
