@@ -356,6 +356,17 @@ test.each([
 
 const open = () => NetworkOperations.open(room.services)
 
+function isNotedProcessRunning(id: string): boolean {
+  const noted = JSON.parse(readFileSync(join(room.services.environment.dataDirectory, 'network-operations.json'), 'utf8')) as
+    { plan: { process: number }; operation: { operationId: string } }[]
+  const { process: group } = noted.find(({ operation }) => operation.operationId === id)!.plan
+  try {
+    return process.kill(-group, 0)
+  } catch {
+    return false
+  }
+}
+
 test('a push that a restart cut off is looked for at the remote', async () => {
   share()
   commit(room.project, 'a.txt', 'two\n')
@@ -382,6 +393,8 @@ test('git finishes a merge that a restart left alone, and its end is told', asyn
   const { body: { operationId } } = await plan(await targetOf('pull'))
   const running = act('execute', operationId)
   await expect.poll(() => existsSync(begun)).toBe(true)
+  // A server stopped before it has noted its git would not find it again.
+  await expect.poll(() => isNotedProcessRunning(operationId)).toBe(true)
   const joined = (await open()).execute(operationId)
   writeFileSync(go, '')
   expect(await joined).toMatchObject({ state: 'succeeded', completedSteps: ['fetch', 'pull'] })
