@@ -93,6 +93,8 @@ test('the desktop application works without a server of its own, until somebody 
   await serverButton(page, 'Home').click()
   await expect(page.getByRole('listitem').filter({ hasText: 'This computer' })).toContainText('Stopped')
   await page.goto('/?boot=remote-unreachable')
+  // A window without a frame has no other way out.
+  await expect(page.getByRole('group', { name: 'Window' }).getByRole('button', { name: 'Close' })).toBeVisible()
   await page.getByRole('button', { name: 'This computer' }).click()
   await expect(serverButton(page, 'Local')).toBeVisible()
   const saved = await fetch(`${server.address}/api/config/settings`)

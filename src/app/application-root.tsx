@@ -51,6 +51,7 @@ export function App({ apis }: { apis: RuntimeApis }) {
   return (
     <RuntimeApisContext value={apis}>
       <ReadySignal />
+      {boot.isDesktopShell && <LateView load={loadFramelessWindow} props={{}} onFailure={leaveOut} />}
       <ErrorBoundary>
         {bootScreen && loadBootScreen ? (
           <LateView load={loadBootScreen} props={{ screen: bootScreen, onCliAvailable: startAnew }} />
@@ -75,6 +76,7 @@ export function App({ apis }: { apis: RuntimeApis }) {
 
 const loadConnectScreen = () => import('../mobile/connect/connect-screen').then((module) => module.ConnectScreen)
 const loadPhoneShell = () => import('../mobile/shell/phone-shell').then((module) => module.PhoneShell)
+const loadFramelessWindow = () => import('../desktop/window-controls/frameless-window').then((module) => module.FramelessWindow)
 const loadLockScreen = () => import('../access/gate/lock-screen').then((module) => module.LockScreen)
 
 /** Raised with every announcement of a server: what hangs on it is made anew. */

@@ -36,6 +36,7 @@ import { ReadySignal } from './start-up/ready-signal'
 import { fadeSplash } from './start-up/splash/splash'
 import { useWindowStart } from './start-up/use-window-start'
 
+const loadFramelessWindow = () => import('../desktop/window-controls/frameless-window').then((module) => module.FramelessWindow)
 const loadLockScreen = () => import('../access/gate/lock-screen').then((module) => module.LockScreen)
 
 /** A small window: the same application around a single chat. */
@@ -50,6 +51,7 @@ export function MiniChatRoot({ apis }: { apis: RuntimeApis }) {
   return (
     <RuntimeApisContext value={apis}>
       <ReadySignal />
+      <LateView load={loadFramelessWindow} props={{}} onFailure={leaveOut} />
       <ErrorBoundary>
         {lock !== 'closed' && <Workspace />}
         {isLocked && <LockedWindow><LateView load={loadLockScreen} props={{}} /></LockedWindow>}

@@ -22,5 +22,4 @@ if (!isVSCodeWebView()) {
 registerBackgroundWork('main', () => import('./tray/tray').then((module) => module.Tray))
 registerBackgroundWork('all', () => import('./mini-chat/open-mini-chat').then((module) => module.MiniChatShortcut))
 sessionMenuItems.enter('mini-chat', () => import('./mini-chat/open-mini-chat').then((module) => module.MiniChatMenuItem))
-registerBackgroundWork('all', () => import('./window-controls/frameless-window').then((module) => module.FramelessWindow))
 projectTools.enter('open-in-application', () => import('./applications/open-in-application').then((module) => module.OpenInApplication))

@@ -59,6 +59,14 @@ test.each<[string, Injected, string, string | undefined]>([
   stop()
 })
 
+test('in client mode nobody else is taken for the server that does not answer', () => {
+  start({
+    __MORVALEN_DESKTOP__: {}, __MORVALEN_API_BASE_URL__: 'http://localhost:4780',
+    __MORVALEN_DESKTOP_BOOT_OUTCOME__: { target: 'remote', status: 'unreachable', hostId: 'h2', url: 'https://away.test' },
+  })
+  expect([getRuntimeKey(), getRuntimeUrls().api('/api')]).toEqual(['disconnected', 'http://127.0.0.1:1/api'])
+})
+
 test('a host that never answers holds the page for ten seconds only, and the best way to it is looked for later', async () => {
   reconnect.mockReturnValueOnce(new Promise(() => {}))
   start({ ...away, __MORVALEN_RELAY_HOST_ID__: 'h1' })

@@ -30,14 +30,23 @@ export type InjectedRuntime = {
 function readInjectedRuntime(): InjectedRuntime {
   const headers = readHostGlobal('__MORVALEN_RUNTIME_HEADERS__')
   return {
-    // The phone shell's pages come from no server.
-    apiBaseUrl: readHostText('__MORVALEN_API_BASE_URL__') || (isPhoneShell() ? nowhere : ''),
+    apiBaseUrl: isWithoutServer() ? nowhere : readHostText('__MORVALEN_API_BASE_URL__'),
     clientToken: readHostText('__MORVALEN_CLIENT_TOKEN__'),
     localOrigin: readHostText('__MORVALEN_LOCAL_ORIGIN__'),
     runtimeHeaders: isRecord(headers) ? (headers as Record<string, string>) : null,
     relayHostId: readHostText('__MORVALEN_RELAY_HOST_ID__'),
     explicitRuntime: readHostGlobal('__MORVALEN_EXPLICIT_RUNTIME__') === true,
   }
+}
+
+/**
+ * The phone shell's pages come from no server. In client mode the desktop application has none of its own either: while the one that it
+ * begins with can't be used, whoever answers at the page's address must not be taken for it.
+ */
+function isWithoutServer(): boolean {
+  if (isPhoneShell()) return !readHostText('__MORVALEN_API_BASE_URL__')
+  const outcome = getDesktopBootOutcome()
+  return outcome?.target === 'remote' && outcome.status !== 'ok' && !readHostText('__MORVALEN_LOCAL_ORIGIN__')
 }
 
 const reconnectLimit = 10_000

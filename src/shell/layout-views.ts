@@ -91,8 +91,10 @@ export function hasLayoutDialog(flag: keyof UIState, { dialogs }: Pick<LayoutVie
   return dialogs.some(({ isOpen }) => !isOpen(closed) && isOpen({ ...closed, [flag]: true }))
 }
 
-export function registerWindowControls({ load }: { load: LoadView<WindowControlsProps> }): void {
+/** Until the answered function is called. */
+export function registerWindowControls({ load }: { load: LoadView<WindowControlsProps> }): () => void {
   enter({ windowControls: load })
+  return () => enter({ windowControls: null })
 }
 
 /** True for everything inside the main window's layout: the same chat is also drawn in windows of its own. */

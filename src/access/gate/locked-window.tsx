@@ -1,5 +1,6 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
+import { PlainTitleBar } from '../../shell/plain-title-bar'
 import { keepKeysAhead } from '../../ui/keys-ahead'
 import { useShortcutSuspension } from '../../ui/shortcut-suspension'
 import './locked-window.css'
@@ -16,7 +17,7 @@ export function LockedWindow({ children }: { children: ReactNode }) {
   useLayoutEffect(() => (ref.current ? restBelow(ref.current) : undefined), [])
   return createPortal(
     <div ref={ref} role="dialog" aria-modal="true" aria-labelledby={lockTitleId} className="mv-locked-window bg-background text-foreground">
-      <div aria-hidden="true" className="mv-locked-window-bar app-region-drag" />
+      <PlainTitleBar />
       <div className="m-auto flex w-full max-w-88 flex-col gap-6 p-6">{children}</div>
     </div>,
     document.body,

@@ -4,9 +4,9 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { formatPathForDisplay, normalizePath, pathBaseName } from '../../lib/paths'
 import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
 import { isRecord } from '../../lib/is-record'
-import { readHostText } from '../../runtime/host-globals'
 import { isInChatDirectory } from '../../sessions/directories/chat-directories'
 import { useChatDirectory } from '../../sessions/directories/chat-directory'
+import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
@@ -74,12 +74,13 @@ function useShownPlace() {
   const isChatDraft = useSessionUiStore(({ newSessionDraft: draft }) => draft.open && draft.target === 'chat')
   const session = useGlobalSessions(({ entityById }) => entityById.get(sessionId ?? ''))
   const directory = normalizePath(useChatDirectory())
+  const home = useDirectoryStore((state) => state.homeDirectory)
   const projects = useProjectsStore((state) => state.projects)
   const worktrees = useSessionUiStore((state) => state.availableWorktreesByProject)
   const isChat = isChatDraft || isInChatDirectory(directory)
   const branch = useDirectoryBranch(isChat ? null : directory)
   const project = findProjectForDirectory(projects, worktrees, directory)?.project
-  const place = project ? project.label?.trim() || pathBaseName(project.path) : formatPathForDisplay(directory, readHostText('__MORVALEN_HOME__'))
+  const place = project ? project.label?.trim() || pathBaseName(project.path) : formatPathForDisplay(directory, home)
   return {
     title: session?.title?.trim() || t(sessionId ? 'miniChat.header.session' : 'miniChat.header.newSession'),
     location: isChat ? '' : place,

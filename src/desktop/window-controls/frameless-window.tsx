@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { useStoredSetting } from '../../kit/preferences/use-stored-setting'
 import { isDesktopLocalRuntime } from '../../runtime/desktop-bridge'
 import { hadNativeFrame, rememberNativeFrame } from '../../runtime/native-frame'
@@ -15,14 +15,17 @@ export function FramelessWindow() {
 function OnLinux() {
   const [stored] = useStoredSetting('desktopLinuxNativeFrame')
   const isOwnServer = isDesktopLocalRuntime()
+  // The setting holds from the next start on: without this the window would lose its buttons before it has a frame. Until somebody has
+  // signed in, and at another server, what was known last counts.
+  const [hasNativeFrame, keep] = useState(hadNativeFrame)
+  const isRead = useRef(false)
   useEffect(() => {
-    if (isOwnServer && stored !== undefined) rememberNativeFrame(stored)
+    if (!isOwnServer || stored === undefined) return
+    rememberNativeFrame(stored)
+    if (!isRead.current) keep(stored)
+    isRead.current = true
   }, [isOwnServer, stored])
-  const isWanted = isOwnServer ? stored : hadNativeFrame()
-  // The setting holds from the next start on. Without this the window would lose its buttons before it has a frame.
-  const [hasNativeFrame, keep] = useState<boolean>()
-  if (hasNativeFrame === undefined && isWanted !== undefined) keep(isWanted)
-  return hasNativeFrame === false && <EnteredControls />
+  return !hasNativeFrame && <EnteredControls />
 }
 
 function EnteredControls() {

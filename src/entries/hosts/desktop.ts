@@ -2,7 +2,7 @@ import type { DesktopBridge } from '../../runtime/desktop-bridge'
 import { type RuntimeEndpoint, setRuntimeEndpoint } from '../../runtime/endpoint'
 import { writeHostGlobal } from '../../runtime/host-globals'
 import { applicationCommands } from './desktop/application-commands'
-import { isClientMode } from './desktop/client-mode'
+import { endClientModeAtHome, isClientMode } from './desktop/client-mode'
 import type { Commands } from './desktop/command'
 import { hostCommands } from './desktop/host-commands'
 import { pageCommands } from './desktop/page-commands'
@@ -28,6 +28,8 @@ export async function installHost(): Promise<void> {
   writeHostGlobal('__MORVALEN_DESKTOP__', bridge)
   writeHostGlobal('__MORVALEN_DESKTOP_SHELL__', { arch: 'x64', appVersion: 'stand-in' })
   writeHostGlobal('__MORVALEN_PLATFORM__', 'linux')
+  // Its default server may have been removed meanwhile.
+  await endClientModeAtHome()
   if (!isClientMode()) writeHostGlobal('__MORVALEN_LOCAL_ORIGIN__', location.origin)
   Object.assign(window, { __morvalenHost: { ...hostControls, switchServer: setRuntimeEndpoint } satisfies DesktopControls })
   installPageViews()

@@ -3,6 +3,7 @@ import { getRuntimeKey } from '../../runtime/endpoint'
 import { readHostText, writeHostGlobal } from '../../runtime/host-globals'
 import { mirroredSettingKeys } from '../../runtime/settings/setting-bindings'
 import { getLocalStorage } from '../../runtime/storage'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { announceFileListingSwitches } from '../file-listing-switches'
 import { saveMobileKeyboardMode } from './mobile-keyboard-mode'
 
@@ -87,7 +88,18 @@ function writeSingleKeys(record: SettingsRecord): void {
   announceFileListingSwitches()
 }
 
+let givenHome: string | undefined
+
 /** A host that knows the home folder has named it already. */
 function applyPersistedHomeDirectoryToWindow(homeDirectory: string): void {
-  if (typeof window !== 'undefined' && !readHostText('__MORVALEN_HOME__')) writeHostGlobal('__MORVALEN_HOME__', homeDirectory)
+  if (typeof window === 'undefined' || readHostText('__MORVALEN_HOME__')) return
+  givenHome = homeDirectory
+  writeHostGlobal('__MORVALEN_HOME__', homeDirectory)
 }
+
+// The next server would take it for its own, and keep it.
+registerRuntimeReset('first-caches', ({ runtimeKey, previousRuntimeKey }) => {
+  if (givenHome === undefined || runtimeKey === previousRuntimeKey) return
+  givenHome = undefined
+  writeHostGlobal('__MORVALEN_HOME__', undefined)
+})

@@ -132,6 +132,12 @@ test('single values are written for those who read them directly, and removed wi
   })
   expect([getDirectoryShowHidden(), browser.values.has('pinnedDirectories')]).toEqual([false, false])
   expect((globalThis as Record<string, unknown>).__MORVALEN_HOME__).toBe('/home/u')
+  const stopResets = (await import('../../runtime/switch-reset')).installRuntimeSwitchReset()
+  page.switchTo('two')
+  stopResets()
+  // Else that one would be told of the other's home folder as its own.
+  expect((globalThis as Record<string, unknown>).__MORVALEN_HOME__).toBeUndefined()
+  page.switchTo('one')
 
   records.one = {}
   await page.synchronise()

@@ -1,3 +1,4 @@
+import { PlainTitleBar } from '../../../shell/plain-title-bar'
 import { AnimatedLogo } from '../../../ui/icons/animated-logo'
 import type { BootScreenProps } from '../splash/boot-screen'
 import { FirstChoice } from './first-choice'
@@ -7,7 +8,8 @@ import { Recovery } from './recovery'
 export function BootScreen({ screen, onCliAvailable }: BootScreenProps) {
   const isLocalAvailable = screen.localAvailable !== false
   return (
-    <main className="app-region-drag flex h-dvh overflow-y-auto bg-background text-foreground">
+    <main className="app-region-drag relative flex h-dvh overflow-y-auto bg-background text-foreground">
+      <PlainTitleBar />
       <div className="app-region-no-drag m-auto flex w-full max-w-md flex-col gap-6 p-6 pt-12">
         <AnimatedLogo width={48} height={48} className="mx-auto" />
         {screen.screen === 'chooser'
