@@ -38,7 +38,7 @@ test('a space is made, stopped and deleted, and what was done there comes into t
       const { name, network } = request.postDataJSON()
       spaces.push({
         id: 's-1', name, state: 'running', step: 'ready', damage: null, failure: null, projectDirectory: project, projectFolder: { path: project, found: true },
-        directory: '/spaces/s-1', placeId: 'docker', machine: null, network, wantedDomains: [], grants: [], needsAccess: [], accessFailures: [], access: 'known', setup: null, applicable: true,
+        directory: '/spaces/s-1', placeId: 'docker', machine: null, network, wantedDomains: [], grants: [], needsAccess: [], accessFailures: [], access: 'known', setup: null, applicable: true, interruption: null,
       })
     }
     await route.fulfill({ json: request.method() === 'POST' ? spaces[0] : spaces })

@@ -44,19 +44,21 @@ export async function createContainer(engine: Engine, id: string, { image, serve
   ])
 }
 
+type Source = { project: Checkout; repository: SpaceRepository; signal: AbortSignal }
+
 /** Brings the project's files into a container that has not been started yet. */
-export async function copyProject(engine: Engine, id: string, project: Checkout, repository: SpaceRepository): Promise<void> {
+export async function copyProject(engine: Engine, id: string, { project, repository, signal }: Source): Promise<void> {
   await withFolder(async (folder) => {
-    await repository.writeCopy(join(folder, spaceDirectory(id), '.git'), project)
-    await engine.copyInto(containerOf(id), folder, '/')
+    await repository.writeCopy(join(folder, spaceDirectory(id), '.git'), project, signal)
+    await engine.copyInto(containerOf(id), folder, '/', signal)
   })
 }
 
 /** Lays out the files as they were outside: what was not committed there is not committed here either. */
-export async function layOutFiles(engine: Engine, id: string): Promise<void> {
+export async function layOutFiles(engine: Engine, id: string, signal: AbortSignal): Promise<void> {
   const git = ['exec', containerOf(id), 'git', '-C', spaceDirectory(id)]
-  await engine.run([...git, 'read-tree', '--reset', '-u', startRef], { longest: 10 * 60_000 })
-  await engine.run([...git, 'reset', '--quiet'], { longest: 10 * 60_000 })
+  await engine.run([...git, 'read-tree', '--reset', '-u', startRef], { longest: 10 * 60_000, signal })
+  await engine.run([...git, 'reset', '--quiet'], { longest: 10 * 60_000, signal })
 }
 
 /** At every start: this server may be newer than the space. */

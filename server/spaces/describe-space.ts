@@ -13,7 +13,7 @@ export const isStranded = ({ machine }: Pick<SpaceRecord, 'machine'>, settings: 
 
 /** A space as the windows see it. */
 export function describeSpace(space: SpaceRecord, { projects, machine: namedMachine, isGateLost, missingKeys }: Present): SpaceEntry {
-  const { id, name, step, directory, machine, network, wanted, projectDirectory, isApplicable } = space
+  const { id, name, step, directory, machine, network, wanted, projectDirectory, isApplicable, interruption } = space
   const isLeft = isStranded(space, { machine: namedMachine })
   const isRegistered = projects.some(({ path }) => normalizePath(path) === normalizePath(projectDirectory))
   const setup = space.setup && { ...space.setup, exitCode: undefined, startedAt: undefined, finishedAt: undefined }
@@ -32,5 +32,6 @@ export function describeSpace(space: SpaceRecord, { projects, machine: namedMach
     access: 'known',
     setup,
     applicable: isApplicable,
+    interruption,
   }
 }

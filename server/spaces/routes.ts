@@ -109,6 +109,11 @@ export const spacesRoom: Room = ({ http }, services) => {
     return answerJson(keeper.requireWork(idOf(context)).running.gatekeeper.journal satisfies NetworkJournal)
   })
 
+  http.delete(`${path}/:id/interruption`, async (context) => {
+    const id = idOf(context)
+    if (book.find(id)?.interruption === 'undone') await keeper.change(id, { interruption: null })
+    return done()
+  })
   http.get(`${path}/:id/changes`, async (context) => answerJson((await keeper.describeLoss(idOf(context))) satisfies SpaceLoss))
   http.get(`${path}/:id/apply`, async (context) => answerJson(await changes.preview(idOf(context))))
   http.post(`${path}/:id/apply`, async (context) => answerJson(await changes.apply(idOf(context), await readBody(context.req.raw, applyRequest))))

@@ -4,6 +4,7 @@ import type { SpaceNetwork } from '../../src/contract/spaces'
 import { pause } from '../../src/lib/pause'
 import { sendRequest, type Target } from '../opencode/link/http-request'
 import { keepAgentRunning, type OpenCodeConnection } from '../opencode/link/link'
+import { untilAborted } from '../processes/until-aborted'
 import type { Environment, Log } from '../services'
 import type { Engine } from './engine/engine'
 import { Gatekeeper } from './gate/gatekeeper'
@@ -36,7 +37,7 @@ export class RunningSpace {
   #agent: OpenCodeConnection | null = null
   #fileServer: ChildProcessWithoutNullStreams | null = null
   #files: Promise<Target> | null = null
-  #isClosed = false
+  readonly #closing = new AbortController()
 
   constructor(
     private readonly place: Place,
@@ -56,11 +57,11 @@ export class RunningSpace {
   }
 
   async #openAgain(): Promise<void> {
-    for (let tries = 1; tries <= mostGates && !this.#isClosed; tries += 1) {
+    for (let tries = 1; tries <= mostGates && !this.#closing.signal.aborted; tries += 1) {
       if (await this.openGate().then(() => true, () => false)) return
       await pause(1_000 * tries)
     }
-    if (!this.#isClosed) this.options.onGateLost()
+    if (!this.#closing.signal.aborted) this.options.onGateLost()
   }
 
   /** Starts the agent, or starts it anew with these keys. */
@@ -69,7 +70,7 @@ export class RunningSpace {
     await this.#agent?.close()
     const agent = keepAgentRunning(log, { environment, chooseProgram: () => spaceAgent(this.place, program, keys) })
     this.#agent = agent
-    if (await agent.waitUntilReady(longestStart)) return agent
+    if (await untilAborted(agent.waitUntilReady(longestStart), this.#closing.signal)) return agent
     throw new SpaceError('start_failed', agent.state().lastError ?? 'The agent in this space did not start in time.')
   }
 
@@ -99,7 +100,7 @@ export class RunningSpace {
   }
 
   async close(): Promise<void> {
-    this.#isClosed = true
+    this.#closing.abort(new SpaceError('space_not_running', 'This space was stopped.'))
     this.#fileServer?.stdin.end()
     this.#fileServer?.kill()
     await this.#agent?.close()

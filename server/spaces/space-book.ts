@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { z } from 'zod'
-import { idleStop, setupOutput, spaceFailure, spaceGrant, spaceNetwork } from '../../src/contract/spaces'
+import { idleStop, setupOutput, spaceEntry, spaceFailure, spaceGrant, spaceNetwork } from '../../src/contract/spaces'
 import { JsonFile } from '../storage/json-file'
 import { enginePrograms } from './engine/engine'
 
@@ -40,6 +40,8 @@ const spaceRecord = z.object({
   undo: z.object({ id: z.string().default(''), at: z.string(), base: filesState }).nullable(),
   /** What is being written into the project, or was when the server ended. */
   writing: z.object({ id: z.string(), at: z.string(), to: filesState }).nullable().default(null),
+  /** What has become of a writing that an earlier server did not finish, as long as the user doesn't know. */
+  interruption: spaceEntry.shape.interruption.default(null),
   /** The commit of the files that were brought over as a branch. */
   inBranch: z.string().nullable().default(null),
   isApplicable: z.boolean(),

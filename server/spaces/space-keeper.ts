@@ -11,6 +11,7 @@ import { normalizePath } from '../../src/lib/paths'
 import type { z } from 'zod'
 import { nameFromFolder, requireCheckout } from '../git/checkout'
 import type { JoinedLink } from '../opencode/link/joined-link'
+import { untilAborted } from '../processes/until-aborted'
 import { readProjects } from '../projects/known-projects'
 import type { OpenCodeEvent, Services } from '../services'
 import type { SessionArchive } from '../sessions/session-book'
@@ -47,14 +48,20 @@ const mostWanted = 20
 const idleCheck = hour / 12
 /** In milliseconds. */
 const lostCheck = 15_000
+const serverEnded = 'The server ended before this space was ready.'
 
 /** Makes, starts, stops and removes the isolated spaces of this server. */
 export class SpaceKeeper {
   readonly #work = new Map<string, Work>()
   readonly #keys = new SpaceKeys()
   readonly #inTurn = oneAtATimeByKey()
+  /** Spaces that are being made, each with what ends that. */
+  readonly #making = new Map<string, AbortController>()
+  /** Places in which nobody could look yet for what an earlier server has left. */
+  readonly #untidy = new Set<Place>()
   readonly #timers = [
     setInterval(() => void this.#stopIdle(), idleCheck).unref(),
+    setInterval(() => this.#untidy.forEach((place) => void this.#tidyUp(place)), idleCheck).unref(),
     setInterval(() => void this.#lookForLost(), lostCheck).unref(),
   ]
   readonly #chats: SpaceChats
@@ -85,7 +92,8 @@ export class SpaceKeeper {
       if (setup?.state === 'running' || setup?.state === 'queued') await book.change(id, { setup: { ...setup, state: 'interrupted' } })
       if (state === 'running' || state === 'unreachable') await book.change(id, { state: 'exited', failure: null })
       if (state !== 'preparing') continue
-      await book.change(id, { state: 'failed', step: 'failed', failure: { code: 'create_failed', message: 'The server ended before this space was ready.' } })
+      await book.change(id, { state: 'failed', step: 'failed', failure: { code: 'create_failed', message: serverEnded } })
+      await rm(this.#folderOf(id), { recursive: true, force: true }).catch(() => {})
     }
     for (const { id, sessions } of book.deleted) needs.openCode.addSpace(id, sessions as never)
     needs.openCode.onEvent((event) => this.#hear(event))
@@ -96,8 +104,10 @@ export class SpaceKeeper {
   /** Stops and removes what an earlier server has left in this place. */
   async #tidyUp(place: Place): Promise<void> {
     const { book, needs } = this
+    this.#untidy.delete(place)
     try {
-      await removeForgotten(await place.findEngine(), needs.identity.serverId, () => book.spaces.map(({ id }) => id))
+      // A space that could not be made has no use for its container.
+      await removeForgotten(await place.findEngine(), needs.identity.serverId, () => book.spaces.flatMap(({ id, state }) => (state === 'failed' ? [] : [id])))
       const spaces = book.spaces.filter(({ machine }) => machine === place.machine)
       await Promise.all(spaces.map(({ id }) => this.#inTurn(id, async () => {
         // A start may have come first.
@@ -105,9 +115,10 @@ export class SpaceKeeper {
         const engine = await this.engineOf(id)
         const state = await readContainerState(engine, id)
         if (state === 'running') await this.#stopContainer(engine, id)
-        if (state === null) await this.#change(id, { state: 'missing' })
+        if (state === null) await this.change(id, { state: 'missing' })
       })))
     } catch (error) {
+      this.#untidy.add(place)
       needs.log.warn('spaces', 'Spaces that an earlier server has left could not be looked at', error)
     }
   }
@@ -199,7 +210,7 @@ export class SpaceKeeper {
     this.needs.stream.publish({ type: 'morvalen:space-progress', properties: { spaceId: id, step, state, failure } satisfies ServerEvents['morvalen:space-progress'] })
   }
 
-  async #change(id: string, change: Partial<SpaceRecord>): Promise<void> {
+  async change(id: string, change: Partial<SpaceRecord>): Promise<void> {
     await this.book.change(id, change)
     this.#tell(id)
   }
@@ -218,57 +229,69 @@ export class SpaceKeeper {
       state: 'queued' as const, index: 0, total: setupCommands.length, command: setupCommands[0]!, timedOut: false, exitCode: null, startedAt: null, finishedAt: null,
     } : null
     await this.book.add({
-      id, name, projectDirectory, root, machine, engine: null, network, setupCommands, setup, setupOutput: null, start: '', base: null, undo: null, writing: null, wanted: [], declined: [],
+      id, name, projectDirectory, root, machine, engine: null, network, setupCommands, setup, setupOutput: null, start: '', base: null, undo: null, writing: null, interruption: null, wanted: [], declined: [],
       directory: [spaceDirectory(id), ...pathInRoot.split(sep).filter(Boolean)].join('/'),
       state: 'preparing', step: 'image', failure: null, grants: grants.map((grant) => this.#keys.give(id, grant)), isApplicable: false, inBranch: null, isLookedThrough: false, sessions: [],
     })
     this.needs.openCode.addSpace(id)
-    void this.#inTurn(id, () => this.#prepare(id, start)).catch((error: unknown) => this.needs.log.warn('spaces', 'A space could not be prepared', error))
+    const stop = new AbortController()
+    this.#making.set(id, stop)
+    void this.#inTurn(id, () => this.#prepare(id, start, stop.signal))
+      .catch((error: unknown) => this.needs.log.warn('spaces', 'A space could not be prepared', error))
+      .finally(() => this.#making.delete(id))
     return this.#describe(this.require(id))
   }
 
-  async #prepare(id: string, start: NewSpace['start']): Promise<void> {
+  async #prepare(id: string, start: NewSpace['start'], signal: AbortSignal): Promise<void> {
     const step = async (name: SpaceRecord['step'], code: string, work: () => Promise<void>) => {
-      await this.#change(id, { step: name })
+      signal.throwIfAborted()
+      await this.change(id, { step: name })
       await work().catch((error: unknown) => {
-        throw new SpaceError(describeFailure(error, code).code, describeFailure(error, code).message)
+        throw describeError(signal.aborted ? signal.reason : error, code)
       })
     }
     const { environment, identity: { serverId } } = this.needs
     try {
       const place = this.places.of(this.require(id).machine)
-      const engine = await place.findEngine()
+      const engine = await untilAborted(place.findEngine(), signal)
       await this.book.change(id, { engine: engine.program })
       const repository = this.repositoryOf(id)
       const project = await requireCheckout(this.require(id).root)
-      await step('image', 'image_failed', () => place.image.provide(engine))
+      await step('image', 'image_failed', () => untilAborted(place.image.provide(engine), signal))
       await step('create', 'create_failed', () => createContainer(engine, id, { image: environment.spaceImage, serverId }))
       await step('copy', 'copy_failed', async () => {
-        await this.book.change(id, { start: await repository.create(project, start) })
-        await copyProject(engine, id, project, repository)
+        await this.book.change(id, { start: await repository.create(project, start, signal) })
+        await copyProject(engine, id, { project, repository, signal })
       })
       await step('start', 'start_failed', async () => {
         await engine.run(['start', containerOf(id)])
-        await layOutFiles(engine, id)
+        await layOutFiles(engine, id, signal)
         const { commit } = await commitSpaceFiles({ engine, container: containerOf(id), folder: spaceDirectory(id) })
         await this.book.change(id, { base: { commit, tree: await repository.readTree(this.require(id).start) } })
-        await this.#open(engine, id)
+        await this.#open(engine, id, signal)
       })
+      signal.throwIfAborted()
       if (isStranded(this.require(id), this.book.settings)) throw new SpaceError('place_not_found', `${place.machine} was removed from the settings.`)
-      await this.#change(id, { state: 'running', step: 'ready' })
+      await this.change(id, { state: 'running', step: 'ready' })
       void this.runSetup(id).catch(() => {})
     } catch (error) {
-      await this.#close(id)
+      await this.#leave(id)
       // Nobody has worked there yet, and on a full disk there is no room for a note before this has gone.
       await this.engineOf(id).then((engine) => removeContainer(engine, id)).catch(() => {})
       await rm(this.#folderOf(id), { recursive: true, force: true, maxRetries: 5 }).catch(() => {})
-      await this.#change(id, { state: 'failed', step: 'failed', failure: describeFailure(error, 'create_failed') })
+      await this.change(id, { state: 'failed', step: 'failed', failure: describeFailure(error, 'create_failed') })
     }
+  }
+
+  /** Ends the making of a space, which then counts as failed. Its container and its copy of the project go at once. */
+  #callOff(id: string, message: string): void {
+    this.#making.get(id)?.abort(new SpaceError('called_off', message))
   }
 
   // ---- running and standing still
 
-  async #open(engine: Engine, id: string): Promise<void> {
+  /** `signal`: ends it before it is done. */
+  async #open(engine: Engine, id: string, signal?: AbortSignal): Promise<void> {
     const { environment, log, openCode } = this.needs
     const program = await copyPrograms(engine, id, this.needs)
     const running = new RunningSpace({ engine, container: containerOf(id), folder: this.require(id).directory }, {
@@ -277,6 +300,8 @@ export class SpaceKeeper {
       onUnlisted: (host) => void this.#noteWanted(id, host).catch((error: unknown) => log.warn('spaces', 'What a space wants to reach could not be noted', error)),
       onGateLost: () => void this.#noteLostGate(id, running),
     })
+    signal?.throwIfAborted()
+    signal?.addEventListener('abort', () => void running.close())
     this.#work.set(id, { running, isGateLost: false, heardAt: Date.now() })
     await running.openGate()
     openCode.connectSpace(id, await running.startAgent(this.#keys.read(this.require(id))))
@@ -293,10 +318,10 @@ export class SpaceKeeper {
       // On another machine, programs that have lost this server go on for a while, in the way of new ones.
       const isInPlace = found === 'running' && this.require(id).machine === null
       if (!isInPlace) await this.#close(id)
-      if (isInPlace) await this.#change(id, {})
-      else if (found === 'running') await this.#change(id, { state: 'unreachable', failure: null })
-      else if (found instanceof Error) await this.#change(id, { state: 'unreachable', failure: describeFailure(found, 'place_unavailable') })
-      else await this.#change(id, { state: found ?? 'missing' })
+      if (isInPlace) await this.change(id, {})
+      else if (found === 'running') await this.change(id, { state: 'unreachable', failure: null })
+      else if (found instanceof Error) await this.change(id, { state: 'unreachable', failure: describeFailure(found, 'place_unavailable') })
+      else await this.change(id, { state: found ?? 'missing' })
     })
     void this.#lookForLost()
   }
@@ -323,9 +348,14 @@ export class SpaceKeeper {
     const work = this.#work.get(id)
     if (!work) return
     await this.#chats.keepAll(id, this.#listSecrets(id))
+    await this.#leave(id)
+  }
+
+  async #leave(id: string): Promise<void> {
+    const work = this.#work.get(id)
     this.#work.delete(id)
     this.needs.openCode.disconnectSpace(id)
-    await work.running.close()
+    await work?.running.close()
   }
 
   async #stopContainer(engine: Engine, id: string): Promise<void> {
@@ -352,10 +382,10 @@ export class SpaceKeeper {
         const left = await readContainerState(engine, id).catch(() => undefined)
         if (left === 'running') await this.#stopContainer(engine, id)
         else await this.#close(id)
-        await this.#change(id, { state: left === null ? 'missing' : 'exited', failure: null })
+        await this.change(id, { state: left === null ? 'missing' : 'exited', failure: null })
         throw describeError(error, 'start_failed')
       }
-      await this.#change(id, { state: 'running', failure: null, isLookedThrough: false })
+      await this.change(id, { state: 'running', failure: null, isLookedThrough: false })
     })
   }
 
@@ -368,7 +398,7 @@ export class SpaceKeeper {
   #halt(id: string): Promise<void> {
     return this.#inTurn(id, async () => {
       const { state, setup } = this.require(id)
-      if (state === 'unreachable') return this.#change(id, { state: 'exited', failure: null })
+      if (state === 'unreachable') return this.change(id, { state: 'exited', failure: null })
       if (state !== 'running') return
       const engine = await this.engineOf(id)
       // The end of the container would look like a failure of the command.
@@ -378,7 +408,7 @@ export class SpaceKeeper {
         // Without this server nothing goes on there, and the next start sees to the container.
         if (await this.#readState(id).then(() => true, () => false)) throw error
       })
-      await this.#change(id, { state: 'exited', isLookedThrough })
+      await this.change(id, { state: 'exited', isLookedThrough })
     })
   }
 
@@ -396,9 +426,9 @@ export class SpaceKeeper {
     })
   }
 
-  /** Its files are lost. Its chats go into the archive, where they can be read; answers how many. */
+  /** Its files are lost. Its chats go into the archive, where they can be read; answers how many. One that is being made is called off. */
   remove(id: string, { deleteUnsavedChats }: { deleteUnsavedChats: boolean }): Promise<number> {
-    if (this.require(id).state === 'preparing') throw new SpaceError('space_busy', 'This space is still being prepared.')
+    this.#callOff(id, 'The making of this space was called off.')
     return this.#inTurn(id, async () => {
       const { kept, ...unkept } = await this.#chats.keepForArchive(id, { isRunning: this.#work.has(id) })
       if (unkept.failed + unkept.tooLarge.length > 0 && !deleteUnsavedChats) {
@@ -427,7 +457,7 @@ export class SpaceKeeper {
     this.requireWork(id)
     if (await this.activity.isAtWork(id)) throw new SpaceError('space_busy', 'An agent is at work in this space. Give it the key when that is done.')
     const grant = this.#keys.give(id, request)
-    await this.#change(id, { grants: [...this.require(id).grants.filter((known) => known.id !== grant.id), grant] })
+    await this.change(id, { grants: [...this.require(id).grants.filter((known) => known.id !== grant.id), grant] })
     await this.restartAgent(id)
     return grant
   }
@@ -436,7 +466,7 @@ export class SpaceKeeper {
     const { network, wanted } = this.require(id)
     this.requireWork(id)
     const isOpen = (host: string) => host === domain || host.endsWith(`.${domain}`)
-    await this.#change(id, { network: { ...network, domains: [...new Set([...network.domains, domain])] }, wanted: wanted.filter((host) => !isOpen(host)) })
+    await this.change(id, { network: { ...network, domains: [...new Set([...network.domains, domain])] }, wanted: wanted.filter((host) => !isOpen(host)) })
   }
 
   /** The user is asked once about each domain. */
@@ -445,13 +475,13 @@ export class SpaceKeeper {
       const { wanted, declined } = this.require(id)
       const isKnown = wanted.includes(host) || declined.includes(host)
       if (isKnown || wanted.length >= mostWanted || !allowlistDomain.safeParse(host).success) return
-      await this.#change(id, { wanted: [...wanted, host] })
+      await this.change(id, { wanted: [...wanted, host] })
     })
   }
 
   async declineDomain(id: string, domain: string): Promise<void> {
     const { wanted, declined } = this.require(id)
-    await this.#change(id, { wanted: wanted.filter((host) => host !== domain), declined: [...new Set([...declined, domain])] })
+    await this.change(id, { wanted: wanted.filter((host) => host !== domain), declined: [...new Set([...declined, domain])] })
   }
 
   // ---- what happens in it
@@ -466,7 +496,7 @@ export class SpaceKeeper {
     const { commit } = await commitSpaceFiles(await this.requirePlace(id))
     const { base, inBranch, isApplicable: before } = this.require(id)
     const isApplicable = commit !== base?.commit && commit !== inBranch
-    if (isApplicable !== before) await this.#change(id, { isApplicable })
+    if (isApplicable !== before) await this.change(id, { isApplicable })
   }
 
   /** What would be lost if the space went now. */
@@ -540,7 +570,12 @@ export class SpaceKeeper {
   // ---- all of them
 
   /** Answers those that could not be stopped. */
-  async stopAll(): Promise<(SpaceFailure & { id: string; name: string })[]> {
+  async stopAll(reason = 'Isolated spaces were switched off before this one was ready.'): Promise<(SpaceFailure & { id: string; name: string })[]> {
+    const isMade = [...this.#making.keys()].map((id) => {
+      this.#callOff(id, reason)
+      return this.#inTurn(id, () => {})
+    })
+    await Promise.all(isMade)
     const running = this.book.spaces.filter(({ state }) => state === 'running' || state === 'unreachable')
     const failures = await Promise.all(running.map(async ({ id, name }) => {
       return this.stop(id).then(() => [], (error: unknown) => [{ id, name, ...describeFailure(error, 'engine_failed') }])
@@ -550,7 +585,7 @@ export class SpaceKeeper {
 
   async close(): Promise<void> {
     this.#timers.forEach(clearInterval)
-    await this.stopAll()
+    await this.stopAll(serverEnded)
   }
 }
 

@@ -79,6 +79,33 @@ describe.skipIf(!hasPodman)(`spaces in real containers${hasPodman ? '' : ' (not 
     rmSync(folder, { recursive: true, force: true })
   })
 
+  test('nothing stays of a space that was called off, or that the server did not live to finish', async () => {
+    const request = { projectDirectory: project, placeId: 'docker', name: 'Never', start: 'clean', network: { mode: 'open', domains: [] }, setupCommands: [], grants: [] }
+    const listContainers = () => engine.run('ps', '--all', '--quiet')
+    const hasCopy = () => existsSync(join(folder, 'data', 'spaces', id))
+    const steps = ['image', 'create', 'copy', 'start', 'ready']
+    for (const step of ['copy', 'start']) {
+      id = (await call<SpaceEntry>('POST', '/api/spaces', request)).id
+      // It may be further by now, and has to go all the same.
+      await expect.poll(async () => steps.indexOf((await readEntry())!.step!), { ...patience, interval: 5 }).toBeGreaterThanOrEqual(steps.indexOf(step))
+      expect(await ofSpace('DELETE', '')).toEqual({ chats: { archived: 0 }, failures: [] })
+      expect([await readEntry(), await listContainers(), hasCopy()]).toEqual([undefined, '', false])
+    }
+
+    // As a crash leaves it: the list says that it is being made, and there is a container.
+    id = (await call<SpaceEntry>('POST', '/api/spaces', request)).id
+    await expect.poll(readEntry, patience).toMatchObject({ state: 'running' })
+    await server.close()
+    const list = join(folder, 'data', 'spaces.json')
+    writeFileSync(list, readFileSync(list, 'utf8').replace(/"state": ?"exited"/, '"state":"preparing"'))
+    expect(await listContainers()).not.toBe('')
+    await start()
+    expect(await readEntry()).toMatchObject({ state: 'failed' })
+    await expect.poll(listContainers, patience).toBe('')
+    expect(hasCopy()).toBe(false)
+    await ofSpace('DELETE', '')
+  })
+
   test('a space has the files that were chosen, its keys, and only the network that it was given', async () => {
     const typed = { provider: 'typed', kind: 'model', variable: 'TYPED_KEY', source: { kind: 'typed', value: 'hush hush' } } as const
     const named = { provider: 'named', kind: 'model', variable: 'NAMED_KEY', source: { kind: 'env', name: 'KEY_OF_SERVER' } } as const

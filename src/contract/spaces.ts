@@ -78,6 +78,11 @@ export const spaceEntry = z.object({
   setup: spaceSetup.nullable(),
   /** Something was changed there that the project doesn't have. */
   applicable: z.boolean(),
+  /**
+   * The server ended while it wrote changes into the project. "undone": the project's files are as they were before, and the user
+   * hasn't been told yet. "partly": some of them are new, as somebody has changed them since.
+   */
+  interruption: z.enum(['undone', 'partly']).nullable(),
 })
 export type SpaceEntry = z.output<typeof spaceEntry>
 
@@ -142,6 +147,8 @@ export const applyRequest = z.discriminatedUnion('as', [
   z.object({ as: z.literal('changes'), removeAfterwards: z.boolean(), state: askedStateSchema }),
 ])
 export type ApplyRequest = z.output<typeof applyRequest>
+
+/** DELETE /api/spaces/{id}/interruption: the user knows that the project's files are as they were. */
 
 /** GET /api/spaces/{id}/changes: what would be lost with the space. Null: nobody can tell. */
 export const spaceLoss = z.object({ hasChanges: z.boolean().nullable(), isAtWork: z.boolean(), /** Messages that wait. */ queued: z.number() })

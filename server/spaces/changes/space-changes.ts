@@ -23,9 +23,12 @@ export class SpaceChanges {
     for (const { id, writing } of this.keeper.book.spaces) {
       if (!writing) continue
       try {
-        if (await this.#isInterrupted(id)) await this.takeBack(id)
+        if (!(await this.#isInterrupted(id))) continue
+        await this.takeBack(id)
+        await this.keeper.change(id, { interruption: 'undone' })
       } catch (error) {
         this.keeper.needs.log.warn('spaces', 'Changes that were written only in part could not be taken back', error)
+        await this.keeper.change(id, { interruption: 'partly' })
       }
     }
   }
@@ -116,13 +119,13 @@ export class SpaceChanges {
   }
 
   async #forgetWriting(id: string, writing: string): Promise<void> {
-    await this.keeper.book.change(id, { writing: null })
+    await this.keeper.book.change(id, { writing: null, interruption: null })
     await rm(this.#folderOf(id, writing), { recursive: true, force: true })
   }
 
   async #noteWritten(id: string): Promise<void> {
     const { base, undo, writing } = this.keeper.require(id)
-    await this.keeper.book.change(id, { base: writing!.to, undo: { id: writing!.id, at: writing!.at, base: base! }, writing: null, isApplicable: false })
+    await this.keeper.book.change(id, { base: writing!.to, undo: { id: writing!.id, at: writing!.at, base: base! }, writing: null, interruption: null, isApplicable: false })
     if (undo?.id) await rm(this.#folderOf(id, undo.id), { recursive: true, force: true })
   }
 

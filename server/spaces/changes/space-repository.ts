@@ -27,12 +27,12 @@ export class SpaceRepository {
   constructor(readonly folder: string) {}
 
   /** Answers the commit that the space begins with. */
-  async create(project: Checkout, start: 'clean' | 'uncommitted'): Promise<string> {
+  async create(project: Checkout, start: 'clean' | 'uncommitted', signal?: AbortSignal): Promise<string> {
     const head = await tryGit(project.root, ['rev-parse', '--verify', '--quiet', 'HEAD^{commit}'])
     if (!head.isFine) throw new SpaceError('copy_failed', 'This project has no commit yet. Make one, so that a space has something to begin with.')
     await rm(this.folder, { recursive: true, force: true })
     // Named in so many words, "--local" would fail between two disks.
-    await runGit(project.root, ['clone', '--quiet', '--bare', '--no-tags', '--single-branch', project.root, this.folder])
+    await runGit(project.root, ['clone', '--quiet', '--bare', '--no-tags', '--single-branch', project.root, this.folder], { signal })
     await runGit(this.folder, ['config', 'gc.auto', '0'])
     const commit = start === 'clean' ? head.output.trim() : await this.#keepUncommitted(project, head.output.trim())
     await runGit(this.folder, ['update-ref', startRef, commit])
@@ -60,12 +60,12 @@ export class SpaceRepository {
   }
 
   /** Writes the git folder that the space gets, with its first state under `startRef`. */
-  async writeCopy(folder: string, project: Checkout): Promise<void> {
+  async writeCopy(folder: string, project: Checkout, signal: AbortSignal): Promise<void> {
     await mkdir(folder, { recursive: true })
     const branch = (await tryGit(this.folder, ['symbolic-ref', '--quiet', 'HEAD'])).output.trim() || 'refs/heads/main'
     await runGit(folder, ['init', '--quiet', '--bare'])
     const refs = [`+HEAD:${branch}`, `+${startRef}:${startRef}`]
-    await runGit(folder, ['fetch', '--quiet', '--no-tags', `--depth=${commitsAlong}`, pathToFileURL(this.folder).href, ...refs])
+    await runGit(folder, ['fetch', '--quiet', '--no-tags', `--depth=${commitsAlong}`, pathToFileURL(this.folder).href, ...refs], { signal })
     await runGit(folder, ['symbolic-ref', 'HEAD', branch])
     await runGit(folder, ['config', 'core.bare', 'false'])
     for (const key of ['user.name', 'user.email']) {

@@ -89,14 +89,14 @@ export class Engine {
   }
 
   /** Copies what lies in a folder of this machine into one of the container's. */
-  async copyInto(container: string, folder: string, target: string): Promise<void> {
-    if (this.machine === null) return void (await this.run(['cp', `${folder}/.`, `${container}:${target}`], { longest: longestCopy }))
+  async copyInto(container: string, folder: string, target: string, signal?: AbortSignal): Promise<void> {
+    if (this.machine === null) return void (await this.run(['cp', `${folder}/.`, `${container}:${target}`], { longest: longestCopy, signal }))
     const args = ['cp', '-', `${container}:${target}`]
     const { file, arguments: words } = this.commandLine(args)
     // Otherwise macOS adds files of its own.
     const packer = spawn('tar', ['-C', folder, '-cf', '-', '.'], { env: { ...outerVariables(), COPYFILE_DISABLE: '1' }, stdio: ['ignore', 'pipe', 'ignore'], windowsHide: true })
     const isPacked = new Promise<boolean>((resolve) => packer.on('error', () => resolve(false)).on('close', (code) => resolve(code === 0)))
-    const result = await runProgram(file, words, { longest: longestCopy, input: packer.stdout })
+    const result = await runProgram(file, words, { longest: longestCopy, signal, input: packer.stdout })
     if (!result.isFine) packer.kill()
     this.#requireFine(args, result)
     if (!(await isPacked)) throw new SpaceError('copy_failed', 'The files could not be packed for the other machine, which takes the program "tar".')

@@ -183,19 +183,27 @@ async function awaitOpenCode({ message: { target, sentAt } }: OutboxEntry): Prom
 }
 
 /** Whoever writes before OpenCode has ever answered can't have chosen a model. */
-async function awaitChoice({ message: { choice } }: OutboxEntry): Promise<SendChoice> {
+async function awaitChoice({ message: { choice, draft } }: OutboxEntry): Promise<SendChoice> {
   if (choice) return choice
   const isKnown = () => {
     const { providersLoaded, agentsLoaded } = useConfigStore.getState()
     return providersLoaded && agentsLoaded
   }
   if (!isKnown()) {
-    await new Promise<void>((resolve) => {
+    await new Promise<void>((resolve, reject) => {
       const stop = useConfigStore.subscribe(() => {
         if (!isKnown()) return
         stop()
         resolve()
       })
+      // Nobody tells the models of a place that can't be made.
+      const { pendingWorktreeRequestId } = draft ?? {}
+      if (pendingWorktreeRequestId) {
+        pendingWorktreeRequests.wait(pendingWorktreeRequestId).catch((error: Error) => {
+          stop()
+          reject(error)
+        })
+      }
     })
   }
   const chosen = readWindowChoice()

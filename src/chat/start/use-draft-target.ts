@@ -52,7 +52,7 @@ export function useNewSessionDraftTarget(): DraftTargetView {
   const space = useSessionSpaces((state) => state.spaces.find((candidate) => candidate.directory === directory))
   const isListed = !directory || directory === root || listed.some(({ value }) => value === directory)
   const isKnown = isListed || isIsolated
-  const worktreeOptions = isListed ? listed : [...listed, { value: directory, label: space?.name ?? pathBaseName(directory), kind: 'worktree' as const }]
+  const worktreeOptions = isListed ? listed : [...listed, { value: directory, label: space?.name ?? (isIsolated ? t('session.newSpace.gone') : pathBaseName(directory)), kind: 'worktree' as const }]
   const chosen = directory === root ? rootOption : worktreeOptions.find(({ value }) => value === directory)
   const making = isIsolated ? t('session.newSpace.making', { name: space?.name ?? '' }) : t('session.newWorktree.actions.creating')
   const label = draft.pendingWorktreeRequestId ? making : (chosen?.label ?? t('chat.chatInput.branch'))

@@ -1,4 +1,5 @@
 export const session = {
+  'session.newSpace.gone': 'Space that is gone',
   'session.newSpace.making': 'Making “{name}”…',
   'session.newWorktree.actions.creating': 'Creating a worktree…',
   'session.newWorktree.toast.fetchSourceAccess': 'The remote refused access, so the worktree begins at the last known state',

@@ -1,3 +1,4 @@
+import { useEffect } from 'react'
 import { create } from 'zustand'
 import { spaceDirectory, spaceIdOfDirectory } from '../../contract/space-folders'
 import { type DeletedSpaces, deletedSpaces } from '../../contract/spaces'
@@ -6,18 +7,20 @@ import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 
 /** Isolated spaces that have gone, by the folder of their chats. These are in the archive, and can only be read. */
-export const useDeletedSpaces = create<{ spaces: DeletedSpaces }>(() => ({ spaces: {} }))
+export const useDeletedSpaces = create<{ spaces: DeletedSpaces; isRead: boolean }>(() => ({ spaces: {}, isRead: false }))
 
-registerRuntimeReset('space-caches', () => useDeletedSpaces.setState({ spaces: {} }))
+registerRuntimeReset('space-caches', () => useDeletedSpaces.setState({ spaces: {}, isRead: false }))
 
 /** Never rejects: without an answer the server still refuses what can't be. */
 export async function refreshDeletedSpaces(): Promise<void> {
   const runtime = captureRuntime()
   const spaces = await callServer('/api/spaces/deleted', deletedSpaces, { failure: 'The deleted spaces could not be read.' }).catch(() => null)
-  if (spaces && runtime.isCurrent()) useDeletedSpaces.setState({ spaces })
+  if (spaces && runtime.isCurrent()) useDeletedSpaces.setState({ spaces, isRead: true })
 }
 
 export function useDeletedSpace(directory: string | null | undefined): DeletedSpaces[string] | undefined {
   const id = spaceIdOfDirectory(directory)
+  const isAwaited = useDeletedSpaces(({ isRead }) => id !== null && !isRead)
+  useEffect(() => void (isAwaited && refreshDeletedSpaces()), [isAwaited])
   return useDeletedSpaces(({ spaces }) => (id === null ? undefined : spaces[spaceDirectory(id)]))
 }

@@ -1,5 +1,4 @@
 import { type FormEvent, useCallback, useState } from 'react'
-import { z } from 'zod'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { applyOutcome, applyPreview, type ApplyRequest, type SpaceEntry, type SpacePaths } from '../../contract/spaces'
 import { askBesideSessions } from '../../git/ask-beside-sessions'
@@ -15,6 +14,7 @@ import { DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog
 import { Input } from '../../ui/input'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
+import { takeBackChanges } from '../state/interrupted-writing'
 import { tellOfArchivedChats } from '../state/remove-space'
 import { closeSpaceDialog, refreshSpaces } from '../state/spaces-store'
 import { spaceBranchSlug } from './branch-slug'
@@ -78,11 +78,7 @@ export function ApplyForm({ space: { id, name, projectFolder } }: { space: Space
   const takeBack = async () => {
     if (!(await isAgreed())) return
     setBusy(true)
-    await callServer(address, z.object({ paths: z.number() }), { method: 'DELETE', failure: t('spaces.apply.undoFailed') }).then(
-      () => toast.success(t('spaces.apply.undone')),
-      (refusal: Error) => toast.failure(t('spaces.apply.undoFailed'), refusal),
-    )
-    void refreshSpaces()
+    await takeBackChanges(id)
     setBusy(false)
     again()
   }

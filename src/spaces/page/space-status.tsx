@@ -4,6 +4,8 @@ import { LinkButton } from '../../ui/link-button'
 import { Spinner } from '../../ui/spinner'
 import { mergeClassNames } from '../../ui/class-names'
 import { explainUnreachable } from '../state/explain-unreachable'
+import { describeStep } from '../state/describe-step'
+import { takeBackChanges } from '../state/interrupted-writing'
 import { runSpaceAction } from '../state/space-actions'
 import { openSpaceDialog, type SpaceAction, useSpacesStore } from '../state/spaces-store'
 
@@ -25,11 +27,18 @@ function StatusLine({ tone = 'muted', isBusy = false, text, action }: LineProps)
 export function SpaceStatus({ space }: { space: SpaceEntry }) {
   const { t } = useI18n()
   const note = useSpacesStore((state) => state.actions.get(space.id))
-  const { id, state, step, failure, damage, setup, grants, needsAccess, wantedDomains } = space
+  const { id, state, step, failure, damage, setup, grants, needsAccess, wantedDomains, interruption } = space
   if (note && note.failure === null) return <StatusLine isBusy text={t(`spaces.busy.${note.action}`)} />
-  if (state === 'preparing') return <StatusLine isBusy text={t(`spaces.state.${step === 'create' || step === 'copy' || step === 'start' ? step : 'image'}`)} />
+  if (state === 'preparing') return <StatusLine isBusy text={describeStep(step)} action={{ label: t('spaces.new.callOff'), run: () => void runSpaceAction(id, 'remove') }} />
   const offer = (action: SpaceAction) => ({ label: t(`spaces.actions.${action}`), run: () => void runSpaceAction(id, action) })
-  const failed = note && <StatusLine tone="error" text={t('spaces.state.actionFailed', { reason: note.failure ?? '' })} />
+  const failed = (
+    <>
+      {note && <StatusLine tone="error" text={t('spaces.state.actionFailed', { reason: note.failure ?? '' })} />}
+      {interruption === 'partly' && (
+        <StatusLine tone="error" text={t('spaces.interrupted.partlyShort')} action={{ label: t('spaces.apply.undo'), run: () => void takeBackChanges(id) }} />
+      )}
+    </>
+  )
   if (state === 'failed') return <>{failed}<StatusLine tone="error" text={t('spaces.state.failed', { reason: failure?.code === 'disk_full' ? t('spaces.state.diskFull') : (failure?.message ?? '') })} action={offer('remove')} /></>
   if (state === 'missing') return <>{failed}<StatusLine tone="error" text={t('spaces.state.missing')} action={offer('remove')} /></>
   if (state === 'unreachable') return <>{failed}<StatusLine tone="warning" text={explainUnreachable(space)} /></>
@@ -61,7 +70,7 @@ export function SpaceStatus({ space }: { space: SpaceEntry }) {
           action={{ label: t('spaces.state.setupDetails'), run: () => openSpaceDialog('setup', id) }}
         />
       )}
-      {!failed && !needed && wantedDomains.length === 0 && (!setup || setup.state === 'done') && <StatusLine text={t('spaces.state.running')} />}
+      {!note && !needed && wantedDomains.length === 0 && (!setup || setup.state === 'done') && <StatusLine text={t('spaces.state.running')} />}
     </>
   )
 }

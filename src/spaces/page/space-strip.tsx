@@ -5,7 +5,6 @@ import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { useI18n } from '../../i18n/i18n-provider'
 import { StripButton, StripRow, useStripAction } from '../../kit/panels/strip-parts'
 import { callServer } from '../../runtime/call-server'
-import { refreshDeletedSpaces, useDeletedSpace } from '../../sessions/spaces/deleted-spaces'
 import type { StripProps } from '../../shell/chat/session-strips'
 import { mergeClassNames } from '../../ui/class-names'
 import { Icon, type IconName } from '../../ui/icons/icon'
@@ -29,10 +28,6 @@ export function SpaceStrip({ sessionId, directory }: StripProps) {
   const isRunning = space?.state === 'running'
   useReadingAfterStart({ sessionId, directory }, space ? isRunning : null)
   const hasModel = useConfigStore((state) => !directory || !hasNoModel(directory, state))
-  const deleted = useDeletedSpace(directory)
-  const isGone = useSpacesStore((state) => id !== null && state.journey !== null && !state.journey.has(id))
-  useEffect(() => void (isGone && refreshDeletedSpaces()), [isGone])
-  if (!space && deleted) return <StripRow role="status" icon="box-3">{t('spaces.strip.deleted', { name: deleted.name })}</StripRow>
   if (!space) return null
   const { name, state } = space
   return (

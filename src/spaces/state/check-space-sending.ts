@@ -12,10 +12,15 @@ import { openSpaceDialog, useSpacesStore } from './spaces-store'
 export function refuseInStillSpace(directory: string): boolean {
   const id = spaceIdOfDirectory(directory)
   if (id === null) return false
-  const space = useSpacesStore.getState().journey?.get(id)
+  const { journey } = useSpacesStore.getState()
+  const space = journey?.get(id)
   const deleted = useDeletedSpaces.getState().spaces[spaceDirectory(id)]
   if (deleted && !space) {
     toast.error(translateNow('spaces.strip.deleted', { name: deleted.name }))
+    return true
+  }
+  if (journey && !space && !isDraftAwaiting()) {
+    toast.error(translateNow('spaces.strip.gone'))
     return true
   }
   if (space?.state === 'preparing' && !isDraftAwaiting()) {

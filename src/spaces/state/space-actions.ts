@@ -49,6 +49,7 @@ async function wereSkipped(project: SetupProject): Promise<boolean> {
 }
 
 async function isAgreed(entry: SpaceEntry, action: SpaceAction): Promise<boolean> {
+  if (entry.state === 'preparing') return true
   if (action === 'remove') return askToRemoveSpace(entry)
   if (action === 'start' || action === 'setup') return true
   const label = action === 'stop' ? 'spaces.actions.stop' : 'spaces.actions.restart'

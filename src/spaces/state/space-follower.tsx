@@ -16,6 +16,7 @@ import { catchUpWithSessions } from '../../sync/activity/session-catch-up'
 import { followSpaces, followStream } from '../../sync/events/event-followers'
 import { toast } from '../../ui/toast'
 import { refuseInStillSpace } from './check-space-sending'
+import { tellOfInterruptedWriting } from './interrupted-writing'
 import { isDraftAwaiting } from './start-in-new-space'
 import { openSpaceDialog, refreshSpaces, useSpacesStore } from './spaces-store'
 
@@ -29,12 +30,14 @@ export function SpaceFollower() {
     const stops = [
       enterSendCheck(refuseInStillSpace),
       enterProviderConnection(showSpaceKeys),
+      tellOfInterruptedWriting(),
       sessionStrips.enter('spaces', () => import('../page/space-strip').then((module) => module.SpaceStrip)),
       followStream((change) => change.type === 'connected' && void refreshSpaces()),
       followSpaces(({ type, properties }) => {
         void refreshSpaces()
         const { spaceId } = properties
         const entry = useSpacesStore.getState().journey?.get(spaceId)
+        if (type === 'morvalen:space-stream' && properties.status === 'disconnected') void refreshDeletedSpaces()
         if (type === 'morvalen:space-stream') void catchUpWithSessions()
         if (type === 'morvalen:space-stream' && entry) void refreshSessionsForDirectories([entry.directory])
         if (type === 'morvalen:space-stream' && properties.status === 'connected') readCatalogue(spaceId)

@@ -4,6 +4,7 @@ import { useChatActions, useChatScope, useExpandedInput } from '../../../session
 import { useProjectsStore } from '../../../sessions/projects/projects-store'
 import { openDraftWhereNothingIs } from '../../../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
+import { useDeletedSpace } from '../../../sessions/spaces/deleted-spaces'
 import { useUIStore } from '../../../shell/ui-store'
 import { useFolder } from '../../../sync/store-slice'
 import { useSessionRecordSelector } from '../../../sync/sync-hooks'
@@ -14,6 +15,7 @@ import { loadTranscript } from '../../session-views'
 import { ChatNoticeBanner } from './chat-notice-banner'
 import type { TranscriptHandle } from './chat-view-body'
 import './chat-view.css'
+import { DeletedSpaceNotice } from './deleted-space-notice'
 import { DraftBeginnings, DraftTitle } from './draft-center'
 import { useComposerDock } from './use-composer-dock'
 
@@ -36,7 +38,8 @@ export function ChatColumn({ rootRef, active, readOnly, autoOpenDraft, isTimelin
   const directory = useFolder(scope.directory)
   const parentId = useSessionRecordSelector(sessionId, directory, selectParentId)
   const takesPrompts = useUIStore((state) => !parentId || state.allowPromptingSubagentSessions)
-  const hasComposer = !readOnly && takesPrompts
+  const deletedSpace = useDeletedSpace(sessionId && directory)
+  const hasComposer = !readOnly && takesPrompts && !deletedSpace
   const isWide = useUIStore((state) => state.wideChatLayoutEnabled)
   const isMobile = useUIStore((state) => state.isMobile)
   const isExpanded = useExpandedInput().expanded && hasComposer && !isMobile
@@ -76,7 +79,8 @@ export function ChatColumn({ rootRef, active, readOnly, autoOpenDraft, isTimelin
       {isDraft && !isExpanded && <DraftTitle />}
       <div ref={dockRef} className="mv-chat-dock">
         {hasComposer && (sessionId || isDraft) && <ChatInput active={active} onMessageSent={goToBottom} />}
-        {!hasComposer && sessionId && <ChatNoticeBanner sessionId={sessionId} directory={directory} parentId={parentId} />}
+        {deletedSpace && <DeletedSpaceNotice name={deletedSpace.name} />}
+        {!hasComposer && !deletedSpace && sessionId && <ChatNoticeBanner sessionId={sessionId} directory={directory} parentId={parentId} />}
       </div>
       {isDraft && !isExpanded && <DraftBeginnings />}
     </div>

@@ -1,0 +1,44 @@
+import { z } from 'zod'
+import type { SpaceEntry } from '../../contract/spaces'
+import { translateNow } from '../../i18n/translate-now'
+import { callServer } from '../../runtime/call-server'
+import { toast } from '../../ui/toast'
+import { refreshSpaces, useSpacesStore } from './spaces-store'
+
+// The server may end while it writes a space's changes into the project. The next one puts the files back, or leaves that to the user.
+
+/** Spaces of which this window has told that already. */
+const told = new Set<string>()
+
+/** Follows the list of spaces. Answers how to leave. */
+export function tellOfInterruptedWriting(): () => void {
+  const look = () => {
+    for (const space of useSpacesStore.getState().journey?.values() ?? []) {
+      if (space.interruption === null) told.delete(space.id)
+      else if (!told.has(space.id)) tell(space)
+    }
+  }
+  look()
+  return useSpacesStore.subscribe(look)
+}
+
+function tell({ id, name, interruption }: SpaceEntry): void {
+  told.add(id)
+  const options = { id: `interrupted-writing-${id}`, duration: Infinity }
+  if (interruption === 'partly') {
+    toast.error(translateNow('spaces.interrupted.partly', { name }), { ...options, action: { label: translateNow('spaces.apply.undo'), onClick: () => void takeBackChanges(id) } })
+    return
+  }
+  const note = () => void callServer(`/api/spaces/${id}/interruption`, z.null(), { method: 'DELETE', failure: '' }).catch(() => {})
+  toast.warning(translateNow('spaces.interrupted.undone', { name }), { ...options, onDismiss: note, action: { label: translateNow('spaces.interrupted.seen'), onClick: note } })
+}
+
+/** Gives the project's files back what they were before changes of this space were written into them. Never rejects. */
+export async function takeBackChanges(spaceId: string): Promise<void> {
+  const failure = translateNow('spaces.apply.undoFailed')
+  await callServer(`/api/spaces/${spaceId}/apply`, z.object({ paths: z.number() }), { method: 'DELETE', failure }).then(
+    () => toast.success(translateNow('spaces.apply.undone')),
+    (refusal: Error) => toast.failure(failure, refusal),
+  )
+  await refreshSpaces()
+}
