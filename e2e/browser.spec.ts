@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { clickElement, typeIntoField } from '../src/desktop/agent/page-scripts/act-on-page'
 import { readPage } from '../src/desktop/agent/page-scripts/read-page'
-import { writePageScript } from '../src/desktop/agent/page-scripts/run-in-page'
+import { onlyOnPage, writePageScript } from '../src/desktop/agent/page-scripts/run-in-page'
 import { followNewWindowsScript } from '../src/desktop/browser/page-view/follow-new-windows'
 import { chatOf } from './composer'
 import { useHost } from './hosts'
@@ -155,6 +155,11 @@ test('the scripts of an agent find each element again, and do what a mouse and k
   expect(JSON.stringify(read)).not.toContain('secret')
   for (const { selector } of read.elements.slice(0, 3)) await page.evaluate(writePageScript(clickElement, { selector, text: '' }))
   expect(await page.evaluate('pressed')).toEqual([0, 1, 2])
+
+  // A click that comes too late, or on another page than was meant, is none.
+  const late = [onlyOnPage('pressed.push(9)', 'http://localhost/', 1_000), onlyOnPage('pressed.push(9)', page.url(), -1)]
+  for (const script of late) expect(await page.evaluate(script)).toMatchObject({ ok: false })
+  expect(await page.evaluate(onlyOnPage('pressed.length', page.url(), 60_000))).toBe(3)
 
   const type = (name: string) => page.evaluate(writePageScript(typeIntoField, { selector: `[name=${name}]`, value: 'rye "bread"', submit: true }))
   expect(await type('user')).toMatchObject({ ok: true })

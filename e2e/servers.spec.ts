@@ -115,12 +115,19 @@ test('a link that was made at home adds the server there', async ({ page, home }
   await chatOf(page).ready()
 
   // "localhost" is the machine at home, and the desktop application leads there.
-  const site = await servePages({ '/': '<h1>Bread of the day</h1>' })
+  const pages = { '/': '', '/rolls': `<output></output><script>document.querySelector('output').value = location.hostname</script>` }
+  const site = await servePages(pages)
+  pages['/'] = `<h1>Bread of the day</h1><a href="${site.address}/rolls">Rolls</a>`
   await togglePanel(page, 'Browser')
   await page.getByRole('combobox', { name: 'Address' }).fill(site.address)
   await page.keyboard.press('Enter')
-  await expect(page.locator('webview iframe').contentFrame().getByText('Bread of the day')).toBeVisible()
+  const there = page.locator('webview iframe').contentFrame()
+  await expect(there.getByText('Bread of the day')).toBeVisible()
   await expect(page.getByRole('combobox', { name: 'Address' })).toHaveValue(`${site.address}/`)
+  // Its links say "localhost" and mean that machine, too.
+  await there.getByRole('link', { name: 'Rolls' }).click()
+  await expect(there.getByText('127.0.0.1')).toBeVisible()
+  await expect(page.getByRole('combobox', { name: 'Address' })).toHaveValue(`${site.address}/rolls`)
   expect(await callsOf(page, 'desktop_dev_tunnel_open')).toMatchObject([{ port: Number(new URL(site.address).port), baseUrl: home.address }])
   site.stop()
 })

@@ -415,7 +415,7 @@ type BrowserCaller = { call: { id: string; sessionID: string; directory?: string
 type BrowserContext = { sessionId: string | null; directory: string | null }
 export type BrowserProvider = (
   request: { action: BrowserAction; parameters: Record<string, unknown>; context: BrowserContext }, signal: AbortSignal,
-) => Promise<BrowserOutcome | null>
+) => Promise<BrowserOutcome> | null
 
 export type BrowserControl = {
   /** Has one of the windows do it. Rejects with a sentence for the agent. */

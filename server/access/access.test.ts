@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest'
 import type { SignedIn } from '../../src/contract/access'
+import { portTunnelPath } from '../../src/contract/browser-control'
 import type { Client, ClientCreated, PairingCreated, PairingRedeemed } from '../../src/contract/devices'
 import { messageStreamPath } from '../../src/contract/opencode'
 import { readEnvironment } from '../environment'
@@ -165,6 +166,8 @@ describe('signing out everywhere', () => {
       return Promise.all(paths.map(async (path) => (await stranger.ask('GET', path).catch(() => ({ status: 200 }))).status))
     }
     expect(await look()).toEqual([200, 200])
+    // Whoever was sent the address of a picture gets no further.
+    await expect(stranger.openSocket(`${portTunnelPath}?port=9&mv_url_token=${token}`)).rejects.toThrow('401')
 
     const closed = once(socket, 'close')
     expect((await visitor.ask('POST', '/auth/sign-out-everywhere')).status).toBe(204)

@@ -64,6 +64,22 @@ it.each([
   expect(control.claim(id)).toBe(false)
 })
 
+it('stops the browser of an extension with the session', async () => {
+  const control = createControl()
+  hasWindows = false
+  const done: string[] = []
+  control.provideBy(({ action }, signal) => new Promise((resolve) => {
+    signal.addEventListener('abort', () => done.push(`${action} stopped`))
+    if (action === 'browser.open') resolve({ ok: true, data: { tabId: 'its own' } })
+  }))
+  const ask = (action: 'browser.open' | 'browser.click') => control.ask(action, {}, { call, signal: new AbortController().signal })
+  expect(await ask('browser.open')).toEqual({ tabId: 'its own' })
+  const refusal = expect(ask('browser.click')).rejects.toThrow('stopped')
+  tell[0]!({ id: '', created: 0, type: 'session.execution.interrupted', data: { sessionID: 'session' } })
+  await refusal
+  expect(done).toContain('browser.click stopped')
+})
+
 it('says at once that nobody is there', async () => {
   hasWindows = false
   await expect(createControl().ask('browser.open', {}, { call, signal: new AbortController().signal })).rejects.toThrow('no window')

@@ -8,6 +8,8 @@ type Waiting = { sessionId: string | null; callId: string | null; isClaimed: boo
 /** After these nobody is left to read an answer. */
 const ends = new Set(['session.execution.interrupted', 'session.execution.failed', 'session.execution.succeeded', 'session.deleted'])
 
+type WindowRequest = { requestId: string } & Parameters<BrowserProvider>[0]
+
 type Parts = { openCode: Pick<OpenCodeLink, 'onEvent'>; stream: Pick<WindowStream, 'hasWindows'>; notices: NoticeHub }
 
 /** A window that has just been opened, or was out of touch, has not heard the first call. */
@@ -30,56 +32,58 @@ export function createBrowserControl({ openCode, stream, notices }: Parts, longe
     }
   })
 
-  const askWindows: BrowserControl['ask'] = (action, parameters, { call, signal }) => new Promise((resolve, reject) => {
-    signal.throwIfAborted()
-    if (!stream.hasWindows()) throw new Error('The user has no window of the application open, so there is no browser.')
-    const requestId = randomUUID()
-    const giveUp = (error: string) => entry.end({ ok: false, error })
-    const stop = () => giveUp('The call was stopped.')
-    const timer = setTimeout(() => giveUp(`The page took too long: the action was given up after ${longestWait / 1000} seconds.`), longestWait)
-    const claimTimer = setTimeout(() => {
-      if (!entry.isClaimed) giveUp('No window of the application answered. The user may have only small chat windows open, which show no pages.')
-    }, longestUntilClaimed)
-    const entry: Waiting = {
-      sessionId: call?.sessionID ?? null,
-      callId: call?.id ?? null,
-      isClaimed: false,
-      end(outcome) {
-        if (!waiting.delete(requestId)) return
-        clearTimeout(timer)
-        clearTimeout(claimTimer)
-        clearInterval(repeating)
-        signal.removeEventListener('abort', stop)
-        notices.publish('morvalen:browser-control-ended', { requestId })
-        const opened = outcome.ok && action === 'browser.open' ? outcome.data.tabId : undefined
-        if (entry.sessionId && typeof opened === 'string') lastTabs.set(entry.sessionId, opened)
-        if (outcome.ok) resolve(outcome.data)
-        else reject(new Error(outcome.error))
-      },
-    }
-    waiting.set(requestId, entry)
-    signal.addEventListener('abort', stop)
-    const context = { sessionId: entry.sessionId, directory: call?.directory ?? null }
+  function callWindows(request: WindowRequest, entry: Waiting, over: AbortSignal): void {
     const lastTabId = lastTabs.get(entry.sessionId ?? '') ?? null
     const tell = () => {
       if (entry.isClaimed) return
-      const hasDriver = stream.hasWindows('browser-drivers')
-      notices.publish('morvalen:browser-control-request', { requestId, action, parameters, context, lastTabId, hasDriver })
+      notices.publish('morvalen:browser-control-request', { ...request, lastTabId, hasDriver: stream.hasWindows('browser-drivers') })
     }
     const repeating = setInterval(tell, repeatedAfter)
+    const claimTimer = setTimeout(() => {
+      if (entry.isClaimed) return
+      entry.end({ ok: false, error: 'No window of the application answered. The user may have only small chat windows open, which show no pages.' })
+    }, longestUntilClaimed)
+    over.addEventListener('abort', () => {
+      clearInterval(repeating)
+      clearTimeout(claimTimer)
+      notices.publish('morvalen:browser-control-ended', { requestId: request.requestId })
+    })
     tell()
-  })
+  }
 
   let provider: BrowserProvider | null = null
 
   return {
-    async ask(action, parameters, caller) {
-      const context = { sessionId: caller.call?.sessionID ?? null, directory: caller.call?.directory ?? null }
-      const outcome = provider && (await provider({ action, parameters, context }, caller.signal))
-      if (!outcome) return askWindows(action, parameters, caller)
-      if (!outcome.ok) throw new Error(outcome.error)
-      return outcome.data
-    },
+    ask: (action, parameters, { call, signal }) => new Promise((resolve, reject) => {
+      signal.throwIfAborted()
+      const requestId = randomUUID()
+      const context = { sessionId: call?.sessionID ?? null, directory: call?.directory ?? null }
+      const over = new AbortController()
+      const provided = provider?.({ action, parameters, context }, over.signal) ?? null
+      if (!provided && !stream.hasWindows()) throw new Error('The user has no window of the application open, so there is no browser.')
+      const giveUp = (error: string) => entry.end({ ok: false, error })
+      const stop = () => giveUp('The call was stopped.')
+      const timer = setTimeout(() => giveUp(`The page took too long: the action was given up after ${longestWait / 1000} seconds.`), longestWait)
+      const entry: Waiting = {
+        sessionId: context.sessionId,
+        callId: call?.id ?? null,
+        isClaimed: provided !== null,
+        end(outcome) {
+          if (!waiting.delete(requestId)) return
+          clearTimeout(timer)
+          signal.removeEventListener('abort', stop)
+          over.abort()
+          const opened = outcome.ok && action === 'browser.open' ? outcome.data.tabId : undefined
+          if (!provided && entry.sessionId && typeof opened === 'string') lastTabs.set(entry.sessionId, opened)
+          if (outcome.ok) resolve(outcome.data)
+          else reject(new Error(outcome.error))
+        },
+      }
+      waiting.set(requestId, entry)
+      signal.addEventListener('abort', stop)
+      if (provided) provided.then(entry.end, (error: Error) => giveUp(error.message))
+      else callWindows({ requestId, action, parameters, context }, entry, over.signal)
+    }),
 
     provideBy: (chosen) => void (provider = chosen),
 

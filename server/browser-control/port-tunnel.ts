@@ -1,5 +1,6 @@
 import { connect } from 'node:net'
 import { createWebSocketStream } from 'ws'
+import { portTunnelPath } from '../../src/contract/browser-control'
 import type { Routes, Services } from '../services'
 
 /**
@@ -7,7 +8,7 @@ import type { Routes, Services } from '../services'
  * OpenCode stay closed: whoever comes from this machine itself may be trusted there without a word.
  */
 export function enterPortTunnel({ socket }: Pick<Routes, 'socket'>, { environment, openCode }: Pick<Services, 'environment' | 'openCode'>): void {
-  socket('/api/system/port-tunnel', (window, { url }) => {
+  socket(portTunnelPath, (window, { url }) => {
     const port = Number(url.searchParams.get('port'))
     const isOpen = Number.isInteger(port) && port > 0 && port < 65_536 && port !== environment.port && port !== openCode.state().port
     // A space has ports of its own, which are not these.

@@ -21,6 +21,9 @@ const input = z.object({
   direction: z.enum(['down', 'up', 'top', 'bottom']).optional().describe('scroll'),
 })
 
+/** In letters. Whoever shows the page may answer anything, and must not fill the agent's memory. */
+const longestAnswer = 200_000
+
 const capture = z.looseObject({ base64: z.base64(), mime: z.string().regex(/^image\/(png|jpeg|webp)$/) })
 
 export const webTool = defineTool({
@@ -31,8 +34,13 @@ export const webTool = defineTool({
   async run({ action, ...parameters }, { services, findCall, signal }) {
     const call = await findCall()
     const data = await services.browser.ask(`browser.${action}`, parameters, { call, signal })
-    if (action !== 'capture') return data
+    if (action !== 'capture') return limit(data)
     const { base64, mime, ...about } = capture.parse(data)
-    return new AnswerWithPicture(about, { data: base64, mimeType: mime })
+    return new AnswerWithPicture(limit(about), { data: base64, mimeType: mime })
   },
 })
+
+function limit(answer: object): object {
+  if (JSON.stringify(answer).length > longestAnswer) throw new Error('The page answered far more than it should. Look at a part of it.')
+  return answer
+}

@@ -1,4 +1,4 @@
-import { browserOutcome } from '../../src/contract/browser-control'
+import { type BrowserOutcome, browserOutcome } from '../../src/contract/browser-control'
 import { isGuestActive } from '../../src/contract/extensions'
 import { readSetting } from '../../src/contract/settings'
 import type { Services } from '../services'
@@ -9,15 +9,19 @@ const builtin = 'builtin'
 
 /** In place of the application's own browser the user can choose that of an extension, whose service then does what agents ask for. */
 export function provideBrowser({ browser, settings }: Services, open: () => Promise<{ extensions: InstalledExtensions; running: RunningServices }>): void {
-  browser.provideBy(async (request, signal) => {
+  browser.provideBy((request, signal) => {
     const id = readSetting(settings.read(), 'browserProvider')
-    if (id === builtin) return null
+    return id === builtin ? null : askExtension(id, request, signal)
+  })
+
+  async function askExtension(id: string, request: object, signal: AbortSignal): Promise<BrowserOutcome> {
     const { extensions, running } = await open()
     const extension = extensions.require(id, 'service')
+    if (!extension.guest.providesBrowser) return { ok: false, error: `${extension.guest.name} has no browser for agents.` }
     const { body } = await running.request(extension, { method: 'POST', path: '/browser', body: JSON.stringify(request) }, signal)
     const outcome = browserOutcome.safeParse(readJson(body))
     return outcome.data ?? { ok: false, error: `${extension.guest.name} has not answered as a browser does.` }
-  })
+  }
 }
 
 /** One that was removed or switched off leaves agents the application's own browser. */

@@ -1,3 +1,4 @@
+import { portTunnelPath } from '../../src/contract/browser-control'
 import { extensionCallbackPath, extensionFilesPath } from '../../src/contract/extensions'
 import { proxiedStreamPath } from '../../src/contract/realtime-proxy'
 import { terminalSocketPath, terminalTokenScope } from '../../src/contract/terminal'
@@ -17,9 +18,9 @@ export function holdsGrant(path: string): boolean {
   return path.startsWith('/api/fs/preview/') || path.startsWith(extensionFilesPath)
 }
 
-/** People copy the addresses of pictures and pass them on: the token in one must not open a shell. */
+/** People copy the addresses of pictures and pass them on: the token in one must not open a shell, nor a port. */
 export function scopeOfAddress(path: string): string | undefined {
-  return path === terminalSocketPath ? terminalTokenScope : undefined
+  return path === terminalSocketPath || path === portTunnelPath ? terminalTokenScope : undefined
 }
 
 /**

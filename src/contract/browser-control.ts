@@ -21,6 +21,9 @@ export type BrowserOutcome = z.output<typeof browserOutcome>
 
 export const browserResult = z.intersection(browserClaim, browserOutcome)
 
+/** A socket that leads to a port of the server's machine. A URL token opens it only if it was made for terminals. */
+export const portTunnelPath = '/api/system/port-tunnel'
+
 /** A program on the server's machine that answers in a browser. */
 export const devServer = z.object({ url: z.url({ protocol: /^https?$/ }), port: z.int().min(1).max(65_535) })
 export type DevServer = z.output<typeof devServer>

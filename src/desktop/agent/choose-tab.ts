@@ -38,7 +38,8 @@ export function listTabs(tabs: readonly KnownTab[], context: TabContext) {
   return tabs.filter(isNear).map((tab) => ({
     id: tab.id,
     title: tab.title,
-    url: tab.url,
+    // Pages may write anything into theirs.
+    url: tab.url.slice(0, 500),
     owner: tab.ownerSessionId === null ? 'user' : tab.ownerSessionId === sessionId ? 'you' : 'another session',
     active: tab === chosen,
   }))

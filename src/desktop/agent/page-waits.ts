@@ -5,17 +5,18 @@ import type { PageTab } from '../browser/page-view/page-tab'
 /** A page that is read while it changes the place of its buttons is read in vain. */
 const quietTime = 100
 const look = 50
-const longestScript = 15_000
+export const longestScript = 15_000
 /** What a script answers and the page that it has led to may arrive in either order. */
 const lateAnswer = 500
 
 /** False when the page still loads after this time. */
-export async function waitUntilSettled({ view, closed }: PageTab, signal: AbortSignal, longest = 10_000): Promise<boolean> {
+export async function waitUntilSettled(tab: PageTab, signal: AbortSignal, longest = 10_000): Promise<boolean> {
+  const { view, closed } = tab
   const end = Date.now() + longest
   let quietSince = Date.now()
   while (!closed.aborted && !signal.aborted) {
     const now = Date.now()
-    if (askView(() => view.isLoading(), false)) quietSince = now + 1
+    if (tab.isOnItsWay || askView(() => view.isLoading(), false)) quietSince = now + 1
     else if (now - quietSince >= quietTime) return true
     if (now >= end) return false
     await pause(look)

@@ -4,7 +4,7 @@ import { pause } from '../../lib/pause'
 import { normalizePreviewUrl } from '../../shell/context-panel/preview-urls'
 import { isApplicationAddress } from '../browser/application-address'
 import { capturePage } from '../browser/page-view/capture-page'
-import type { PageTab } from '../browser/page-view/page-tab'
+import type { PageFailure, PageTab } from '../browser/page-view/page-tab'
 import { shrinkCapture } from '../browser/page-view/paint-capture'
 import { askView } from '../browser/page-view/page-view'
 import { readViewport, writeViewport } from '../browser/viewports'
@@ -12,8 +12,8 @@ import { keepSurfaceAwake } from './awake-surface'
 import { keepUserFocus } from './keep-focus'
 import { clickElement, scrollPage, typeIntoField } from './page-scripts/act-on-page'
 import { inspectElement, readPage } from './page-scripts/read-page'
-import { writePageScript } from './page-scripts/run-in-page'
-import { runScript, waitUntilSettled } from './page-waits'
+import { onlyOnPage, writePageScript } from './page-scripts/run-in-page'
+import { longestScript, runScript, waitUntilSettled } from './page-waits'
 
 type Parameters = Record<string, unknown>
 /** `signal` fires when nobody waits for the answer any more. */
@@ -24,6 +24,7 @@ const longestOpening = 25_000
 const longestAnswer = 100_000
 const longestError = 1_000
 const longestTitle = 200
+const longestAddress = 2_000
 const text = (value: unknown) => (typeof value === 'string' ? value : '')
 const withoutHash = (address: string) => address.split('#')[0]
 
@@ -32,6 +33,9 @@ export function refuseApplication(address: string): void {
   if (isApplicationAddress(address)) throw new Error('This page is the application that you run in. You can not work in it; open another one.')
 }
 
+const describeFailure = ({ url, description, code }: PageFailure) =>
+  `${url.slice(0, longestAddress)} could not be opened: ${description || `error ${code}`}`
+
 /** How the agent works in one tab: one thing after the other, and never in a page that it has not seen. */
 export function createWorkInPage(tab: PageTab): WorkInPage {
   const { view, state } = tab
@@ -39,9 +43,10 @@ export function createWorkInPage(tab: PageTab): WorkInPage {
   /** Where the tab was when the agent last heard of it. */
   let knownAddress: string | undefined
 
+  const address = () => state.getState().url.slice(0, longestAddress)
   const place = () => {
     const title = askView(() => view.getTitle(), '') || state.getState().title
-    return { url: state.getState().url, title: title.slice(0, longestTitle) }
+    return { url: address(), title: title.slice(0, longestTitle) }
   }
   const settle = async (signal: AbortSignal, longest?: number, before = 150) => {
     await pause(before)
@@ -52,12 +57,20 @@ export function createWorkInPage(tab: PageTab): WorkInPage {
   async function runInPage(script: string, signal: AbortSignal) {
     // Right before it happens: pages lead on by themselves, and the agent may have been stopped while this one was loading.
     signal.throwIfAborted()
-    refuseApplication(askView(() => view.getURL(), state.getState().url))
-    const answer = await runScript(tab, script, signal)
+    checkArrival()
+    const there = askView(() => view.getURL(), state.getState().url)
+    const answer = await runScript(tab, onlyOnPage(script, there, longestScript), signal)
     if (!isRecord(answer)) throw new Error('The page returned no result')
     if (answer.ok !== true) throw new Error(text(answer.error).slice(0, longestError) || 'Browser action failed')
     if (JSON.stringify(answer).length > longestAnswer) throw new Error('The page answered far more than it should. Look at a picture of it, or at a part of it.')
     return answer
+  }
+
+  /** For what looks at the page itself. */
+  function checkArrival(): void {
+    const { failure, url } = state.getState()
+    if (failure) throw new Error(describeFailure(failure))
+    refuseApplication(askView(() => view.getURL(), url))
   }
 
   /** For what names something on the page: the user may have gone on to another one. */
@@ -65,7 +78,7 @@ export function createWorkInPage(tab: PageTab): WorkInPage {
     const { url } = state.getState()
     if (!text(parameters.selector) && !text(parameters.text)) return
     if (knownAddress === undefined || withoutHash(knownAddress) === withoutHash(url)) return
-    throw new Error(`The tab has gone on to ${url} since you last looked. Take a new snapshot first.`)
+    throw new Error(`The tab has gone on to ${address()} since you last looked. Take a new snapshot first.`)
   }
 
   const actions: Record<BrowserAction, (parameters: Parameters, signal: AbortSignal) => Promise<Record<string, unknown>>> = {
@@ -81,7 +94,7 @@ export function createWorkInPage(tab: PageTab): WorkInPage {
         settled = await settle(signal, end - Date.now())
       }
       const { failure } = state.getState()
-      if (failure) throw new Error(`${failure.url} could not be opened: ${failure.description || `error ${failure.code}`}`)
+      if (failure) throw new Error(describeFailure(failure))
       return { ...place(), opened: true, settled, viewport: viewport() }
     },
     async 'browser.back'(_parameters, signal) {
@@ -100,7 +113,7 @@ export function createWorkInPage(tab: PageTab): WorkInPage {
       await waitUntilSettled(tab, signal)
       // Its first frame comes after it has got its size.
       await pause(50)
-      refuseApplication(askView(() => view.getURL(), state.getState().url))
+      checkArrival()
       const capture = await capturePage(view)
       if (!capture) throw new Error('The page could not be captured')
       return { ...(await shrinkCapture(capture)), ...place(), viewport: viewport() }
@@ -113,7 +126,7 @@ export function createWorkInPage(tab: PageTab): WorkInPage {
     async 'browser.snapshot'({ selector }, signal) {
       await waitUntilSettled(tab, signal)
       const read = await runInPage(writePageScript(readPage, { selector: text(selector) }), signal)
-      return { ...read, url: state.getState().url, viewport: viewport(), ...(tab.problems.length > 0 && { consoleProblems: [...tab.problems] }) }
+      return { ...read, url: address(), viewport: viewport(), ...(tab.problems.length > 0 && { consoleProblems: [...tab.problems] }) }
     },
     async 'browser.click'({ selector, text: label }, signal) {
       if (!text(selector) && !text(label)) throw new Error('selector or text is required')
@@ -121,14 +134,14 @@ export function createWorkInPage(tab: PageTab): WorkInPage {
       checkPage({ selector, text: label })
       const clicked = await runInPage(writePageScript(clickElement, { selector: text(selector), text: text(label) }), signal)
       await settle(signal)
-      return { ...clicked, url: state.getState().url }
+      return { ...clicked, url: address() }
     },
     async 'browser.type'({ selector, value, submit }, signal) {
       await waitUntilSettled(tab, signal)
       checkPage({ selector })
       const typed = await runInPage(writePageScript(typeIntoField, { selector: text(selector), value: text(value), submit: submit === true }), signal)
       if (submit === true) await settle(signal)
-      return { ...typed, url: state.getState().url }
+      return { ...typed, url: address() }
     },
     async 'browser.inspect'({ selector }, signal) {
       await waitUntilSettled(tab, signal)

@@ -55,6 +55,14 @@ async function openTunnel({ protocol, port, origin }: URL): Promise<string> {
   return here
 }
 
+/**
+ * Whether a page of this device is there in place of one of the server's machine. Pages call that one "localhost" in their own links, and
+ * so do sites that lead back after a sign-in.
+ */
+export function isOfWrongMachine(address: string, directory: string): boolean {
+  return isLoopbackUrl(address) && hasDevTunnels(directory) && !namesThere.has(parseUrl(address)!.origin)
+}
+
 /** The next page is led there anew: the way may have ended with the connection that it took. */
 export function forgetDevTunnel(address: string): void {
   const url = parseUrl(address)

@@ -124,7 +124,7 @@ export const contextPanel = {
   'contextPanel.browser.empty': 'What do you want to look at?',
   'contextPanel.browser.emptyHint': 'Enter an address above, or choose what runs already.',
   'contextPanel.browser.startPreview': 'Start {command}',
-  'contextPanel.browser.devServers.title': 'Running on this machine',
+  'contextPanel.browser.devServers.title': 'Already running',
   'contextPanel.browser.devServers.justStarted': 'Running now',
   'contextPanel.browser.devServers.remoteOnly': 'These run on the machine of the server, so only a browser there can open them.',
   'contextPanel.browser.devServers.hide': 'Hide port {port}',

@@ -50,7 +50,7 @@ export function clickElement(tools: PageTools, { selector, text }: { selector: s
   let clicked: Element = released
   while (pressed.isConnected && !clicked.contains(pressed) && clicked.parentElement) clicked = clicked.parentElement
   sendMouse(clicked, 'click')
-  return { ...answer, url: location.href }
+  return answer
 }
 
 /** Replaces what a field holds, or chooses in a list. */
@@ -94,7 +94,7 @@ export function typeIntoField(tools: PageTools, { selector, value, submit }: { s
     if (button) button.click()
     else form?.requestSubmit()
   }
-  return { ...answer, url: location.href }
+  return answer
 }
 
 export function scrollPage(tools: PageTools, { selector, direction }: { selector: string; direction: string }) {

@@ -52,22 +52,23 @@ export function createPageTools() {
 
   /** Fits this element and no other, also a moment later as long as the page keeps its form. */
   const selectorOf = (element: Element): string => {
+    const isShort = (name: string) => name !== '' && name.length <= 200
     const tag = CSS.escape(element.localName)
-    const id = element.id && `#${CSS.escape(element.id)}`
+    const id = isShort(element.id) && `#${CSS.escape(element.id)}`
     if (id && isUnique(id)) return id
     for (const name of ['data-testid', 'data-test-id', 'data-test', 'name', 'aria-label']) {
       const value = element.getAttribute(name)
-      if (!value || value.includes('"') || value.length > 200) continue
+      if (!value || value.includes('"') || !isShort(value)) continue
       const selector = `${tag}[${name}="${value.replaceAll('\\', '\\\\').replaceAll('\n', '\\a ')}"]`
       if (isUnique(selector)) return selector
     }
-    for (const name of element.classList) {
+    for (const name of [...element.classList].filter(isShort)) {
       const selector = `${tag}.${CSS.escape(name)}`
       if (isUnique(selector)) return selector
     }
     let chain = ''
     for (let step: Element | null = element; step; step = step.parentElement) {
-      const ownId = step.id && `#${CSS.escape(step.id)}`
+      const ownId = isShort(step.id) && `#${CSS.escape(step.id)}`
       const alike = [...(step.parentElement?.children ?? [])].filter(({ localName }) => localName === step!.localName)
       const place = alike.length > 1 ? `:nth-of-type(${alike.indexOf(step) + 1})` : ''
       const name = ownId && isUnique(ownId) ? ownId : CSS.escape(step.localName) + place

@@ -28,8 +28,8 @@ export function readPage(tools: PageTools, { selector }: { selector: string }) {
       selector: tools.selectorOf(element),
       tag: element.localName,
       ...(label && { label }),
-      ...(type && { type }),
-      ...(role && { role }),
+      ...(type && { type: type.slice(0, 80) }),
+      ...(role && { role: role.slice(0, 80) }),
       ...describeChoice(element),
       bounds: { x: Math.round(x), y: Math.round(y), width: Math.round(width), height: Math.round(height) },
       ...(bottom > 0 && top < innerHeight && { inViewport: true }),
@@ -40,7 +40,6 @@ export function readPage(tools: PageTools, { selector }: { selector: string }) {
   const text = (document.body?.innerText ?? '').replace(/\n{3,}/g, '\n\n').trim()
   return {
     ok: true,
-    url: location.href.slice(0, 2_000),
     title: document.title.slice(0, 200),
     scope: selector || 'document',
     scrollY: Math.round(scrollY),

@@ -10,7 +10,7 @@ import { askView, createPageView, type PageView, webAddress } from './page-view'
 
 export type ColorScheme = 'system' | 'light' | 'dark'
 
-type PageFailure = { url: string; code: number; description: string; hasCrashed: boolean; isTriedAgain: boolean }
+export type PageFailure = { url: string; code: number; description: string; hasCrashed: boolean; isTriedAgain: boolean }
 
 export type PageState = {
   /** Empty: the tab has no page yet. */
@@ -52,6 +52,8 @@ type PageTabOptions = {
   onIcon?(url: string, icon: string, webContentsId: number): void
   /** Where this device finds the page. Left out: under its own address. */
   findPage?(url: string): string | Promise<string>
+  /** Whether the page that is there is another one than its address means. */
+  isMistaken?(url: string): boolean
 }
 
 /** A tab of the application's browser: the page itself, and what is known of it. The user and the agent work in the same one. */
@@ -75,6 +77,10 @@ export class PageTab {
   #crashes: number[] = []
   /** Where the newest page is found. */
   #awaited: string | Promise<string> | null = null
+  /** Where the user is going in the history. */
+  #step: 'back' | 'forward' | null = null
+  /** The last address that has led to another machine than it means. */
+  #mistaken = ''
 
   constructor(options: PageTabOptions) {
     this.#options = options
@@ -106,6 +112,11 @@ export class PageTab {
     return this.#closing.signal.aborted
   }
 
+  /** The way to its page is still being opened, and the former one is there meanwhile. */
+  get isOnItsWay(): boolean {
+    return this.#awaited instanceof Promise
+  }
+
   /** Fires when the tab is closed. */
   get closed(): AbortSignal {
     return this.#closing.signal
@@ -122,6 +133,8 @@ export class PageTab {
   open(text: string): boolean {
     this.#isRestored = false
     this.#retries = null
+    this.#step = null
+    this.#mistaken = ''
     return this.#load(text)
   }
 
@@ -147,10 +160,13 @@ export class PageTab {
     const isWanted = () => this.#awaited === place && !this.isClosed
     try {
       const address = await place
-      if (isWanted()) this.#show(address)
+      if (!isWanted()) return
+      this.#awaited = address
+      this.#show(address)
     } catch (error) {
-      const description = error instanceof Error ? error.message : ''
-      if (isWanted()) this.state.setState({ isLoading: false, failure: { url, code: 0, description, hasCrashed: false, isTriedAgain: false } })
+      if (!isWanted()) return
+      this.#awaited = null
+      this.#giveUp(url, 0, error instanceof Error ? error.message : '')
     }
   }
 
@@ -171,10 +187,12 @@ export class PageTab {
   }
 
   goBack(): void {
+    this.#step = 'back'
     askView(() => this.view.goBack(), undefined)
   }
 
   goForward(): void {
+    this.#step = 'forward'
     askView(() => this.view.goForward(), undefined)
   }
 
@@ -200,7 +218,8 @@ export class PageTab {
 
   /** Of the site to which this address belongs. */
   async clearData(what: 'cookies' | 'cache', address: string): Promise<void> {
-    await this.#command('desktop_browser_clear_data', { what, origin: originOf(address) })
+    const place = await (this.#options.findPage?.(address) ?? address)
+    await this.#command('desktop_browser_clear_data', { what, origin: originOf(place) })
     this.reloadWithoutCache()
   }
 
@@ -230,14 +249,36 @@ export class PageTab {
   }
 
   #arrive(address: unknown, isNewPage: boolean): void {
-    const url = nameThere(webAddress(address))
-    if (!url) return
+    const here = webAddress(address)
+    if (!here || (isNewPage && this.#correct(here))) return
+    const url = nameThere(here)
     if (isNewPage) {
+      this.#step = null
+      this.#mistaken = ''
       this.problems = []
       this.#retries = null
     }
     this.state.setState({ url, ...this.#readPlace(), ...(isNewPage && { title: '', failure: null }) })
     this.#options.onVisit(url, this.state.getState().title)
+  }
+
+  /** Goes on to the page that was meant, or past it in the history. False where there is nothing to correct. */
+  #correct(url: string): boolean {
+    if (!this.#options.isMistaken?.(url)) return false
+    const { canGoBack, canGoForward } = this.#readPlace()
+    if (this.#step === 'back' && canGoBack) this.goBack()
+    else if (this.#step === 'forward' && canGoForward) this.goForward()
+    // Its program insists on that name.
+    else if (this.#mistaken === url) this.#giveUp(url, -310, 'ERR_TOO_MANY_REDIRECTS')
+    else {
+      this.#mistaken = url
+      this.#load(url)
+    }
+    return true
+  }
+
+  #giveUp(url: string, code: number, description: string): void {
+    this.state.setState({ isLoading: false, failure: { url, code, description, hasCrashed: false, isTriedAgain: false } })
   }
 
   #settle(): void {
@@ -261,7 +302,7 @@ export class PageTab {
   }
 
   #fail({ errorCode, errorDescription, validatedURL, isMainFrame }: PageEvent): void {
-    if (isMainFrame === false || errorCode === aborted) return
+    if (isMainFrame === false || errorCode === aborted || this.#correct(webAddress(validatedURL))) return
     const failure = {
       url: nameThere(webAddress(validatedURL)) || this.state.getState().url,
       code: typeof errorCode === 'number' ? errorCode : 0,

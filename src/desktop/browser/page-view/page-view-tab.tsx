@@ -9,7 +9,7 @@ import { LoadFailure } from '../../../ui/load-failure'
 import { registerLiveTab } from '../../agent/live-tabs'
 import { createWorkInPage } from '../../agent/work-in-page'
 import { AnnotateButton } from '../../annotate/annotate-button'
-import { openDevTunnelUrl } from '../dev-tunnels'
+import { isOfWrongMachine, openDevTunnelUrl } from '../dev-tunnels'
 import { recordVisit } from '../history/browser-history'
 import { NewTabPage } from '../new-tab/new-tab-page'
 import { ObstacleNotice } from '../obstacle-notice'
@@ -24,15 +24,19 @@ import type { Viewport } from '../viewports'
 import { keepFavicon } from './favicons'
 import { PageTab } from './page-tab'
 
+/** Of an address. Pages may write megabytes into theirs, and the window has little room to remember things. */
+const longestKept = 8_000
+
 /** Lives as long as the view. */
 function usePageTab({ directory, tabId, initialUrl, ownerSessionId, visible }: BrowserTabPlace): PageTab {
   const [tab] = useState(() => new PageTab({
     initialUrl,
     onVisit(url, title) {
-      useUIStore.getState().setBrowserTabAddress(directory, tabId, url)
+      if (url.length <= longestKept) useUIStore.getState().setBrowserTabAddress(directory, tabId, url)
       if (ownerSessionId === null) recordVisit(directory, url, title)
     },
     findPage: (url) => openDevTunnelUrl(url, directory),
+    isMistaken: (url) => isOfWrongMachine(url, directory),
     onIcon: (url, icon, webContentsId) => void keepFavicon(url, icon, webContentsId),
   }))
   useEffect(() => {

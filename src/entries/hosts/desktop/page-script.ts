@@ -2,7 +2,7 @@
 // desktop shell can then do in them what the shell does in every page.
 
 export type PageMessage =
-  | { type: 'mv-page-state'; url: string; title: string; icons: string[] }
+  | { type: 'mv-page-state'; isNew: boolean; url: string; title: string; icons: string[] }
   | { type: 'mv-page-problem'; message: string }
   | { type: 'mv-page-answer'; id: number; value?: unknown; error?: string }
 
@@ -11,9 +11,9 @@ export type PageOrder = { type: 'mv-page-script'; id: number; code: string }
 /** Runs in the page, so it uses nothing from outside itself. */
 export function speakToStandIn(): void {
   const send = (message: PageMessage) => parent.postMessage(message, '*')
-  const tell = () => {
+  const tell = ({ type }: Event) => {
     const icons = [...document.querySelectorAll<HTMLLinkElement>('link[rel~="icon"]')].map(({ href }) => href)
-    send({ type: 'mv-page-state', url: location.href, title: document.title, icons })
+    send({ type: 'mv-page-state', isNew: type !== 'hashchange' && type !== 'popstate', url: location.href, title: document.title, icons })
   }
   addEventListener('message', async ({ data, source }: MessageEvent<PageOrder>) => {
     if (source !== parent || data.type !== 'mv-page-script') return

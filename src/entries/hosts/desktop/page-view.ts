@@ -32,18 +32,22 @@ function toPageView(view: PageView, frame: HTMLIFrameElement): PageView {
   let position = -1
   let isLoading = false
   let isOwnStep = false
+  let loads = 0
 
   const tell = (event: string, detail: Record<string, unknown> = {}) => view.dispatchEvent(Object.assign(new Event(event), detail))
   /** What a page of another server says of itself. */
-  let told: { url: string; title: string } | null = null
+  let told: Extract<PageMessage, { type: 'mv-page-state' }> | null = null
   const address = () => ownWindow(frame)?.location.href ?? told?.url ?? visited[position] ?? 'about:blank'
   const run = async (code: string) => {
     const page = ownWindow(frame) as (Window & { eval(code: string): unknown }) | null
     if (page) return page.eval(code)
-    // Pages of other servers tell of themselves a moment after they have loaded.
-    for (let look = 0; !told && look < 10; look += 1) await new Promise((resolve) => setTimeout(resolve, 50))
-    if (!told) throw new Error('Scripts work only on pages of this server here, and on those that help')
+    if (!(await listen())) throw new Error('Scripts work only on pages of this server here, and on those that help')
     return runInOtherPage(frame, code)
+  }
+  /** Pages of other servers tell of themselves a moment after they have loaded. */
+  const listen = async () => {
+    for (let look = 0; !told && look < 50; look += 1) await new Promise((resolve) => setTimeout(resolve, 10))
+    return told
   }
   const visit = (url: string) => {
     visited = [...visited.slice(0, position + 1), url]
@@ -64,8 +68,12 @@ function toPageView(view: PageView, frame: HTMLIFrameElement): PageView {
   }
 
   frame.style.cssText = 'border:0;width:100%;height:100%;display:block;background:white'
-  frame.addEventListener('load', () => {
+  frame.addEventListener('load', async () => {
     const page = ownWindow(frame)
+    const load = (loads += 1)
+    told = null
+    const heard = page ? null : await listen()
+    if (load !== loads) return
     const url = address()
     if (url === 'about:blank') return
     // A link in the page leads on by itself.
@@ -75,10 +83,10 @@ function toPageView(view: PageView, frame: HTMLIFrameElement): PageView {
     isLoading = false
     tell('did-navigate', { url })
     tell('dom-ready')
+    const icons = page ? [...page.document.querySelectorAll<HTMLLinkElement>('link[rel~="icon"]')].map(({ href }) => href) : (heard?.icons ?? [])
+    tell('page-title-updated', { title: page?.document.title ?? heard?.title ?? url, explicitSet: true })
+    if (icons.length > 0) tell('page-favicon-updated', { favicons: icons })
     if (page) {
-      tell('page-title-updated', { title: page.document.title, explicitSet: true })
-      const icons = [...page.document.querySelectorAll<HTMLLinkElement>('link[rel~="icon"]')].map(({ href }) => href)
-      if (icons.length > 0) tell('page-favicon-updated', { favicons: icons })
       for (const event of ['hashchange', 'popstate']) {
         page.addEventListener(event, () => tell('did-navigate-in-page', { url: page.location.href, isMainFrame: true }))
       }
@@ -93,7 +101,7 @@ function toPageView(view: PageView, frame: HTMLIFrameElement): PageView {
     const before = told
     told = data
     if (isLoading || !before) return
-    if (before.url !== data.url) tell('did-navigate-in-page', { url: data.url, isMainFrame: true })
+    if (!data.isNew && before.url !== data.url) tell('did-navigate-in-page', { url: data.url, isMainFrame: true })
     tell('page-title-updated', { title: data.title, explicitSet: true })
     if (data.icons.length > 0) tell('page-favicon-updated', { favicons: data.icons })
   })
