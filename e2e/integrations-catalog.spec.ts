@@ -1,7 +1,7 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { openSettings } from './panels-and-settings'
-import { expect, openWindow, test } from './workspace'
+import { createRepository, expect, git, openWindow, test } from './workspace'
 
 test('integrations are set up in one step, tell what they need, and leave the user’s own servers alone', async ({ page, workspace }) => {
   const folder = join(workspace.home, '.config/opencode')
@@ -9,6 +9,14 @@ test('integrations are set up in one step, tell what they need, and leave the us
   const own = { type: 'local', command: ['my-own-browser'] }
   await mkdir(folder, { recursive: true })
   await writeFile(file, JSON.stringify({ mcp: { servers: { playwright: own } } }))
+  const repository = await createRepository(join(workspace.home, 'chrome-devtools-mcp.git'))
+  for (const name of ['chrome-devtools', 'a11y-debugging', 'debug-optimize-lcp', 'memory-leak-debugging']) {
+    await mkdir(join(repository, 'skills', name), { recursive: true })
+    await writeFile(join(repository, 'skills', name, 'SKILL.md'), `---\nname: ${name}\ndescription: Looks for barriers\n---\nLook.\n`)
+  }
+  await git(repository, 'add', '.')
+  await git(repository, 'commit', '--message=Add skills')
+  await writeFile(join(workspace.home, '.gitconfig'), `[url "file://${workspace.home}/"]\n\tinsteadOf = https://github.com/ChromeDevTools/\n`)
   const readServers = async () => (JSON.parse(await readFile(file, 'utf8')) as { mcp: { servers: object } }).mcp.servers
   // One that lets nobody in without an account.
   await page.route(/\/api\/mcp(\?|$)/, async (route) => {
@@ -31,7 +39,7 @@ test('integrations are set up in one step, tell what they need, and leave the us
   const supabase = page.getByRole('region', { name: 'Supabase' })
   await supabase.getByLabel('Project ID').fill('harbour')
   await supabase.getByRole('button', { name: 'All integrations' }).click()
-  await catalog.getByRole('button', { name: /^Supabase/ }).click()
+  await catalog.getByRole('region', { name: 'Featured' }).getByRole('button', { name: /^Supabase/ }).click()
   await supabase.getByLabel('Access token').fill('salt')
   await supabase.getByRole('button', { name: 'Set up' }).click()
   const question = page.getByRole('dialog', { name: 'Set up Supabase?' })
@@ -51,4 +59,18 @@ test('integrations are set up in one step, tell what they need, and leave the us
   await page.getByRole('dialog', { name: 'Remove Sentry?' }).getByRole('button', { name: 'Remove' }).click()
   await expect(sentry.getByRole('button', { name: 'Set up' })).toBeVisible()
   expect(Object.keys(await readServers())).toEqual(['playwright', 'supabase'])
+
+  // A server with its skills, which lie in a repository.
+  await sentry.getByRole('button', { name: 'All integrations' }).click()
+  await catalog.getByRole('button', { name: 'Set up Chrome DevTools' }).click()
+  await page.getByRole('dialog', { name: 'Set up Chrome DevTools?' }).getByRole('button', { name: 'Set up' }).click()
+  await catalog.getByRole('button', { name: /^Chrome DevTools/ }).click()
+  const devtools = page.getByRole('region', { name: 'Chrome DevTools' })
+  await devtools.getByRole('button', { name: 'Open a11y-debugging in settings' }).click()
+  await expect(page.getByRole('dialog', { name: 'Settings' }).getByText('Looks for barriers').first()).toBeVisible()
+  await page.keyboard.press('Escape')
+  await devtools.getByRole('button', { name: 'Remove' }).click()
+  await expect(page.getByRole('dialog', { name: 'Remove Chrome DevTools?' })).toContainText('skills/a11y-debugging')
+  await page.getByRole('dialog', { name: 'Remove Chrome DevTools?' }).getByRole('button', { name: 'Remove' }).click()
+  await expect(devtools.getByRole('button', { name: 'Set up' })).toBeVisible()
 })

@@ -1,26 +1,34 @@
 import { useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { Translate } from '../../i18n/translate'
-import { McpStatusPill } from '../../settings/agent/mcp/mcp-status'
-import { StatusBadge } from '../../ui/badges'
 import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import { SearchInput } from '../../ui/search-input'
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
 import { Spinner } from '../../ui/spinner'
-import { catalogCategories, type CatalogCategory, catalogEntries, type CatalogEntry } from './catalog-entries'
-import { catalogInputsComplete, type EntryState } from './catalog-servers'
+import { catalogEntries, featuredEntries } from './catalog-entries'
+import { catalogCategories, type CatalogCategory, type CatalogEntry } from './catalog-entry'
+import { catalogInputsComplete } from './catalog-servers'
 import { answersFor, openCatalogEntry, useCatalogStore } from './catalog-store'
-import { installCatalogEntry } from './install-entry'
+import type { EntryState } from './entry-state'
+import { EntryStatus, type StatusOfServers } from './entry-status'
+import { installCatalogParts } from './install-entry'
 
-type CatalogListProps = { stateOf(entry: CatalogEntry): EntryState; directory: string | null }
+type CatalogListProps = { stateOf(entry: CatalogEntry): EntryState; servers: StatusOfServers; directory: string | null }
 
-export function CatalogList({ stateOf, directory }: CatalogListProps) {
+export function CatalogList({ stateOf, servers, directory }: CatalogListProps) {
   const { t } = useI18n()
   const [query, setQuery] = useState('')
   const [category, setCategory] = useState<CatalogCategory | 'all'>('all')
   const wanted = query.trim()
-  const shown = catalogEntries.filter((entry) => (category === 'all' || entry.category === category) && matches(entry, wanted, t))
+  const shown = catalogEntries.filter((entry) => (category === 'all' || entry.categories.includes(category)) && matches(entry, wanted, t))
+  const featured = wanted === '' && category === 'all' ? featuredEntries.flatMap((id) => catalogEntries.filter((entry) => entry.id === id)) : []
+  const sections = [
+    { id: 'featured', entries: featured } as const,
+    ...catalogCategories
+      .filter((id) => category === 'all' || category === id)
+      .map((id) => ({ id, entries: shown.filter(({ categories }) => categories.includes(id)) })),
+  ]
   return (
     <>
       <p className="mb-4 text-muted-foreground">{t('integrationsCatalog.page.description')}</p>
@@ -34,30 +42,27 @@ export function CatalogList({ stateOf, directory }: CatalogListProps) {
         />
       </div>
       {shown.length === 0 && <p role="status" className="pt-7 text-muted-foreground">{t('integrationsCatalog.empty.noMatches', { query: wanted })}</p>}
-      {catalogCategories.map((section) => {
-        const entries = shown.filter((entry) => entry.category === section)
-        return entries.length > 0 && (
-          <section key={section} className="flex flex-col gap-2.5 pt-7">
-            <h2 className="font-semibold">{t(`integrationsCatalog.category.${section}`)}</h2>
-            <ul className="grid grid-cols-[repeat(auto-fill,minmax(min(100%,20rem),1fr))] gap-2.5">
-              {entries.map((entry) => <CatalogCard key={entry.id} entry={entry} state={stateOf(entry)} directory={directory} />)}
-            </ul>
-          </section>
-        )
-      })}
+      {sections.map(({ id, entries }) => entries.length > 0 && (
+        <section key={id} aria-label={t(`integrationsCatalog.category.${id}`)} className="flex flex-col gap-2.5 pt-7">
+          <h2 className="font-semibold">{t(`integrationsCatalog.category.${id}`)}</h2>
+          <ul className="grid grid-cols-[repeat(auto-fill,minmax(min(100%,20rem),1fr))] gap-2.5">
+            {entries.map((entry) => <CatalogCard key={entry.id} entry={entry} state={stateOf(entry)} servers={servers} directory={directory} />)}
+          </ul>
+        </section>
+      ))}
     </>
   )
 }
 
 /** Each word has to stand in one of its texts. */
-function matches({ name, publisher, descriptionKey, category }: CatalogEntry, query: string, t: Translate): boolean {
-  const text = [name, publisher, t(descriptionKey), t(`integrationsCatalog.category.${category}`)].join('\n').toLowerCase()
+function matches({ name, publisher, descriptionKey, categories }: CatalogEntry, query: string, t: Translate): boolean {
+  const text = [name, publisher, t(descriptionKey), ...categories.map((category) => t(`integrationsCatalog.category.${category}`))].join('\n').toLowerCase()
   return query.toLowerCase().split(/\s+/).every((word) => text.includes(word))
 }
 
-type CatalogCardProps = { entry: CatalogEntry; state: EntryState; directory: string | null }
+type CatalogCardProps = { entry: CatalogEntry; state: EntryState; servers: StatusOfServers; directory: string | null }
 
-function CatalogCard({ entry, state, directory }: CatalogCardProps) {
+function CatalogCard({ entry, state, servers, directory }: CatalogCardProps) {
   const { t } = useI18n()
   const { id, name, descriptionKey, icon } = entry
   return (
@@ -67,18 +72,17 @@ function CatalogCard({ entry, state, directory }: CatalogCardProps) {
         <span className="flex min-w-0 flex-col gap-0.5">
           <span className="flex flex-wrap items-center gap-x-2 gap-y-1">
             <bdi className="font-semibold">{name}</bdi>
-            {state.kind === 'installed' && <McpStatusPill {...state} isEnabled={!state.server.disabled} hasFailed={state.statusError !== null} />}
-            {state.kind === 'taken' && <StatusBadge>{t('integrationsCatalog.status.taken')}</StatusBadge>}
+            <EntryStatus state={state} servers={servers} />
           </span>
           <span className="text-meta text-muted-foreground">{t(descriptionKey)}</span>
         </span>
       </button>
-      {state.kind === 'absent' && <AddButton entry={entry} directory={directory} />}
+      {state.kind === 'absent' && <AddButton entry={entry} state={state} directory={directory} />}
     </li>
   )
 }
 
-function AddButton({ entry, directory }: Omit<CatalogCardProps, 'state'>) {
+function AddButton({ entry, state, directory }: Omit<CatalogCardProps, 'servers'>) {
   const { t } = useI18n()
   const installingId = useCatalogStore((state) => state.installingId)
   if (installingId === entry.id) {
@@ -86,7 +90,7 @@ function AddButton({ entry, directory }: Omit<CatalogCardProps, 'state'>) {
   }
   const add = () => {
     // What it asks for first stands on its page.
-    if (catalogInputsComplete(entry, answersFor(entry.id))) void installCatalogEntry(entry, directory)
+    if (catalogInputsComplete(entry, answersFor(entry.id))) void installCatalogParts(entry, state.parts, directory)
     else openCatalogEntry(entry.id)
   }
   return (

@@ -1,21 +1,17 @@
 import type { McpServerConfig, McpServerDraft } from '../../config/catalogues/mcp-servers'
-import type { McpServerStatus } from '../../config/catalogues/mcp-status-store'
 import { parseUrl } from '../../lib/parse-url'
 import { newMcpDraft } from '../../settings/agent/mcp/mcp-drafts'
 import { pluginPackageName } from '../../settings/agent/plugins/plugin-names'
-import type { CatalogEntry } from './catalog-entries'
-
-/** What is there of an entry in the configuration. */
-export type EntryState =
-  | { kind: 'unknown' | 'absent' }
-  | { kind: 'installed'; server: McpServerConfig; status: McpServerStatus | undefined; statusError: string | null }
-  /** The user has another server of that name. */
-  | { kind: 'taken' }
+import type { CatalogEntry, CatalogServer } from './catalog-entry'
 
 /** What was typed for an entry before it is installed. */
 export type CatalogAnswers = { inputs: Readonly<Record<string, string>>; token: string }
 
 export const noAnswers: CatalogAnswers = { inputs: {}, token: '' }
+
+export function serverOf({ components }: CatalogEntry): CatalogServer | undefined {
+  return components.find((component) => component.kind === 'mcp')
+}
 
 /** Puts what was typed in the place of its name in braces. */
 export function fillCatalogTemplate(text: string, inputs: CatalogAnswers['inputs']): string {
@@ -23,12 +19,13 @@ export function fillCatalogTemplate(text: string, inputs: CatalogAnswers['inputs
 }
 
 /** Whether all is there that the server can't do without. */
-export function catalogInputsComplete({ inputs = [], server }: CatalogEntry, answers: CatalogAnswers): boolean {
-  const needsToken = server.token !== undefined && !server.token.isOptional
-  return inputs.every(({ id }) => answers.inputs[id]?.trim()) && (!needsToken || answers.token.trim() !== '')
+export function catalogInputsComplete(entry: CatalogEntry, answers: CatalogAnswers): boolean {
+  const token = serverOf(entry)?.token
+  const needsToken = token !== undefined && !token.isOptional
+  return (entry.inputs ?? []).every(({ id }) => answers.inputs[id]?.trim()) && (!needsToken || answers.token.trim() !== '')
 }
 
-export function buildCatalogMcpForm({ id, server }: CatalogEntry, answers: CatalogAnswers): McpServerDraft {
+export function buildCatalogMcpForm(id: string, server: CatalogServer, answers: CatalogAnswers): McpServerDraft {
   const form = newMcpDraft(id)
   // A key that was copied from a narrow page may have line breaks.
   const token = answers.token.replace(/\s+/g, '')
@@ -41,9 +38,9 @@ export function buildCatalogMcpForm({ id, server }: CatalogEntry, answers: Catal
   return { ...form, command: ['npx', '-y', `${server.package}@latest`, ...options], environment }
 }
 
-/** Whether this is the entry's server, however it was set up. Another one of the same name is the user's own. */
-export function isServerOf({ id, server }: CatalogEntry, { name, type, url = '', command = [] }: McpServerConfig): boolean {
-  if (name !== id || type !== server.type) return false
+/** Whether this is that server, however it was set up. Another one of the same name is the user's own. */
+export function isServerOf(server: CatalogServer, { type, url = '', command = [] }: McpServerConfig): boolean {
+  if (type !== server.type) return false
   if (server.type === 'remote') return parseUrl(url)?.host === new URL(server.url).host
   return command.some((word) => pluginPackageName(word) === server.package)
 }

@@ -2,58 +2,63 @@ import type { ReactNode } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { SettingsCard, SettingsCardRow } from '../../kit/settings/settings-card'
 import { ConnectionCard } from '../../settings/agent/mcp/connection-card'
-import { chooseMcpServer } from '../../settings/agent/mcp/mcp-selection'
-import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { openExternalLink } from '../../ui/external-link'
 import { Icon } from '../../ui/icons/icon'
 import { LinkButton } from '../../ui/link-button'
-import type { CatalogEntry } from './catalog-entries'
-import { buildCatalogMcpForm, type EntryState, noAnswers } from './catalog-servers'
+import type { CatalogEntry } from './catalog-entry'
+import { ComponentRow } from './component-row'
 import { EntrySetup } from './entry-setup'
-import { describeServer, uninstallCatalogEntry } from './install-entry'
+import type { EntryState } from './entry-state'
+import type { StatusOfServers } from './entry-status'
+import { uninstallCatalogEntry } from './uninstall-entry'
 
-type EntryPageProps = { entry: CatalogEntry; state: EntryState; directory: string | null }
+type EntryPageProps = { entry: CatalogEntry; state: EntryState; servers: StatusOfServers; directory: string | null }
+
+const kinds = ['mcp', 'skill', 'plugin', 'extension'] as const
 
 /** All about one entry: what it needs before it is set up, and how it does afterwards. */
-export function EntryPage({ entry, state, directory }: EntryPageProps) {
+export function EntryPage({ entry, state, servers: { statusOf, statusError }, directory }: EntryPageProps) {
   const { t } = useI18n()
-  const { id, descriptionKey, publisher, category, homepage, icon } = entry
-  const isThere = state.kind === 'installed' || state.kind === 'taken'
-  const manage = () => {
-    chooseMcpServer(id)
-    useUIStore.getState().requestSettingsJump('mcp')
-  }
+  const { id, descriptionKey, publisher, categories, homepage, icon } = entry
+  const { kind, parts } = state
+  const missing = parts.filter(({ found }) => found === null)
+  const isAnyThere = parts.some(({ found }) => found && found !== 'taken')
+  const server = parts.flatMap(({ found }) => (found && found !== 'taken' && found.kind === 'mcp' ? [found.server] : []))[0]
   return (
     <>
-      <div className="mb-7 flex flex-wrap items-center gap-x-4 gap-y-3">
+      <div className="flex flex-wrap items-center gap-x-4 gap-y-3">
         <span className="grid size-12 shrink-0 place-items-center rounded-lg bg-active text-muted-foreground"><Icon name={icon} className="size-6" /></span>
         <p className="min-w-0 flex-[1_1_14rem]">{t(descriptionKey)}</p>
-        {isThere && <Button variant="outline" size="sm" onClick={manage}>{t('integrationsCatalog.action.manage')}</Button>}
-        {state.kind === 'installed' && (
-          <Button variant="destructive" size="sm" onClick={() => void uninstallCatalogEntry(entry, state.server, directory)}>
+        {isAnyThere && (
+          <Button variant="destructive" size="sm" onClick={() => void uninstallCatalogEntry(entry, parts, directory)}>
             {t('integrationsCatalog.action.uninstall')}
           </Button>
         )}
       </div>
-      {state.kind === 'taken' && <p className="text-muted-foreground">{t('integrationsCatalog.status.takenHint', { name: id })}</p>}
-      {state.kind === 'absent' && <EntrySetup entry={entry} directory={directory} />}
-      {state.kind === 'installed' && <div><ConnectionCard name={id} {...state} isEnabled={!state.server.disabled} directory={directory} /></div>}
-      <div className="pt-7">
-        <SettingsCard title={t('integrationsCatalog.detail.info')}>
-          <Fact label={t('integrationsCatalog.info.developer')}>{publisher}</Fact>
-          <Fact label={t('integrationsCatalog.info.category')}>{t(`integrationsCatalog.category.${category}`)}</Fact>
-          <Fact label={t('integrationsCatalog.info.website')}>
-            <LinkButton className="text-start wrap-anywhere" onClick={() => void openExternalLink(homepage)}>{homepage.replace(/^https:\/\//, '')}</LinkButton>
-          </Fact>
-          <Fact label={t('integrationsCatalog.group.mcp')}>
-            <code dir="ltr" className="font-mono text-code wrap-anywhere">
-              {describeServer(state.kind === 'installed' ? state.server : buildCatalogMcpForm(entry, noAnswers))}
-            </code>
-          </Fact>
-        </SettingsCard>
-        <p className="pt-3 text-meta text-muted-foreground">{t('integrationsCatalog.detail.dataNote')}</p>
-      </div>
+      {kind === 'taken' && <p className="pt-7 text-muted-foreground">{t('integrationsCatalog.status.takenHint')}</p>}
+      {kind !== 'unknown' && missing.length > 0 && <div className="pt-7"><EntrySetup entry={entry} missing={missing} directory={directory} /></div>}
+      {server && (
+        <div className="pt-7">
+          <ConnectionCard name={id} status={statusOf(id)} statusError={statusError} isEnabled={!server.disabled} directory={directory} />
+        </div>
+      )}
+      {kinds.map((component) => {
+        const own = parts.filter((part) => part.component.kind === component)
+        return own.length > 0 && (
+          <SettingsCard key={component} title={t(`integrationsCatalog.group.${component}`)}>
+            {own.map((part, index) => <ComponentRow key={index} entry={entry} part={part} />)}
+          </SettingsCard>
+        )
+      })}
+      <SettingsCard title={t('integrationsCatalog.detail.info')}>
+        <Fact label={t('integrationsCatalog.info.developer')}>{publisher}</Fact>
+        <Fact label={t('integrationsCatalog.info.category')}>{categories.map((category) => t(`integrationsCatalog.category.${category}`)).join(', ')}</Fact>
+        <Fact label={t('integrationsCatalog.info.website')}>
+          <LinkButton className="text-start wrap-anywhere" onClick={() => void openExternalLink(homepage)}>{homepage.replace(/^https:\/\//, '')}</LinkButton>
+        </Fact>
+      </SettingsCard>
+      <p className="pt-3 text-meta text-muted-foreground">{t('integrationsCatalog.detail.dataNote')}</p>
     </>
   )
 }

@@ -6,27 +6,39 @@ import { openExternalLink } from '../../ui/external-link'
 import { Input } from '../../ui/input'
 import { LinkButton } from '../../ui/link-button'
 import { Spinner } from '../../ui/spinner'
-import type { CatalogEntry } from './catalog-entries'
+import type { CatalogEntry } from './catalog-entry'
 import { catalogInputsComplete, noAnswers } from './catalog-servers'
 import { changeAnswers, useCatalogStore } from './catalog-store'
-import { installCatalogEntry } from './install-entry'
+import type { CatalogPart } from './entry-state'
+import { installCatalogParts } from './install-entry'
 
-/** What the server has to know first, and the button that sets it up. */
-export function EntrySetup({ entry, directory }: { entry: CatalogEntry; directory: string | null }) {
+type EntrySetupProps = {
+  entry: CatalogEntry
+  /** What is not there yet. */
+  missing: readonly CatalogPart[]
+  directory: string | null
+}
+
+/** What has to be known first, and the button that sets everything up. */
+export function EntrySetup({ entry, missing, directory }: EntrySetupProps) {
   const { t } = useI18n()
   const fieldId = useId()
-  const { id, inputs = [], server: { type, token } } = entry
+  const { id } = entry
+  const server = missing.map(({ component }) => component).find((component) => component.kind === 'mcp')
+  const token = server?.token
+  const inputs = server ? (entry.inputs ?? []) : []
   const answers = useCatalogStore((state) => state.answers[id]) ?? noAnswers
   const installingId = useCatalogStore((state) => state.installingId)
   const isInstalling = installingId === id
   const tokenPage = token?.page
+  const isReady = !server || catalogInputsComplete(entry, answers)
   return (
     <form
       noValidate
       className="flex flex-col gap-4 rounded-lg border bg-elevated p-3.5"
       onSubmit={(event) => {
         event.preventDefault()
-        if (catalogInputsComplete(entry, answers)) void installCatalogEntry(entry, directory)
+        if (isReady) void installCatalogParts(entry, missing, directory)
       }}
     >
       {inputs.map((input) => (
@@ -56,8 +68,8 @@ export function EntrySetup({ entry, directory }: { entry: CatalogEntry; director
         </div>
       )}
       <div className="flex flex-wrap items-center justify-end gap-x-6 gap-y-3">
-        <p className="min-w-0 flex-[1_1_14rem] text-meta text-muted-foreground">{t(`integrationsCatalog.note.${type}`)}</p>
-        <Button type="submit" disabled={installingId !== null || !catalogInputsComplete(entry, answers)}>
+        <p className="min-w-0 flex-[1_1_14rem] text-meta text-muted-foreground">{server && t(`integrationsCatalog.note.${server.type}`)}</p>
+        <Button type="submit" disabled={installingId !== null || !isReady}>
           {isInstalling && <Spinner className="size-3.5" />}
           {t(isInstalling ? 'integrationsCatalog.action.installing' : 'integrationsCatalog.action.install')}
         </Button>
