@@ -8,6 +8,8 @@ import type { SpaceKeeper } from './space-keeper'
 
 /** These calls are about the user's own machine, whatever folder a window shows. */
 const notOfFolders = /^\/api\/(git\/(identities|ssh-keys|host-key)|fs\/home)(\/|$)/
+/** Here OpenCode answers, which each space has its own of. */
+const ofOpenCode = /^\/api\/fs\/(find$|read\/)/
 const passedOnHeaders = ['accept', 'content-type', 'if-match', 'if-none-match', 'range', 'x-opencode-directory', 'x-opencode-directory-encoding']
 
 /** Calls about files and git in an isolated space are answered there. It comes before the rooms that answer them here. */
@@ -15,7 +17,7 @@ export const spaceFilesRoom: Room = ({ http }, services) => {
   const keeper = services.spaces as SpaceKeeper
 
   async function answerInSpace({ req }: Context, next: () => Promise<void>): Promise<Response | void> {
-    if (keeper.book.spaces.length === 0 || notOfFolders.test(req.path)) return next()
+    if (keeper.book.spaces.length === 0 || notOfFolders.test(req.path) || ofOpenCode.test(req.path)) return next()
     const id = await findSpace(req.raw)
     if (id === null) return next()
     const { running } = keeper.requireWork(id)

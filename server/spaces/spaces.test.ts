@@ -138,6 +138,7 @@ describe.skipIf(!hasPodman)(`spaces in real containers${hasPodman ? '' : ' (not 
     expect(await call('POST', '/api/fs/write', { path: `${inside}/written`, content: 'from a window' })).toMatchObject({ success: true })
     expect(await inSpace('cat written')).toBe('from a window')
     expect(await call('GET', `/api/git/status?directory=${inside}`)).toMatchObject({ current: 'main', files: expect.arrayContaining([expect.objectContaining({ path: 'written' })]) })
+    expect(await call('GET', `/api/fs/find?query=b.txt&location%5Bdirectory%5D=${inside}`)).toMatchObject({ data: [{ path: 'b.txt' }] })
     // A repository can name programs that git starts. Here they would be the user's own.
     await inSpace(`git config core.fsmonitor "touch ${join(folder, 'outside')}; false"; git config filter.x.clean "touch ${join(folder, 'outside')}"; echo "* filter=x" > .gitattributes`)
     await call('GET', `/api/git/status?directory=${inside}`)

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { Composer } from '../../chat/composer/composer-types'
 import { changeComposerText, getComposerText } from '../../chat/composer/content/composer-texts'
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { refreshGitState } from '../../git/state/read-branch'
 import { useGitStore } from '../../git/state/git-store'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -21,6 +22,7 @@ export function ParallelBar({ composer: { target } }: { composer: Composer }) {
   const { identity, directory } = target
   const draft = useParallelDraft(identity)
   const isNoRepository = useGitStore(({ directories }) => directories.get(directory)?.isGitRepo === false)
+  const whyShared = spaceIdOfDirectory(directory) !== null ? 'inSpace' : isNoRepository ? 'noRepository' : null
   const [isOpen, setOpen] = useState(false)
   useEffect(() => {
     refreshGitState(directory).catch(() => {})
@@ -34,7 +36,7 @@ export function ParallelBar({ composer: { target } }: { composer: Composer }) {
   }
   const readText = () => getComposerText(identity).text
   const { variants, active, judge } = draft
-  const isIsolated = draft.isolate && !isNoRepository
+  const isIsolated = draft.isolate && !whyShared
   const summary = [
     t(isIsolated ? 'chat.parallel.isolation.worktrees' : 'chat.parallel.isolation.shared'),
     ...(judge ? [t('chat.parallel.fuse.judge', { model: judge.displayName ?? judge.modelID })] : []),
@@ -78,7 +80,7 @@ export function ParallelBar({ composer: { target } }: { composer: Composer }) {
         onOpenChange={setOpen}
         draft={draft}
         directory={directory}
-        isNoRepository={isNoRepository}
+        whyShared={whyShared}
         onChange={change}
         onAddVariant={() => {
           setOpen(false)

@@ -18,7 +18,8 @@ type ParallelSettingsProps = {
   onOpenChange(open: boolean): void
   draft: ParallelDraft
   directory: string
-  isNoRepository: boolean
+  /** Null: there can be worktrees. */
+  whyShared: 'inSpace' | 'noRepository' | null
   onChange(draft: ParallelDraft): void
   onAddVariant(): void
 }
@@ -39,16 +40,16 @@ export function ParallelSettings(props: ParallelSettingsProps) {
   )
 }
 
-function SettingsForm({ onOpenChange, draft, directory, isNoRepository, onChange, onAddVariant }: ParallelSettingsProps) {
+function SettingsForm({ onOpenChange, draft, directory, whyShared, onChange, onAddVariant }: ParallelSettingsProps) {
   const { t } = useI18n()
   const id = useId()
   const { isolate, baseBranch, setupCommands, judge, variants, active } = draft
-  const isIsolated = isolate && !isNoRepository
+  const isIsolated = isolate && !whyShared
   const branches = useBranches(isIsolated ? directory : null)
   const change = (fields: Partial<ParallelDraft>) => onChange({ ...draft, ...fields })
   const [firstModel] = variants[active]!.models
-  const where = t(isNoRepository
-    ? 'chat.parallel.settings.noRepository'
+  const where = t(whyShared
+    ? `chat.parallel.settings.${whyShared}`
     : isIsolated ? 'chat.parallel.settings.whereWorktreesHint' : 'chat.parallel.settings.whereSharedHint')
 
   return (
@@ -59,7 +60,7 @@ function SettingsForm({ onOpenChange, draft, directory, isNoRepository, onChange
           aria-label={t('chat.parallel.settings.whereTitle')}
           value={isIsolated ? 'worktrees' : 'shared'}
           options={[
-            { value: 'worktrees', label: t('chat.parallel.settings.whereWorktrees'), disabled: isNoRepository },
+            { value: 'worktrees', label: t('chat.parallel.settings.whereWorktrees'), disabled: whyShared !== null },
             { value: 'shared', label: t('chat.parallel.settings.whereShared') },
           ]}
           onChange={(value) => change({ isolate: value === 'worktrees' })}

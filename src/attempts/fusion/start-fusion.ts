@@ -1,6 +1,7 @@
 import { startWork } from '../../chat/outbox/start-work'
 import { renderMagicPrompt } from '../../config/magic-prompts'
 import type { MultirunMetadata } from '../../contract/sessions'
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { findProjectForPath } from '../../git/worktrees/draft-worktree'
 import { snapshotWorktree } from '../../git/worktrees/worktrees-api'
 import { createSessionId } from '../../lib/message-id'
@@ -36,7 +37,9 @@ export async function startFusion({ run, sources, judge, agent }: Fusion): Promi
   const finished = read.filter(({ reply }) => reply)
   if (finished.length < 2) throw new NothingToFuseError('Fewer than two attempts have an answer')
   const [first] = finished
-  const project = findProjectForPath(first!.source.session.directory)
+  const { directory } = first!.source.session
+  // What was answered in an isolated space must not guide an agent outside.
+  const project = spaceIdOfDirectory(directory) === null ? findProjectForPath(directory) : null
   const isCode = project !== null && isAboutCode(finished.map(({ diff }) => diff))
 
   const attempts: FusionAttempt[] = []
@@ -64,7 +67,7 @@ export async function startFusion({ run, sources, judge, agent }: Fusion): Promi
   startWork({
     place: {
       sessionId,
-      directory: project?.path ?? first!.source.session.directory,
+      directory: project?.path ?? directory,
       selectedProjectId: project?.id,
       title: [run.title, labelOfMember({ membership })].join(' · '),
       metadata: { multirun: membership },

@@ -1,4 +1,5 @@
 import type { MultirunMetadata } from '../../contract/sessions'
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { startWork, type WorkPlace } from '../../chat/outbox/start-work'
 import type { ComposerContent } from '../../chat/composer/content/composer-content'
 import { createSessionId } from '../../lib/message-id'
@@ -59,7 +60,9 @@ export function startLane({ run, lane, content, place, agent, worktree }: NewLan
   const sessionId = createSessionId()
   const name = nameOfLane(lane, run.groupSlug)
   const projectId = place.selectedProjectId
-  const ownWorktree = worktree && projectId ? {
+  // Worktrees lie on the server's machine, where nothing holds back what was begun in an isolated space.
+  const canLeave = spaceIdOfDirectory(place.directory) === null
+  const ownWorktree = worktree && projectId && canLeave ? {
     requestId: createWorktreeRequestId(), projectId, from: place.directory, startGroup: run.group.id, setupCommands: worktree.setupCommands,
     wish: { mode: 'new' as const, preferredName: name, branchName: name, worktreeName: name, startRef: worktree.startRef },
   } : undefined

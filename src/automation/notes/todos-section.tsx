@@ -15,15 +15,16 @@ import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { SortableList, SortHandle } from '../../ui/sorting/sortable-list'
 import { toast } from '../../ui/toast'
 import { projectContextOf } from '../context/project-context-store'
-import { startAgentWork } from '../work/start-agent-work'
+import { placeOfWork, startAgentWork } from '../work/start-agent-work'
 import { StartDialog, type StartRequest } from '../work/start-dialog'
 import { useCanMakeWorktree } from '../work/use-can-make-worktree'
 import { EntryField } from './entry-field'
 import { EntryMenu, shownWithEntry } from './entry-parts'
 import { matchesQuery, type SectionProps } from './section-props'
 
-export function TodosSection({ project, entry, query }: SectionProps) {
+export function TodosSection({ project, directory, entry, query }: SectionProps) {
   const { t } = useI18n()
+  const place = placeOfWork(project, directory)
   const context = projectContextOf(project.id)
   const [request, setRequest] = useState<StartRequest | null>(null)
   const todos = entry.todos.filter(({ text }) => matchesQuery(query, text))
@@ -32,14 +33,14 @@ export function TodosSection({ project, entry, query }: SectionProps) {
   const start = (text: string, isInWorktree: boolean) => {
     setRequest({
       isInWorktree,
-      directory: project.path,
+      directory: place.path,
       subject: text,
       async start(choice) {
         try {
           const [prompt, instructions] = await Promise.all([
             renderMagicPrompt('plan.todo.visible', { todo_text: text }), renderMagicPrompt('plan.todo.instructions', { todo_text: text }),
           ])
-          await startAgentWork({ project, choice, isInWorktree, prompt, instructions, notice: t('rightSidebar.contextNotesTodo.toast.sentToNewSession') })
+          await startAgentWork({ project: place, choice, isInWorktree, prompt, instructions, notice: t('rightSidebar.contextNotesTodo.toast.sentToNewSession') })
         } catch (error) {
           toast.failure(t('rightSidebar.contextNotesTodo.toast.sendTodoFailed'), error)
         }
@@ -80,7 +81,7 @@ export function TodosSection({ project, entry, query }: SectionProps) {
               <TodoRow
                 key={todo.id}
                 todo={todo}
-                project={project}
+                project={place}
                 onComplete={(completed) => void context.completeTodo(todo.id, completed).catch(tellFailure)}
                 onDelete={() => void context.deleteTodo(todo.id).catch(tellFailure)}
                 onStart={(isInWorktree) => start(todo.text, isInWorktree)}

@@ -26,7 +26,7 @@ import { watchProjectContext } from '../context/watch-project-context'
 import { usualBudget } from '../goals/usual-budget'
 import { KeptTextNotice } from '../notes/kept-text-notice'
 import { useNotesPanelStore } from '../notes/notes-panel-store'
-import { startAgentWork } from '../work/start-agent-work'
+import { placeOfWork, startAgentWork } from '../work/start-agent-work'
 import { StartDialog, type StartRequest } from '../work/start-dialog'
 import { useCanMakeWorktree } from '../work/use-can-make-worktree'
 import { describePlanGoal, type PlanAction, writePlanPrompt } from './plan-instructions'
@@ -107,11 +107,12 @@ function OpenPlan({ project, directory, found: { plan, raw, version, path }, isG
   const [isEditing, setEditing] = useState(body === '')
   const [reading, setReading] = useState<HTMLElement | null>(null)
   const [request, setRequest] = useState<StartRequest | null>(null)
-  const canMakeWorktree = useCanMakeWorktree(project)
+  const workplace = placeOfWork(project, directory)
+  const canMakeWorktree = useCanMakeWorktree(workplace)
 
   const begin = (action: PlanAction, isInWorktree: boolean) => setRequest({
     isInWorktree,
-    directory: project.path,
+    directory: workplace.path,
     subject: plan.title,
     offersGoal: action === 'implement',
     async start(choice, isGoal) {
@@ -121,9 +122,9 @@ function OpenPlan({ project, directory, found: { plan, raw, version, path }, isG
         const { text } = kept.store.getState()
         const { title } = splitPlanText(text)
         const facts = { title: title || plan.title, text, path }
-        const texts = await writePlanPrompt(action, facts, isInWorktree)
+        const texts = await writePlanPrompt(action, facts, isInWorktree || workplace !== project)
         const goal = isGoal ? { objective: describePlanGoal(facts), tokenBudget: usualBudget(), plan: { projectId: project.id, planId: plan.id } } : undefined
-        const sessionId = await startAgentWork({ project, choice, isInWorktree, ...texts, goal, notice: t('rightSidebar.contextNotesTodo.toast.sentToNewSession') })
+        const sessionId = await startAgentWork({ project: workplace, choice, isInWorktree, ...texts, goal, notice: t('rightSidebar.contextNotesTodo.toast.sentToNewSession') })
         if (sessionId) await context.linkPlanSession(plan.id, sessionId)
       } catch (error) {
         toast.failure(t('rightSidebar.contextNotesTodo.toast.sendTodoFailed'), error)

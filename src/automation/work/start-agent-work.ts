@@ -1,4 +1,5 @@
 import { startWork } from '../../chat/outbox/start-work'
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import type { GoalWish } from '../../chat/sending/send-types'
 import { generateWorktreeName } from '../../git/worktrees/worktree-names'
 import { noteAttention, openSessionFor } from '../../sessions/attention'
@@ -8,6 +9,11 @@ import type { OwnWorktree } from '../../sessions/worktrees/own-worktree'
 import { createWorktreeRequestId } from '../../sessions/worktrees/pending-worktree-requests'
 import type { SessionChoice } from '../../kit/pickers/session-choice-rows'
 import { wrapSystemNote } from '../../lib/prompt/agent-notes'
+
+/** Where an agent begins that is sent off beside a chat of this folder: beside one of an isolated space it begins there. */
+export function placeOfWork(project: ScopeProject, directory: string): ScopeProject {
+  return spaceIdOfDirectory(directory) === null ? project : { ...project, path: directory }
+}
 
 export type AgentWork = {
   project: ScopeProject

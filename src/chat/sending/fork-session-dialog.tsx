@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useEffect, useState } from 'react'
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { refreshGitState } from '../../git/state/read-branch'
 import { useGitStore } from '../../git/state/git-store'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -53,7 +54,9 @@ function ForkForm(props: ForkSessionDialogProps) {
   const { choice, variants } = useOfferedChoice(wished, directory, 'forkSessionDialog')
   const ownProject = useSessionUiStore((state) => state.worktreeMetadata.get(sourceSessionId ?? '')?.projectDirectory)
   const repository = normalizePath(ownProject ?? worktreeProjectDirectory ?? directory)
-  const offersWorktree = useGitStore((state) => state.directories.get(repository)?.isGitRepo === true) && !isVSCodeWebView()
+  const isRepository = useGitStore((state) => state.directories.get(repository)?.isGitRepo === true)
+  // A worktree would lie outside of an isolated space.
+  const offersWorktree = isRepository && spaceIdOfDirectory(repository) === null && !isVSCodeWebView()
 
   useEffect(() => {
     refreshGitState(repository).catch(() => {})

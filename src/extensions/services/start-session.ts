@@ -1,4 +1,5 @@
 import { startWork } from '../../chat/outbox/start-work'
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { translateNow } from '../../i18n/translate-now'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { noteAttention, openSessionFor } from '../../sessions/attention'
@@ -60,7 +61,8 @@ export async function startExtensionSession(guestId: string, request: RequestPay
 
   if (worktree && !project) throw new ExtensionHostError('NO_DIRECTORY', 'Project is not registered.')
   const name = nameOfBranch(request)
-  const ownWorktree = worktree && project ? {
+  // A worktree would lie outside of an isolated space.
+  const ownWorktree = worktree && project && spaceIdOfDirectory(directory) === null ? {
     requestId: createWorktreeRequestId(), projectId: project.id, from: directory,
     wish: { mode: 'new' as const, preferredName: name, branchName: name, worktreeName: name },
   } : undefined

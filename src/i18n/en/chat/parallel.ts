@@ -24,6 +24,7 @@ export const parallel = {
   'chat.parallel.settings.whereWorktrees': 'Each in a worktree of its own',
   'chat.parallel.settings.whereWorktreesHint': 'Nobody gets in the way of another. What is not committed yet is not there.',
   'chat.parallel.settings.noRepository': 'This project is no git repository, so they work in its folder.',
+  'chat.parallel.settings.inSpace': 'They stay in the isolated space, and work in its folder.',
   'chat.parallel.settings.baseBranchTitle': 'Begin at',
   'chat.parallel.settings.setupTitle': 'Commands before they begin',
   'chat.parallel.settings.setupHint': 'Run in each new worktree, one a line. Left empty, those of the project do.',

@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react'
+import { spaceIdOfDirectory } from '../../../contract/space-folders'
 import { worktreeDisplayName } from '../../../git/worktrees/worktree-names'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { SessionRecord } from '../../../runtime/opencode/records'
@@ -16,8 +17,13 @@ import { useMoveObstacle } from './menu-items'
 
 type WorktreeSubmenuProps = { session: SessionRecord; directory: string; projectId?: string | null; worktree?: WorktreeMetadata | null }
 
+/** Nothing for a chat of an isolated space: it can't leave that. */
+export function WorktreeSubmenu(props: WorktreeSubmenuProps) {
+  return spaceIdOfDirectory(props.directory) === null ? <MoveSubmenu {...props} /> : null
+}
+
 /** Shows the worktrees that are known at once, and asks git for the rest. */
-export function WorktreeSubmenu({ session: root, directory, projectId = null, worktree }: WorktreeSubmenuProps) {
+function MoveSubmenu({ session: root, directory, projectId = null, worktree }: WorktreeSubmenuProps) {
   const { t } = useI18n()
   const obstacle = useMoveObstacle(root.id)
   const [{ targets, hasFailed }, setListing] = useState({ targets: [] as readonly WorktreeTarget[], hasFailed: false })
