@@ -48,8 +48,12 @@ test('a phone finds its server by a code, comes back to it, and a notice leads t
   expect(await shownSession(page)).toBe(first)
   // From then on the page listens.
   await expect.poll(async () => (await callsOf(page, 'App.getLaunchUrl')).length).toBeGreaterThan(0)
+  const options = page.getByRole('dialog', { name: 'Files and options' })
+  await page.getByRole('button', { name: 'Files and options' }).tap()
+  await expect(options).toBeVisible()
   await send(page, 'appUrlOpen', { url: `morvalen://session/${second}?dir=/somewhere/else` })
   await expect.poll(() => shownSession(page)).toBe(second)
+  await expect(options).toBeHidden()
 
   // On the keyboard of the screen Enter begins a line.
   const { field, prompts } = chatOf(page)

@@ -284,7 +284,7 @@ test('swipes lead to the sessions, to what is done with one of them, to the last
   await expect(sessions).toBeVisible()
 })
 
-test('fingers find everything large enough', async ({ page, workspace: { agent, project } }) => {
+test('fingers find everything large enough', async ({ page, context, workspace: { agent, project } }) => {
   await writeFile(join(project, 'README.md'), '# Port\n')
   const session = await agent.createSession({ title: 'Tidy up' })
   await agent.prompt(session, 'Hello')
@@ -304,4 +304,11 @@ test('fingers find everything large enough', async ({ page, workspace: { agent, 
     await content.waitFor()
     await expectRoomForFingers(page, name)
   }
+
+  const tablet = await context.newPage()
+  await tablet.setViewportSize({ width: 820, height: 1180 })
+  await openWindow(tablet, session)
+  await chatOf(tablet).ready()
+  await tablet.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Git' }).waitFor()
+  await expectRoomForFingers(tablet, 'chat on a tablet')
 })

@@ -6,7 +6,7 @@ import { pageOrigin, withoutTrailingSlash } from './server-address'
 import { openRelayTunnel, type RelayDescriptor, type RelayTunnel } from './transport'
 import { abandonTokenRequest, clearRuntimeUrlToken, ensureRealtimeAuthToken } from './url-token'
 import { createRuntimeUrlBuilder, installRuntimeUrls } from './urls'
-import { resendWaitingReads } from './waiting-reads'
+import { renewWaitingRequests } from './waiting-requests'
 
 export type RuntimeEndpoint = {
   /** Empty: the server that served the page. */
@@ -125,7 +125,7 @@ export function changeRuntimeRoute(route: RuntimeRoute): void {
   takeRoute(route, relayTunnel)
   announce('morvalen:runtime-route-changed', notice)
   if (relayTunnel !== previous.relayTunnel) previous.relayTunnel?.closeWhenIdle()
-  resendWaitingReads()
+  renewWaitingRequests()
 }
 
 /** The window has signed in anew: it shows another token, by the same way to the same server. */

@@ -7,7 +7,7 @@ import { routeCheck } from './route-check'
 import { reportRouteTrouble } from './route-trouble'
 import { appendQuery, joinServerPath, originOf, pageOrigin, type Query, toServerPath, withoutTrailingSlash } from './server-address'
 import type { RelayTunnel } from './transport'
-import { sendWaitingRead } from './waiting-reads'
+import { sendWaitingRead } from './waiting-requests'
 
 export type RuntimeFetchOptions = RequestInit & {
   query?: Query

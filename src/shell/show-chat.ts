@@ -1,3 +1,4 @@
+import { closeOverlays } from '../ui/dialogs/overlay-stack'
 import { contextPanelDirectoryKey, getZoneState } from './context-panel/context-panel'
 import { contextZones } from './context-panel/context-surfaces'
 import { useUIStore } from './ui-store'
@@ -39,10 +40,12 @@ export function uncoverChat(directory?: string): void {
 }
 
 /**
- * The same for whoever comes from outside the window, such as from a notice of the system: it leaves the settings and a phone's list
- * of sessions, too. Answers whether it did, for text that is half typed in the settings may keep the user.
+ * The same for whoever comes from outside the window, such as from a notice of the system: no dialog, sheet or menu lies over the chat
+ * any longer either. Answers whether it is so, for what is half typed there may keep the user.
  */
 export async function returnToChat(): Promise<boolean> {
+  if (!(await closeOverlays())) return false
+  // These may still be loading.
   const { isSettingsDialogOpen, setSettingsDialogOpen, setSessionSwitcherOpen } = useUIStore.getState()
   if (isSettingsDialogOpen && !(await leaveForms(() => setSettingsDialogOpen(false)))) return false
   setSessionSwitcherOpen(false)

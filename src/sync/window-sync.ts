@@ -8,7 +8,7 @@ import { getRuntimeKey, isSameRuntimeEndpoint } from '../runtime/endpoint'
 import { opencodeClient } from '../runtime/opencode/client'
 import { captureRuntime, type RuntimeGuard } from '../runtime/runtime-guard'
 import { registerRuntimeReset } from '../runtime/switch-reset'
-import { resendWaitingReads } from '../runtime/waiting-reads'
+import { renewWaitingRequests } from '../runtime/waiting-requests'
 import { hasRunningShells, reconcileRunningShells, useBackgroundShellsStore } from './activity/background-shells-store'
 import type { BootstrapRun } from './directories/bootstrap-queue'
 import { isSessionWatchedIn, listWatchedSessions } from './directories/child-store'
@@ -197,7 +197,7 @@ class ServerSync {
     const isFirst = !this.#hasConnected
     this.#hasConnected = true
     this.#noteStreamOpened()
-    if (!isFirst) resendWaitingReads()
+    if (!isFirst) renewWaitingRequests()
     if (!this.#isCurrent()) return
     // What the last connection said of OpenCode must not come after this.
     this.#pipeline.flush()

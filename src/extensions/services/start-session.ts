@@ -10,7 +10,7 @@ import { findProjectForDirectory } from '../../sessions/projects/find-project'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { createWorktreeRequestId } from '../../sessions/worktrees/pending-worktree-requests'
-import { showChat } from '../../shell/show-chat'
+import { openInChat } from '../../shell/show-chat'
 import { toast } from '../../ui/toast'
 import { ExtensionHostError, type RequestPayload } from '../frames/frame-messages'
 import { linkedWorkOf } from './link-item'
@@ -47,7 +47,7 @@ export async function startExtensionSession(guestId: string, request: RequestPay
   const created = translateNow('contextPanel.plugin.startSession.created')
   const show = (id: string, folder: string) => {
     if (navigation === 'open') openSessionFor(attention, { id, directory: folder }, created)
-    else toast.success(created, { id: `extension-session-${guestId}`, action: { label: translateNow('common.open'), onClick: () => (showChat(), setCurrentSession(id, folder)) } })
+    else toast.success(created, { id: `extension-session-${guestId}`, action: { label: translateNow('common.open'), onClick: () => void openInChat(() => setCurrentSession(id, folder)) } })
   }
 
   const marks = { linkedWork: linkedWorkOf(guestId, request) }

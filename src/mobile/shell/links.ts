@@ -94,7 +94,8 @@ const actions: { [Kind in FollowedLink['kind']]: (link: Extract<FollowedLink, { 
   async sessions() {
     if (await returnToChat()) useUIStore.getState().setSessionSwitcherOpen(true)
   },
-  settings({ page }) {
+  async settings({ page }) {
+    if (!(await returnToChat())) return
     const { setSettingsPage, setSettingsDialogOpen } = useUIStore.getState()
     if (page && useSettingsPages.getState()[page as SettingsPageSlug]) setSettingsPage(page)
     setSettingsDialogOpen(true)

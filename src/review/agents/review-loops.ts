@@ -6,6 +6,7 @@ import { lockNote } from '../../sessions/page-notes'
 import { keepQueueHeld } from '../../sessions/queue/message-queue'
 import { queueTarget } from '../../sessions/queue/message-queue-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { openInChat } from '../../shell/show-chat'
 import { followEvent, followStream } from '../../sync/events/event-followers'
 import { toast } from '../../ui/toast'
 import { type AutoReviewRun, forgetRun, isStoppedByUser, readRunning, updateRun, useAutoReviewStore } from './auto-review-store'
@@ -125,5 +126,5 @@ function tellEnd(run: AutoReviewRun): void {
   const { text, tone } = describeEnd(run, translateNow)
   // Before it was asked anything there is no reviewer.
   const side = run.lastPrompts.review ? 'review' : 'original'
-  toast[tone](text, { duration: 10_000, action: { label: translateNow('common.open'), onClick: () => openReviewSide(run, side) } })
+  toast[tone](text, { duration: 10_000, action: { label: translateNow('common.open'), onClick: () => void openInChat(() => openReviewSide(run, side)) } })
 }

@@ -3,6 +3,7 @@ import { withCode } from '../../lib/error-code'
 import { isRecord } from '../../lib/is-record'
 import { runtimeFetch, type RuntimeFetchOptions } from '../request'
 import { captureRuntime } from '../runtime-guard'
+import { sendWaitingPost } from '../waiting-requests'
 import { markNetworkFailure, NotSentError, OpenCodeApiError, RefusedRequestError, runOpenCodeOperation } from './errors'
 import { insertLongAddresses } from './long-addresses'
 
@@ -10,6 +11,9 @@ const defaultTimeout = 60_000
 
 /** Answers of these calls go on for as long as the caller listens. */
 const streamPath = /^\/api\/(event|experimental\/session\/[^/]+\/log)$/
+
+/** What OpenCode does or admits at once, such as a prompt. Other calls last as long as the agent or a model works. */
+const promptPost = /^\/api\/session(?!\/import|\/[^/]+\/(wait|generate))(?=[/?]|$)/
 
 type ApiClientOptions = {
   /** Every request of the client is about this folder. */
@@ -54,16 +58,28 @@ export function requestOpenCode<Answer>(
   })
 }
 
-/** A POST may take as long as it takes: nobody could tell whether it had its effect. */
+/**
+ * A POST may take as long as it takes: nobody could tell whether it had its effect. Only where the way to the server was lost meanwhile
+ * nobody waits for its answer any longer.
+ */
 async function sendWithTimeout(address: string, init: RuntimeFetchOptions, timeoutMs: number | null): Promise<Response> {
-  const timeout = timeoutMs === null || init.method === 'POST' ? null : AbortSignal.timeout(timeoutMs)
-  const signals = [init.signal, timeout].filter((signal) => signal != null)
+  const isPost = init.method === 'POST'
+  const timeout = timeoutMs === null || isPost ? null : AbortSignal.timeout(timeoutMs)
+  const send = (lostWay?: AbortSignal) => {
+    const signals = [init.signal, timeout, lostWay].filter((signal) => signal != null)
+    return runtimeFetch(address, { ...init, signal: signals.length > 1 ? AbortSignal.any(signals) : signals[0] })
+  }
   try {
-    return await runtimeFetch(address, { ...init, signal: signals.length > 1 ? AbortSignal.any(signals) : signals[0] })
+    return await (isPost && promptPost.test(address) ? sendWaitingPost(send, sizeOf(init.body)) : send())
   } catch (failure) {
     if (init.signal?.aborted) throw failure
     throw markNetworkFailure(timeout?.aborted ? new Error(`OpenCode request timed out after ${timeoutMs}ms`) : failure)
   }
+}
+
+function sizeOf(body: RequestInit['body']): number {
+  if (typeof body === 'string') return body.length
+  return body instanceof Blob ? body.size : 0
 }
 
 /**

@@ -61,7 +61,7 @@ const buttons: readonly FooterButton[] = [
   {
     icon: 'command',
     labelKey: 'sessions.sidebar.footer.actions.shortcuts',
-    isOffered: (_, isPhone) => !isPhone,
+    isOffered: (_, isPhone, isTouch) => !isPhone && !isTouch,
     press: (state) => state.toggleHelpDialog(),
   },
   {
@@ -83,7 +83,7 @@ export function SidebarFooter() {
   useRailFacts(hasIssues)
   const loadServices = useServicesMenu((state) => state.load)
   return (
-    <div className="flex h-11 shrink-0 items-center gap-0.5 border-t px-2">
+    <div className="flex h-11 shrink-0 items-center gap-0.5 border-t px-2 pointer-coarse:gap-0 pointer-coarse:ps-0.5">
       {buttons.map((button) => button.isOffered(views, isPhone, hasTouchOnlyPointer) && <FooterIcon key={button.labelKey} {...button} />)}
       <div className="ms-auto flex min-w-0 items-center gap-0.5">
         <UpdateButton />

@@ -1,3 +1,6 @@
+import { pause } from '../../lib/pause'
+import { isAnybodyAsked } from './question'
+
 // What lies open above the page, the topmost last. A phone's back gesture closes that one before it leaves the page.
 
 type Overlay = { close: () => void }
@@ -28,4 +31,29 @@ export function consumeOverlayBack(): boolean {
   const overlay = openOverlays.at(-1)
   overlay?.close()
   return overlay !== undefined
+}
+
+/** In milliseconds: how often an overlay is looked at, and how long it gets before it is left to itself. */
+const look = 20
+const closingTime = 200
+
+/**
+ * Closes all of it, the topmost first. Answers false when somebody was asked about what would be lost, and stays with it. What does not
+ * let itself be closed, such as a dialog that is saving, closes in its own time.
+ */
+export async function closeOverlays(): Promise<boolean> {
+  for (const overlay of openOverlays.toReversed()) {
+    const isOpen = () => openOverlays.includes(overlay)
+    if (!isOpen()) continue
+    overlay.close()
+    let wasAsked = false
+    for (let waited = 0; isOpen() && waited < closingTime; waited += look) {
+      await pause(look)
+      if (!isAnybodyAsked()) continue
+      wasAsked = true
+      waited = 0
+    }
+    if (wasAsked && isOpen()) return false
+  }
+  return true
 }

@@ -8,6 +8,11 @@ export type Question<Request, Decision> = {
   useRequest: () => Request | null
 }
 
+let askedQuestions = 0
+
+/** Whether some question of the window waits for its answer. */
+export const isAnybodyAsked = (): boolean => askedQuestions > 0
+
 /** Something that code outside the views asks a person through a dialog of the window. */
 export function createQuestion<Request, Decision>(cautious: Decision): Question<Request, Decision> {
   let pending: { request: Request; resolve: (decision: Decision) => void } | null = null
@@ -16,6 +21,7 @@ export function createQuestion<Request, Decision>(cautious: Decision): Question<
   const settle = (decision: Decision, next: typeof pending) => {
     const settled = pending
     pending = next
+    askedQuestions += Number(next !== null) - Number(settled !== null)
     for (const listener of listeners) listener()
     settled?.resolve(decision)
   }

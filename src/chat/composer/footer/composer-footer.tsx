@@ -1,6 +1,7 @@
 import { memo, type ReactNode } from 'react'
 import { useSendGateStore } from '../../../config/opencode/send-gate-store'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { useDeviceInfo } from '../../../runtime/platform'
 import { useUIStore } from '../../../shell/ui-store'
 import { LinkButton } from '../../../ui/link-button'
 import { Spinner } from '../../../ui/spinner'
@@ -13,7 +14,7 @@ import { AttachButton } from './attach-button'
 import { useFooterEntries } from './footer-entries'
 import { FocusModeToggle, ReadbackToggle } from './footer-toggles'
 import { PermissionModeButton } from './permission-mode-button'
-import { PhoneOptions } from './phone-options'
+import { TouchOptions } from './touch-options'
 import { ComposerSendControl } from './send-control'
 
 type ComposerFooterProps = {
@@ -26,13 +27,17 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
   const { target } = composer
   const isSide = target.side?.isActive ?? false
   const isMobile = useUIStore((state) => state.isMobile)
+  const { hasTouchOnlyPointer } = useDeviceInfo()
   const entered = useFooterEntries()
   const hasMode = useSendMode(target) !== undefined
   const hint = <WaitingHint draftId={target.draftId} />
   const controls = (
     <div data-chat-input-footer="true" className="@container/footer flex shrink-0 items-center gap-0.5 px-2 pt-1.5 pb-2">
-      {isMobile ? (
-        <PhoneOptions target={target} />
+      {isMobile || hasTouchOnlyPointer ? (
+        <>
+          <TouchOptions target={target} />
+          {!isMobile && !isSide && <WhereThereIsRoom><FocusModeToggle /></WhereThereIsRoom>}
+        </>
       ) : (
         <>
           <AttachButton target={target} />

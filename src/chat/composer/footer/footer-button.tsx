@@ -20,7 +20,7 @@ export function FooterButton({ label, hint, className, ...props }: FooterButtonP
           size="icon"
           aria-label={label}
           className={mergeClassNames(
-            'mv-touch-target pointer-coarse:h-8 pointer-coarse:min-w-8 pointer-coarse:in-data-mobile:@min-[21rem]/footer:mx-1.25',
+            'mv-touch-target pointer-coarse:h-8 pointer-coarse:min-w-8 pointer-coarse:@min-[18rem]/footer:mx-1.25',
             className,
           )}
           onMouseDown={keepFocus}

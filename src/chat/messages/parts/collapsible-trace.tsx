@@ -41,7 +41,7 @@ type CollapsibleTraceProps = {
 /** The look of a row that opens something: it lines up with the rows of tools. */
 export const traceHeaderClasses =
   'group/trace -mx-1.5 flex h-7 w-[calc(100%+var(--spacing)*3)] items-center gap-2 rounded-md px-1.5 text-start text-ui ' +
-  'select-none hover:bg-hover focus-visible:-outline-offset-2 active:bg-active'
+  'select-none hover:bg-hover focus-visible:-outline-offset-2 active:bg-active pointer-coarse:h-touch'
 
 /** A long text behind a header of one line. It is open while it is written, until the user decides otherwise. */
 export function CollapsibleTrace(props: CollapsibleTraceProps) {

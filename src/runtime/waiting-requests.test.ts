@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { setRuntimeEndpoint } from './endpoint'
+import { createApiClient } from './opencode/api-client'
+import { isTransientNetworkError, toOpenCodeApiError } from './opencode/errors'
 import { runtimeFetch } from './request'
-import { resendWaitingReads } from './waiting-reads'
+import { renewWaitingRequests } from './waiting-requests'
 
 const sent: string[] = []
 
@@ -25,10 +27,10 @@ afterEach(() => {
 test('reads that waited on a dead connection go out again, changes do not', async () => {
   void runtimeFetch('/api/rename', { method: 'POST' })
   const read = runtimeFetch('/api/config')
-  resendWaitingReads()
+  renewWaitingRequests()
   await vi.advanceTimersByTimeAsync(10_000)
   expect(sent).toEqual(['POST /api/rename', 'GET /api/config'])
-  resendWaitingReads()
+  renewWaitingRequests()
   await expect(read.then((response) => response.text())).resolves.toBe('answered')
   expect(sent).toEqual(['POST /api/rename', 'GET /api/config', 'GET /api/config'])
 })
@@ -39,7 +41,22 @@ test('a read that its caller gave up stays given up', async () => {
   const failure = expect(read).rejects.toThrow('not needed')
   await vi.advanceTimersByTimeAsync(10_000)
   caller.abort(new Error('not needed'))
-  resendWaitingReads()
+  renewWaitingRequests()
   await failure
   expect(sent).toHaveLength(1)
+})
+
+test('a prompt on a dead connection goes out once, and counts as unconfirmed when there is a new way', async () => {
+  const client = createApiClient()
+  const outcomes: Record<string, boolean> = {}
+  const note = (name: string) => (error: unknown) => void (outcomes[name] = isTransientNetworkError(toOpenCodeApiError(name, error)))
+  void client.session.prompt({ sessionID: 'ses_1', text: 'Hello' }).catch(note('prompt'))
+  // A model may take its time, by a way that still works.
+  void client.session.wait({ sessionID: 'ses_1' }).catch(note('wait'))
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(outcomes).toEqual({})
+  renewWaitingRequests()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(outcomes).toEqual({ prompt: true })
+  expect(sent).toHaveLength(2)
 })

@@ -12,8 +12,8 @@ import { FileInput } from './attach-button'
 import { FooterButton } from './footer-button'
 import { permissionModeIcons, usePermissionMode } from './use-permission-mode'
 
-/** On a phone: one button for what wider footers show beside each other. What the agent may do unasked stays in sight. */
-export function PhoneOptions({ target }: { target: ComposerTarget }) {
+/** For fingers: one button for what others have beside each other. What the agent may do unasked stays in sight. */
+export function TouchOptions({ target }: { target: ComposerTarget }) {
   const { t } = useI18n()
   const [isOpen, setOpen] = useState(false)
   const filesRef = useRef<HTMLInputElement>(null)
