@@ -39,4 +39,15 @@ test('a small window shows one session, and hands it back to the main one', asyn
   await closed
   await expect(chatOf(page).prompts).toHaveText([/hello from here/])
   expect(await callsOf(page, 'desktop_open_session_mini_chat_window')).toMatchObject([{ sessionId: session }])
+
+  // What is written for a new session goes along.
+  const begun = context.waitForEvent('page')
+  await page.evaluate(() => void window.dispatchEvent(new CustomEvent('morvalen:open-mini-chat')))
+  const draft = await begun
+  await chatOf(draft).ready()
+  await chatOf(draft).field.fill('Paint the fence')
+  const handedOver = draft.waitForEvent('close')
+  await draft.getByRole('button', { name: 'Open in the main window' }).click()
+  await handedOver
+  await expect(chatOf(page).field).toHaveText('Paint the fence')
 })

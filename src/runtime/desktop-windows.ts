@@ -45,15 +45,16 @@ export async function openSessionInOtherRuntime(runtimeKey: string, sessionId: s
 
 /** The fields that give a new window this window's server. */
 export function miniChatWindowArgs(): Record<string, unknown> {
-  const { runtimeKey, apiBaseUrl, clientToken, headers, relayTunnel } = runtimeState()
+  const { runtimeKey, apiBaseUrl, clientToken, headers } = runtimeState()
   const hostId = /^host:(.+)$/.exec(runtimeKey)?.[1]
   return {
     runtimeKey,
     apiBaseUrl,
     ...(clientToken && { clientToken }),
     ...(Object.keys(headers).length > 0 && { requestHeaders: headers }),
-    // A tunnel belongs to one window: the other finds its own way to the host.
-    ...(relayTunnel && hostId && { relayHostId: hostId }),
+    // A tunnel belongs to one window: the other finds its own way to the host. It also gets the same key by this, under which both
+    // keep what is typed.
+    ...(hostId && { relayHostId: hostId }),
   }
 }
 

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { getRuntimeKey, setRuntimeEndpoint } from '../../runtime/endpoint'
 import { writeHostGlobal } from '../../runtime/host-globals'
+import { returnToServer } from './return-to-server'
 import { cancelSwitch, switchToServer } from './switch-server'
 
 /** By address: lets the server there answer. */
@@ -81,4 +82,18 @@ test.each([
   const { kind } = await switchToServer({ id: 'local', label: 'Local', url: 'http://here.test' }, { isSsh: false, onSshStatus() {} })
   expect([kind, getRuntimeKey()]).toEqual([expected, 'host:home'])
   expect(saved).toHaveBeenCalledWith(expect.objectContaining({ defaultHostId: 'local' }))
+})
+
+test.each([
+  ['host:home', true, 'host:home'],
+  // A window that was opened for an address alone.
+  ['url:http://home.test', true, 'host:home'],
+  ['host:sold', false, 'local'],
+])('whoever opens a session that %s has is led there', async (runtimeKey, isThere, expected) => {
+  writeHostGlobal('__MORVALEN_DESKTOP__', {
+    invoke: async (name: string) => {
+      return name === 'desktop_hosts_get' ? { hosts: [{ id: 'home', label: 'Home', url: 'http://home.test' }], localOrigin: 'http://here.test' } : { status: 'ok', latencyMs: 1 }
+    },
+  })
+  expect([await returnToServer(runtimeKey), getRuntimeKey()]).toEqual([isThere, expected])
 })

@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { translateNow } from '../../i18n/translate-now'
 import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
 import { miniChatWindowArgs, openSessionInOtherRuntime, takePendingOpenSessionRequests } from '../../runtime/desktop-windows'
 import { getRuntimeKey } from '../../runtime/endpoint'
@@ -8,6 +9,7 @@ import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { returnToChat } from '../../shell/show-chat'
 import { markSessionNotificationsViewed } from '../../sync/activity/session-notification-store'
+import { toast } from '../../ui/toast'
 
 // Hosts, notifications and other parts of the page open sessions by events on the window.
 
@@ -30,21 +32,32 @@ function readText(value: unknown): string | null {
   return (typeof value === 'string' && value.trim()) || null
 }
 
+/** The window works with that server from now on. Elsewhere the session would count as deleted, and a draft would go astray. */
+async function moveTo(runtimeKey: string | null): Promise<boolean> {
+  if (!runtimeKey || runtimeKey === getRuntimeKey()) return true
+  const { returnToServer } = await import('../../access/servers/return-to-server')
+  if (await returnToServer(runtimeKey)) return true
+  toast.error(translateNow('startup.openRequest.otherServer'))
+  return false
+}
+
 async function openSession({ sessionId, directory, runtimeKey, messageId }: Detail): Promise<void> {
   const [id, folder, key] = [sessionId, directory, runtimeKey].map(readText)
   if (!id) return
   if (key && key !== getRuntimeKey() && (await openSessionInOtherRuntime(key, id))) return
-  if (!(await returnToChat())) return
+  if (!(await returnToChat()) || !(await moveTo(key ?? null))) return
   if (folder) setCurrentSession(id, folder)
   else void openSessionTarget(id, readText(messageId))
 }
 
-async function openDraft({ directory, projectId }: Detail): Promise<void> {
-  const [directoryOverride, selectedProjectId] = [directory, projectId].map(readText)
-  if (!(await returnToChat())) return
-  if (!directoryOverride && !selectedProjectId) return openNewSessionDraft({ target: 'chat' })
+async function openDraft({ directory, projectId, runtimeKey }: Detail): Promise<void> {
+  const [directoryOverride, selectedProjectId, key] = [directory, projectId, runtimeKey].map(readText)
+  if (!(await returnToChat()) || !(await moveTo(key ?? null))) return
   const preserveDirectoryOverride = directoryOverride !== null
-  openNewSessionDraft({ target: 'project', selectedProjectId, directoryOverride, preserveDirectoryOverride })
+  if (!directoryOverride && !selectedProjectId) openNewSessionDraft({ target: 'chat' })
+  else openNewSessionDraft({ target: 'project', selectedProjectId, directoryOverride, preserveDirectoryOverride })
+  const { takeHandedText } = await import('../../chat/composer/content/handed-text')
+  await takeHandedText()
 }
 
 /** Opens what others ask for, also what they asked for before this window could listen. */

@@ -1,6 +1,10 @@
 import { useOutbox } from '../../chat/outbox/outbox'
+import { handOverText } from '../../chat/composer/content/handed-text'
 import { isRecord } from '../../lib/is-record'
+import { normalizePath } from '../../lib/paths'
 import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
@@ -29,8 +33,14 @@ export async function openInMainWindow(): Promise<HandOver> {
   const target = sessionId
     ? { sessionId, directory }
     : { mode: 'draft', directory: isChat ? '' : directory, projectId: isChat ? null : draft.selectedProjectId }
-  const answer = await invokeDesktopCommand('desktop_focus_main_window', target).catch(() => null)
-  if (!isRecord(answer) || answer.focused !== true) return 'failed'
+  const folder = isChat ? chatsProjectId : normalizePath(directory)
+  const takeBack = sessionId ? null : await handOverText({ runtimeKey: getRuntimeKey(), directory: folder, sessionId })
+  // The main window may have gone to another server meanwhile.
+  const answer = await invokeDesktopCommand('desktop_focus_main_window', { ...target, runtimeKey: getRuntimeKey() }).catch(() => null)
+  if (!isRecord(answer) || answer.focused !== true) {
+    await takeBack?.()
+    return 'failed'
+  }
   await invokeDesktopCommand('desktop_close_current_window').catch(() => {})
   return 'done'
 }

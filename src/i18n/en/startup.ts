@@ -25,5 +25,6 @@ export const startup = {
 
   'startup.connection.serverUnreachable': 'The server does not answer',
   'startup.connection.openCodeUnavailable': 'OpenCode does not answer',
+  'startup.openRequest.otherServer': 'That belongs to another server, which can’t be reached now',
   'startup.connection.description': 'Morvalen keeps trying.',
 } as const

@@ -7,9 +7,14 @@ export function currentHostId(): string | undefined {
   return /^host:(.+)$/.exec(getRuntimeKey())?.[1]
 }
 
-/** Whether the window works with this saved server. A window that was opened for it may know only the address. */
+/** Whether windows with this key work with the server. One that was opened for it may know only the address. */
+export function hasRuntimeKey(host: DesktopHost, runtimeKey: string): boolean {
+  return [hostRuntimeKey(host.id), deriveRuntimeKey(hostApiUrl(host))].includes(runtimeKey)
+}
+
+/** Whether the window works with this saved server. */
 export function isCurrentHost(host: DesktopHost): boolean {
-  return [hostRuntimeKey(host.id), deriveRuntimeKey(hostApiUrl(host))].includes(getRuntimeKey())
+  return hasRuntimeKey(host, getRuntimeKey())
 }
 
 /** Null: it is not saved, or the shell does not say. */

@@ -69,8 +69,8 @@ export const windowCommands: Commands = {
   // A small window was opened by the main one, which then shows what was asked for.
   desktop_focus_main_window(args) {
     const target = z.union([
-      z.strictObject({ sessionId: z.string(), directory: z.string() }),
-      z.strictObject({ mode: z.literal('draft'), directory: z.string(), projectId: z.string().nullable() }),
+      z.strictObject({ sessionId: z.string(), directory: z.string(), runtimeKey: z.string() }),
+      z.strictObject({ mode: z.literal('draft'), directory: z.string(), projectId: z.string().nullable(), runtimeKey: z.string() }),
     ]).parse(args)
     const main = window.opener as Window | null
     if (!main || main.closed) return { focused: false }
