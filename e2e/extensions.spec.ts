@@ -230,7 +230,8 @@ test('a new version leaves alone what somebody has typed, and one that asks for 
   const folder = join(workspace.home, 'ledger')
   const write = async (version: string, origins: string[]) => {
     await mkdir(folder, { recursive: true })
-    const contributes = { panel: { entry: 'panel.html' }, capabilities: ['sessions', 'origins'], origins }
+    const integration = { name: 'Harbour office', description: 'Keeps the books', apiOrigin: 'https://office.example', auth: 'token' }
+    const contributes = { panel: { entry: 'panel.html' }, capabilities: ['sessions', 'origins', 'network'], origins, integration }
     await writeFile(join(folder, 'morvalen-extension.json'), JSON.stringify({ id: 'ledger', name: 'Ledger', version, contributes }))
     await writeFile(join(folder, 'panel.html'), `<!doctype html><input aria-label="Note"><p>Version ${version}</p>`)
   }
@@ -258,6 +259,14 @@ test('a new version leaves alone what somebody has typed, and one that asks for 
   await expect(added).not.toContainText('See and start sessions')
   await question.getByRole('button', { name: 'Approve' }).click()
   await expect(question).toBeHidden()
+
+  // Where it signs in, all accounts are.
+  await page.getByRole('button', { name: 'Ledger 1.2.0' }).click()
+  await page.getByRole('button', { name: 'Open', exact: true }).click()
+  const account = page.locator('section', { hasText: 'Harbour office' }).last()
+  await account.getByLabel('Token').fill('salt')
+  await account.getByRole('button', { name: 'Connect' }).click()
+  await expect(account.getByText('Connected', { exact: true })).toBeVisible()
   await page.keyboard.press('Escape')
   await expect(page.getByText('There is a new version of Ledger')).toBeVisible()
   await expect(panel.getByLabel('Note')).toHaveValue('Twelve lamps')

@@ -1,3 +1,4 @@
+import { accountSections } from '../accounts/settings/account-sections'
 import { isVSCodeWebView } from '../runtime/platform'
 import { registerFullPage } from '../shell/layout-views'
 import { registerSettingsPage } from '../shell/settings-pages'
@@ -7,6 +8,7 @@ import { registerBackgroundWork, registerWindowDialog } from '../shell/window-pa
 
 if (!isVSCodeWebView()) {
   registerSettingsPage('extensions', () => import('./settings/extension-settings').then((module) => module.extensionSettings))
+  accountSections.enter('extensions', () => import('./settings/extension-accounts').then((module) => module.ExtensionAccounts))
   registerBackgroundWork('main', () => import('./places/extension-follower').then((module) => module.ExtensionFollower))
   registerWindowDialog(() => import('./places/extension-dialogs').then((module) => module.ExtensionDialogs))
   registerFullPage('isIntegrationsCatalogOpen', {

@@ -63,7 +63,7 @@ export const settingsPageRegistry: readonly SettingsPageEntry[] = [
   page('tunnel', 'settings.page.tunnel.title', 'projects', 'global', 'tunnel, external, internet, cloudflare, ngrok, qr, remote, mobile, share, public',
     { isAvailable: outsideEditor }),
   page('git', 'settings.page.git.title', 'projects', 'git-branch', 'git, identity, identities, author, email, ssh key, signing, commit, gitmoji, gitignore', { isAvailable: outsideEditor }),
-  page('integrations', 'settings.page.integrations.title', 'projects', 'github',
+  page('integrations', 'settings.page.integrations.title', 'projects', 'user',
     'integrations, github, gitlab, linear, account, accounts, sign in, login, token, credentials, push', { isAvailable: outsideEditor }),
   page('isolated-spaces', 'settings.morvalen.spaces.title', 'projects', 'box-3', 'isolated, space, spaces, container, docker, podman, sandbox', { isAvailable: outsideEditor }),
   page('providers', 'settings.page.providers.title', 'opencode', 'cloud', 'provider, models, api key, sign in, account, connect'),

@@ -3,13 +3,15 @@ import { PageProblem } from '../../kit/settings/page-problem'
 import { SettingsPageFrame } from '../../kit/settings/page-frame'
 import { Spinner } from '../../ui/spinner'
 import { useAccountsStore, useHostAccounts } from '../accounts-store'
+import { accountSections } from './account-sections'
 import { LinearCard } from './linear-card'
 import { ProviderCard } from './provider-card'
 
-/** Where accounts of GitHub, GitLab and Linear are connected and removed. */
+/** Where accounts are connected and removed, except those of model providers. */
 export function AccountsPage() {
   const { t } = useI18n()
   const { accounts, isLoading, failure, reload } = useHostAccounts()
+  const sections = accountSections.useEntries()
   const isKnown = useAccountsStore((state) => state.hosts !== null)
   return (
     <SettingsPageFrame
@@ -22,6 +24,7 @@ export function AccountsPage() {
         <ProviderCard key={provider} provider={provider} accounts={accounts.filter((listed) => listed.provider === provider)} />
       ))}
       <LinearCard />
+      {sections.map(({ id, part: Section }) => <Section key={id} />)}
     </SettingsPageFrame>
   )
 }

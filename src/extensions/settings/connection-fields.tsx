@@ -12,7 +12,7 @@ export function ConnectionFields({ guestId, integration }: ConnectionFieldsProps
   const { connection, settings: stored } = useConnection(guestId)
   const [edited, setEdited] = useState<Record<string, string>>({})
   const [isBusy, setBusy] = useState(false)
-  const { name, description, auth, settings = [] } = integration
+  const { name, auth, settings = [] } = integration
   useEffect(() => {
     askConnection(guestId).catch(() => {})
   }, [guestId])
@@ -36,9 +36,7 @@ export function ConnectionFields({ guestId, integration }: ConnectionFieldsProps
   const SignIn = auth === 'oauth' ? PageSignIn : TokenSignIn
 
   return (
-    <div className="flex max-w-md flex-col gap-2">
-      <p className="font-medium">{name}</p>
-      <p className="text-meta text-muted-foreground">{description}</p>
+    <div className="flex flex-col gap-2 px-3.5 py-3">
       {settings.map(({ id, label }) => (
         <Input key={id} aria-label={label} placeholder={label} value={edited[id] ?? stored[id] ?? ''} onBlur={saveSettings} onChange={({ target }) => setEdited({ ...edited, [id]: target.value })} />
       ))}

@@ -7,6 +7,7 @@ import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { openExternalLink } from '../../ui/external-link'
 import { Icon } from '../../ui/icons/icon'
+import { LinkButton } from '../../ui/link-button'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
 import { toast } from '../../ui/toast'
 import { ToggleSwitch } from '../../ui/toggle-switch'
@@ -14,8 +15,8 @@ import { ExtensionIcon } from '../places/extension-icon'
 import { reloadGuests } from '../state/guests-store'
 import { askForApproval } from './approval'
 import { RightList } from './approval-dialog'
-import { ConnectionFields } from './connection-fields'
 import { changeExtension } from './install'
+import { openAccountOf } from './open-account'
 import { sourcePageOf } from './source-page'
 
 export function ExtensionRow({ guest }: { guest: Guest }) {
@@ -102,7 +103,12 @@ export function ExtensionRow({ guest }: { guest: Guest }) {
             <RightList ask={ask} />
           )}
           {path && <p dir="ltr" className="text-start font-mono text-meta break-all text-muted-foreground">{path}</p>}
-          {integration && !needsApproval && enabled && <ConnectionFields guestId={id} integration={integration} />}
+          {integration && !needsApproval && enabled && (
+            <p className="text-meta text-muted-foreground">
+              {t('settings.extensions.account', { name: integration.name })}{' '}
+              <LinkButton onClick={() => openAccountOf(id)}>{t('settings.extensions.accountOpen')}</LinkButton>
+            </p>
+          )}
         </div>
       )}
     </div>

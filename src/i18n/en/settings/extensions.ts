@@ -64,6 +64,8 @@ export const extensions = {
   'settings.extensions.capability.service': 'Run a program',
   'settings.extensions.capability.serviceDetail': 'On the machine of the server. Nothing limits it: it can do all that you can, also with your files. It is started as:',
 
+  'settings.extensions.account': 'It works with {name}. You sign in there under “Accounts”.',
+  'settings.extensions.accountOpen': 'Open',
   'settings.integrations.guests.status.connected': 'Connected',
   'settings.integrations.guests.field.username': 'User name',
   'settings.integrations.guests.field.token': 'Token',

@@ -1,5 +1,6 @@
 export const integrations = {
-  'settings.page.integrations.title': 'GitHub, GitLab and Linear',
+  'settings.page.integrations.title': 'Accounts',
+  'settings.integrations.repositories': 'GitHub and GitLab',
   'settings.page.integrations.description': 'Repositories push and pull with accounts of GitHub and GitLab where you choose so, and wherever the server’s machine has no sign-in of its own.',
   'settings.integrations.connected': 'Connected to {host}.',
   'settings.integrations.none': 'No account yet. Git uses the sign-in of the server’s machine.',
