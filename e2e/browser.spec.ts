@@ -172,6 +172,11 @@ test('the scripts of an agent find each element again, and do what a mouse and k
   expect(await choose('Huge')).toEqual({ ok: false, error: '[name=size] has no option Huge' })
   expect(await page.evaluate(writePageScript(clickElement, { selector: ':::', text: '' }))).toEqual({ ok: false, error: 'Invalid selector: :::' })
 
+  // Another server of the application, where agents could allow what theirs asks for.
+  await page.setContent('<meta name="application-name" content="Morvalen"><button>Allow</button>')
+  const allow = writePageScript(clickElement, { selector: '', text: 'Allow' })
+  expect(await page.evaluate(onlyOnPage(allow, page.url(), 60_000))).toMatchObject({ ok: false, error: expect.stringContaining('the application') })
+
   await page.route('http://bakery.test/', (route) => route.fulfill({ body: 'Rolls' }))
   await page.setContent('<a href="http://bakery.test/" target="_blank">Rolls</a>')
   await page.evaluate(followNewWindowsScript)

@@ -18,13 +18,18 @@ const repeatedAfter = 2_000
 /** Windows that would rather leave it to others claim it within seconds. */
 const longestUntilClaimed = 20_000
 
+const longestError = 2_000
+
 /** What the agent wants done in a page, until a window has done it. */
 export function createBrowserControl({ openCode, stream, notices }: Parts, longestWait = longestBrowserAction): BrowserControl {
   const waiting = new Map<string, Waiting>()
   /** By session: the tab that it has opened last. */
   const lastTabs = new Map<string, string>()
+  /** Sessions that have asked since the user has told them something. */
+  const busy = new Set<string>()
 
   openCode.onEvent(({ type, data }) => {
+    if (ends.has(type)) busy.delete(String(data.sessionID))
     if (type === 'session.deleted') lastTabs.delete(String(data.sessionID))
     for (const { sessionId, callId, end } of waiting.values()) {
       const isOver = ends.has(type) || (type === 'session.tool.failed' && data.id === callId)
@@ -34,9 +39,11 @@ export function createBrowserControl({ openCode, stream, notices }: Parts, longe
 
   function callWindows(request: WindowRequest, entry: Waiting, over: AbortSignal): void {
     const lastTabId = lastTabs.get(entry.sessionId ?? '') ?? null
+    const isFirst = !busy.has(entry.sessionId ?? '')
+    if (entry.sessionId) busy.add(entry.sessionId)
     const tell = () => {
       if (entry.isClaimed) return
-      notices.publish('morvalen:browser-control-request', { ...request, lastTabId, hasDriver: stream.hasWindows('browser-drivers') })
+      notices.publish('morvalen:browser-control-request', { ...request, lastTabId, isFirst, hasDriver: stream.hasWindows('browser-drivers') })
     }
     const repeating = setInterval(tell, repeatedAfter)
     const claimTimer = setTimeout(() => {
@@ -76,7 +83,7 @@ export function createBrowserControl({ openCode, stream, notices }: Parts, longe
           const opened = outcome.ok && action === 'browser.open' ? outcome.data.tabId : undefined
           if (!provided && entry.sessionId && typeof opened === 'string') lastTabs.set(entry.sessionId, opened)
           if (outcome.ok) resolve(outcome.data)
-          else reject(new Error(outcome.error))
+          else reject(new Error(outcome.error.slice(0, longestError)))
         },
       }
       waiting.set(requestId, entry)

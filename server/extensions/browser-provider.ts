@@ -6,6 +6,8 @@ import type { InstalledExtensions } from './installed'
 import type { RunningServices } from './running-services'
 
 const builtin = 'builtin'
+/** Most pictures of pages have less. Some models refuse larger ones, and with them every later message of the session. */
+const largestAnswer = 2 * 1024 * 1024
 
 /** In place of the application's own browser the user can choose that of an extension, whose service then does what agents ask for. */
 export function provideBrowser({ browser, settings }: Services, open: () => Promise<{ extensions: InstalledExtensions; running: RunningServices }>): void {
@@ -18,7 +20,7 @@ export function provideBrowser({ browser, settings }: Services, open: () => Prom
     const { extensions, running } = await open()
     const extension = extensions.require(id, 'service')
     if (!extension.guest.providesBrowser) return { ok: false, error: `${extension.guest.name} has no browser for agents.` }
-    const { body } = await running.request(extension, { method: 'POST', path: '/browser', body: JSON.stringify(request) }, signal)
+    const { body } = await running.request(extension, { method: 'POST', path: '/browser', body: JSON.stringify(request) }, signal, largestAnswer)
     const outcome = browserOutcome.safeParse(readJson(body))
     return outcome.data ?? { ok: false, error: `${extension.guest.name} has not answered as a browser does.` }
   }

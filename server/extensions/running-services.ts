@@ -39,12 +39,14 @@ export class RunningServices {
     return this.#running.get(extension.guest.id)?.status ?? 'stopped'
   }
 
-  async request(extension: Extension, { method, path, query, body }: FarRequest, signal: AbortSignal): Promise<FarAnswer> {
+  async request(
+    extension: Extension, { method, path, query, body }: FarRequest, signal: AbortSignal, largest = extensionLimits.answerBody,
+  ): Promise<FarAnswer> {
     const address = query ? `${path}${path.includes('?') ? '&' : '?'}${new URLSearchParams(query)}` : path
     const { socket, stopped, leave } = await this.use(extension)
     try {
       const ended = AbortSignal.any([signal, stopped, AbortSignal.timeout(longestAnswer)])
-      const answer = await askService(socket, { method, path: address, body, signal: ended, largest: extensionLimits.answerBody })
+      const answer = await askService(socket, { method, path: address, body, signal: ended, largest })
       return { status: answer.status, body: answer.body.toString('utf8') }
     } finally {
       leave()

@@ -61,6 +61,8 @@ export type AppEvents = {
     context: { sessionId: string | null; directory: string | null }
     /** Which the session has opened last, in whatever window. */
     lastTabId: string | null
+    /** Of the session, since the user has told it something. */
+    isFirst: boolean
     /** One of the open windows can work in pages. The others only show them. */
     hasDriver: boolean
   }

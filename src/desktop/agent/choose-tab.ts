@@ -14,13 +14,21 @@ export type KnownTab = {
   touchedAt: number
 }
 
-export type TabContext = { sessionId: string | null; directoryKey: string | null }
+/** `workedIn`: where the agent did something just now. */
+export type TabContext = { sessionId: string | null; directoryKey: string | null; workedIn?: { id: string; directoryKey: string } }
+
+export const isSameTab = (one: { id: string; directoryKey: string }, other: typeof one) => one.id === other.id && one.directoryKey === other.directoryKey
 
 const newest = (tabs: KnownTab[]) =>
   tabs.toSorted((one, other) => Number(other.isLive) - Number(one.isLive) || other.touchedAt - one.touchedAt)[0] ?? null
 
-/** The session's own tab, else the one that the user looks at in the session's folder. Null: neither is there. */
-export function chooseTab(tabs: readonly KnownTab[], { sessionId, directoryKey }: TabContext): KnownTab | null {
+/**
+ * The session's own tab, else the one that the user looks at in the session's folder. Null: neither is there. While the agent is at
+ * work it stays where it is: the user may look at other tabs meanwhile.
+ */
+export function chooseTab(tabs: readonly KnownTab[], { sessionId, directoryKey, workedIn }: TabContext): KnownTab | null {
+  const last = workedIn && tabs.find((tab) => isSameTab(tab, workedIn))
+  if (last) return last
   const seen = tabs.find(({ isSeen }) => isSeen) ?? null
   if (sessionId === null) return seen ?? newest(tabs.filter((tab) => tab.directoryKey === directoryKey))
   const own = tabs.filter(({ ownerSessionId }) => ownerSessionId === sessionId)

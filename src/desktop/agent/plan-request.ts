@@ -5,7 +5,7 @@ import { normalizePreviewUrl } from '../../shell/context-panel/preview-urls'
 import { useUIStore } from '../../shell/ui-store'
 import type { AppEvent } from '../../sync/events/app-event-stream'
 import { readViewport } from '../browser/viewports'
-import { chooseTab, type KnownTab, listTabs, sayNoTab, type TabContext } from './choose-tab'
+import { chooseTab, isSameTab, type KnownTab, listTabs, sayNoTab, type TabContext } from './choose-tab'
 import { loadTab } from './live-tabs'
 import { refuseApplication } from './work-in-page'
 import { isShowingSession, listWindowTabs, openTabForAgent, shownDirectoryKey } from './window-tabs'
@@ -22,16 +22,20 @@ const leftToDriver = 5_000
 /** Of two that can do the same, the one in which the user sees the session comes first. */
 const notShown = 150
 
+/** By session. */
+const lastWorkedIn = new Map<string | null, TabContext['workedIn']>()
+
 const fail = (message: string) => Promise.reject(new Error(message))
 const only = (delay: number, message: string): RequestPlan => ({ delay, run: () => fail(message) })
 
-export function planRequest({ action, parameters: given, context: { sessionId, directory }, lastTabId, hasDriver }: BrowserRequest): RequestPlan {
+export function planRequest({ action, parameters: given, context: { sessionId, directory }, lastTabId, isFirst, hasDriver }: BrowserRequest): RequestPlan {
   const { tabId, ...parameters } = given
   const isShown = isShowingSession(sessionId)
   const context: TabContext = {
     sessionId,
     // The panel beside a session belongs to the folder in which its worktree is now.
     directoryKey: (isShown ? shownDirectoryKey() : contextPanelDirectoryKey(directory ?? '')) || shownDirectoryKey(),
+    workedIn: isFirst ? undefined : lastWorkedIn.get(sessionId),
   }
   const tabs = listWindowTabs()
   const isOpening = action === 'browser.open'
@@ -49,6 +53,10 @@ export function planRequest({ action, parameters: given, context: { sessionId, d
     return { delay: isShown ? delays.openHere : delays.openPage, run: (signal) => openPage(parameters, context, signal) }
   }
   const tab = named ?? chooseTab(tabs, context)
+  const onlyLooks = action === 'browser.snapshot' || action === 'browser.capture'
+  if (!named && !onlyLooks && tab && context.workedIn && !isSameTab(tab, context.workedIn)) {
+    return only(delays.otherPage, 'The tab in which you worked was closed. Take a new snapshot first: it shows another one.')
+  }
   if (!tab) return only(delays.nothing, sayNoTab(tabs, context))
   const isOwn = named !== null || tab.ownerSessionId === sessionId
   // The session may have tabs in several windows, and goes on in the one that it has opened last.
@@ -60,7 +68,8 @@ export function planRequest({ action, parameters: given, context: { sessionId, d
 async function workInTab(tab: KnownTab, action: string, parameters: Answer, context: TabContext, signal: AbortSignal): Promise<Answer> {
   const live = await loadTab(tab.directoryKey, tab.id)
   if (!live) return fail(`The browser tab ${tab.id} could not be loaded. Try again, or open the page in a new tab with browser.open.`)
-  const answer = await live.work(action, parameters, signal)
+  lastWorkedIn.set(context.sessionId, { id: tab.id, directoryKey: tab.directoryKey })
+  const answer = await live.work(action, parameters, context.sessionId, signal)
   if (action === 'browser.snapshot') return { ...answer, tabs: listTabs(listWindowTabs(), context) }
   return action === 'browser.open' ? { ...answer, tabId: tab.id, drivable: true } : answer
 }

@@ -12,12 +12,12 @@ import { keepSurfaceAwake } from './awake-surface'
 import { keepUserFocus } from './keep-focus'
 import { clickElement, scrollPage, typeIntoField } from './page-scripts/act-on-page'
 import { inspectElement, readPage } from './page-scripts/read-page'
-import { onlyOnPage, writePageScript } from './page-scripts/run-in-page'
+import { applicationRefusal, onlyOnPage, writePageScript } from './page-scripts/run-in-page'
 import { longestScript, runScript, waitUntilSettled } from './page-waits'
 
 type Parameters = Record<string, unknown>
 /** `signal` fires when nobody waits for the answer any more. */
-export type WorkInPage = (action: string, parameters: Parameters, signal: AbortSignal) => Promise<Record<string, unknown>>
+export type WorkInPage = (action: string, parameters: Parameters, sessionId: string | null, signal: AbortSignal) => Promise<Record<string, unknown>>
 
 const longestOpening = 25_000
 /** In letters. A page can change what is run in it, and must not fill the agent's memory. */
@@ -30,7 +30,7 @@ const withoutHash = (address: string) => address.split('#')[0]
 
 /** There the agent could answer its own questions. */
 export function refuseApplication(address: string): void {
-  if (isApplicationAddress(address)) throw new Error('This page is the application that you run in. You can not work in it; open another one.')
+  if (isApplicationAddress(address)) throw new Error(applicationRefusal)
 }
 
 const describeFailure = ({ url, description, code }: PageFailure) =>
@@ -40,8 +40,9 @@ const describeFailure = ({ url, description, code }: PageFailure) =>
 export function createWorkInPage(tab: PageTab): WorkInPage {
   const { view, state } = tab
   let last: Promise<unknown> = Promise.resolve()
-  /** Where the tab was when the agent last heard of it. */
-  let knownAddress: string | undefined
+  /** By session: where the tab was when its agent last heard of it. */
+  const known = new Map<string | null, string>()
+  let worker: string | null = null
 
   const address = () => state.getState().url.slice(0, longestAddress)
   const place = () => {
@@ -77,6 +78,7 @@ export function createWorkInPage(tab: PageTab): WorkInPage {
   function checkPage(parameters: Parameters): void {
     const { url } = state.getState()
     if (!text(parameters.selector) && !text(parameters.text)) return
+    const knownAddress = known.get(worker)
     if (knownAddress === undefined || withoutHash(knownAddress) === withoutHash(url)) return
     throw new Error(`The tab has gone on to ${address()} since you last looked. Take a new snapshot first.`)
   }
@@ -163,7 +165,8 @@ export function createWorkInPage(tab: PageTab): WorkInPage {
     return true
   }
 
-  async function work(action: string, parameters: Parameters, signal: AbortSignal) {
+  async function work(action: string, parameters: Parameters, sessionId: string | null, signal: AbortSignal) {
+    worker = sessionId
     signal.throwIfAborted()
     if (tab.isClosed) throw new Error('The tab was closed')
     if (tab.isBeingMarked) {
@@ -175,15 +178,15 @@ export function createWorkInPage(tab: PageTab): WorkInPage {
     try {
       const needsFocus = action === 'browser.click' || action === 'browser.type'
       const answer = await keepUserFocus(view, needsFocus, () => run(parameters, signal))
-      knownAddress = state.getState().url
+      known.set(sessionId, state.getState().url)
       return answer
     } finally {
       letRest()
     }
   }
 
-  return (action, parameters, signal) => {
-    const turn = last.then(() => work(action, parameters, signal))
+  return (action, parameters, sessionId, signal) => {
+    const turn = last.then(() => work(action, parameters, sessionId, signal))
     last = turn.catch(() => {})
     return turn
   }

@@ -87,6 +87,7 @@ const readers = {
       parameters: record.catch({}),
       context: z.object({ sessionId: z.string().nullable(), directory: z.string().nullable() }).catch(noContext),
       lastTabId: z.string().nullable().catch(null),
+      isFirst: z.boolean().catch(true),
       hasDriver: z.boolean().catch(false),
     })
     .transform((request) => ({ type: 'browser-control-request' as const, ...request })),

@@ -9,6 +9,8 @@ export function writePageScript<Parameters extends object>(
   return `(${action})((${createPageTools})(), ${JSON.stringify(parameters)})`
 }
 
+export const applicationRefusal = 'This page is the application that you run in. You can not work in it; open another one.'
+
 /**
  * A view may keep a script until a page has loaded. By then it can be another one, or the agent has been told that nothing came of it.
  * `latest`: in milliseconds from now. Pages sometimes change their calendar, but hardly ever this clock.
@@ -17,6 +19,9 @@ export function onlyOnPage(script: string, address: string, latest: number): str
   const { origin, pathname, search } = parseUrl(address) ?? {}
   const isThere = `location.origin + location.pathname + location.search === ${JSON.stringify(`${origin}${pathname}${search}`)}`
   const isInTime = `performance.timeOrigin + performance.now() < ${Date.now() + latest}`
-  const refusal = { ok: false, error: 'The tab has gone on to another page since you last looked. Take a new snapshot first.' }
-  return `${isThere} && ${isInTime} ? ${script} : ${JSON.stringify(refusal)}`
+  const refuse = (error: string) => JSON.stringify({ ok: false, error })
+  const gone = refuse('The tab has gone on to another page since you last looked. Take a new snapshot first.')
+  // Of another server: there is more than one on many a machine, and whoever comes from it needs no password.
+  const isApplication = 'document.querySelector(\'meta[name="application-name"][content="Morvalen"]\')'
+  return `!(${isThere} && ${isInTime}) ? ${gone} : ${isApplication} ? ${refuse(applicationRefusal)} : ${script}`
 }
