@@ -242,7 +242,13 @@ test('a service runs once it is approved and asked, knows no secret, and ends wi
   if (process.platform === 'linux') await expect.poll(() => isThere(escaped)).toBe(false)
   else process.kill(escaped)
   await expect.poll(() => existsSync(socket)).toBe(false)
-}, 30_000)
+  // Whoever tries out what they write ends it often, which is no fault of it.
+  for (let round = 0; round < 3; round++) {
+    await fetchPut('/api/guests/worker/enabled', { enabled: true })
+    expect((await ask('/x')).status).toBe(200)
+    await fetchPut('/api/guests/worker/enabled', { enabled: false })
+  }
+}, 60_000)
 
 test('a token goes only where the user has signed in, and an archive from anybody begins without rights', async () => {
   const pack = (apiOrigin: string) => zipPackage(packageFiles('mail', {

@@ -70,7 +70,7 @@ class Viewer extends EventEmitter {
 async function openScreen() {
   const service = await startService()
   const screen = new GuestScreen({
-    socketPath: service.socketPath, stopped: new AbortController().signal, onEnd: () => {}, reasonOfEnd: (hasFailed) => (hasFailed ? 'failed' : 'stopped'),
+    socketPath: service.socketPath, stopped: new AbortController().signal, onEnd: () => {}, reasonOfEnd: (failure) => (failure ? 'failed' : 'stopped'),
   })
   const viewers = [new Viewer(), new Viewer()] as const
   for (const viewer of viewers) screen.add(viewer as unknown as WebSocket)

@@ -23,8 +23,8 @@ type Options = {
   stopped: AbortSignal
   /** The last viewer has left, or the service is gone. */
   onEnd(): void
-  /** Null: another one takes its place, and the viewers come back by themselves. */
-  reasonOfEnd(hasFailed: boolean): SurfaceEnd | null
+  /** Null: another one takes its place, and the viewers come back by themselves. `failure`: what the service did wrong. */
+  reasonOfEnd(failure: unknown): SurfaceEnd | null
 }
 
 /**
@@ -44,7 +44,7 @@ export class GuestScreen {
   constructor(private readonly options: Options) {
     const signal = AbortSignal.any([this.#over.signal, options.stopped])
     this.#service = new ServiceLetters(options.socketPath, signal)
-    this.#follow(signal).then(() => this.#end(false), () => this.#end(true))
+    this.#follow(signal).then(() => this.#end(null), (error: unknown) => this.#end(error))
   }
 
   async #follow(signal: AbortSignal): Promise<void> {
@@ -80,11 +80,11 @@ export class GuestScreen {
     setTimeout(() => this.#over.abort(), 1_000).unref()
   }
 
-  #end(hasFailed: boolean): void {
+  #end(failure: unknown): void {
     clearTimeout(this.#rest)
     this.#over.abort()
     this.options.onEnd()
-    const reason = this.options.reasonOfEnd(hasFailed)
+    const reason = this.options.reasonOfEnd(failure)
     for (const viewer of this.#viewers) {
       if (reason) send(viewer, { type: 'ended', reason })
       viewer.socket.close(reason ? 1000 : restarting)

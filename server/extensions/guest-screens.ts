@@ -48,11 +48,13 @@ export class GuestScreens {
           isOver = true
           forget()
         },
-        reasonOfEnd: (hasFailed) => {
+        reasonOfEnd: (failure) => {
           const now = this.#find(id)
           if (!now) return 'disabled'
           if (this.#isClosing || now.guest.filesKey !== filesKey) return null
-          return hasFailed ? 'failed' : 'stopped'
+          if (failure === null) return 'stopped'
+          this.log.warn('extensions', `The screen of ${id} has ended.`, failure)
+          return 'failed'
         },
       })
     })

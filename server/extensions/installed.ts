@@ -313,5 +313,5 @@ function isPlainPath(path: string): boolean {
 
 /** People put passwords into addresses. */
 function withoutSecrets(address: string): string {
-  return address.replace(/^(\w+:\/\/)[^/@]*@/, '$1')
+  return address.replace(/^(\w+:\/\/)[^/]*@/, '$1')
 }

@@ -18,8 +18,8 @@ const longestStart = 15_000
 const longestAnswer = 120_000
 const mostIdleTime = 10 * 60_000
 const longestFarewell = 10_000
-const mostStarts = 3
-const startsWithin = 60_000
+const mostFailures = 3
+const failuresWithin = 60_000
 
 /** Names to a service where it shall answer. */
 const socketVariable = 'MORVALEN_SERVICE_SOCKET'
@@ -30,7 +30,8 @@ type Running = { key: string; socket: string; status: Status; ready: Promise<voi
 /** The programs that extensions bring along. Each answers HTTP at a socket that only this user can reach. */
 export class RunningServices {
   readonly #running = new Map<string, Running>()
-  readonly #starts = new Map<string, number[]>()
+  /** When each has ended by itself lately. */
+  readonly #failures = new Map<string, number[]>()
 
   constructor(private readonly log: Log) {}
 
@@ -100,9 +101,8 @@ export class RunningServices {
   #start({ guest: { id, filesKey }, manifest, folder }: Extension): Running {
     const [program, ...args] = manifest.contributes.service?.command ?? []
     if (!program) throw new HttpFailure(404, 'This extension has no service.', { code: 'NO_SERVICE' })
-    const recent = (this.#starts.get(id) ?? []).filter((at) => at > Date.now() - startsWithin)
-    if (recent.length >= mostStarts) throw serviceFailure('The service of this extension ends again and again. Try again in a minute.')
-    this.#starts.set(id, [...recent, Date.now()])
+    const recent = (this.#failures.get(id) ?? []).filter((at) => at > Date.now() - failuresWithin)
+    if (recent.length >= mostFailures) throw serviceFailure('The service of this extension ends again and again. Try again in a minute.')
 
     const name = `morvalen-${randomUUID()}`
     const socket = process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : join(tmpdir(), `${name}.sock`)
@@ -124,7 +124,9 @@ export class RunningServices {
       setTimeout(() => endEscaped(`${socketVariable}=${socket}`, 'SIGKILL'), longestFarewell).unref()
       rm(socket, { force: true }).catch(() => {})
       if (this.#running.get(id) === service) this.#running.delete(id)
-      if (!stop.signal.aborted) this.log.warn('extensions', `The service of ${id} has ended. ${messages}`)
+      if (stop.signal.aborted) return
+      this.#failures.set(id, [...recent, Date.now()])
+      this.log.warn('extensions', `The service of ${id} has ended. ${messages}`)
     })
     const listening = waitUntilListening(socket, stop.signal).then(() => void (service.status = 'running'))
     service.ready = Promise.race([listening, ended.then((messages) => Promise.reject(serviceFailure(`The service of this extension has ended. ${messages}`.trim())))])

@@ -7,6 +7,8 @@ export type Picture = Omit<SurfaceFrame, 'type' | 'seq'> & { bytes: Buffer }
 
 const path = '/surface'
 const largestPicture = 32 * 1024 * 1024
+/** In pixels, somewhat more than any screen has. Windows stand still while they draw much more. */
+const largestArea = 8_192 * 4_608
 const largestCopy = 4 * 1024 * 1024
 /** In milliseconds. A service that answers without anything new is not asked without a rest. */
 const rest = 50
@@ -26,7 +28,7 @@ function describePicture(headers: IncomingHttpHeaders): Omit<Picture, 'bytes'> {
   const [width, height] = ['x-width', 'x-height'].map((name) => Number(headers[name]))
   const mime = headers['content-type'] ?? ''
   const isSize = (length: number | undefined) => Number.isInteger(length) && length! > 0 && length! <= 16_384
-  if (!isSize(width) || !isSize(height) || !/^image\/[\w.+-]{1,80}$/.test(mime)) throw serviceFailure('The service does not say what its picture is like.')
+  if (!isSize(width) || !isSize(height) || width! * height! > largestArea || !/^image\/[\w.+-]{1,80}$/.test(mime)) throw serviceFailure('The service does not say what its picture is like.')
   const title = readTitle(headers['x-title'])
   return { width: width!, height: height!, mime, agentActive: headers['x-agent-active'] === 'true', ...(title && { title }) }
 }

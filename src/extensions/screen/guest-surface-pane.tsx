@@ -35,14 +35,14 @@ function GuestScreen({ guest: { id, name } }: { guest: Guest }) {
   const [control, setControl] = useState<GuestSurfaceControl>({ controller: 'none', mine: false })
   const [shown, setShown] = useState<Pick<GuestSurfaceFrame, 'title' | 'agentActive'> | null>(null)
   const [isFocused, setFocused] = useState(false)
-  const isDriving = control.controller === 'user' && control.mine
+  const isDriving = state.status === 'open' && control.controller === 'user' && control.mine
   const isDrivingNow = useEffectEvent(() => isDriving)
   const hasPicture = shown !== null
   const leaveShortcut = useUIStore(({ shortcutOverrides }) => spellShortcutBinding(getShortcutBinding('focus_input', shortcutOverrides)))
 
   useEffect(() => {
     const copies = new Map<string, number>()
-    let [count, isOpen, hasDrawn] = [0, false, false]
+    let [count, isOpen, hasDrawn, hasFailed] = [0, false, false, false]
     const sendSize = () => {
       const [width, height] = [area.current!.clientWidth, area.current!.clientHeight].map((length) => Math.round(length * (devicePixelRatio || 1)))
       if (width! > 0 && height! > 0) own.send({ type: 'resize', width: width!, height: height! })
@@ -57,6 +57,8 @@ function GuestScreen({ guest: { id, name } }: { guest: Guest }) {
       async onFrame(frame) {
         const isDrawn = await draw(canvas.current, frame)
         own.send({ type: 'ack', seq: frame.seq })
+        if (!isDrawn && !hasFailed) console.warn(`[guests] The screen of "${id}" has sent a picture that can’t be read.`)
+        hasFailed ||= !isDrawn
         hasDrawn ||= isDrawn
         if (isDrawn) setShown((before) => (before?.title === frame.title && before?.agentActive === frame.agentActive && before ? before : { title: frame.title, agentActive: frame.agentActive }))
       },
@@ -95,6 +97,7 @@ function GuestScreen({ guest: { id, name } }: { guest: Guest }) {
   const status = (() => {
     if (state.status === 'connecting' || state.status === 'reconnecting') return t(`contextPanel.surface.status.${state.status}`)
     if (state.status === 'ended') return t(`contextPanel.surface.ended.${state.reason}`)
+    if (!hasPicture) return t('contextPanel.surface.status.connecting')
     if (control.controller === 'user') return t(control.mine ? 'contextPanel.surface.status.youControl' : 'contextPanel.surface.status.otherControls')
     if (control.controller === 'agent' || shown?.agentActive) return t('contextPanel.surface.status.agentWorking')
     return t(isFocused ? 'contextPanel.surface.status.readyFocused' : 'contextPanel.surface.status.ready')
@@ -124,7 +127,7 @@ function GuestScreen({ guest: { id, name } }: { guest: Guest }) {
         {(!hasPicture || state.status !== 'open') && (
           <div className="pointer-events-none absolute inset-0 flex items-center justify-center p-6 text-center">
             <span aria-hidden className="rounded-md border bg-background px-3 py-1.5 text-muted-foreground">
-              {state.status === 'open' ? t('contextPanel.surface.status.connecting') : status}
+              {status}
             </span>
           </div>
         )}
