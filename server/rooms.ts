@@ -30,6 +30,7 @@ import { sourceControlRoom } from './source-control/routes'
 import { probeRoom } from './terminal/probe-url'
 import { terminalRoom } from './terminal/routes'
 import { spaceFilesRoom } from './spaces/file-calls'
+import { spacePagesRoom } from './spaces/page-previews'
 import { spacesRoom } from './spaces/routes'
 import { themesRoom } from './themes/routes'
 import { tunnelGuestsRoom, tunnelRoom } from './tunnel/routes'
@@ -40,7 +41,7 @@ import { voiceRoom } from './voice/routes'
 import { walkthroughsRoom } from './walkthroughs/routes'
 
 export const rooms: RoomTable = {
-  open: [failedCallsRoom, pagesRoom, entranceRoom, tunnelGuestsRoom, previewFilesRoom, extensionFilesRoom, agentToolsRoom, linearCallbackRoom],
+  open: [failedCallsRoom, pagesRoom, entranceRoom, tunnelGuestsRoom, spacePagesRoom, previewFilesRoom, extensionFilesRoom, agentToolsRoom, linearCallbackRoom],
   // Whatever no other room knows goes on to OpenCode, so its room comes last.
   guarded: [
     accessRoom,

@@ -14,10 +14,11 @@ import { isBelow, readPath, resolveLinks } from './paths'
 import { readMediaType } from './reading'
 import { type OpenFile, openRegularFile, refuseUnlessRegular, serveFile } from './serve-file'
 
-const address = '/api/fs/preview/'
+export const previewAddress = '/api/fs/preview/'
 
 const runningPage = 'sandbox allow-scripts allow-forms allow-popups allow-modals allow-downloads'
-const stillPage = [
+/** Lets a page run nothing, and load only what lies beside it. */
+export const stillPage = [
   'sandbox allow-popups allow-popups-to-escape-sandbox',
   "default-src 'self' data: 'unsafe-inline'",
   "script-src 'none'",
@@ -45,9 +46,9 @@ export function enterPreviewCalls(http: Hono, workspace: Workspace): void {
 /** What a preview frame loads. The grant in the address is its only authority. */
 export function enterPreviewFiles(http: Hono): void {
   http.get(
-    `${address}:grant/*`,
+    `${previewAddress}:grant/*`,
     fileCall(async (context) => {
-      const [grant = '', ...segments] = new URL(context.req.url).pathname.slice(address.length).split('/').map(decodeSegment)
+      const [grant = '', ...segments] = new URL(context.req.url).pathname.slice(previewAddress.length).split('/').map(decodeSegment)
       const runningFolder = previewGrants.find(grant)
       const folder = runningFolder ?? stillPreviewGrants.find(grant)
       if (folder === null) throw new HttpFailure(403, 'This preview has expired. Open it again.')

@@ -4,6 +4,7 @@ import { readBytes } from '../http/body'
 import { requestDirectory } from '../http/directory'
 import { makeHarmless } from '../opencode/proxy'
 import type { Room } from '../services'
+import { enterSpacePreviews } from './page-previews'
 import type { SpaceKeeper } from './space-keeper'
 
 /** These calls are about the user's own machine, whatever folder a window shows. */
@@ -27,13 +28,15 @@ export const spaceFilesRoom: Room = ({ http }, services) => {
     const { pathname, search } = new URL(req.url)
     return makeHarmless(await running.askFiles(pathname + search, { method: req.method, headers, body, signal: req.raw.signal }))
   }
+  enterSpacePreviews(http, keeper, readNamedPath)
   for (const calls of ['/api/fs/*', '/api/find/*', '/api/git/*']) http.use(calls, answerInSpace)
 }
 
-/** A file that is named counts more than the folder that the window shows. */
+/** A file that is named counts more than the folder that the window shows, unless its name begins there. */
 async function findSpace(request: Request): Promise<string | null> {
-  const named = new URL(request.url).searchParams.get('path') ?? (await readNamedPath(request)) ?? requestDirectory(request)
-  return spaceIdOfDirectory(named)
+  const asked = new URL(request.url).searchParams.get('path')
+  const named = asked?.startsWith('/') ? asked : await readNamedPath(request)
+  return spaceIdOfDirectory(named ?? requestDirectory(request))
 }
 
 const longestNaming = 100_000

@@ -139,6 +139,13 @@ describe.skipIf(!hasPodman)(`spaces in real containers${hasPodman ? '' : ' (not 
     expect(await inSpace('cat written')).toBe('from a window')
     expect(await call('GET', `/api/git/status?directory=${inside}`)).toMatchObject({ current: 'main', files: expect.arrayContaining([expect.objectContaining({ path: 'written' })]) })
     expect(await call('GET', `/api/fs/find?query=b.txt&location%5Bdirectory%5D=${inside}`)).toMatchObject({ data: [{ path: 'b.txt' }] })
+    expect(await call('GET', `/api/git/diff?path=a.txt&directory=${inside}`)).toMatchObject({ diff: expect.stringContaining('+three') })
+    await inSpace('echo "<h1>Hi</h1>" > page.html')
+    const { grant } = await call<{ grant: string }>('POST', '/api/fs/preview', { path: `${inside}/page.html`, still: false })
+    const page = await fetch(`${server.address}/api/fs/preview/${grant}${inside}/page.html`)
+    expect([await page.text(), page.headers.get('content-security-policy')]).toEqual(['<h1>Hi</h1>\n', expect.stringContaining("script-src 'none'")])
+    expect((await fetch(`${server.address}/api/fs/preview/${grant}/spaces/s-other/page.html`)).status).toBe(403)
+    await inSpace('rm page.html')
     // A repository can name programs that git starts. Here they would be the user's own.
     await inSpace(`git config core.fsmonitor "touch ${join(folder, 'outside')}; false"; git config filter.x.clean "touch ${join(folder, 'outside')}"; echo "* filter=x" > .gitattributes`)
     await call('GET', `/api/git/status?directory=${inside}`)

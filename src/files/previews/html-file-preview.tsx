@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
@@ -26,16 +27,20 @@ export function HtmlFilePreview({ path, directory, revision }: HtmlFilePreviewPr
   const [reloads, setReloads] = useState(0)
   const isStill = runningPath !== path
   const grant = usePreviewGrant({ path, directory, revision: `${revision}-${reloads}`, isStill })
+  // A script would carry the files of an isolated space past its gate.
+  const canRun = spaceIdOfDirectory(path) === null
   const actions = (
     <>
-      <Tooltip>
-        <TooltipTrigger asChild>
-          <Button variant="outline" size="xs" onClick={() => setRunningPath(isStill ? path : null)}>
-            {t(isStill ? 'filesView.artifact.page.run' : 'filesView.artifact.page.stop')}
-          </Button>
-        </TooltipTrigger>
-        <TooltipContent>{t(isStill ? 'filesView.artifact.page.runTitle' : 'filesView.artifact.page.runningTitle')}</TooltipContent>
-      </Tooltip>
+      {canRun && (
+        <Tooltip>
+          <TooltipTrigger asChild>
+            <Button variant="outline" size="xs" onClick={() => setRunningPath(isStill ? path : null)}>
+              {t(isStill ? 'filesView.artifact.page.run' : 'filesView.artifact.page.stop')}
+            </Button>
+          </TooltipTrigger>
+          <TooltipContent>{t(isStill ? 'filesView.artifact.page.runTitle' : 'filesView.artifact.page.runningTitle')}</TooltipContent>
+        </Tooltip>
+      )}
       <IconButton icon="refresh" label={t('filesView.artifact.page.reload')} className="size-6" onClick={() => setReloads(reloads + 1)} />
     </>
   )
