@@ -243,12 +243,12 @@ test('a failure sends nothing, and keeps nobody from writing', async ({ browser,
   await expect(panel).toContainText('Sends once written')
   fail()
   await expect(panel).toContainText('The speech service failed (500). Your recording is kept.')
-  await expect(chat.field).toHaveText('Typed')
+  await expect(chat.field).toHaveValue('Typed')
   await send.tap()
   await expect(chat.prompts).toHaveText('Typed')
   service.answer = answer
   await press('Try again')
-  await expect(chat.field).toContainText(/^1 2 3 4 /)
+  await expect(chat.field).toHaveValue(/^1 2 3 4 /)
   await context.close()
 })
 

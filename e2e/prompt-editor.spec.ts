@@ -4,6 +4,7 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { findBarriers } from './barriers'
 import { handOver } from './composer'
+import { compose } from './input-method'
 import { expect, openWindow, test } from './workspace'
 
 const promptOf = (page: Page) => page.locator('[data-chat-input="true"]').getByRole('textbox')
@@ -59,17 +60,43 @@ test.describe('on Android', () => {
   const userAgent = 'Mozilla/5.0 (Linux; Android 14) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/140.0.0.0 Mobile Safari/537.36'
   test.use({ userAgent, viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true })
 
-  test('what is typed right after a tap goes on where the caret is', async ({ page, workspace }) => {
+  test('the editor comes for a text with marks, without the keyboard leaving, and goes with the message', async ({ page, workspace }) => {
     await openWindow(page, await workspace.agent.createSession())
     const prompt = promptOf(page)
     await prompt.tap()
-    await page.keyboard.type('Mend the')
-    // The editor takes a second for what it makes of a tap.
-    await page.waitForTimeout(1_100)
-    await prompt.blur()
-    await prompt.tap({ position: { x: 200, y: 12 } })
-    await page.keyboard.type(' harbor', { delay: 20 })
-    await expect(prompt).toHaveText('Mend the harbor')
+    await page.evaluate(() => {
+      // A keyboard on a screen goes when nothing takes the focus after its field.
+      addEventListener('focusout', ({ relatedTarget }) => relatedTarget || document.body.setAttribute('data-left', ''))
+    })
+    await page.keyboard.type('Mend ')
+    await compose(page, 'th')
+    await page.keyboard.insertText('the')
+    await expect(prompt).toHaveValue('Mend the')
+    await page.keyboard.type(' pier of `main`')
+    for (const _ of ' of `main`') await page.keyboard.press('ArrowLeft')
+    await page.keyboard.type('s', { delay: 20 })
+    await expect(prompt).toHaveAttribute('contenteditable', 'true')
+    await page.keyboard.type(' and', { delay: 20 })
+    await expect(prompt).toHaveText('Mend the piers and of `main`')
+    await expect(prompt.getByText('`main`')).toHaveClass('mv-prompt-code')
+    await expect(page.locator('body')).not.toHaveAttribute('data-left')
+
+    await test.step('what is typed right after a tap goes on where the caret is', async () => {
+      // The editor takes a second for what it makes of a tap.
+      await page.waitForTimeout(1_100)
+      await prompt.blur()
+      await prompt.tap({ position: { x: 300, y: 12 } })
+      await page.keyboard.type(' harbor', { delay: 20 })
+      await expect(prompt).toHaveText('Mend the piers and of `main` harbor')
+    })
+    await page.getByRole('button', { name: /^Send/ }).tap()
+    await expect(page.locator('.mv-transcript').getByText('Mend the piers and of')).toBeVisible()
+    await expect(prompt).toHaveValue('')
+    await prompt.tap()
+    await page.keyboard.type('Thanks ')
+    await compose(page, 'a lot')
+    await page.getByRole('button', { name: /^(Send|Queue|Steer)/ }).dispatchEvent('click')
+    await expect(prompt).toHaveValue('')
   })
 })
 

@@ -1,6 +1,7 @@
 import { memo, useEffect, useId, useLayoutEffect, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
+import { hasHardwareKeyboard, useDeviceInfo } from '../../runtime/platform'
 import { useExpandedInput } from '../../sessions/chat-scope'
 import { type DraftIdentity, draftKey } from '../../sessions/drafts/composer-drafts'
 import { useMessageQueueStore } from '../../sessions/queue/message-queue-store'
@@ -40,6 +41,7 @@ export const PromptField = memo(function PromptField({ composer }: { composer: C
   const isShell = inputMode === 'shell'
   const { expanded, setExpanded } = useExpandedInput()
   const isMobile = useUIStore((state) => state.isMobile)
+  const device = useDeviceInfo()
   const isExpanded = expanded && !isMobile
   const isSpellChecked = useUIStore((state) => state.inputSpellcheckEnabled) && !isShell
   const placeholder = usePlaceholder(target, isShell, isMobile)
@@ -100,6 +102,8 @@ export const PromptField = memo(function PromptField({ composer }: { composer: C
       <LateEditor
         ref={editorRef}
         value={getComposerText(identity).text}
+        // With a keyboard of keys undoing and the arrows matter more than the frames of a small processor.
+        prefersPlain={device.isMobile && device.hasTouchOnlyPointer && !hasHardwareKeyboard()}
         historyKey={scope}
         languageContext={languageContext}
         aria-label={t(isShell ? 'chat.chatInput.shellLabel' : 'chat.chatInput.label')}

@@ -1,5 +1,5 @@
 import type { EditorView } from '@codemirror/view'
-import { type CSSProperties, type MouseEvent, type Ref, useCallback, useImperativeHandle, useLayoutEffect, useRef } from 'react'
+import { type CSSProperties, type MouseEvent, type Ref, useCallback, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
 import { textOf } from '../../lib/editor-text'
 import { enterComposerField } from '../../shell/composer-fields'
 import { mergeClassNames } from '../../ui/class-names'
@@ -7,6 +7,7 @@ import './composer-editor.css'
 import { applyValue, configureEditor, createEditor, forgetUndoHistory } from './create-editor'
 import { createEditorHandle } from './editor-handle'
 import type { ComposerEditorHandle, ComposerEditorHandlers, ComposerLanguageContext } from './editor-types'
+import { GivenText } from './given-text'
 import { keepWithinAncestor } from './height-bound'
 import { setLanguageContext } from './highlighting/decorations'
 
@@ -45,19 +46,14 @@ export function ComposerEditor(props: ComposerEditorProps) {
   const wrapperRef = useRef<HTMLDivElement>(null)
   const viewRef = useRef<EditorView | null>(null)
   const latest = useRef(props)
-  /** Texts that were reported and have not come back as `value` yet. When they do, the user may have typed on. */
-  const echoes = useRef<string[]>([])
   const hasOwnHistory = useRef(false)
-  /** A value that came while an input method was writing. It is shown afterwards, unless the user has written on. */
-  const withheld = useRef<string | null>(null)
-
-  const showValue = useCallback((text: string) => {
-    const view = viewRef.current
-    withheld.current = null
-    if (!view || text === textOf(view.state)) return
-    if (view.composing) withheld.current = text
-    else applyValue(view, text, hasOwnHistory.current, view.dom.contains(document.activeElement))
-  }, [])
+  // oxlint-disable-next-line react/refs -- they are read when a text is given
+  const [given] = useState(() => new GivenText({
+    getText: () => textOf(viewRef.current!.state),
+    isComposing: () => viewRef.current!.composing,
+    show: (text) => applyValue(viewRef.current!, text, hasOwnHistory.current, viewRef.current!.dom.contains(document.activeElement)),
+  }))
+  const showValue = useCallback((text: string) => viewRef.current && given.show(text), [given])
 
   useLayoutEffect(() => {
     latest.current = props
@@ -67,9 +63,8 @@ export function ComposerEditor(props: ComposerEditorProps) {
     const view = createEditor(latest.current.value, () => ({
       ...latest.current,
       onChange(change) {
-        withheld.current = null
         if (!change.fromValueProp) hasOwnHistory.current = true
-        echoes.current = change.value === latest.current.value ? [] : [...echoes.current.slice(-16), change.value]
+        given.noteChange(change.value, latest.current.value)
         latest.current.onChange(change)
       },
     }))
@@ -94,7 +89,7 @@ export function ComposerEditor(props: ComposerEditorProps) {
       viewRef.current = null
       view.destroy()
     }
-  }, [showValue])
+  }, [showValue, given])
 
   useImperativeHandle(ref, () => createEditorHandle(() => viewRef.current, showValue), [showValue])
 
@@ -118,18 +113,13 @@ export function ComposerEditor(props: ComposerEditorProps) {
     if (shownKey.current === historyKey || !viewRef.current) return
     shownKey.current = historyKey
     hasOwnHistory.current = false
-    echoes.current = []
-    withheld.current = null
+    given.forget()
     // Even under an input method: its next letter would carry the old text over to the new owner.
     applyValue(viewRef.current, latest.current.value, false)
     forgetUndoHistory(viewRef.current)
-  }, [historyKey])
+  }, [historyKey, given])
 
-  useLayoutEffect(() => {
-    const echo = echoes.current.lastIndexOf(value)
-    echoes.current = echo < 0 ? [] : echoes.current.slice(echo + 1)
-    if (echo < 0) showValue(value)
-  }, [value, showValue])
+  useLayoutEffect(() => given.takeProperty(value), [value, given])
 
   useLayoutEffect(() => {
     if (fillContainer || !boundSelector || !wrapperRef.current || !viewRef.current) return
@@ -155,7 +145,7 @@ export function ComposerEditor(props: ComposerEditorProps) {
       style={{ '--mv-prompt-min-lines': minLines, '--mv-prompt-max-lines': maxLines } as CSSProperties}
       onMouseDown={pressBesideText}
       // The editor reads the input method's last letters after this event.
-      onCompositionEnd={() => setTimeout(() => withheld.current !== null && showValue(withheld.current))}
+      onCompositionEnd={() => setTimeout(() => viewRef.current && given.showWithheld())}
     />
   )
 }

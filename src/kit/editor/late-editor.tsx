@@ -1,36 +1,109 @@
-import { useCallback, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { useLateModule } from '../../ui/late-module'
 import type { ComposerEditorProps } from './composer-editor'
-import type { ComposerEditorHandle } from './editor-types'
+import type { ComposerEditorChange, ComposerEditorHandle, EditorSelection } from './editor-types'
 import { fullEditor } from './full-editor'
-import { PlainEditor, type PlainEditorState } from './plain-editor'
+import { PlainEditor } from './plain-editor'
+import { findTriggerIn } from './suggestions/triggers'
 
-/** The prompt editor of the first screen: a plain field until the full one is there, which then takes over text, caret and focus. */
-export function LateEditor({ ref, ...props }: ComposerEditorProps) {
-  const Editor = useLateModule(fullEditor, props.value !== '')?.ComposerEditor
-  const [isComposing, setComposing] = useState(false)
-  const isPlain = !Editor || isComposing
-  const left = useRef<PlainEditorState | null>(null)
-  const noteWhatIsLeft = useCallback((state: PlainEditorState) => void (left.current = state), [])
-
-  // Whoever keeps the handle across a wait reaches the editor that is there afterwards.
-  const current = useRef<ComposerEditorHandle>(null)
-  const follow = useCallback((handle: ComposerEditorHandle | null) => void (current.current = handle ?? current.current), [])
-  useImperativeHandle(ref, () => new Proxy({} as ComposerEditorHandle, { get: (_, name) => Reflect.get(current.current ?? {}, name) }), [])
-
-  useLayoutEffect(() => {
-    if (isPlain || !left.current || !current.current) return
-    takeOver(current.current, left.current)
-    left.current = null
-  }, [isPlain])
-
-  if (isPlain) return <PlainEditor {...props} ref={follow} onComposingChange={setComposing} onLeave={noteWhatIsLeft} />
-  return <Editor {...props} ref={follow} />
+type LateEditorProps = ComposerEditorProps & {
+  /** The plain field stays until there is something in the text that only the full editor shows: it answers a key much sooner. */
+  prefersPlain?: boolean
 }
 
-function takeOver(editor: ComposerEditorHandle, { text, selection: { start, end }, isTyped, isFocused }: PlainEditorState): void {
+/** In milliseconds after a key. A new field sets the keyboard on a screen back to its letters, which nobody wants within a word. */
+const pauseBeforeChange = 300
+
+/** The prompt editor of the first screen: a plain field until the full one is there, which then takes over text, caret and focus. */
+export function LateEditor({ ref, prefersPlain = false, ...props }: LateEditorProps) {
+  const { value, languageContext } = props
+  const Editor = useLateModule(fullEditor, value !== '')?.ComposerEditor
+  const [isPlain, setPlain] = useState(() => !fullEditor.get() || (prefersPlain && !fullEditor.get()!.isStyled(value, languageContext)))
+  /** For a moment both are there. Without a field that has the focus the keyboard on a screen would go. */
+  const [isChanging, setChanging] = useState(false)
+  const handles = useRef<{ plain: ComposerEditorHandle | null; full: ComposerEditorHandle | null }>({ plain: null, full: null })
+  const current = useRef<'plain' | 'full'>(isPlain ? 'plain' : 'full')
+  const latest = useRef({ prefersPlain, languageContext })
+  const isComposing = useRef(false)
+  const isTyped = useRef(false)
+  useLayoutEffect(() => {
+    latest.current = { prefersPlain, languageContext }
+  })
+
+  // Whoever keeps the handle across a wait reaches the editor that is there afterwards.
+  useImperativeHandle(ref, () => {
+    return new Proxy({} as ComposerEditorHandle, { get: (_, name) => Reflect.get(handles.current[current.current] ?? {}, name) })
+  }, [])
+  const followPlain = useCallback((handle: ComposerEditorHandle | null) => void (handles.current.plain = handle), [])
+  const followFull = useCallback((handle: ComposerEditorHandle | null) => void (handles.current.full = handle), [])
+
+  const choose = useCallback(() => {
+    const { prefersPlain, languageContext } = latest.current
+    const [library, from] = [fullEditor.get(), handles.current[current.current]]
+    if (!library || !from || isComposing.current) return
+    const [text, selection, isFocused] = [from.getValue(), from.getSelection(), holdsFocus(from)]
+    // The full editor stays for as long as the same message is written.
+    const isKept = current.current === 'full' && (text !== '' || isFocused)
+    const wanted = isKept || !prefersPlain || library.isStyled(text, languageContext) ? 'full' : 'plain'
+    if (wanted === current.current) return
+    // A list of suggestions belongs to the field that it was opened from.
+    if (prefersPlain && isFocused && findTriggerIn(from, selection.start)) return
+    flushSync(() => setChanging(true))
+    current.current = wanted
+    takeOver(handles.current[wanted]!, { text, selection, isFocused, isTyped: isTyped.current })
+    flushSync(() => {
+      setPlain(wanted === 'plain')
+      setChanging(false)
+    })
+  }, [])
+
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const chooseSoon = useCallback(() => {
+    const editor = handles.current[current.current]
+    clearTimeout(timer.current)
+    timer.current = setTimeout(choose, latest.current.prefersPlain && editor && holdsFocus(editor) ? pauseBeforeChange : 0)
+  }, [choose])
+  useEffect(() => fullEditor.subscribe(choose), [choose])
+  useEffect(() => {
+    chooseSoon()
+    return () => clearTimeout(timer.current)
+  }, [chooseSoon, prefersPlain, languageContext])
+
+  const common = {
+    ...props,
+    onChange(change: ComposerEditorChange) {
+      isTyped.current = !change.fromValueProp
+      props.onChange(change)
+      if (prefersPlain) chooseSoon()
+    },
+    onBlur(event: FocusEvent) {
+      props.onBlur?.(event)
+      if (prefersPlain) chooseSoon()
+    },
+  }
+  const noteComposing = (isNow: boolean) => {
+    isComposing.current = isNow
+    if (!isNow) chooseSoon()
+  }
+  return (
+    <>
+      {(isPlain || isChanging) && <PlainEditor {...common} ref={followPlain} onComposingChange={noteComposing} />}
+      {Editor && (!isPlain || isChanging) && <Editor {...common} ref={followFull} />}
+    </>
+  )
+}
+
+/** Also while another window is in front. */
+function holdsFocus(editor: ComposerEditorHandle): boolean {
+  return editor.getScrollDOM()?.contains(document.activeElement) ?? false
+}
+
+type EditorState = { text: string; selection: EditorSelection; isFocused: boolean; isTyped: boolean }
+
+function takeOver(editor: ComposerEditorHandle, { text, selection: { start, end }, isFocused, isTyped }: EditorState): void {
   // What was typed can be undone, and goes on to be completed.
-  if (isTyped) editor.replaceRange(0, Infinity, text, start, end)
+  if (isTyped && isFocused) editor.replaceRange(0, Infinity, text, start, end)
   else editor.setValue(text)
   editor.setSelection(start, end)
   if (isFocused) editor.focus({ preventScroll: true })

@@ -1,42 +1,48 @@
-import { type CSSProperties, type MouseEvent, useCallback, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
+import { type CSSProperties, type MouseEvent, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
 import { enterComposerField } from '../../shell/composer-fields'
 import { mergeClassNames } from '../../ui/class-names'
 import type { ComposerEditorProps } from './composer-editor'
 import './composer-editor.css'
-import type { ComposerEditorChange, ComposerEditorHandle, EditorSelection } from './editor-types'
-import { fullEditor } from './full-editor'
-
-export type PlainEditorState = { text: string; selection: EditorSelection; isTyped: boolean; isFocused: boolean }
+import { keepWithinAncestor } from './height-bound'
+import { createPlainField, growsByItself, growWithText } from './plain-field'
 
 type PlainEditorProps = ComposerEditorProps & {
   /** An input method is writing: nothing may take the field's place. */
   onComposingChange(isComposing: boolean): void
-  onLeave(state: PlainEditorState): void
 }
-
-type Edit = Pick<ComposerEditorChange, 'insertedText' | 'fromPaste' | 'fromValueProp'>
 
 /** Looks and answers like the prompt editor, without its styling, chips and library. */
 export function PlainEditor(props: PlainEditorProps) {
-  const { ref, value, historyKey, editable = true, fillContainer = false, minLines = 1, maxLines = 8, onComposingChange, onLeave } = props
+  const { ref, value, historyKey, editable = true, fillContainer = false, minLines = 1, maxLines = 8, onComposingChange } = props
+  const { boundSelector, boundGapPx = 0 } = props
+  const wrapperRef = useRef<HTMLDivElement>(null)
   const fieldRef = useRef<HTMLTextAreaElement>(null)
   const [firstValue] = useState(value)
   const latest = useRef(props)
-  const isTyped = useRef(false)
+  const isComposing = useRef(false)
   useLayoutEffect(() => {
     latest.current = props
   })
 
-  const report = useCallback((edit: Edit) => {
-    const { value: text, selectionStart: start, selectionEnd: end } = fieldRef.current!
-    isTyped.current = !edit.fromValueProp
-    void fullEditor.load()
-    latest.current.onChange({ value: text, selection: { start, end }, ...edit })
-  }, [])
-  // oxlint-disable-next-line react/refs -- the handle reads them when it is called
-  const [handle] = useState(() => createPlainHandle(() => fieldRef.current, report))
+  // oxlint-disable-next-line react/refs -- they are read when something happens
+  const [{ handle, given, report }] = useState(() => createPlainField(() => fieldRef.current, () => latest.current, () => isComposing.current))
   useImperativeHandle(ref, () => handle, [handle])
-  useLayoutEffect(() => handle.setValue(value), [handle, value, historyKey])
+
+  const shownKey = useRef(historyKey)
+  useLayoutEffect(() => {
+    if (shownKey.current === historyKey) return given.takeProperty(value)
+    shownKey.current = historyKey
+    given.forget()
+    // Even under an input method: its next letter would carry the old text over to the new owner.
+    isComposing.current = false
+    given.show(value)
+  }, [given, value, historyKey])
+
+  useLayoutEffect(() => {
+    growWithText(fieldRef.current!)
+    if (fillContainer || !boundSelector) return
+    return keepWithinAncestor(wrapperRef.current!, fieldRef.current!, boundSelector, boundGapPx)
+  }, [fillContainer, boundSelector, boundGapPx])
 
   useLayoutEffect(() => {
     const field = fieldRef.current!
@@ -53,18 +59,30 @@ export function PlainEditor(props: PlainEditorProps) {
         handle.insertText(text)
       },
     })
-    return () => {
-      const selection = { start: field.selectionStart, end: field.selectionEnd }
-      onLeave({ text: field.value, selection, isTyped: isTyped.current, isFocused: document.activeElement === field })
-    }
-  }, [handle, onLeave])
+  }, [handle])
 
   // On the field itself, as in the full editor: a key that is taken reaches nothing around it.
   useEffect(() => {
     const field = fieldRef.current!
-    const answerKey = (event: KeyboardEvent) => void (latest.current.onKeyDown?.(event) === true && event.preventDefault())
-    field.addEventListener('keydown', answerKey)
-    return () => field.removeEventListener('keydown', answerKey)
+    let isEnterAnswered = false
+    const answerKey = (event: KeyboardEvent) => {
+      isEnterAnswered = event.key === 'Enter'
+      if (latest.current.onKeyDown?.(event) === true) event.preventDefault()
+    }
+    // Some keyboards on a screen name no key, and only write the new line.
+    const answerNewLine = (event: InputEvent) => {
+      if (event.inputType !== 'insertLineBreak' || isEnterAnswered || isComposing.current) return
+      const key = new KeyboardEvent('keydown', { key: 'Enter', code: 'Enter', keyCode: 13, bubbles: true, cancelable: true })
+      if (!field.dispatchEvent(key)) event.preventDefault()
+    }
+    const listening = new AbortController()
+    const { signal } = listening
+    field.addEventListener('keydown', answerKey, { signal })
+    field.addEventListener('beforeinput', answerNewLine, { signal })
+    // Nobody listens for these, but React would search the page for listeners, eight times for each letter.
+    const keepFromReact = (event: Event) => event.target === field && event.stopPropagation()
+    for (const type of ['keypress', 'textInput']) window.addEventListener(type, keepFromReact, { capture: true, signal })
+    return () => listening.abort()
   }, [])
 
   // Some input methods begin the next syllable in the moment they end one.
@@ -77,6 +95,7 @@ export function PlainEditor(props: PlainEditorProps) {
 
   return (
     <div
+      ref={wrapperRef}
       data-chat-input={props.dataChatInput ?? 'true'}
       data-fill={fillContainer || undefined}
       className={mergeClassNames('mv-prompt min-w-0 cursor-text text-markdown', props.className, props.contentClassName)}
@@ -104,46 +123,18 @@ export function PlainEditor(props: PlainEditorProps) {
         onPaste={({ nativeEvent }) => props.onPaste?.(nativeEvent)}
         onCompositionStart={() => {
           clearTimeout(compositionEnd.current)
+          isComposing.current = true
           onComposingChange(true)
         }}
-        onCompositionEnd={() => (compositionEnd.current = setTimeout(() => onComposingChange(false)))}
+        onCompositionEnd={() => {
+          compositionEnd.current = setTimeout(() => {
+            isComposing.current = false
+            given.showWithheld()
+            onComposingChange(false)
+          })
+        }}
       />
+      {!growsByItself && !fillContainer && <div aria-hidden="true" className="mv-prompt-copy" />}
     </div>
   )
-}
-
-function createPlainHandle(getField: () => HTMLTextAreaElement | null, report: (edit: Edit) => void): ComposerEditorHandle {
-  function replace(from: number, to: number, text: string, edit: Partial<Edit>, start?: number, end = start): void {
-    const field = getField()
-    if (!field) return
-    const { length } = field.value
-    field.setRangeText(text, Math.min(from, length), Math.min(Math.max(from, to), length), 'end')
-    if (start !== undefined) handle.setSelection(start, end)
-    report({ insertedText: text, fromPaste: false, fromValueProp: false, ...edit })
-  }
-
-  const handle: ComposerEditorHandle = {
-    focus: (options) => getField()?.focus(options),
-    blur: () => getField()?.blur(),
-    isFocused: () => getField()?.matches(':focus') ?? false,
-    getValue: () => getField()?.value ?? '',
-    setValue(text) {
-      if (text !== handle.getValue()) replace(0, Infinity, text, { fromValueProp: true })
-    },
-    getText: (from, to) => handle.getValue().slice(from, to),
-    getSelection: () => ({ start: getField()?.selectionStart ?? 0, end: getField()?.selectionEnd ?? 0 }),
-    setSelection(start, end = start) {
-      const { length } = handle.getValue()
-      getField()?.setSelectionRange(Math.min(start, length), Math.min(end, length))
-    },
-    selectAll: () => getField()?.select(),
-    insertText(text, { asPaste = false } = {}) {
-      const { start, end } = handle.getSelection()
-      if (text) replace(start, end, text, { fromPaste: asPaste })
-    },
-    replaceRange: (from, to, text, start, end) => replace(from, to, text, {}, start, end),
-    caretCoords: () => null,
-    getScrollDOM: getField,
-  }
-  return handle
 }

@@ -34,9 +34,15 @@ export function draftIdentity(
   return runtimeKey && folder ? { runtimeKey, directory: folder, sessionId } : null
 }
 
+/** A key press asks for the same one a dozen times. */
+const draftKeys = new WeakMap<DraftIdentity, string>()
+
 /** Two identities name the same composer when their keys are equal. */
-export function draftKey({ runtimeKey, directory, sessionId }: DraftIdentity): string {
-  return JSON.stringify([runtimeKey, directory, sessionId])
+export function draftKey(identity: DraftIdentity): string {
+  const { runtimeKey, directory, sessionId } = identity
+  const key = draftKeys.get(identity) ?? JSON.stringify([runtimeKey, directory, sessionId])
+  draftKeys.set(identity, key)
+  return key
 }
 
 export function identityOfDraftKey(key: string): DraftIdentity {

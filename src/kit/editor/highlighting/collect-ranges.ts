@@ -20,6 +20,14 @@ export function collectHighlightRanges(text: string, context: ComposerLanguageCo
   ]
 }
 
+/** In a longer text only what is in sight is looked at: the full editor does that. */
+const longestPlainText = 5_000
+
+/** Whether the full editor would show more than a plain field. */
+export function isStyled(text: string, context: ComposerLanguageContext | undefined): boolean {
+  return text.length > longestPlainText || (context !== undefined && collectHighlightRanges(text, context).length > 0)
+}
+
 function findAddresses(text: string): { start: number; end: number }[] {
   const addresses = text.matchAll(/https?:\/\/[^\s<>()]*[\w/]/g)
   return Array.from(addresses, ({ 0: address, index }) => ({ start: index, end: index + address.length }))

@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import { GivenText } from './given-text'
+
+function openField(text: string) {
+  const field = { text, isComposing: false }
+  const given = new GivenText({
+    getText: () => field.text,
+    isComposing: () => field.isComposing,
+    show: (shown) => void (field.text = shown),
+  })
+  const type = (typed: string, held: string) => {
+    field.text = typed
+    given.noteChange(typed, held)
+  }
+  return { field, given, type }
+}
+
+test('what comes back late takes nothing from somebody who types on, but a text of its own is shown', () => {
+  const { field, given, type } = openField('')
+  type('a', '')
+  type('ab', '')
+  given.takeProperty('a')
+  expect(field.text).toBe('ab')
+  given.takeProperty('ab')
+  given.takeProperty('')
+  expect(field.text).toBe('')
+})
+
+test('an input method is not interrupted, and what it writes on counts more than what waited', () => {
+  const { field, given, type } = openField('half a wo')
+  field.isComposing = true
+  given.show('')
+  expect(field.text).toBe('half a wo')
+  field.isComposing = false
+  given.showWithheld()
+  expect(field.text).toBe('')
+
+  field.isComposing = true
+  given.show('sent elsewhere')
+  type('next', '')
+  field.isComposing = false
+  given.showWithheld()
+  expect(field.text).toBe('next')
+})

@@ -1,0 +1,45 @@
+type Field = {
+  getText(): string
+  /** An input method is writing. */
+  isComposing(): boolean
+  show(text: string): void
+}
+
+/** What an owner gives a field late must take back nothing that the user has written since. */
+export class GivenText {
+  /** Texts that were reported and have not come back as a property yet. When they do, the user may have typed on. */
+  private echoes: string[] = []
+  /** A text that came while an input method was writing. It is shown afterwards, unless the user has written on. */
+  private withheld: string | null = null
+
+  constructor(private readonly field: Field) {}
+
+  /** After every change of the field. `held`: the property until then. */
+  noteChange(text: string, held: string): void {
+    this.withheld = null
+    this.echoes = text === held ? [] : [...this.echoes.slice(-16), text]
+  }
+
+  takeProperty(text: string): void {
+    const echo = this.echoes.lastIndexOf(text)
+    this.echoes = echo < 0 ? [] : this.echoes.slice(echo + 1)
+    if (echo < 0) this.show(text)
+  }
+
+  show(text: string): void {
+    this.withheld = null
+    if (text === this.field.getText()) return
+    if (this.field.isComposing()) this.withheld = text
+    else this.field.show(text)
+  }
+
+  showWithheld(): void {
+    if (this.withheld !== null) this.show(this.withheld)
+  }
+
+  /** The field belongs to another text from now on. */
+  forget(): void {
+    this.echoes = []
+    this.withheld = null
+  }
+}
