@@ -1,7 +1,7 @@
 export const pullRequests = {
   'gitView.pr.new': 'New pull request',
   'gitView.pr.newMerge': 'New merge request',
-  'gitView.pr.another': 'New pull request for this branch',
+  'gitView.pr.another': 'Another one for this branch',
   'gitView.pr.noRepository': 'No git repository',
   'gitView.pr.noRepositoryHint': 'Pull requests belong to the branch of a repository.',
   'gitView.pr.noHost': 'Not at GitHub or GitLab',
@@ -26,6 +26,7 @@ export const pullRequests = {
   'gitView.pr.toast.baseMustDifferFromHead': 'Choose another branch than its own.',
   'gitView.pr.toast.prCreated': '{reference} is created',
   'gitView.pr.toast.createPrFailed': 'The pull request was not created',
+  'gitView.pr.toast.createMergeFailed': 'The merge request was not created',
   'gitView.pr.actions.sendToAgent': 'Add to your message',
   'gitView.pr.comments.addAll': 'Add comments to your message',
   'gitView.pr.actions.resolveFailedChecks': 'Add failed checks to your message',

@@ -71,18 +71,19 @@ export function NewPullForm({ directory, status, context, remote }: NewPullFormP
       setWriting(false)
     }
   }
+  const heading = t(context.provider === 'gitlab' ? 'gitView.pr.newMerge' : 'gitView.pr.new')
   const problem = isTouched && !title.trim() ? t('gitView.pr.toast.titleRequired') : null
   return (
     <form
       className="flex flex-col gap-4 p-4"
-      aria-label={t('gitView.pr.new')}
+      aria-label={heading}
       onSubmit={(event) => {
         event.preventDefault()
         void create()
       }}
     >
       <div className="flex items-center gap-2">
-        <h2 className="text-ui-header font-semibold">{t(context.provider === 'gitlab' ? 'gitView.pr.newMerge' : 'gitView.pr.new')}</h2>
+        <h2 className="text-ui-header font-semibold">{heading}</h2>
         <Button variant="ghost" size="xs" className="ms-auto" disabled={isWriting || !base} onClick={() => void write()}>
           {isWriting ? <Spinner className="size-3.5" /> : <Icon name="ai-generate-2" className="size-3.5" />}
           {t('gitView.pr.generate')}
