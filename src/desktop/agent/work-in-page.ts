@@ -70,6 +70,7 @@ export function createWorkInPage(tab: PageTab): WorkInPage {
   /** For what looks at the page itself. */
   function checkArrival(): void {
     const { failure, url } = state.getState()
+    if (!url) throw new Error('This tab has no page yet. Open one with browser.open.')
     if (failure) throw new Error(describeFailure(failure))
     refuseApplication(askView(() => view.getURL(), url))
   }

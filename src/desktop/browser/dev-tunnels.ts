@@ -17,8 +17,8 @@ export function hasDevTunnels(directory: string): boolean {
   return isDesktopShell() && !isServerOnThisDevice() && !spaceIdOfDirectory(directory)
 }
 
-/** By server and port. */
-const tunnels = new Map<string, Promise<string>>()
+/** By server and port: the port on this device. */
+const tunnels = new Map<string, Promise<number>>()
 /** By the origin on this device: what the page is called on its own machine. */
 const namesThere = new Map<string, string>()
 
@@ -29,13 +29,19 @@ export function openDevTunnelUrl(address: string, directory: string): string | P
   const url = parseUrl(address)
   if (!url || !isLoopbackUrl(address) || !hasDevTunnels(directory)) return address
   const key = keyOf(url)
-  const origin = tunnels.get(key) ?? openTunnel(url)
-  tunnels.set(key, origin)
-  origin.catch(() => tunnels.delete(key))
-  return origin.then((here) => here + address.slice(url.origin.length))
+  const localPort = tunnels.get(key) ?? openTunnel(url)
+  tunnels.set(key, localPort)
+  localPort.catch(() => tunnels.delete(key))
+  // Some programs show another site for each name, such as "shop.localhost".
+  const name = url.hostname.endsWith('.localhost') ? url.hostname : '127.0.0.1'
+  return localPort.then((port) => {
+    const here = `${url.protocol}//${name}:${port}`
+    namesThere.set(here, url.origin)
+    return here + address.slice(url.origin.length)
+  })
 }
 
-async function openTunnel({ protocol, port, origin }: URL): Promise<string> {
+async function openTunnel({ protocol, port, origin }: URL): Promise<number> {
   const { headers: requestHeaders, clientToken } = runtimeState()
   const targetKey = getRuntimeKey()
   const hosts = getRelayTunnel() ? (await readDesktopHosts()).hosts : []
@@ -50,9 +56,7 @@ async function openTunnel({ protocol, port, origin }: URL): Promise<string> {
   })
   const localPort = isRecord(answer) ? Number(answer.localPort) : 0
   if (!Number.isInteger(localPort) || localPort <= 0) throw new Error(`No way leads to ${origin}`)
-  const here = `${protocol}//127.0.0.1:${localPort}`
-  namesThere.set(here, origin)
-  return here
+  return localPort
 }
 
 /**

@@ -6,6 +6,7 @@ test.each([
   ['LocalHost/a?b=c:d', 'http://localhost/a?b=c:d'],
   [' example.org ', 'https://example.org/'],
   ['[::1]:8080/docs', 'http://[::1]:8080/docs'],
+  ['shop.localhost:3000', 'http://shop.localhost:3000/'],
   ['localhost.example.org', 'https://localhost.example.org/'],
   ['localhost@example.org', 'https://localhost@example.org/'],
   ['ftp://localhost/a', 'about:blank'],

@@ -1,21 +1,16 @@
 import { parseUrl } from '../../lib/parse-url'
+import { isLoopbackHost } from '../../runtime/server-address'
 
 // Addresses typed into the application's own browser, and pages of a development server that is not up yet.
 
-/** Under this name the desktop shell reaches the user's local previews. */
-const previewHostName = 'preview.morvalen.localhost'
-
-const loopbackHosts = ['localhost', '127.0.0.1', '0.0.0.0', '::1', '[::1]', previewHostName]
-
-function isLoopbackHost(host: string): boolean {
-  return loopbackHosts.includes(host.toLowerCase())
-}
+/** Servers that listen on all addresses of a machine print the second one. */
+const isOwnHost = (host: string) => isLoopbackHost(host) || host === '0.0.0.0'
 
 /** A full http or https address; "about:blank" for anything else. */
 export function normalizePreviewUrl(typed: string): string {
   const text = typed.trim()
   if (!text) return 'about:blank'
-  const url = parseUrl(text.includes('://') ? text : `${isLoopbackHost(hostOf(text)) ? 'http' : 'https'}://${text}`)
+  const url = parseUrl(text.includes('://') ? text : `${isOwnHost(hostOf(text)) ? 'http' : 'https'}://${text}`)
   // Some browsers take words for a host, with their blanks as "%20".
   return url && ['http:', 'https:'].includes(url.protocol) && !url.hostname.includes('%') ? url.href : 'about:blank'
 }
@@ -27,7 +22,7 @@ function hostOf(address: string): string {
 
 export function isLoopbackUrl(address: string): boolean {
   const url = parseUrl(address)
-  return url !== null && isLoopbackHost(url.hostname)
+  return url !== null && isOwnHost(url.hostname)
 }
 
 /** Host and port, for display. */

@@ -4,6 +4,8 @@ import { originOf } from '../../../runtime/server-address'
 import { useFavicons } from '../../../shell/context-panel/favicons'
 
 const mostIcons = 100
+/** In letters. */
+const longestIcon = 200_000
 
 const fetching = new Set<string>()
 
@@ -15,6 +17,6 @@ export async function keepFavicon(pageUrl: string, icon: string, webContentsId: 
   const answer = await invokeDesktopCommand('desktop_browser_fetch_favicon', { url: icon, webContentsId }).catch(() => null)
   fetching.delete(origin)
   const dataUrl = isRecord(answer) ? answer.dataUrl : null
-  if (typeof dataUrl !== 'string' || !dataUrl.startsWith('data:image/')) return
+  if (typeof dataUrl !== 'string' || !dataUrl.startsWith('data:image/') || dataUrl.length > longestIcon) return
   useFavicons.setState(({ byOrigin }) => ({ byOrigin: new Map([...byOrigin, [origin, dataUrl] as const].slice(-mostIcons)) }))
 }
