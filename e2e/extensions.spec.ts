@@ -231,9 +231,10 @@ test('a new version leaves alone what somebody has typed, and one that asks for 
   const write = async (version: string, origins: string[]) => {
     await mkdir(folder, { recursive: true })
     const integration = { name: 'Harbour office', description: 'Keeps the books', apiOrigin: 'https://office.example', auth: 'token' }
-    const contributes = { panel: { entry: 'panel.html' }, capabilities: ['sessions', 'origins', 'network'], origins, integration }
+    const contributes = { panel: { entry: 'panel.html' }, page: { entry: 'panel.html' }, capabilities: ['sessions', 'origins', 'network'], origins, integration }
+    const signIn = "parent.postMessage({ channel: 'morvalen-extension', v: 1, type: 'oauth-start', id: 'a' }, '*')"
     await writeFile(join(folder, 'morvalen-extension.json'), JSON.stringify({ id: 'ledger', name: 'Ledger', version, contributes }))
-    await writeFile(join(folder, 'panel.html'), `<!doctype html><input aria-label="Note"><p>Version ${version}</p>`)
+    await writeFile(join(folder, 'panel.html'), `<!doctype html><input aria-label="Note"><p>Version ${version}</p><button onclick="${signIn}">Sign in</button>`)
   }
   const update = () => fetch(`${workspace.address}/api/guests/ledger/update`, { method: 'POST' })
   await write('1.0.0', ['https://one.example'])
@@ -246,6 +247,7 @@ test('a new version leaves alone what somebody has typed, and one that asks for 
   await write('1.1.0', ['https://one.example'])
   await update()
   await expect(panel.getByText('Version 1.1.0')).toBeVisible()
+  await panel.getByLabel('Note').click()
   await panel.getByLabel('Note').fill('Twelve lamps')
   await write('1.2.0', ['https://one.example', 'https://two.example'])
   await update()
@@ -272,6 +274,13 @@ test('a new version leaves alone what somebody has typed, and one that asks for 
   await expect(panel.getByLabel('Note')).toHaveValue('Twelve lamps')
   await page.getByRole('button', { name: 'Load it' }).click()
   await expect(panel.getByText('Version 1.2.0')).toBeVisible()
+
+  await page.getByRole('button', { name: 'Open the page of Ledger' }).click()
+  const whole = page.getByRole('region', { name: 'Ledger' }).frameLocator('iframe').frameLocator('iframe')
+  await whole.getByRole('button', { name: 'Sign in' }).click()
+  await expect(account.getByText('Connected', { exact: true })).toBeVisible()
+  await fetch(`${workspace.address}/api/guests/ledger`, { method: 'DELETE' })
+  await expect(page.getByRole('region', { name: 'Ledger' })).toHaveCount(0)
 })
 
 test('an extension says what a session is about, shows a commit, and edits a file that is no text without losing a byte', async ({ page, workspace }) => {

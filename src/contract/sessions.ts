@@ -79,6 +79,8 @@ export type LinkedWork = {
   messageID: string
   /** The one that it comes from. */
   extensionId?: string
+  /** What that one wants to find again. */
+  data?: unknown
   /** What to ask its host for; missing where nobody can be asked. */
   item?: TrackedItem
 }

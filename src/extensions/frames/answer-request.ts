@@ -24,8 +24,10 @@ import { attachItem, findShownComposer, sendPrompt, writeIntoComposer } from '..
 import { linkExtensionItem } from '../services/link-item'
 import { openExtensionCommit } from '../services/open-commit'
 import { followShells, readShellOutput, readShellsSnapshot, stopShell } from '../services/shells'
+import { signInFor } from '../services/sign-in'
 import { startExtensionSession } from '../services/start-session'
 import { followSnapshot, readWorkspaceSnapshot } from '../services/workspace-snapshots'
+import { askConnection } from '../state/connections-store'
 import { findActiveGuest } from '../state/guests-store'
 import { runDeviceStorageRequest } from '../storage/device-storage'
 import { ExtensionHostError, type ExtensionItem, type FrameRequest, type FrameSurface, type HostMessage, type RequestPayload, type RequestType, type StatusControl } from './frame-messages'
@@ -112,6 +114,8 @@ const answers: { [Type in RequestType]: Answer<Type> } = {
   } },
   'open-commit': { needsUser: true, run: ({ sha }, { directory }) => openExtensionCommit(sha, directory) },
   close: { run: (_payload, { onDismiss }) => onDismiss?.() },
+  'oauth-start': { right: 'network', needsUser: true, run: (_payload, { guestId }) => signInFor(guestId) },
+  'oauth-disconnect': { right: 'network', needsUser: true, run: (_payload, { guestId }) => askConnection(guestId, { method: 'DELETE' }) },
   'package-file': { run: async ({ path }, { filesKey }) => {
     const answer = await loadPackageFile(filesKey, path)
     if (!answer.ok) throw new ExtensionHostError('NOT_FOUND', 'The package has no such file.')

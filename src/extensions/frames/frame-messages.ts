@@ -17,6 +17,8 @@ const webAddress = z.string().trim().min(1).max(2_048)
 /** An issue that nobody has described has an empty text. */
 const wordsIfAny = (longest: number) => z.string().trim().max(longest).transform((text) => text || undefined).optional()
 
+const mostItemData = 4 * 1024
+
 /** An issue, a pull request or anything else with an address that an extension hands over. */
 export const extensionItem = z.object({
   id: words(200),
@@ -25,6 +27,8 @@ export const extensionItem = z.object({
   text: wordsIfAny(20_000),
   kind: z.enum(['issue', 'pull']).optional(),
   author: wordsIfAny(100),
+  /** Comes back with the session that is about it. */
+  data: z.json().refine((data) => JSON.stringify(data).length <= mostItemData).optional(),
 })
 export type ExtensionItem = z.output<typeof extensionItem>
 
@@ -99,11 +103,18 @@ export const requestPayloads = {
   'session-link': extensionItem,
   'open-commit': z.object({ sha: z.string().regex(/^[0-9a-f]{7,64}$/i) }),
   'start-session': extensionItem.extend({
-    worktree: z.boolean().optional(),
+    /** true: a new one, for which everything is chosen. */
+    worktree: z.union([
+      z.boolean(),
+      z.object({ kind: z.literal('new'), name: words(100).optional(), baseBranch: words(250).optional() }),
+      z.object({ kind: z.literal('existing'), directory: filePath }),
+    ]).optional(),
     projectId: name.optional(),
     navigation: z.enum(['preserve', 'open']).default('preserve'),
   }),
   close: nothing,
+  'oauth-start': nothing,
+  'oauth-disconnect': nothing,
   // Only from a page that the application has put together itself (../embedding/embedded-script.js), as is "package-page" below.
   'package-file': z.object({ path: filePath }),
   badge: z.object({ count: z.number().int().min(0).max(999).nullable() }),
@@ -215,7 +226,8 @@ export type FrameContext = {
   theme: { mode: 'light' | 'dark'; tokens: Record<string, string> }
   locale: string
   directory: string | null
-  session: { id: string; title: string; busy: boolean } | null
+  /** `model`: its provider, "/" and its name. */
+  session: { id: string; title: string; busy: boolean; model?: string; agent?: string } | null
   surface: FrameSurface
   connection: { connected: boolean; account: string }
   settings: Record<string, string>

@@ -22,7 +22,8 @@ export function useFrameContext({ guestId, surface, directory, sessionId, item, 
   const { locale } = useI18n()
   const theme = useFrameTheme()
   const { connection, settings } = useConnection(guestId)
-  const title = useSessionRecord(sessionId, directory)?.title
+  const { title, agent, model: modelRef } = useSessionRecord(sessionId, directory) ?? {}
+  const model = modelRef && `${modelRef.providerID}/${modelRef.id}`
   const status = useSessionStatus(sessionId, directory)?.type
   const busy = status === 'busy' || status === 'retry'
   return useMemo(() => ({
@@ -32,8 +33,8 @@ export function useFrameContext({ guestId, surface, directory, sessionId, item, 
       ...(surface === 'status' && { statusControls: true }),
       ...((surface === 'panel' || surface === 'page' || surface === 'status') && { popovers: true }),
     },
-    session: sessionId === null ? null : { id: sessionId, title: title?.trim() || sessionId, busy },
-  }), [theme, locale, directory, surface, connection, settings, item, popover, sessionId, title, busy])
+    session: sessionId === null ? null : { id: sessionId, title: title?.trim() || sessionId, busy, model, agent },
+  }), [theme, locale, directory, surface, connection, settings, item, popover, sessionId, title, busy, model, agent])
 }
 
 function useFrameTheme(): FrameContext['theme'] {

@@ -1,5 +1,7 @@
 import { useEffect } from 'react'
 import { type Guest, isGuestActive } from '../../contract/extensions'
+import { enterPaletteCommands } from '../../shell/palette-commands'
+import { useUIStore } from '../../shell/ui-store'
 import { subscribeAppEvents } from '../../sync/events/app-event-stream'
 import { followStream } from '../../sync/events/event-followers'
 import { reloadGuests, useGuestsStore } from '../state/guests-store'
@@ -20,6 +22,7 @@ export function ExtensionFollower() {
         else leave()
       }
       for (const [id, guest] of active) if (!entered.has(id)) entered.set(id, { key: keyOf(guest), leave: enterContributions(guest) })
+      enterPages([...active.values()])
     }
     enter(useGuestsStore.getState().guests)
     void reloadGuests()
@@ -34,6 +37,16 @@ export function ExtensionFollower() {
     }
   }, [])
   return null
+}
+
+/** Those that have one in the place of the chat. One that is gone closes. */
+function enterPages(guests: readonly Guest[]): void {
+  const withPage = guests.filter(({ pageEntry }) => pageEntry)
+  const { openGuestPageId, setOpenGuestPage } = useUIStore.getState()
+  enterPaletteCommands('extensions', withPage.map(({ id, name }) => ({
+    id: `open-extension-${id}`, title: (t) => t('contextPanel.plugin.openPage', { name }), icon: 'puzzle', run: () => setOpenGuestPage(id),
+  })))
+  if (openGuestPageId && useGuestsStore.getState().status === 'ready' && !withPage.some(({ id }) => id === openGuestPageId)) setOpenGuestPage(null)
 }
 
 function keyOf({ filesKey, askKey }: Guest): string {

@@ -1,10 +1,13 @@
 import { useEffect } from 'react'
+import { createPortal } from 'react-dom'
+import { useI18n } from '../../i18n/i18n-provider'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { pluginSurfaceMode } from '../../shell/context-panel/context-surfaces'
-import type { SurfacePlace } from '../../shell/context-panel/context-surface-views'
+import { type SurfacePlace, useSurfaceFrame } from '../../shell/context-panel/context-surface-views'
 import { setSurfaceNotices } from '../../shell/context-panel/rail-facts-store'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
+import { IconButton } from '../../ui/icon-button'
 import { ExtensionFrame } from '../frames/extension-frame'
 import { GuestSurfacePane } from '../screen/guest-surface-pane'
 import { useGuestsStore } from '../state/guests-store'
@@ -21,6 +24,8 @@ const sides = {
 
 /** What an extension shows beside the chat: its page, the screen of its service, or both side by side. */
 export function ExtensionPanel({ guestId, directory, tab, visible }: SurfacePlace & { guestId: string }) {
+  const { t } = useI18n()
+  const { headerSlot } = useSurfaceFrame()
   const sessionId = useSessionUiStore((state) => state.currentSessionId)
   const item = useHandedItem(guestId, directory)
   const guest = useGuestsStore(({ guests }) => guests.find(({ id }) => id === guestId))
@@ -31,6 +36,9 @@ export function ExtensionPanel({ guestId, directory, tab, visible }: SurfacePlac
   }, [guestId, visible])
   return (
     <div className={mergeClassNames('flex size-full', sides[dock][0])} inert={!visible}>
+      {guest?.pageEntry && headerSlot && createPortal((
+        <IconButton icon="window" label={t('contextPanel.plugin.openPage', { name: guest.name })} onClick={() => useUIStore.getState().setOpenGuestPage(guestId)} />
+      ), headerSlot)}
       {hasScreen && <div className="min-h-0 min-w-0 flex-1">{visible && <GuestSurfacePane guestId={guestId} />}</div>}
       {(!hasScreen || guest?.entry) && (
         <div className={mergeClassNames('min-h-0 min-w-0', hasScreen ? ['shrink-0', sides[dock][1]] : 'flex-1')} style={hasScreen ? { flexBasis: size } : undefined}>

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { Guest } from '../../contract/extensions'
-import { CollapsibleWorkStatusSection } from '../../kit/panels/panel-parts'
+import { CollapsibleWorkStatusSection, useIsSectionOpen } from '../../kit/panels/panel-parts'
 import type { WorkStatusPart, WorkStatusScope } from '../../shell/chat/work-status-parts'
 import { extensionSectionId } from '../../shell/work-status-sections'
 import { Button } from '../../ui/button'
@@ -13,6 +13,8 @@ import type { StatusControl } from '../frames/frame-messages'
 
 const usualHeight = 160
 const [lowest, highest] = [40, 480]
+/** More controls stand below it. */
+const mostInHeading = 2
 
 /** What a page asked for last, so that a section which comes back has its size at once. By installation. */
 const heights = new Map<string, number>()
@@ -28,15 +30,25 @@ function StatusSection({ guest, sessionId, directory }: WorkStatusScope & { gues
   const { id, filesKey, name, statusTitle, statusHeight = usualHeight, statusDefaultExpanded = true, statusRequiresProject } = guest
   const [height, setHeight] = useState(heights.get(filesKey) ?? statusHeight)
   const [header, setHeader] = useState<Controls | null>(null)
+  const sectionId = extensionSectionId(id)
+  const isOpen = useIsSectionOpen(sectionId, statusDefaultExpanded)
   if (statusRequiresProject && !directory) return null
   const resize = (asked: number) => {
     const next = Math.min(highest, Math.max(lowest, asked))
     heights.set(filesKey, next)
     setHeight(next)
   }
+  const controls = isOpen && header && header.controls.length > 0 ? <StatusControls {...header} /> : undefined
+  const hasRoom = header !== null && header.controls.length <= mostInHeading
   return (
-    <CollapsibleWorkStatusSection id={extensionSectionId(id)} icon="puzzle" title={statusTitle ?? name} isOpenAtFirst={statusDefaultExpanded}>
-      {header && header.controls.length > 0 && <StatusControls {...header} />}
+    <CollapsibleWorkStatusSection
+      id={sectionId}
+      icon="puzzle"
+      title={statusTitle ?? name}
+      control={hasRoom && controls}
+      isOpenAtFirst={statusDefaultExpanded}
+    >
+      {!hasRoom && controls}
       <div data-guest-status-body={id} style={{ height }}>
         <ExtensionFrame
           guestId={id}
@@ -55,7 +67,7 @@ function StatusSection({ guest, sessionId, directory }: WorkStatusScope & { gues
 
 function StatusControls({ controls, dispatch }: Controls) {
   return (
-    <div data-work-status-controls="" className="flex flex-wrap gap-1 px-2 pb-1">
+    <div data-work-status-controls="" className={controls.length <= mostInHeading ? 'flex shrink-0 gap-1' : 'grid grid-cols-2 gap-1 px-2 pb-1'}>
       {controls.map((control) => <StatusControlButton key={control.id} control={control} dispatch={dispatch} />)}
     </div>
   )

@@ -6,8 +6,8 @@ import { toast } from '../../ui/toast'
 import { ExtensionHostError, type ExtensionItem } from '../frames/frame-messages'
 
 /** Of no certain message: it stays when some of them are taken back. */
-export function linkedWorkOf(guestId: string, { id, title, url, kind = 'issue' }: ExtensionItem): NonNullable<MorvalenMetadata['linkedWork']> {
-  return { [url]: { kind, label: id, title, messageID: '', extensionId: guestId } }
+export function linkedWorkOf(guestId: string, { id, title, url, kind = 'issue', data }: ExtensionItem): NonNullable<MorvalenMetadata['linkedWork']> {
+  return { [url]: { kind, label: id, title, messageID: '', extensionId: guestId, data } }
 }
 
 /** From then on lists of sessions show what this one is about. */

@@ -1,13 +1,14 @@
 import { startWork } from '../../chat/outbox/start-work'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { translateNow } from '../../i18n/translate-now'
+import { normalizePath } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { noteAttention, openSessionFor } from '../../sessions/attention'
 import { setCurrentSession } from '../../sessions/current-session'
 import { withMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
 import { createSession } from '../../sessions/operations/create-session'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
-import { useProjectsStore } from '../../sessions/projects/projects-store'
+import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { createWorktreeRequestId } from '../../sessions/worktrees/pending-worktree-requests'
 import { openInChat } from '../../shell/show-chat'
@@ -41,7 +42,8 @@ export async function startExtensionSession(guestId: string, request: RequestPay
   const project = projectId === undefined
     ? findProjectForDirectory(projects, availableWorktreesByProject, current)?.project
     : projects.find(({ id }) => id === projectId)
-  const directory = projectId === undefined ? current : project?.path
+  const chosen = projectId === undefined ? current : project?.path
+  const directory = typeof worktree === 'object' && worktree.kind === 'existing' ? findWorktree(project, worktree.directory) : chosen
   if (!directory) throw new ExtensionHostError('NO_DIRECTORY', 'Project is not registered.')
   noteStart(guestId)
   const created = translateNow('contextPanel.plugin.startSession.created')
@@ -50,21 +52,22 @@ export async function startExtensionSession(guestId: string, request: RequestPay
     else toast.success(created, { id: `extension-session-${guestId}`, action: { label: translateNow('common.open'), onClick: () => void openInChat(() => setCurrentSession(id, folder)) } })
   }
 
+  const isNew = worktree === true || (typeof worktree === 'object' && worktree.kind === 'new')
   const marks = { linkedWork: linkedWorkOf(guestId, request) }
   if (!text) {
-    if (worktree) throw new ExtensionHostError('HOST_REJECTED', 'A session in a worktree of its own needs a text to begin with.')
+    if (isNew) throw new ExtensionHostError('HOST_REJECTED', 'A session in a worktree of its own needs a text to begin with.')
     const session = await createSession({ title, directory, mode: 'background', metadata: withMorvalenMetadata(undefined, marks) })
     if (!session || !runtime.isCurrent()) throw new ExtensionHostError('DISCONNECTED', 'The connected server changed.')
     show(session.id, session.directory || directory)
     return { sessionId: session.id, directory: session.directory || directory, sent: 'skipped' }
   }
 
-  if (worktree && !project) throw new ExtensionHostError('NO_DIRECTORY', 'Project is not registered.')
-  const name = nameOfBranch(request)
+  if (isNew && !project) throw new ExtensionHostError('NO_DIRECTORY', 'Project is not registered.')
+  const { name = nameOfBranch(request), baseBranch }: { name?: string; baseBranch?: string } = typeof worktree === 'object' && worktree.kind === 'new' ? worktree : {}
   // A worktree would lie outside of an isolated space.
-  const ownWorktree = worktree && project && spaceIdOfDirectory(directory) === null ? {
+  const ownWorktree = isNew && project && spaceIdOfDirectory(directory) === null ? {
     requestId: createWorktreeRequestId(), projectId: project.id, from: directory,
-    wish: { mode: 'new' as const, preferredName: name, branchName: name, worktreeName: name },
+    wish: { mode: 'new' as const, preferredName: name, branchName: name, worktreeName: name, startRef: baseBranch },
   } : undefined
   const { sessionId, placed } = startWork({
     place: { directory, title, selectedProjectId: project?.id, ownWorktree, metadata: marks }, choice: null, prompt: { text: `${text}\n\n${url}`, isVerbatim: true },
@@ -75,6 +78,15 @@ export async function startExtensionSession(guestId: string, request: RequestPay
   if (place === null) throw new ExtensionHostError('HOST_REJECTED', 'Could not start that session.')
   show(sessionId, place)
   return { sessionId, directory: place, sent: 'sent' }
+}
+
+function findWorktree(project: ProjectRecord | undefined, directory: string): string {
+  if (!project) throw new ExtensionHostError('NO_DIRECTORY', 'Project is not registered.')
+  const worktrees = useSessionUiStore.getState().availableWorktreesByProject.get(normalizePath(project.path)) ?? []
+  const found = worktrees.find(({ path }) => normalizePath(path) === normalizePath(directory))
+  if (!found) throw new ExtensionHostError('NOT_FOUND', 'Worktree does not belong to this project or has not loaded yet.')
+  if (found.worktreeStatus && found.worktreeStatus !== 'ready') throw new ExtensionHostError('HOST_REJECTED', 'Worktree is unavailable.')
+  return found.path
 }
 
 function nameOfBranch({ kind, id }: RequestPayload<'start-session'>): string {

@@ -48,7 +48,7 @@ function describeSession(session: SessionRecord, projectId: string, worktrees: r
     id, title: title || id, projectId, directory, parentId: parentID ?? null, createdAt: time.created, updatedAt: time.updated,
     archivedAt: time.archived ?? null, worktree: worktrees.find((worktree) => normalizePath(worktree.directory) === normalizePath(directory)) ?? null,
     activity, outcome: activity === 'idle' ? (useSessionStatusStore.getState().observedById.get(id)?.outcome ?? null) : null,
-    items: linked.map(({ label }) => ({ id: label })),
+    items: linked.map(({ label, data }) => ({ id: label, ...(data !== undefined && { data }) })),
   }
 }
 

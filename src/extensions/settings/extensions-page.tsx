@@ -3,6 +3,7 @@ import { guestNeedsApproval } from '../../contract/extensions'
 import { useI18n } from '../../i18n/i18n-provider'
 import { SettingsPageFrame } from '../../kit/settings/page-frame'
 import { SettingsCard, SettingsCardRow } from '../../kit/settings/settings-card'
+import { getDesktopBridge, isDesktopLocalRuntime } from '../../runtime/desktop-bridge'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
@@ -59,7 +60,11 @@ export function ExtensionsPage() {
     const [item] = event.dataTransfer.items
     const file = item?.getAsFile()
     if (isBusy || !item) return
-    if (item.webkitGetAsEntry()?.isDirectory) toast.error(t('settings.extensions.toast.folderNeedsZip'))
+    const isFolder = item.webkitGetAsEntry()?.isDirectory ?? false
+    // The desktop application knows where it lies, and its server can read it there.
+    const path = file && isDesktopLocalRuntime() ? getDesktopBridge()!.getPathForFile(file) : ''
+    if (path && (isFolder || isArchive(file!))) void install({ kind: 'input', input: path })
+    else if (isFolder) toast.error(t('settings.extensions.toast.folderNeedsZip'))
     else if (file && isArchive(file)) void install({ kind: 'file', file })
     else toast.error(t('settings.extensions.toast.noArchive'))
   }

@@ -16,6 +16,10 @@ export function useConnection(guestId: string): GuestIntegrationStatus {
   return useConnections(({ byId }) => byId[guestId]) ?? nobody
 }
 
+export function readConnection(guestId: string): GuestIntegrationStatus {
+  return useConnections.getState().byId[guestId] ?? nobody
+}
+
 type Call = { method?: 'PUT' | 'DELETE'; part?: '/token' | '/client' | '/settings'; body?: object }
 
 /** Reads how an extension is signed in, or changes it. Rejects with the server's words. */

@@ -23,6 +23,7 @@ export const contextPanel = {
   'contextPanel.offer.title': 'The agent wants to show you {name}',
   'contextPanel.offer.open': 'Open',
   'contextPanel.plugin.unavailable': 'This extension isn’t available',
+  'contextPanel.plugin.openPage': 'Open the page of {name}',
   'contextPanel.plugin.backToChat': 'Back to the chat',
   'contextPanel.plugin.updated': 'There is a new version of {name}. Loading it clears what you have typed here.',
   'contextPanel.plugin.updatedEditor': 'There is a new version of {name}.',
