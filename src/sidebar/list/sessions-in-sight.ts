@@ -1,6 +1,11 @@
 import { useMemo, useState } from 'react'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { isInChatDirectory } from '../../sessions/directories/chat-directories'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { isArchived } from '../../sessions/lists/session-lists'
+import { resolveSessionDirectory } from '../../sessions/lists/session-records'
+import { findProjectForDirectory } from '../../sessions/projects/find-project'
+import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { usePendingRequestsStore } from '../../sync/requests/pending-requests-store'
 
@@ -32,9 +37,16 @@ export function useIsAwaited(where: 'here' | 'elsewhere'): boolean {
   return useGlobalSessions(({ entityById }) => [...waiting.keys()].some((id) => {
     const isHere = currentId !== null && joinWithAncestors([id], entityById).split(' ').includes(currentId)
     const session = entityById.get(id)
-    // One in the archive has no row that would tell what it is.
-    return session !== undefined && isHere === (where === 'here') && (isHere || !isArchived(session))
+    return session !== undefined && isHere === (where === 'here') && (isHere || hasRow(session))
   }))
+}
+
+/** Nothing in the list would tell of one in the archive, or in the folder of a project that has been removed. */
+function hasRow(session: SessionRecord): boolean {
+  if (isArchived(session)) return false
+  const directory = resolveSessionDirectory(session)
+  const { availableWorktreesByProject } = useSessionUiStore.getState()
+  return isInChatDirectory(directory) || findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, directory) !== null
 }
 
 /** The sessions that wait, and the one on screen. While the list is in use none of them goes again. */
