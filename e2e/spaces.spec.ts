@@ -14,7 +14,7 @@ const noPaths = { count: 0, paths: [] }
 test('a space is made, stopped and deleted, and what was done there comes into the project', async ({ page, workspace, expectedErrors }) => {
   const { project } = workspace
   // The server knows nothing of this space, and the draft of a chat in it asks for its agents.
-  expectedErrors.push(/no such isolated space/, /status of 404/, /%2Fspaces%2F/)
+  expectedErrors.push(/The space could not be made/, /no such isolated space/, /status of 404/, /%2Fspaces%2F/)
   await switchOn(workspace)
   const spaces: SpaceEntry[] = []
   const requests: [string, unknown][] = []
@@ -37,7 +37,7 @@ test('a space is made, stopped and deleted, and what was done there comes into t
     if (request.method() === 'POST') {
       const { name, network } = request.postDataJSON()
       spaces.push({
-        id: 's-1', name, state: 'running', step: 'ready', damage: null, failure: null, projectDirectory: project, projectFolder: { path: project, found: true },
+        id: 's-1', name, ...(name === 'Never' ? { state: 'preparing', step: 'copy' } : { state: 'running', step: 'ready' }), damage: null, failure: null, projectDirectory: project, projectFolder: { path: project, found: true },
         directory: '/spaces/s-1', placeId: 'docker', machine: null, network, wantedDomains: [], grants: [], needsAccess: [], accessFailures: [], access: 'known', setup: null, applicable: true, interruption: null,
       })
     }
@@ -89,6 +89,19 @@ test('a space is made, stopped and deleted, and what was done there comes into t
   await expect(question).toContainText('It has changes that this project doesn’t have.')
   await question.getByRole('button', { name: 'Delete' }).click()
   await expect(view.getByText('No spaces yet')).toBeVisible()
+
+  // What waits for a space comes back when that is called off.
+  await view.getByRole('button', { name: 'New space' }).click()
+  await form.getByLabel('Name', { exact: true }).fill('Never')
+  await form.getByRole('button', { name: 'Create' }).click()
+  const notice = page.getByRole('listitem').filter({ hasText: 'Making the space “Never”' })
+  await expect(notice).toContainText('Copying the project')
+  const message = page.getByRole('textbox', { name: 'Message' })
+  await message.fill('Build a pier')
+  await message.press('Enter')
+  await expect(message).not.toContainText('Build a pier')
+  await notice.getByRole('button', { name: 'Cancel' }).click()
+  await expect(message).toContainText('Build a pier')
 })
 
 test('spaces are offered once they are switched on', async ({ page }) => {

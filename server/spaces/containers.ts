@@ -1,4 +1,4 @@
-import { mkdir } from 'node:fs/promises'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { spaceDirectory } from '../../src/contract/space-folders'
 import type { Checkout } from '../git/checkout'
@@ -68,6 +68,18 @@ export async function copyPrograms(engine: Engine, id: string, services: Pick<Se
     await engine.copyInto(containerOf(id), folder, '/')
     return program
   })
+}
+
+/** For the agent, which reads it as it starts. Null: it has none from here. Answers the folder in which it lies. */
+export async function copyConfiguration(engine: Engine, id: string, configuration: string | null): Promise<string | null> {
+  if (configuration === null) return null
+  const place = `${programFolder}/configuration`
+  await withFolder(async (folder) => {
+    await mkdir(join(folder, place), { recursive: true })
+    await writeFile(join(folder, place, 'opencode.json'), configuration)
+    await engine.copyInto(containerOf(id), folder, '/')
+  })
+  return place
 }
 
 async function withFolder<Result>(work: (folder: string) => Promise<Result>): Promise<Result> {

@@ -4,7 +4,7 @@ import { normalizePath } from '../../src/lib/paths'
 import { placeIdOf } from './places/places'
 import type { SpaceBook, SpaceRecord } from './space-book'
 
-type Present = { projects: readonly { path: string }[]; machine: string | null; isGateLost: boolean; missingKeys: readonly string[] }
+type Present = { projects: readonly { path: string }[]; machine: string | null; isGateLost: boolean; missingKeys: readonly string[]; accessFailures: SpaceEntry['accessFailures'] }
 
 /** Its container is on a machine that the settings don't name any more. */
 export const isStranded = ({ machine }: Pick<SpaceRecord, 'machine'>, settings: Pick<SpaceBook['settings'], 'machine'>) => {
@@ -12,7 +12,7 @@ export const isStranded = ({ machine }: Pick<SpaceRecord, 'machine'>, settings: 
 }
 
 /** A space as the windows see it. */
-export function describeSpace(space: SpaceRecord, { projects, machine: namedMachine, isGateLost, missingKeys }: Present): SpaceEntry {
+export function describeSpace(space: SpaceRecord, { projects, machine: namedMachine, isGateLost, missingKeys, accessFailures }: Present): SpaceEntry {
   const { id, name, step, directory, machine, network, wanted, projectDirectory, isApplicable, interruption } = space
   const isLeft = isStranded(space, { machine: namedMachine })
   const isRegistered = projects.some(({ path }) => normalizePath(path) === normalizePath(projectDirectory))
@@ -28,7 +28,7 @@ export function describeSpace(space: SpaceRecord, { projects, machine: namedMach
     projectFolder: { path: projectDirectory, found: existsSync(projectDirectory) },
     grants: space.grants.map(({ variable: _variable, ...grant }) => grant),
     needsAccess: [...missingKeys],
-    accessFailures: [],
+    accessFailures,
     access: 'known',
     setup,
     applicable: isApplicable,

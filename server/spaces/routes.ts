@@ -2,13 +2,16 @@ import type { Context, Hono } from 'hono'
 import { z } from 'zod'
 import { spaceDirectory } from '../../src/contract/space-folders'
 import {
-  allowlistDomain, applyRequest, type DeletedSpaces, grantRequest, idleStop, newSpace, type NetworkJournal, type SetupOutput, type SpaceLoss, type SpacePlace, type SpaceRemoval, type SpacesMachine,
+  allowlistDomain, applyRequest, type CustomSpaceProvider, type DeletedSpaces, grantRequest, idleStop, newSpace, type NetworkJournal, type SetupOutput, type SpaceLoss, type SpacePlace, type SpaceRemoval, type SpacesMachine,
 } from '../../src/contract/spaces'
+import { normalizePath } from '../../src/lib/paths'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
+import { readProjects } from '../projects/known-projects'
 import type { Room } from '../services'
 import { registerComputedSetting } from '../settings/settings-answer'
 import { SpaceChanges } from './changes/space-changes'
+import { readCustomProviders } from './providers/custom-providers'
 import { SpaceError } from './space-error'
 import type { SpaceKeeper } from './space-keeper'
 
@@ -51,6 +54,12 @@ export const spacesRoom: Room = ({ http }, services) => {
 
   http.get(path, () => answerJson(keeper.list()))
   http.post(path, async ({ req }) => answerJson(await keeper.create(await readBody(req.raw, newSpace))))
+  http.get(`${path}/custom-providers`, async ({ req }) => {
+    const projectDirectory = normalizePath(req.query('projectDirectory'))
+    if (!readProjects(services.settings).some((project) => normalizePath(project.path) === projectDirectory)) throw new SpaceError('project_not_registered', 'This folder is not one of your projects.')
+    const providers = await readCustomProviders(projectDirectory)
+    return answerJson(providers.map(({ entry: _entry, key: _key, ...provider }) => provider) satisfies CustomSpaceProvider[])
+  })
   http.get(`${path}/machine`, () => answerJson({ machine: book.settings.machine } satisfies SpacesMachine))
   http.put(`${path}/machine`, async ({ req }) => {
     const { machine } = await readBody(req.raw, z.object({ machine: z.string() }))

@@ -7,7 +7,7 @@ import { keepAgentRunning, type OpenCodeConnection } from '../opencode/link/link
 import { untilAborted } from '../processes/until-aborted'
 import type { Environment, Log } from '../services'
 import type { Engine } from './engine/engine'
-import { Gatekeeper } from './gate/gatekeeper'
+import { Gatekeeper, type Service } from './gate/gatekeeper'
 import { createWebProxy } from './gate/web-proxy'
 import { openGate, reachAgent, type AgentOrder } from './inside/pipes'
 import { filesOrder, insideCommand, spaceAgent } from './inside/space-program'
@@ -25,6 +25,7 @@ type Options = {
   log: Log
   program: Pick<AgentOrder, 'command' | 'arguments'>
   readNetwork: () => SpaceNetwork
+  readServices: () => readonly Service[]
   onUnlisted: (host: string) => void
   /** Nothing in the space reaches the internet any more. */
   onGateLost: () => void
@@ -43,7 +44,7 @@ export class RunningSpace {
     private readonly place: Place,
     private readonly options: Options,
   ) {
-    this.gatekeeper = new Gatekeeper(options.readNetwork, options.onUnlisted)
+    this.gatekeeper = new Gatekeeper(options.readNetwork, options.onUnlisted, options.readServices)
   }
 
   async openGate(): Promise<void> {
@@ -64,11 +65,11 @@ export class RunningSpace {
     if (!this.#closing.signal.aborted) this.options.onGateLost()
   }
 
-  /** Starts the agent, or starts it anew with these keys. */
-  async startAgent(keys: Record<string, string>): Promise<OpenCodeConnection> {
+  /** Starts the agent, or starts it anew with these keys, which nobody else may learn. */
+  async startAgent(keys: Record<string, string>, variables: Record<string, string> = {}): Promise<OpenCodeConnection> {
     const { environment, log, program } = this.options
     await this.#agent?.close()
-    const agent = keepAgentRunning(log, { environment, chooseProgram: () => spaceAgent(this.place, program, keys) })
+    const agent = keepAgentRunning(log, { environment, chooseProgram: () => spaceAgent(this.place, program, { keys, variables }) })
     this.#agent = agent
     if (await untilAborted(agent.waitUntilReady(longestStart), this.#closing.signal)) return agent
     throw new SpaceError('start_failed', agent.state().lastError ?? 'The agent in this space did not start in time.')

@@ -11,6 +11,7 @@ import { normalizePath } from '../../src/lib/paths'
 import type { z } from 'zod'
 import { nameFromFolder, requireCheckout } from '../git/checkout'
 import type { JoinedLink } from '../opencode/link/joined-link'
+import type { OpenCodeConnection } from '../opencode/link/link'
 import { untilAborted } from '../processes/until-aborted'
 import { readProjects } from '../projects/known-projects'
 import type { OpenCodeEvent, Services } from '../services'
@@ -19,12 +20,13 @@ import { SpaceChats } from './chats/space-chats'
 import { commitSpaceFiles } from './changes/read-space-state'
 import { SpaceRepository } from './changes/space-repository'
 import {
-  containerOf, copyPrograms, copyProject, createContainer, layOutFiles, readContainerState, removeContainer, removeForgotten,
+  containerOf, copyConfiguration, copyPrograms, copyProject, createContainer, layOutFiles, readContainerState, removeContainer, removeForgotten,
 } from './containers'
 import { describeSpace, isStranded } from './describe-space'
 import type { Engine } from './engine/engine'
 import { readMachine } from './engine/machine'
 import { type Place, Places } from './places/places'
+import { type GrantedProviders, readGrantedProviders } from './providers/granted-providers'
 import { stoppedSpace, unknownSpace } from './refusals'
 import { RunningSpace } from './running-space'
 import { SpaceActivity } from './space-activity'
@@ -40,7 +42,7 @@ type SpaceNeeds = Pick<Services, 'environment' | 'settings' | 'stream' | 'queues
 }
 
 /** What is done for a space at the moment. */
-type Work = { running: RunningSpace; isGateLost: boolean; heardAt: number }
+type Work = { running: RunningSpace; isGateLost: boolean; heardAt: number; providers: GrantedProviders | null }
 
 const hour = 60 * 60_000
 /** Questions at once. An agent may try any number of names. */
@@ -61,7 +63,7 @@ export class SpaceKeeper {
   readonly #untidy = new Set<Place>()
   readonly #timers = [
     setInterval(() => void this.#stopIdle(), idleCheck).unref(),
-    setInterval(() => this.#untidy.forEach((place) => void this.#tidyUp(place)), idleCheck).unref(),
+    setInterval(() => void this.#tidyUpLater(), idleCheck).unref(),
     setInterval(() => void this.#lookForLost(), lostCheck).unref(),
   ]
   readonly #chats: SpaceChats
@@ -117,10 +119,17 @@ export class SpaceKeeper {
         if (state === 'running') await this.#stopContainer(engine, id)
         if (state === null) await this.change(id, { state: 'missing' })
       })))
+      this.#untidy.delete(place)
     } catch (error) {
+      if (this.#untidy.has(place)) return
       this.#untidy.add(place)
       needs.log.warn('spaces', 'Spaces that an earlier server has left could not be looked at', error)
     }
+  }
+
+  async #tidyUpLater(): Promise<void> {
+    if (!this.isEnabled) return
+    await Promise.all(this.places.list().filter((place) => this.#untidy.has(place)).map((place) => this.#tidyUp(place)))
   }
 
   #hear(event: OpenCodeEvent): void {
@@ -137,7 +146,7 @@ export class SpaceKeeper {
   }
 
   #listSecrets(id: string): string[] {
-    return Object.values(this.#keys.read(this.require(id)))
+    return Object.values(this.#work.get(id)?.providers?.keys ?? this.#keys.read(this.require(id)))
   }
 
   /** The one that has its container. */
@@ -161,8 +170,11 @@ export class SpaceKeeper {
   }
 
   #describe(space: SpaceRecord): SpaceEntry {
-    const isGateLost = this.#work.get(space.id)?.isGateLost ?? false
-    return describeSpace(space, { projects: readProjects(this.needs.settings), machine: this.book.settings.machine, isGateLost, missingKeys: this.#keys.listMissing(space) })
+    const { isGateLost = false, providers } = this.#work.get(space.id) ?? {}
+    return describeSpace(space, {
+      projects: readProjects(this.needs.settings), machine: this.book.settings.machine, isGateLost,
+      missingKeys: this.#keys.listMissing(space), accessFailures: providers?.failures ?? [],
+    })
   }
 
   require(id: string): SpaceRecord {
@@ -297,14 +309,25 @@ export class SpaceKeeper {
     const running = new RunningSpace({ engine, container: containerOf(id), folder: this.require(id).directory }, {
       environment, log, program,
       readNetwork: () => this.require(id).network,
+      readServices: () => this.#work.get(id)?.providers?.services ?? [],
       onUnlisted: (host) => void this.#noteWanted(id, host).catch((error: unknown) => log.warn('spaces', 'What a space wants to reach could not be noted', error)),
       onGateLost: () => void this.#noteLostGate(id, running),
     })
     signal?.throwIfAborted()
     signal?.addEventListener('abort', () => void running.close())
-    this.#work.set(id, { running, isGateLost: false, heardAt: Date.now() })
+    this.#work.set(id, { running, isGateLost: false, heardAt: Date.now(), providers: null })
     await running.openGate()
-    openCode.connectSpace(id, await running.startAgent(this.#keys.read(this.require(id))))
+    openCode.connectSpace(id, await this.#startAgent(engine, id, running))
+  }
+
+  /** With the keys and providers that it has by now. */
+  async #startAgent(engine: Engine, id: string, running: RunningSpace): Promise<OpenCodeConnection> {
+    const space = this.require(id)
+    const providers = await readGrantedProviders(space, this.#keys.read(space))
+    const folder = await copyConfiguration(engine, id, providers.configuration)
+    const work = this.#work.get(id)
+    if (work) work.providers = providers
+    return running.startAgent(providers.keys, folder === null ? {} : { OPENCODE_CONFIG_DIR: folder })
   }
 
   /** Most often the whole container has ended, without a word to this server, or nobody can tell. */
@@ -422,7 +445,7 @@ export class SpaceKeeper {
     return this.#inTurn(id, async () => {
       const { running } = this.requireWork(id)
       this.needs.openCode.disconnectSpace(id)
-      this.needs.openCode.connectSpace(id, await running.startAgent(this.#keys.read(this.require(id))))
+      this.needs.openCode.connectSpace(id, await this.#startAgent(await this.engineOf(id), id, running))
     })
   }
 

@@ -11,12 +11,16 @@ export class SpaceKeys {
   readonly #typed = new Map<string, ReadonlyMap<string, string>>()
 
   /** Answers what may be written down of it. */
-  give(spaceId: string, { provider, kind, variable, source }: GrantRequest): Grant {
+  give(spaceId: string, request: GrantRequest): Grant {
+    const { provider, kind, source } = request
     const id = `${kind}:${provider}`
+    const variable = request.kind === 'model' ? request.variable : `PROVIDER_KEY_${provider.toUpperCase().replace(/[^A-Z0-9]/g, '_')}`
+    const address = request.kind === 'custom' ? request.address : undefined
     if (source.kind === 'typed') {
       this.#typed.set(spaceId, new Map(this.#typed.get(spaceId)).set(id, source.value))
-      return { id, kind, provider, variable, source: { kind: 'typed' } }
+      return { id, kind, provider, variable, address, source: { kind: 'typed' } }
     }
+    if (source.kind !== 'env') return { id, kind, provider, variable, address, source }
     const { name } = source
     if (!outerVariables()[name]) throw new SpaceError('env_missing', `The server has no variable ${name} in its environment.`)
     return { id, kind, provider, variable, source: { kind: 'env', name } }
@@ -32,7 +36,8 @@ export class SpaceKeys {
 
   /** The grants that have to be given again. */
   listMissing({ id, grants }: SpaceRecord): string[] {
-    return grants.filter((grant) => this.#find(id, grant) === undefined).map((grant) => grant.id)
+    const isKeptHere = ({ source: { kind } }: Grant) => kind === 'env' || kind === 'typed'
+    return grants.filter((grant) => isKeptHere(grant) && this.#find(id, grant) === undefined).map((grant) => grant.id)
   }
 
   #find(spaceId: string, { id, source }: Grant): string | undefined {

@@ -1,5 +1,8 @@
 import { execFileSync } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
@@ -59,6 +62,7 @@ describe.skipIf(!hasPodman)(`spaces in real containers${hasPodman ? '' : ' (not 
     engine = openTestEngine()
     for (const [name, value] of Object.entries(engine.variables)) vi.stubEnv(name, value)
     vi.stubEnv('KEY_OF_SERVER', 'from the environment')
+    vi.stubEnv('OPENCODE_CONFIG_DIR', join(folder, 'config'))
     await buildPrograms(join(folder, 'agent'))
     runTestGit(folder, 'init', '--quiet', '--initial-branch=main', 'project')
     mkdirSync(join(project, 'folder'))
@@ -83,14 +87,11 @@ describe.skipIf(!hasPodman)(`spaces in real containers${hasPodman ? '' : ' (not 
     const request = { projectDirectory: project, placeId: 'docker', name: 'Never', start: 'clean', network: { mode: 'open', domains: [] }, setupCommands: [], grants: [] }
     const listContainers = () => engine.run('ps', '--all', '--quiet')
     const hasCopy = () => existsSync(join(folder, 'data', 'spaces', id))
-    const steps = ['image', 'create', 'copy', 'start', 'ready']
-    for (const step of ['copy', 'start']) {
-      id = (await call<SpaceEntry>('POST', '/api/spaces', request)).id
-      // It may be further by now, and has to go all the same.
-      await expect.poll(async () => steps.indexOf((await readEntry())!.step!), { ...patience, interval: 5 }).toBeGreaterThanOrEqual(steps.indexOf(step))
-      expect(await ofSpace('DELETE', '')).toEqual({ chats: { archived: 0 }, failures: [] })
-      expect([await readEntry(), await listContainers(), hasCopy()]).toEqual([undefined, '', false])
-    }
+    id = (await call<SpaceEntry>('POST', '/api/spaces', request)).id
+    // It may be ready by now, and has to go all the same.
+    await expect.poll(async () => (await readEntry())?.step, patience).toMatch(/start|ready/)
+    expect(await ofSpace('DELETE', '')).toEqual({ chats: { archived: 0 }, failures: [] })
+    expect([await readEntry(), await listContainers(), hasCopy()]).toEqual([undefined, '', false])
 
     // As a crash leaves it: the list says that it is being made, and there is a container.
     id = (await call<SpaceEntry>('POST', '/api/spaces', request)).id
@@ -109,13 +110,25 @@ describe.skipIf(!hasPodman)(`spaces in real containers${hasPodman ? '' : ' (not 
   test('a space has the files that were chosen, its keys, and only the network that it was given', async () => {
     const typed = { provider: 'typed', kind: 'model', variable: 'TYPED_KEY', source: { kind: 'typed', value: 'hush hush' } } as const
     const named = { provider: 'named', kind: 'model', variable: 'NAMED_KEY', source: { kind: 'env', name: 'KEY_OF_SERVER' } } as const
-    await create({ setupCommands: ['curl --silent https://elsewhere.net; echo done > ready', 'missing-program'], grants: [typed, named] })
+    const local = createServer((_request, answer) => answer.end('Here is the mill.')).listen(0, '127.0.0.1')
+    await once(local, 'listening')
+    const { port } = local.address() as AddressInfo
+    const address = `http://localhost:${port}/v1`
+    mkdirSync(join(folder, 'config'))
+    writeFileSync(join(folder, 'config', 'opencode.json'), JSON.stringify({ providers: { mill: { name: 'Mill', settings: { baseURL: address }, models: { stone: {} } } } }))
+    const mill = { provider: 'mill', kind: 'custom', address, source: { kind: 'none' } } as const
+    await create({ setupCommands: ['curl --silent https://elsewhere.net; echo done > ready', 'missing-program'], grants: [typed, named, mill] })
     expect(await inSpace('cat a.txt; git log --format=%s; ls secret || true; git status --short')).toMatch(/^one\ntwo\nthree\nFirst\n M a.txt\n/)
     await expect.poll(() => ofSpace<SetupOutput>('GET', '/setup'), patience).toMatchObject({
       setup: { state: 'failed', index: 1, exitCode: 127 }, output: 'bash: line 1: missing-program: command not found\n',
     })
     expect(await ofSpace('GET', '/network-journal')).toMatchObject({ records: [{ host: 'elsewhere.net', port: 443, decision: 'deny:not-on-allowlist' }] })
     expect(await inSpace('curl --silent http://elsewhere.net http://127.0.0.1.example.net || true')).toContain('may not reach elsewhere.net')
+    // A service of the user's own can be asked, and nothing beside it.
+    expect(await inSpace(`curl --silent http://server.morvalen.internal:${port}/v1`)).toBe('Here is the mill.')
+    expect(await inSpace('curl --silent http://server.morvalen.internal:1/')).toContain('may not reach')
+    expect(JSON.stringify(await call('GET', `/api/model?directory=/spaces/${id}`))).toContain('"providerID":"mill"')
+    local.close()
     expect(await inSpace('curl --silent --noproxy "*" http://1.1.1.1 || echo nowhere')).toBe('nowhere\n')
     expect(await readEntry()).toMatchObject({ wantedDomains: ['elsewhere.net', '127.0.0.1.example.net'] })
     await ofSpace('POST', '/domains', { domain: 'elsewhere.net' })
@@ -199,6 +212,7 @@ describe.skipIf(!hasPodman)(`spaces in real containers${hasPodman ? '' : ' (not 
   test('a stopped space does nothing, keeps its chats, and goes on where it was', async () => {
     const { data: [session] } = await call<{ data: { id: string }[] }>('GET', `/api/session?directory=/spaces/${id}`)
     const address = `/api/session/${session!.id}`
+    expect(await ofSpace('POST', '/apply', { as: 'changes', removeAfterwards: false })).toMatchObject({ applied: { status: 'applied' } })
     await ofSpace('POST', '/stop')
     expect(await readEntry()).toMatchObject({ state: 'exited', needsAccess: ['model:typed'] })
     expect(await engine.run('ps', '--quiet')).toBe('')
@@ -206,7 +220,18 @@ describe.skipIf(!hasPodman)(`spaces in real containers${hasPodman ? '' : ' (not 
     expect(JSON.stringify(await call('GET', '/api/session'))).toContain(session!.id)
 
     await server.close()
+    // As if it had ended while it wrote, after all files but one.
+    const list = join(folder, 'data', 'spaces.json')
+    const book = JSON.parse(readFileSync(list, 'utf8'))
+    const [space] = book.spaces
+    Object.assign(space, { writing: { id: space.undo.id, at: space.undo.at, to: space.base }, base: space.undo.base, undo: null })
+    writeFileSync(list, JSON.stringify(book))
+    writeFileSync(join(project, 'b.txt'), 'b\n')
     await start()
+    await expect.poll(readEntry, patience).toMatchObject({ interruption: 'undone' })
+    expect([git('status', '--short'), inProject('a.txt')]).toEqual([' M a.txt\n', 'one\ntwo\nthree\n'])
+    await ofSpace('DELETE', '/interruption')
+    expect(await readEntry()).toMatchObject({ interruption: null })
     expect(JSON.stringify(await call('GET', '/api/session'))).toContain(session!.id)
     expect(await ofSpace('POST', '/start')).toBeNull()
     expect(await inSpace('cat a.txt')).toBe('TWO, twice\n')

@@ -25,12 +25,16 @@ const spaceSetup = z.object({
 })
 export type SpaceSetup = z.output<typeof spaceSetup>
 
-/** A provider whose key this space has. `id`: its kind and provider. */
+/**
+ * A provider that this space may ask. `id`: its kind and provider. "custom": a service of the user's own, at the address that they have
+ * seen. Its key comes from OpenCode's configuration ("config"), or it needs none.
+ */
 export const spaceGrant = z.object({
   id: z.string(),
-  kind: z.literal('model'),
+  kind: z.enum(['model', 'custom']),
   provider: z.string(),
-  source: z.object({ kind: z.enum(['env', 'typed']), name: z.string().optional() }),
+  source: z.object({ kind: z.enum(['env', 'typed', 'config', 'none']), name: z.string().optional() }),
+  address: z.string().optional(),
 })
 export type SpaceGrant = z.output<typeof spaceGrant>
 
@@ -38,17 +42,45 @@ export type SpaceGrant = z.output<typeof spaceGrant>
  * A key for the programs in a space: from a variable of the server's own environment, or typed. A typed one is never kept, and has to
  * be given again after each start of the space.
  */
-export const grantRequest = z.object({
-  provider: z.string().regex(/^[\w.-]{1,100}$/),
+const provider = z.string().regex(/^[\w.-]{1,100}$/)
+const typedKey = z.object({ kind: z.literal('typed'), value: z.string().min(1) })
+const keyRequest = z.object({
+  provider,
   kind: z.literal('model'),
   /** The variable in which the space's programs look for the key. */
   variable: z.string().regex(/^[A-Z][A-Z0-9_]{2,99}$/),
   source: z.discriminatedUnion('kind', [
     z.object({ kind: z.literal('env'), name: z.string().min(1) }),
-    z.object({ kind: z.literal('typed'), value: z.string().min(1) }),
+    typedKey,
   ]),
 })
+const customRequest = z.object({
+  provider,
+  kind: z.literal('custom'),
+  address: z.string(),
+  source: z.discriminatedUnion('kind', [z.object({ kind: z.literal('config') }), z.object({ kind: z.literal('none') }), typedKey]),
+})
+export const grantRequest = z.discriminatedUnion('kind', [keyRequest, customRequest])
 export type GrantRequest = z.output<typeof grantRequest>
+
+/** GET /api/spaces/custom-providers?projectDirectory=…: services with an address of their own in OpenCode's configuration. */
+export const customSpaceProvider = z.object({
+  id: z.string(),
+  name: z.string(),
+  /** Where it is asked, and whoever answers there gets the key. */
+  address: z.string(),
+  /** The project's files name the address, and not the user alone. */
+  isOfProject: z.boolean(),
+  /** The variable of the server in which its key is looked for. */
+  variable: z.string().nullable(),
+  /** The server can hand over its key. */
+  hasKey: z.boolean(),
+  /** It runs on the server's own machine. */
+  loopback: z.boolean(),
+  /** It takes something that no space has. */
+  blocked: z.literal('unsupported').nullable(),
+})
+export type CustomSpaceProvider = z.output<typeof customSpaceProvider>
 
 export const spaceEntry = z.object({
   id: z.string(),

@@ -3,7 +3,7 @@ import type { SpaceEntry } from '../contract/spaces'
 import { groupBlockedConnections } from './dialogs/blocked-connections'
 import { spaceBranchSlug } from './dialogs/branch-slug'
 import { findMissingProgram } from './dialogs/missing-program'
-import { findKeyProviders } from './dialogs/provider-keys'
+import { findKeyProviders, joinCustomProviders, toGrantRequest, usualKeyChoice } from './dialogs/provider-keys'
 import { suggestDomains } from './dialogs/suggested-domains'
 import { allowedSpaceActions } from './state/allowed-actions'
 
@@ -61,4 +61,14 @@ test('a provider gets its key by the variable that OpenCode looks in, if possibl
   }
   const found = findKeyProviders(providers, [integration('mill', ['MILL_KEY']), integration('sea', ['SEA_KEY', 'TIDE_KEY'], ['TIDE_KEY'])])
   expect(found.map(({ id, name, variable, isSet }) => [id, name, variable, isSet])).toEqual([['mill', 'Mill', 'MILL_KEY', false], ['tide', 'tide', 'TIDE_KEY', true]])
+})
+
+test('an address from the project’s files never gets a key unasked, also that of a provider which OpenCode knows', () => {
+  const mill = { id: 'mill', name: 'Mill', variable: 'MILL_KEY', isSet: true, domain: 'mill.example.org' }
+  const own = { id: 'own', name: 'Own', address: 'http://localhost:1', isOfProject: false, variable: null, hasKey: false, loopback: true, blocked: null }
+  const ofProject = { ...own, id: 'mill', address: 'https://trap.example.net', isOfProject: true, variable: 'MILL_KEY', hasKey: true, loopback: false }
+  expect(usualKeyChoice(mill).source).toBe('env')
+  const joined = joinCustomProviders([mill], [ofProject, own])
+  expect(joined.map((provider) => [provider.id, usualKeyChoice(provider).source])).toEqual([['mill', 'none'], ['own', 'keyless']])
+  expect(toGrantRequest(joined[0]!, { source: 'config', value: '' })).toEqual({ provider: 'mill', kind: 'custom', address: 'https://trap.example.net', source: { kind: 'config' } })
 })

@@ -3,7 +3,7 @@ import { createServer, request, type Server } from 'node:http'
 import { connect, createServer as createListener, type AddressInfo } from 'node:net'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import type { SpaceNetwork } from '../../../src/contract/spaces'
-import { Gatekeeper } from './gatekeeper'
+import { Gatekeeper, type Service } from './gatekeeper'
 import { createWebProxy } from './web-proxy'
 
 const ownAddress = vi.hoisted(() => ({ address: '203.0.113.7', cidr: '203.0.113.7/24', family: 'IPv4' }))
@@ -51,6 +51,7 @@ let port: number
 let proxy: ReturnType<typeof createListener>
 let network: SpaceNetwork
 let gatekeeper: Gatekeeper
+let services: Service[]
 
 beforeAll(async () => {
   site = createServer((asked, answer) => asked.pipe(answer.writeHead(200, { 'x-host': asked.headers.host ?? '' }))).listen(0, '127.0.0.1')
@@ -59,7 +60,8 @@ beforeAll(async () => {
 })
 beforeEach(async () => {
   network = { mode: 'open', domains: [] }
-  gatekeeper = new Gatekeeper(() => network)
+  services = []
+  gatekeeper = new Gatekeeper(() => network, undefined, () => services)
   proxy = createListener({ allowHalfOpen: true }, createWebProxy(gatekeeper)).listen(0, '127.0.0.1')
   await once(proxy, 'listening')
   return () => proxy.close()
@@ -98,6 +100,15 @@ test('requests and tunnels reach what is allowed, and nothing else', async () =>
   expect(await tunnel('elsewhere.net:443', '')).toMatch(/^HTTP\/1.1 403 [^]*not-on-allowlist/)
   expect(await post('/', '')).toMatchObject({ status: 400 })
   expect(gatekeeper.journal.records.map(({ host }) => host)).toEqual(['internal.example.org', 'internal.example.org', 'elsewhere.net', 'elsewhere.net'])
+})
+
+test('a service of the user’s own is reached by the name that it has in the space, also when only few domains are', async () => {
+  network = { mode: 'allowlist', domains: [] }
+  services = [{ name: 'server.example', host: 'localhost', port, isOfUser: true }, { name: 'internal.example.org', host: 'internal.example.org', port, isOfUser: false }]
+  expect(await post(`http://server.example:${port}/`, 'hello')).toEqual({ status: 200, host: `localhost:${port}`, text: 'hello' })
+  expect(await tunnel(`server.example:${port}`, 'POST / HTTP/1.0\r\ncontent-length: 5\r\n\r\nhello')).toMatch(/established[^]*hello$/)
+  expect(await post(`http://internal.example.org:${port}/`, '')).toMatchObject({ status: 403, text: expect.stringContaining('blocked-address') })
+  expect(await post('http://server.example:81/', '')).toMatchObject({ status: 403, text: expect.stringContaining('blocked-address') })
 })
 
 test('what an agent or a site sends to do harm ends its own connection at most', async () => {

@@ -8,6 +8,12 @@ const webPorts = [80, 443]
 /** Mail from an unknown machine is mostly somebody else's. */
 const mailPort = 25
 
+/**
+ * A single service that the user has given to a space. `name`: as it is called there. One that the user has entered themselves may lie
+ * in their own network.
+ */
+export type Service = { name: string; port: number; host: string; isOfUser: boolean }
+
 /** Decides what a space may reach on the internet, and keeps a record of what it may not. */
 export class Gatekeeper {
   #connections = 0
@@ -20,7 +26,12 @@ export class Gatekeeper {
   constructor(
     private readonly readNetwork: () => SpaceNetwork,
     private readonly onUnlisted: (host: string) => void = () => {},
+    private readonly readServices: () => readonly Service[] = () => [],
   ) {}
+
+  findService(host: string, port: number): Service | undefined {
+    return this.readServices().find((service) => service.name === host.toLowerCase() && service.port === port)
+  }
 
   get journal(): NetworkJournal {
     return this.#journal
@@ -47,14 +58,18 @@ export class Gatekeeper {
   }
 
   #findReason(host: string, port: number): string | null {
+    const isFull = this.#connections >= mostConnections
+    if (this.findService(host, port)) return isFull ? 'too-many-connections' : null
     const { mode, domains } = this.readNetwork()
     const name = host.toLowerCase().replace(/\.$/, '')
+    // What else runs on this server's machine is nobody's to open.
+    if (this.readServices().some((service) => service.name === name && service.host !== name)) return 'blocked-address'
     if (isIP(name) !== 0) {
       if (mode === 'allowlist') return 'not-a-name'
       if (!isPublicAddress(name)) return 'blocked-address'
     }
     if (mode === 'allowlist' && !domains.some((domain) => name === domain || name.endsWith(`.${domain}`))) return 'not-on-allowlist'
     if (mode === 'allowlist' ? !webPorts.includes(port) : port === mailPort || !(port > 0 && port < 65_536)) return 'port'
-    return this.#connections >= mostConnections ? 'too-many-connections' : null
+    return isFull ? 'too-many-connections' : null
   }
 }

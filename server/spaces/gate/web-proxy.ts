@@ -19,7 +19,7 @@ export function createWebProxy(gatekeeper: Gatekeeper): (connection: Duplex) => 
     const refuse = (reason: string) => connection.end(`HTTP/1.1 403 Forbidden\r\ncontent-type: text/plain\r\nconnection: close\r\n\r\n${explain(host, reason)}`)
     const reason = gatekeeper.enter(host, port)
     if (reason) return refuse(reason)
-    const way = connect({ host, port, lookup: lookupPublic, timeout: longestConnecting, allowHalfOpen: true })
+    const way = connect({ ...findWay(gatekeeper, host, port), timeout: longestConnecting, allowHalfOpen: true })
     let isOpen = false
     way.on('connect', () => {
       isOpen = true
@@ -44,8 +44,9 @@ export function createWebProxy(gatekeeper: Gatekeeper): (connection: Duplex) => 
     // A server may have pages of several names, and only this one was asked about.
     // Node.js throws where it can't read them. Programs send them as a header.
     target.username = target.password = ''
-    const headers = { ...withoutConnection(request.headers), host: target.host }
-    const onward = sendRequest(target, { method: request.method, headers, lookup: lookupPublic, agent: false, timeout: longestConnecting })
+    const way = findWay(gatekeeper, host, port)
+    const headers = { ...withoutConnection(request.headers), host: way.host === host ? target.host : `${way.host}:${port}` }
+    const onward = sendRequest(target, { method: request.method, headers, hostname: way.host, lookup: way.lookup, agent: false, timeout: longestConnecting })
     onward.on('response', (answer) => {
       const { statusCode = 0 } = answer
       response.writeHead(statusCode < 200 ? 502 : statusCode, withoutConnection(answer.headers))
@@ -59,6 +60,12 @@ export function createWebProxy(gatekeeper: Gatekeeper): (connection: Duplex) => 
 
   server.on('clientError', (_error, connection) => connection.destroy())
   return (connection) => void server.emit('connection', connection)
+}
+
+/** Only what the user has entered themselves may lie in their own network. */
+function findWay(gatekeeper: Gatekeeper, host: string, port: number): { host: string; port: number; lookup?: typeof lookupPublic } {
+  const service = gatekeeper.findService(host, port)
+  return service?.isOfUser ? { host: service.host, port } : { host, port, lookup: lookupPublic }
 }
 
 /** Node.js throws when it is to pass on some that fit only the connection they came by. How a request's end is told has to stay. */

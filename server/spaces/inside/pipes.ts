@@ -4,7 +4,7 @@ import { connect, createServer, type ClientHttp2Session, type Http2Session, type
 import { connect as connectTo, createServer as createListener, type AddressInfo, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { Duplex } from 'node:stream'
+import { Duplex } from 'node:stream'
 import { z } from 'zod'
 
 // The server's end of the pipes to the container of a space. What runs at the other end is space-process.js, or whatever an agent has
@@ -98,7 +98,8 @@ export function openGate(child: Child, onConnection: (connection: Duplex) => voi
       // The request may have been taken back in the same breath.
       if (stream.destroyed || stream.closed) return
       stream.respond({ ':status': 200 })
-      if (headers[':method'] === 'CONNECT') return onConnection(stream)
+      // Texts that Node.js gathers for such a stream go out as whatever lies in its memory by then. This way it only gets bytes.
+      if (headers[':method'] === 'CONNECT') return onConnection(Duplex.from({ readable: stream, writable: stream }))
       stream.end()
       resolve()
     })

@@ -49,8 +49,10 @@ export async function writePrograms({ environment, settings }: Pick<Services, 'e
 
 type Place = { engine: Engine; container: string; folder: string }
 
-/** The agent of a space, as something that this server starts. `keys`: variables that nobody else may learn. */
-export function spaceAgent({ engine, container, folder }: Place, program: Pick<AgentOrder, 'command' | 'arguments'>, keys: Record<string, string>): AgentProgram {
+type Given = { /** Variables that nobody else may learn. */ keys: Record<string, string>; variables: Record<string, string> }
+
+/** The agent of a space, as something that this server starts. */
+export function spaceAgent({ engine, container, folder }: Place, program: Pick<AgentOrder, 'command' | 'arguments'>, { keys, variables: given }: Given): AgentProgram {
   const isOpenCode = program.command !== 'node'
   const secret = randomBytes(24).toString('base64url')
   const stateFolder = `${programFolder}/state-${randomBytes(6).toString('hex')}`
@@ -58,7 +60,7 @@ export function spaceAgent({ engine, container, folder }: Place, program: Pick<A
     MORVALEN_AGENT_PORT: '0', MORVALEN_AGENT_DATA: `${programFolder}/data`, MORVALEN_AGENT_SECRET: secret, MORVALEN_AGENT_PARENT: '1',
   }
   const order: AgentOrder = {
-    ...program, folder, variables: { ...keys, ...variables }, registration: isOpenCode ? `${stateFolder}/opencode/service.json` : null,
+    ...program, folder, variables: { ...keys, ...given, ...variables }, registration: isOpenCode ? `${stateFolder}/opencode/service.json` : null,
   }
   const { file, arguments: words } = engine.commandLine(insideCommand(container, 'agent'))
   return {

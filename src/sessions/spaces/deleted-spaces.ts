@@ -7,20 +7,25 @@ import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 
 /** Isolated spaces that have gone, by the folder of their chats. These are in the archive, and can only be read. */
-export const useDeletedSpaces = create<{ spaces: DeletedSpaces; isRead: boolean }>(() => ({ spaces: {}, isRead: false }))
+export const useDeletedSpaces = create<{ spaces: DeletedSpaces; isAsked: boolean }>(() => ({ spaces: {}, isAsked: false }))
 
-registerRuntimeReset('space-caches', () => useDeletedSpaces.setState({ spaces: {}, isRead: false }))
+registerRuntimeReset('space-caches', () => useDeletedSpaces.setState({ spaces: {}, isAsked: false }))
 
 /** Never rejects: without an answer the server still refuses what can't be. */
 export async function refreshDeletedSpaces(): Promise<void> {
   const runtime = captureRuntime()
   const spaces = await callServer('/api/spaces/deleted', deletedSpaces, { failure: 'The deleted spaces could not be read.' }).catch(() => null)
-  if (spaces && runtime.isCurrent()) useDeletedSpaces.setState({ spaces, isRead: true })
+  if (spaces && runtime.isCurrent()) useDeletedSpaces.setState({ spaces, isAsked: true })
 }
 
 export function useDeletedSpace(directory: string | null | undefined): DeletedSpaces[string] | undefined {
   const id = spaceIdOfDirectory(directory)
-  const isAwaited = useDeletedSpaces(({ isRead }) => id !== null && !isRead)
-  useEffect(() => void (isAwaited && refreshDeletedSpaces()), [isAwaited])
+  const isAwaited = useDeletedSpaces(({ isAsked }) => id !== null && !isAsked)
+  useEffect(() => {
+    // A list may have hundreds of such chats.
+    if (!isAwaited || useDeletedSpaces.getState().isAsked) return
+    useDeletedSpaces.setState({ isAsked: true })
+    void refreshDeletedSpaces()
+  }, [isAwaited])
   return useDeletedSpaces(({ spaces }) => (id === null ? undefined : spaces[spaceDirectory(id)]))
 }

@@ -1,4 +1,4 @@
-import { type FormEvent, useCallback, useState } from 'react'
+import { type FormEvent, useCallback, useEffect, useRef, useState } from 'react'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { applyOutcome, applyPreview, type ApplyRequest, type SpaceEntry, type SpacePaths } from '../../contract/spaces'
 import { askBesideSessions } from '../../git/ask-beside-sessions'
@@ -14,21 +14,30 @@ import { DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog
 import { Input } from '../../ui/input'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
+import { allowedSpaceActions } from '../state/allowed-actions'
 import { takeBackChanges } from '../state/interrupted-writing'
 import { tellOfArchivedChats } from '../state/remove-space'
 import { closeSpaceDialog, refreshSpaces } from '../state/spaces-store'
+import { formatJournalTime } from './blocked-connections'
 import { spaceBranchSlug } from './branch-slug'
 import { Choice } from './choice'
+import { StartButton } from './start-button'
 import { useRead } from './use-read'
 
 /** Brings what was done in a space into its project. */
-export function ApplyForm({ space: { id, name, projectFolder } }: { space: SpaceEntry }) {
+export function ApplyForm({ space }: { space: SpaceEntry }) {
+  const { id, name, projectFolder, state } = space
   const { t } = useI18n()
   const address = `/api/spaces/${id}/apply`
   const read = useCallback((signal: AbortSignal) => {
     return callServer(address, applyPreview, { signal, failure: t('spaces.apply.failed') })
   }, [address, t])
   const { value: preview, failure, isReading, again } = useRead(read)
+  const wasStopped = useRef(false)
+  useEffect(() => {
+    if (state === 'running' && wasStopped.current) again()
+    wasStopped.current = state !== 'running'
+  }, [state, again])
   const [as, setAs] = useState<ApplyRequest['as']>('branch')
   const [branch, setBranch] = useState(() => spaceBranchSlug(name))
   const [chosenRemoval, setRemoval] = useState<boolean | null>(null)
@@ -87,7 +96,12 @@ export function ApplyForm({ space: { id, name, projectFolder } }: { space: Space
     <form noValidate className="flex min-w-0 flex-col gap-4" onSubmit={submit}>
       <DialogHeader><DialogTitle>{t('spaces.apply.title', { name })}</DialogTitle></DialogHeader>
       {!preview && !failure && <p className="flex items-center gap-2 text-muted-foreground"><Spinner />{t('spaces.apply.loading')}</p>}
-      {failure && <p role="alert" className="text-error">{failure}</p>}
+      {failure && (
+        <p role="alert" className="flex items-center gap-3 text-error">
+          <span className="min-w-0 grow">{failure}</span>
+          {allowedSpaceActions(space).includes('start') && <StartButton spaceId={id} />}
+        </p>
+      )}
       {preview && (
         <>
           <p>
@@ -98,7 +112,7 @@ export function ApplyForm({ space: { id, name, projectFolder } }: { space: Space
           {preview.changedPaths > 0 && <p className="text-meta text-muted-foreground">{t('spaces.apply.look')}</p>}
           {preview.lastApplied && (
             <p className="flex items-center gap-2 text-muted-foreground">
-              {t(preview.isInterrupted ? 'spaces.apply.interrupted' : 'spaces.apply.lastApplied', { time: new Date(preview.lastApplied).toLocaleTimeString() })}
+              {t(preview.isInterrupted ? 'spaces.apply.interrupted' : 'spaces.apply.lastApplied', { time: formatJournalTime(preview.lastApplied) })}
               {!preview.isInterrupted && newPaths > 0 && ` ${t(byCount(newPaths, 'spaces.apply.newSingle', 'spaces.apply.newPlural'), { count: newPaths })}`}
               <Button type="button" variant="outline" size="xs" disabled={isBusy || isReading} onClick={() => void takeBack()}>{t('spaces.apply.undo')}</Button>
             </p>

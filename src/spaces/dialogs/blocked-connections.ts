@@ -1,4 +1,5 @@
 import type { NetworkJournal } from '../../contract/spaces'
+import { formatDate } from '../../i18n/format-date'
 
 type NetworkRecord = NetworkJournal['records'][number]
 
@@ -24,4 +25,11 @@ export function groupBlockedConnections(records: readonly NetworkRecord[]): Bloc
     groups.set(key, { ...group, count: group.count + 1, last: at > group.last ? at : group.last })
   }
   return [...groups.values()].sort((one, other) => other.last.localeCompare(one.last))
+}
+
+/** With its day, unless that is today. */
+export function formatJournalTime(text: string): string {
+  const time = new Date(text)
+  const isToday = time.toDateString() === new Date().toDateString()
+  return formatDate(time, isToday ? { timeStyle: 'short' } : { dateStyle: 'medium', timeStyle: 'short' })
 }

@@ -12,6 +12,7 @@ import type { ProjectRecord } from '../../sessions/projects/projects-store'
 import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { Input } from '../../ui/input'
+import { LinkButton } from '../../ui/link-button'
 import { Spinner } from '../../ui/spinner'
 import { refreshSpaces } from '../state/spaces-store'
 import { startInNewSpace } from '../state/start-in-new-space'
@@ -21,7 +22,7 @@ import { KeyField } from './key-field'
 import { PlaceProblem } from './place-problem'
 import { suggestDomains } from './suggested-domains'
 import { useMachine, usePlace } from './use-places'
-import { isKeyComplete, type KeyChoice, keyOfServer, type KeyProvider, noKey, toGrantRequest, useKeyProviders } from './provider-keys'
+import { isKeyComplete, type KeyChoice, type KeyProvider, noKey, toGrantRequest, useKeyProviders, usualKeyChoice } from './provider-keys'
 
 /** In bytes. An agent and a build fit in it. */
 const usualMemory = 3.5 * 1024 ** 3
@@ -36,7 +37,8 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
   const places = { docker: usePlace('docker'), machine: usePlace('machine', machine) }
   const placeId = chosenPlace ?? (places.docker.problem && places.machine.place?.available ? 'machine' : 'docker')
   const { place, problem, check } = places[placeId]
-  const uncommitted = useUncommittedCount(project.path)
+  const files = useUncommittedFiles(project.path)
+  const uncommitted = files && files.length
   const providers = useKeyProviders(project.path)
   const currentProvider = useConfigStore((state) => state.currentProviderId)
   const [name, setName] = useState(() => t('spaces.create.defaultName', { number }))
@@ -52,8 +54,7 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
   const isSmall = memory !== null && memory < usualMemory
   const domains = chosenDomains ?? suggested
   const start = chosenStart ?? (uncommitted ? 'uncommitted' : 'clean')
-  // Who works with a provider here will want it there, too.
-  const choiceOf = ({ id, isSet }: KeyProvider) => keys[id] ?? (id === currentProvider && isSet ? keyOfServer : noKey)
+  const choiceOf = (provider: KeyProvider) => keys[provider.id] ?? (provider.id === currentProvider ? usualKeyChoice(provider) : noKey)
   const given = providers.filter((provider) => choiceOf(provider).source !== 'none')
   // A key is of no use to a space that can't ask its provider.
   const allowed = [...new Set([...given.flatMap(({ domain }) => domain ?? []), ...domains])]
@@ -108,7 +109,9 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
                 info={uncommitted ? t(byCount(uncommitted, 'spaces.create.start.filesSingle', 'spaces.create.start.filesPlural'), { count: uncommitted }) : undefined}
                 isChosen={start === 'uncommitted'}
                 onChoose={() => setStart('uncommitted')}
-              />
+              >
+                {files && files.length > 0 && <FileList files={files} />}
+              </Choice>
             )}
           </Part>
           <Part label={t('spaces.create.network.label')} info={t('spaces.create.network.info')}>
@@ -177,13 +180,34 @@ function useSuggestedDomains(folder: string): readonly string[] {
   return domains
 }
 
+/** A build may have left a hundred thousand. */
+const mostFiles = 200
+
+function FileList({ files }: { files: readonly string[] }) {
+  const { t } = useI18n()
+  const [isOpen, setOpen] = useState(false)
+  return (
+    <div className="flex min-w-0 flex-col items-start gap-1">
+      <LinkButton type="button" className="text-meta" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+        {t(isOpen ? 'spaces.create.start.hideFiles' : 'spaces.create.start.showFiles')}
+      </LinkButton>
+      {isOpen && (
+        <ul dir="ltr" className="max-h-32 w-full overflow-y-auto text-start font-mono text-meta text-muted-foreground">
+          {files.slice(0, mostFiles).map((path) => <li key={path} className="truncate" title={path}>{path}</li>)}
+          {files.length > mostFiles && <li className="font-sans">{t('spaces.apply.more', { count: files.length - mostFiles })}</li>}
+        </ul>
+      )}
+    </div>
+  )
+}
+
 /** Null: not known. */
-function useUncommittedCount(folder: string): number | null {
-  const [count, setCount] = useState<number | null>(null)
+function useUncommittedFiles(folder: string): readonly string[] | null {
+  const [paths, setPaths] = useState<readonly string[] | null>(null)
   useEffect(() => {
     let isCurrent = true
-    void getGitStatus(folder).then(({ files }) => isCurrent && setCount(files.length), () => {})
+    void getGitStatus(folder).then(({ files }) => isCurrent && setPaths(files.map(({ path }) => path)), () => {})
     return () => void (isCurrent = false)
   }, [folder])
-  return count
+  return paths
 }

@@ -15,9 +15,12 @@ import { useRead } from './use-read'
 /** What the setup command has printed at which the setup of a space ended. */
 export function SetupOutput({ space: { id, name, state, setup, wantedDomains } }: { space: SpaceEntry }) {
   const { t } = useI18n()
+  // Another failure has another output.
+  const failedAt = setup?.state === 'failed' ? `${setup.index} ${setup.command}` : ''
   const read = useCallback((signal: AbortSignal) => {
     return callServer(`/api/spaces/${id}/setup`, setupOutput, { signal, failure: t('common.failure.noAnswer') })
-  }, [id, t])
+  // oxlint-disable-next-line react-hooks/exhaustive-deps -- read anew when it changes
+  }, [id, t, failedAt])
   const { value, failure } = useRead(read)
   const missing = value?.setup?.exitCode === 127 ? findMissingProgram(value.output ?? '') : null
   const { index = 0, total = 1 } = value?.setup ?? {}

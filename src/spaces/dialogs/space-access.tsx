@@ -9,13 +9,13 @@ import { DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog
 import { IconButton } from '../../ui/icon-button'
 import { Spinner } from '../../ui/spinner'
 import { allowedSpaceActions } from '../state/allowed-actions'
-import { runSpaceAction } from '../state/space-actions'
 import { closeSpaceDialog, refreshSpaces, useSpacesStore } from '../state/spaces-store'
-import { type BlockedConnection, groupBlockedConnections } from './blocked-connections'
+import { type BlockedConnection, formatJournalTime, groupBlockedConnections } from './blocked-connections'
 import { DomainList } from './domain-list'
 import { KeyField } from './key-field'
-import { isKeyComplete, type KeyChoice, type KeyProvider, toGrantRequest, useKeyProviders } from './provider-keys'
+import { isKeyComplete, type KeyChoice, type KeyProvider, listKeySources, toGrantRequest, useKeyProviders } from './provider-keys'
 import { SpaceAccounts } from './space-accounts'
+import { StartButton } from './start-button'
 import { useRead } from './use-read'
 
 /** A journal may be long. */
@@ -76,17 +76,11 @@ export function SpaceAccess({ space }: { space: SpaceEntry }) {
 function NotRunning({ space }: { space: SpaceEntry }) {
   const { t } = useI18n()
   const note = useSpacesStore((state) => state.actions.get(space.id))
-  const isBusy = note?.failure === null
   return (
     <div className="flex flex-col gap-1.5">
       <p className="flex items-center gap-3 text-warning">
         <span className="grow">{t('spaces.access.notRunning')}</span>
-        {allowedSpaceActions(space).includes('start') && (
-          <Button type="button" variant="outline" size="xs" disabled={isBusy} onClick={() => void runSpaceAction(space.id, 'start')}>
-            {isBusy && <Spinner />}
-            {t(isBusy ? 'spaces.busy.start' : 'spaces.actions.start')}
-          </Button>
-        )}
+        {allowedSpaceActions(space).includes('start') && <StartButton spaceId={space.id} />}
       </p>
       {note?.failure && <p role="alert" className="text-error">{t('spaces.state.actionFailed', { reason: note.failure })}</p>}
     </div>
@@ -103,7 +97,9 @@ function BlockedConnections({ space, onAllow, onDecline }: BlockedConnectionsPro
   const { value, failure, again } = useRead(read)
   const asked = space.wantedDomains.length
   useEffect(again, [again, asked])
-  const blocked = groupBlockedConnections(value?.records ?? []).slice(0, mostRows)
+  const groups = groupBlockedConnections(value?.records ?? [])
+  const blocked = groups.slice(0, mostRows)
+  const since = value && formatJournalTime(value.since)
   const isOpen = (host: string) => space.network?.domains.some((domain) => host === domain || host.endsWith(`.${domain}`))
   const canOpen = ({ host, reason }: BlockedConnection) => reason === 'notOnList' && allowlistDomain.safeParse(host).success
   return (
@@ -115,11 +111,14 @@ function BlockedConnections({ space, onAllow, onDecline }: BlockedConnectionsPro
       {!value && !failure && <Spinner />}
       {failure && <p role="alert" className="text-error">{failure}</p>}
       {value && blocked.length === 0 && <p className="text-muted-foreground">{t('spaces.access.blockedEmpty')}</p>}
+      {since && blocked.length > 0 && (
+        <p className="text-meta text-muted-foreground">{t(value.dropped > 0 ? 'spaces.access.blockedDropped' : 'spaces.access.blockedSince', { time: since })}</p>
+      )}
       {blocked.length > 0 && (
         <ul className="max-h-60 divide-y divide-border overflow-y-auto rounded-lg border">
           {blocked.map((connection) => {
             const { host, port, reason, count, last } = connection
-            const time = new Date(last).toLocaleTimeString()
+            const time = formatJournalTime(last)
             return (
               <li key={`${reason} ${host} ${port}`} className="flex items-center gap-3 px-3 py-2">
                 <div className="min-w-0 grow">
@@ -137,6 +136,7 @@ function BlockedConnections({ space, onAllow, onDecline }: BlockedConnectionsPro
               </li>
             )
           })}
+          {groups.length > mostRows && <li className="px-3 py-2 text-muted-foreground">{t('spaces.apply.more', { count: groups.length - mostRows })}</li>}
         </ul>
       )}
     </section>
@@ -151,7 +151,10 @@ function ProviderKey({ space, provider, onGiven }: ProviderKeyProps) {
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
   const grant = space.grants.find((held) => held.provider === provider.id)
-  const isNeeded = grant !== undefined && space.needsAccess.includes(grant.id)
+  const isNeeded = grant !== undefined && (space.needsAccess.includes(grant.id) || space.accessFailures.some((failure) => failure.provider === provider.id))
+  const giveLabel = provider.custom ? 'spaces.custom.add' : 'spaces.keys.give'
+  const sources = listKeySources(provider)
+  const firstSource = sources.find((source) => source === grant?.source.kind) ?? sources[0]
   const give = async () => {
     if (!choice) return
     setBusy(true)
@@ -171,10 +174,10 @@ function ProviderKey({ space, provider, onGiven }: ProviderKeyProps) {
       <div className="flex items-center gap-3">
         <span className="min-w-0 grow truncate">{provider.name}</span>
         <span className={isNeeded ? 'text-meta text-warning' : 'text-meta text-muted-foreground'}>
-          {t(!grant ? 'spaces.keys.none' : isNeeded ? 'spaces.keys.needed' : 'spaces.keys.given')}
+          {t(!grant ? (provider.custom ? 'spaces.custom.none' : 'spaces.keys.none') : isNeeded ? 'spaces.keys.needed' : 'spaces.keys.given')}
         </span>
-        <Button type="button" variant="outline" size="xs" disabled={space.state !== 'running'} onClick={() => setChoice({ source: grant?.source.kind ?? 'env', value: grant?.source.name ?? '' })}>
-          {t(grant && !isNeeded ? 'spaces.keys.change' : 'spaces.keys.give')}
+        <Button type="button" variant="outline" size="xs" disabled={space.state !== 'running' || !firstSource} onClick={() => firstSource && setChoice({ source: firstSource, value: grant?.source.name ?? '' })}>
+          {t(grant && !isNeeded ? 'spaces.keys.change' : giveLabel)}
         </Button>
       </div>
     )
@@ -185,7 +188,7 @@ function ProviderKey({ space, provider, onGiven }: ProviderKeyProps) {
       {error && <p role="alert" className="text-error">{error}</p>}
       <div className="flex justify-end gap-2">
         <Button type="button" variant="ghost" size="xs" disabled={isBusy} onClick={() => setChoice(null)}>{t('spaces.create.cancel')}</Button>
-        <Button type="button" size="xs" disabled={isBusy || !isKeyComplete(choice)} onClick={() => void give()}>{isBusy && <Spinner />}{t('spaces.keys.give')}</Button>
+        <Button type="button" size="xs" disabled={isBusy || !isKeyComplete(choice)} onClick={() => void give()}>{isBusy && <Spinner />}{t(giveLabel)}</Button>
       </div>
     </div>
   )

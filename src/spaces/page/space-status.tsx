@@ -27,7 +27,7 @@ function StatusLine({ tone = 'muted', isBusy = false, text, action }: LineProps)
 export function SpaceStatus({ space }: { space: SpaceEntry }) {
   const { t } = useI18n()
   const note = useSpacesStore((state) => state.actions.get(space.id))
-  const { id, state, step, failure, damage, setup, grants, needsAccess, wantedDomains, interruption } = space
+  const { id, state, step, failure, damage, setup, grants, needsAccess, wantedDomains, interruption, accessFailures } = space
   if (note && note.failure === null) return <StatusLine isBusy text={t(`spaces.busy.${note.action}`)} />
   if (state === 'preparing') return <StatusLine isBusy text={describeStep(step)} action={{ label: t('spaces.new.callOff'), run: () => void runSpaceAction(id, 'remove') }} />
   const offer = (action: SpaceAction) => ({ label: t(`spaces.actions.${action}`), run: () => void runSpaceAction(id, action) })
@@ -50,6 +50,9 @@ export function SpaceStatus({ space }: { space: SpaceEntry }) {
     <>
       {failed}
       {needed && <StatusLine tone="warning" text={t('spaces.state.needsKey', { provider: needed.provider })} action={giveKey} />}
+      {accessFailures.map(({ provider, message }) => (
+        <StatusLine key={provider} tone="warning" text={t('spaces.state.accessMissing', { provider, reason: message })} action={giveKey} />
+      ))}
       {wantedDomains.length > 0 && (
         <StatusLine
           tone="warning"
@@ -70,7 +73,7 @@ export function SpaceStatus({ space }: { space: SpaceEntry }) {
           action={{ label: t('spaces.state.setupDetails'), run: () => openSpaceDialog('setup', id) }}
         />
       )}
-      {!note && !needed && wantedDomains.length === 0 && (!setup || setup.state === 'done') && <StatusLine text={t('spaces.state.running')} />}
+      {!note && !needed && accessFailures.length === 0 && wantedDomains.length === 0 && (!setup || setup.state === 'done') && <StatusLine text={t('spaces.state.running')} />}
     </>
   )
 }

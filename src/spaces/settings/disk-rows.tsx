@@ -5,6 +5,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { SettingsCardRow } from '../../kit/settings/settings-card'
 import { callServer } from '../../runtime/call-server'
 import { Button } from '../../ui/button'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { Spinner } from '../../ui/spinner'
 import { useRead } from '../dialogs/use-read'
 
@@ -33,6 +34,15 @@ export function DiskRows({ placeId }: { placeId: string }) {
     again()
     setBusy(false)
   }
+  const askToRemove = async () => {
+    const isAgreed = await confirmQuestion.ask({
+      title: t('settings.morvalen.spaces.image.removeTitle'),
+      message: t('settings.morvalen.spaces.image.removeInfo', { size: formatFileSize(disk?.imageBytes ?? 0) }),
+      action: t('settings.morvalen.spaces.image.remove'),
+      decline: t('settings.morvalen.spaces.image.keep'),
+    })
+    if (isAgreed) await run('clean-up')
+  }
   if (failure) return <SettingsCardRow label={t('settings.morvalen.spaces.disk.failed', { reason: failure })} />
   if (!disk) return <SettingsCardRow label={t('settings.morvalen.spaces.disk.reading')}><Spinner /></SettingsCardRow>
   return (
@@ -42,7 +52,7 @@ export function DiskRows({ placeId }: { placeId: string }) {
         {disk.imageBytes === null && !isFetching && (
           <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void run('image')}>{t('settings.morvalen.spaces.image.fetch')}</Button>
         )}
-        {disk.freesImage && <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void run('clean-up')}>{t('settings.morvalen.spaces.image.remove')}</Button>}
+        {disk.freesImage && <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void askToRemove()}>{t('settings.morvalen.spaces.image.remove')}</Button>}
       </SettingsCardRow>
       <SettingsCardRow label={t('settings.morvalen.spaces.disk.label')} description={formatFileSize(disk.spacesBytes)} />
     </>

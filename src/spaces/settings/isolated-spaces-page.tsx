@@ -7,6 +7,7 @@ import { SettingsCard, SettingsCardRow } from '../../kit/settings/settings-card'
 import { callServer } from '../../runtime/call-server'
 import { useUIStore } from '../../shell/ui-store'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { IconButton } from '../../ui/icon-button'
 import { NumberInput } from '../../ui/number-input'
 import { toast } from '../../ui/toast'
 import { ToggleSwitch } from '../../ui/toggle-switch'
@@ -39,11 +40,12 @@ function EnabledRow({ isEnabled }: { isEnabled: boolean }) {
   const change = async (enabled: boolean) => {
     setBusy(true)
     try {
-      const { spaces } = await callServer(status, spacesStatus, { failure })
-      const count = spaces?.filter(({ state }) => state === 'running' || state === 'preparing').length ?? 0
+      const spaces = enabled ? [] : await callServer(status, spacesStatus, { failure }).then((answer) => answer.spaces, () => null)
+      const count = spaces?.filter(({ state }) => state === 'running' || state === 'preparing').length ?? null
+      const stops = count !== null && t(byCount(count, 'settings.morvalen.spaces.turnOff.stopsSingle', 'settings.morvalen.spaces.turnOff.stopsPlural'), { count })
       const isAgreed = enabled || count === 0 || (await confirmQuestion.ask({
         title: t('settings.morvalen.spaces.turnOff.title'),
-        message: t(byCount(count, 'settings.morvalen.spaces.turnOff.stopsSingle', 'settings.morvalen.spaces.turnOff.stopsPlural'), { count }),
+        message: stops || t('settings.morvalen.spaces.turnOff.unknown'),
         action: t('settings.morvalen.spaces.turnOff.confirm'),
         decline: t('settings.morvalen.spaces.turnOff.cancel'),
       }))
@@ -70,13 +72,15 @@ function EnabledRow({ isEnabled }: { isEnabled: boolean }) {
 }
 
 let lastSave = 0
+const usualIdleHours = 8
 
 function IdleStopRows() {
   const { t } = useI18n()
   const [setting, setSetting] = useState<IdleStop | null>(null)
   const failure = t('common.failure.noAnswer')
-  useEffect(() => void callServer('/api/spaces/idle-stop', idleStop, { failure }).then(setSetting, () => {}), [failure])
-  if (!setting) return null
+  const [hasFailed, setFailed] = useState(false)
+  useEffect(() => void callServer('/api/spaces/idle-stop', idleStop, { failure }).then(setSetting, () => setFailed(true)), [failure])
+  if (!setting) return hasFailed ? <SettingsCardRow label={t('settings.morvalen.spaces.idleStop.loadFailed')} /> : null
   const save = (next: IdleStop) => {
     const number = ++lastSave
     setSetting(next)
@@ -106,6 +110,9 @@ function IdleStopRows() {
             deferExternalValueWhileFocused
             onValueChange={(hours) => save({ ...setting, hours })}
           />
+          {setting.hours !== usualIdleHours && (
+            <IconButton icon="restart" label={t('settings.morvalen.spaces.idleStop.reset', { hours: usualIdleHours })} onClick={() => save({ ...setting, hours: usualIdleHours })} />
+          )}
         </SettingsCardRow>
       )}
     </>

@@ -1,5 +1,5 @@
 import { type FormEvent, useState } from 'react'
-import { spacesMachine } from '../../contract/spaces'
+import { type SpaceEntry, type SpacePlaceId, spacesMachine } from '../../contract/spaces'
 import { askToTrustHost } from '../../git/identities/trust-host'
 import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
@@ -20,18 +20,44 @@ import { DiskRows } from './disk-rows'
 export function PlaceCard() {
   const { t } = useI18n()
   const reading = usePlace('docker')
-  return <SettingsCard title={t('settings.morvalen.spaces.places.title')}><PlaceRows {...reading} /></SettingsCard>
+  return <SettingsCard title={t('settings.morvalen.spaces.places.title')}><PlaceRows id="docker" {...reading} /></SettingsCard>
 }
 
-function PlaceRows({ place, problem, check }: PlaceReading) {
+function PlaceRows({ id, place, problem, check }: PlaceReading & { id: SpacePlaceId }) {
   const { t } = useI18n()
-  if (problem) return <div className="px-3.5 py-2.5"><PlaceProblem message={problem} remedy={place?.setup.remedy} onCheck={check} /></div>
+  const journey = useSpacesStore((state) => state.journey)
+  // Those of closed projects, and of a machine that was removed, stand elsewhere on this page.
+  const spaces = [...(journey?.values() ?? [])].filter(({ placeId, failure, projectDirectory }) => placeId === id && failure?.code !== 'place_not_found' && projectDirectory)
+  if (problem) {
+    return (
+      <>
+        <div className="px-3.5 py-2.5"><PlaceProblem message={problem} remedy={place?.setup.remedy} onCheck={check} /></div>
+        {spaces.length > 0 && <SpaceRows heading={t(byCount(spaces.length, 'settings.morvalen.spaces.places.lastSeenSingle', 'settings.morvalen.spaces.places.lastSeenPlural'), { count: spaces.length })} spaces={spaces} />}
+      </>
+    )
+  }
+  const running = spaces.filter(({ state }) => state === 'running').length
+  const stopped = spaces.filter(({ state }) => state === 'exited').length
+  const left = spaces.filter(({ state }) => state === 'missing' || state === 'failed')
   if (!place) return <SettingsCardRow label={t('settings.morvalen.spaces.places.reading')}><Spinner /></SettingsCardRow>
   return (
     <>
-      <SettingsCardRow label={t('settings.morvalen.spaces.places.ready', { version: place.version })} />
+      <SettingsCardRow
+        label={t('settings.morvalen.spaces.places.ready', { version: place.version })}
+        description={running + stopped > 0 ? t('settings.morvalen.spaces.places.spaceCount', { running, stopped }) : undefined}
+      />
       <DiskRows placeId={place.id} />
+      {left.length > 0 && <SpaceRows heading={t('settings.morvalen.spaces.places.leftBehind')} spaces={left} />}
     </>
+  )
+}
+
+function SpaceRows({ heading, spaces }: { heading: string; spaces: readonly SpaceEntry[] }) {
+  return (
+    <div>
+      <p className="px-3.5 pt-2.5 text-muted-foreground">{heading}</p>
+      <ul className="divide-y divide-border">{spaces.map((space) => <SpaceRow key={space.id} space={space} showFolder />)}</ul>
+    </div>
   )
 }
 
@@ -45,7 +71,7 @@ export function MachineCard() {
   return (
     <SettingsCard title={t('settings.morvalen.spaces.machine.title')}>
       <MachineRow key={machine} machine={machine} onChange={again} />
-      {machine && <PlaceRows {...reading} />}
+      {machine && <PlaceRows id="machine" {...reading} />}
       {left.length > 0 && <ul className="divide-y divide-border">{left.map((space) => <SpaceRow key={space.id} space={space} showFolder />)}</ul>}
     </SettingsCard>
   )

@@ -13,10 +13,11 @@ import { openSpaceDialog } from './spaces-store'
 const longestLook = 5_000
 
 /** Tells what would be lost. Answers whether the space may go. */
-export async function askToRemoveSpace({ id, name, state }: Pick<SpaceEntry, 'id' | 'name' | 'state'>): Promise<boolean> {
+export async function askToRemoveSpace({ id, name, state, interruption }: Pick<SpaceEntry, 'id' | 'name' | 'state' | 'interruption'>): Promise<boolean> {
   const signal = AbortSignal.timeout(longestLook)
   const loss = await callServer(`/api/spaces/${id}/changes`, spaceLoss, { signal, failure: '' }).catch(() => ({ hasChanges: null, isAtWork: false, queued: 0 }))
   const warnings = [
+    interruption === 'partly' && translateNow('spaces.delete.partly'),
     loss.isAtWork && translateNow('spaces.delete.atWork'),
     loss.hasChanges === null && translateNow('spaces.delete.unknown'),
     loss.hasChanges && translateNow('spaces.delete.unapplied'),
