@@ -333,6 +333,9 @@ test('people look at the screen of an extension, take it over from the agent and
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('Harbor')
   await page.keyboard.press('Control+v')
   await expect(page.getByText('HarborHarbor', { exact: true })).toBeVisible()
+  // Input methods and keyboards on the screen know no keys.
+  await page.keyboard.insertText('港')
+  await expect(page.getByText('HarborHarbor港', { exact: true })).toBeVisible()
   await page.keyboard.press('Control+i')
   await expect(page.locator('[data-chat-input] [contenteditable=true]')).toBeFocused()
   await page.getByRole('button', { name: 'Hand back' }).click()

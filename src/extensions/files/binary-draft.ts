@@ -98,9 +98,15 @@ export function createBinaryDraft(directory: string, path: string, file: OpenFil
     },
     discard() {
       const { bytes } = store.getState()
+      const madeFrom = version
       store.setState({ isUnsaved: false, obstacle: null })
       void deleteRecords(owner).then(load)
-      return () => bytes && runtime.isCurrent() && change(bytes)
+      return () => {
+        if (!bytes || !runtime.isCurrent()) return
+        // The file may have changed since, which the next save has to find out.
+        version = madeFrom
+        change(bytes)
+      }
     },
   }
 }

@@ -4,11 +4,16 @@ import { shortcutActionRegistry } from '../../shell/shortcuts/action-registry'
 import { getShortcutBinding } from '../../shell/shortcuts/actions'
 import { matchesShortcut } from '../../shell/shortcuts/matching'
 import { useUIStore } from '../../shell/ui-store'
+import { isImeComposing } from '../../ui/ime-composing'
+
+const modifierKeys = new Set(['Shift', 'AltGraph', 'Alt', 'Control', 'Meta'])
 
 type InputOptions = {
   /** Takes the keyboard. */
   area: HTMLElement
   canvas: HTMLCanvasElement
+  /** Within the area. It takes what is no single key. */
+  field: HTMLTextAreaElement
   /** The screen is there. Until then, keys mean what they mean elsewhere. */
   isReady(): boolean
   /** This viewer drives the screen. */
@@ -18,7 +23,7 @@ type InputOptions = {
 }
 
 /** Hands on what is done in the picture, once in each frame. Answers how to end it. */
-export function forwardInput({ area, canvas, isReady, isDriving, send }: InputOptions): () => void {
+export function forwardInput({ area, canvas, field, isReady, isDriving, send }: InputOptions): () => void {
   const stopped = new AbortController()
   const { signal } = stopped
   const held = new HeldInput()
@@ -53,7 +58,8 @@ export function forwardInput({ area, canvas, isReady, isDriving, send }: InputOp
     if (!place || (action === 'move' && event.buttons === 0 && !isDriving())) return
     event.preventDefault()
     if (action === 'down') {
-      area.focus({ preventScroll: true })
+      // A keyboard on the screen stays where it is.
+      if (document.activeElement !== field) area.focus({ preventScroll: true })
       canvas.setPointerCapture(event.pointerId)
     }
     const button = action === 'move' ? -1 : Math.max(0, event.button)
@@ -77,9 +83,36 @@ export function forwardInput({ area, canvas, isReady, isDriving, send }: InputOp
     add(...held.release(), { type: 'text', text })
   }
 
+  /** Behind the key for an accent some browsers name the bare letter. Only the field gets the one that is meant. */
+  let isAccentAwaited = false
+  function isForField(event: KeyboardEvent): boolean {
+    const isAccented = isAccentAwaited && event.key.length === 1
+    if (!modifierKeys.has(event.key)) isAccentAwaited = event.key === 'Dead'
+    return event.target === field && (isAccented || isAccentAwaited || isImeComposing(event))
+  }
+
+  /** Keyboards on the screen delete and break lines without a key press. */
+  function edit(event: InputEvent): void {
+    const key = { deleteContentBackward: 'Backspace', insertLineBreak: 'Enter', insertParagraph: 'Enter' }[event.inputType]
+    if (!key || event.isComposing || field.value !== '') return
+    event.preventDefault()
+    const pressed = { type: 'key' as const, key, code: key, modifiers: { alt: false, ctrl: false, meta: false, shift: false } }
+    if (isReady()) add({ ...pressed, action: 'down' }, { ...pressed, action: 'up' })
+  }
+  field.addEventListener('beforeinput', edit, { signal })
+
+  function takeText(): void {
+    const text = field.value
+    field.value = ''
+    if (text && isReady()) write(text)
+  }
+  field.addEventListener('input', (event) => !(event as InputEvent).isComposing && takeText(), { signal })
+  field.addEventListener('compositionend', takeText, { signal })
+
   function press(event: KeyboardEvent): void {
     const { key, code } = event
     if (!isReady()) return
+    if (isForField(event)) return event.stopPropagation()
     if (matchesShortcut(event, getShortcutBinding('focus_input', useUIStore.getState().shortcutOverrides))) {
       event.preventDefault()
       event.stopPropagation()
@@ -117,7 +150,9 @@ export function forwardInput({ area, canvas, isReady, isDriving, send }: InputOp
     add(...held.release())
     flush()
   }
-  area.addEventListener('blur', letGo, { signal })
+  // On a device without keys of its own, the keyboard would come up with each touch.
+  area.addEventListener('focus', () => !matchMedia('(pointer: coarse)').matches && field.focus({ preventScroll: true }), { signal })
+  area.addEventListener('focusout', ({ relatedTarget }) => !area.contains(relatedTarget as Node | null) && letGo(), { signal })
 
   return () => {
     letGo()

@@ -30,6 +30,7 @@ function GuestScreen({ guest: { id, name } }: { guest: Guest }) {
   const { t } = useI18n()
   const area = useRef<HTMLDivElement>(null)
   const canvas = useRef<HTMLCanvasElement>(null)
+  const field = useRef<HTMLTextAreaElement>(null)
   const connection = useRef<GuestSurfaceConnection>(null)
   const [state, setState] = useState<GuestSurfaceConnectionState>({ status: 'connecting' })
   const [control, setControl] = useState<GuestSurfaceControl>({ controller: 'none', mine: false })
@@ -78,7 +79,7 @@ function GuestScreen({ guest: { id, name } }: { guest: Guest }) {
     })
     sizes.observe(area.current!)
     const stopInput = forwardInput({
-      area: area.current!, canvas: canvas.current!, isReady: () => isOpen && hasDrawn, isDriving: () => isDrivingNow(),
+      area: area.current!, canvas: canvas.current!, field: field.current!, isReady: () => isOpen && hasDrawn, isDriving: () => isDrivingNow(),
       send(events, isCopy) {
         if (!own.sendInput(events) || !isCopy) return
         const copyId = `copy-${++count}`
@@ -109,6 +110,9 @@ function GuestScreen({ guest: { id, name } }: { guest: Guest }) {
       <div className="flex min-h-9 shrink-0 items-center gap-2 border-b px-3 py-1">
         <span className="min-w-0 truncate font-medium" title={title}>{title}</span>
         <span role="status" className={mergeClassNames('min-w-0 flex-1 truncate text-muted-foreground', isDriving && 'text-foreground')} title={status}>{status}</span>
+        {hasPicture && state.status === 'open' && (
+          <Button variant="outline" size="sm" className="not-pointer-coarse:hidden" onClick={() => field.current?.focus()}>{t('contextPanel.surface.type')}</Button>
+        )}
         {isDriving && <Button variant="outline" size="sm" onClick={() => connection.current?.send({ type: 'release' })}>{t('contextPanel.surface.handBack')}</Button>}
         {state.status === 'ended' && <Button variant="outline" size="sm" onClick={() => connection.current?.retry()}>{t('contextPanel.surface.retry')}</Button>}
       </div>
@@ -119,10 +123,21 @@ function GuestScreen({ guest: { id, name } }: { guest: Guest }) {
         aria-label={t('contextPanel.surface.canvasAria', { name })}
         aria-description={leaveShortcut ? t('contextPanel.surface.leaveHint', { shortcut: leaveShortcut }) : undefined}
         data-terminal-owner={`surface:${id}`}
-        className="relative flex min-h-0 flex-1 items-center justify-center overflow-hidden outline-none focus-visible:ring-2 focus-visible:ring-ring focus-visible:ring-inset"
+        className="relative flex min-h-0 flex-1 items-center justify-center overflow-hidden outline-none has-focus-visible:ring-2 focus-visible:ring-2 ring-ring ring-inset"
         onFocus={() => setFocused(true)}
         onBlur={() => setFocused(false)}
       >
+        {/* Input methods and keyboards on the screen write into a field only. */}
+        <textarea
+          ref={field}
+          tabIndex={-1}
+          aria-label={t('contextPanel.surface.canvasAria', { name })}
+          autoCapitalize="off"
+          autoComplete="off"
+          autoCorrect="off"
+          spellCheck={false}
+          className="pointer-events-none absolute bottom-0 h-px w-1/2 resize-none opacity-0"
+        />
         <Picture canvas={canvas} isHidden={!hasPicture} isTaken={control.controller === 'user' && !control.mine} />
         {(!hasPicture || state.status !== 'open') && (
           <div className="pointer-events-none absolute inset-0 flex items-center justify-center p-6 text-center">

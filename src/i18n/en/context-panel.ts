@@ -54,6 +54,7 @@ export const contextPanel = {
   'contextPanel.surface.ended.disabled': 'The extension was switched off',
   'contextPanel.surface.ended.failed': 'The program behind this screen has failed',
   'contextPanel.surface.handBack': 'Hand back',
+  'contextPanel.surface.type': 'Type',
   'contextPanel.surface.retry': 'Try again',
   'contextPanel.surface.canvasAria': 'Screen of {name}',
   'contextPanel.surface.leaveHint': '{shortcut} leaves the screen',
