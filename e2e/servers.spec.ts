@@ -106,6 +106,7 @@ test('a link that was made at home adds the server there', async ({ page, home }
     method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ label: 'Study', serverUrl: home.address }),
   })
   const { connectUrl } = (await made.json()) as { connectUrl: string }
+  await page.context().addInitScript(() => void Reflect.set(window, '__MORVALEN_STAND_INS__', true))
   await useHost(page, 'desktop')
   await page.goto('/')
   await addServer(page, connectUrl)
@@ -113,6 +114,18 @@ test('a link that was made at home adds the server there', async ({ page, home }
   await page.getByRole('button', { name: 'Work with Study' }).click()
   await expect(serverButton(page, 'Study')).toBeVisible()
   await chatOf(page).ready()
+
+  // Another window for the same server knows it by the same name, and what is being written for it.
+  await chatOf(page).field.fill('Water the plants')
+  await serverButton(page, 'Study').click()
+  const opened = page.waitForEvent('popup')
+  await page.getByRole('listitem').filter({ hasText: 'Study' }).getByRole('button', { name: 'Open in a new window' }).click()
+  const second = await opened
+  await chatOf(second).ready()
+  await chatOf(second).field.click()
+  await expect(chatOf(second).field).toHaveText('Water the plants')
+  await second.close()
+  await page.keyboard.press('Escape')
 
   // "localhost" is the machine at home, and the desktop application leads there.
   const pages = { '/': '', '/rolls': `<output></output><script>document.querySelector('output').value = location.hostname</script>` }

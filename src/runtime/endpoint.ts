@@ -75,6 +75,11 @@ export function needsStreamedFetch(): boolean {
   return relayTunnel !== null || (Object.keys(headers).length > 0 && getRealtimeProxyOrigin() === null)
 }
 
+/** True when no socket gets through: its server needs headers, and in client mode nobody on this computer adds them for the page. */
+export function lacksSockets(): boolean {
+  return getRelayTunnel() === null && needsStreamedFetch()
+}
+
 // ---- changing
 
 export function setRuntimeHeaders(headers: Record<string, string> | null): void {

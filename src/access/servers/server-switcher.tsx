@@ -108,11 +108,12 @@ function ServerRow({ host, servers, isAwaited, onChoose, onProblem }: ServerRowP
   const label = id === 'local' ? t('desktopHostSwitcher.instance.local') : hostDisplayLabel(host.label)
   const tell = (error: unknown) => onProblem(error instanceof Error ? error.message : String(error))
   const openWindow = async () => {
-    const { url, apiUrl, clientToken, requestHeaders, relay } = host
+    const { url, apiUrl, clientToken, requestHeaders } = host
     // The new window shows its token at once, so it must be clear who answers.
     const found = isSsh ? null : await probeHostRoute(host)
     if (found && !isUsableStatus(found.status)) return onProblem(`${label}: ${describeProbe(t, found).text}`)
-    const opening = relay
+    // By its id the new window knows the server as this one does, and finds what was typed here.
+    const opening = id !== 'local' && !isSsh
       ? invokeDesktopCommand('desktop_open_host_window', { hostId: id })
       : invokeDesktopCommand('desktop_open_url_window', {
         url: apiUrl ?? url, ...(clientToken && { clientToken }), ...(requestHeaders && { requestHeaders }),

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import {
   type DesktopBootOutcome, type DesktopBootScreen, getDesktopBootOutcome, readDesktopBootOutcomeStatus, resolveDesktopBootScreen,
 } from '../../runtime/desktop-bridge'
+import { readHostGlobal } from '../../runtime/host-globals'
 import { isDesktopShell } from '../../runtime/platform'
 import { readSplash, sayOnSplash } from './splash/splash'
 
@@ -24,7 +25,9 @@ function readDesktopBoot(): DesktopBoot {
   const isDesktop = isDesktopShell()
   const outcome = getDesktopBootOutcome()
   const screen = resolveDesktopBootScreen({ isDesktopShell: isDesktop, bootOutcome: outcome })
-  return { isDesktopShell: isDesktop, status: readDesktopBootOutcomeStatus(), outcome, screen }
+  // There is nothing to decide for a window that was opened for one server.
+  const isDecided = readHostGlobal('__MORVALEN_EXPLICIT_RUNTIME__') === true
+  return { isDesktopShell: isDesktop, status: isDecided ? 'valid' : readDesktopBootOutcomeStatus(), outcome, screen }
 }
 
 /** The desktop shell's verdict about the window's server. It may come after the page. */

@@ -1,7 +1,7 @@
 import type { OpenCodeClient } from '@opencode-ai/client'
 import { messageStreamPath, type StreamFrame, type StreamPayload } from '../../contract/opencode'
 import { bumpSyncCounter } from '../../lib/sync-counters'
-import { onRuntimeRouteChanged } from '../../runtime/endpoint'
+import { lacksSockets, onRuntimeRouteChanged } from '../../runtime/endpoint'
 import type { OpenCodeEvent } from '../../runtime/opencode/events'
 import { canDriveBrowser, isVSCodeWebView } from '../../runtime/platform'
 import { reportRouteTrouble } from '../../runtime/route-trouble'
@@ -197,7 +197,7 @@ class Pipeline implements EventPipeline {
 
   #chooseTransport(): Transport {
     const { transport = 'auto' } = this.#options
-    if (typeof WebSocket === 'undefined' || isVSCodeWebView()) return 'sse'
+    if (typeof WebSocket === 'undefined' || isVSCodeWebView() || lacksSockets()) return 'sse'
     if (transport !== 'auto') return transport
     return Date.now() < this.#fallbackUntil ? 'sse' : 'ws'
   }

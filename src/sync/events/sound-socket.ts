@@ -1,4 +1,5 @@
 import { messageStreamPath } from '../../contract/opencode'
+import { lacksSockets } from '../../runtime/endpoint'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { openRuntimeSocket } from '../../runtime/socket'
 import type { RuntimeSocket } from '../../runtime/transport'
@@ -11,7 +12,7 @@ const soundSocketTime = 2_000
 
 /** Tells when a web socket works again: the last one may have failed because the server was only busy. */
 export function awaitSoundSocket(signal: AbortSignal, onSound: () => void): void {
-  if (typeof WebSocket === 'undefined' || isVSCodeWebView()) return
+  if (typeof WebSocket === 'undefined' || isVSCodeWebView() || lacksSockets()) return
   const timer = setTimeout(async () => {
     const isSound = await ensureRealtimeAuthToken()
       .then(() => isSoundSocket(openRuntimeSocket(getRuntimeUrls().websocket(messageStreamPath)), signal))

@@ -1,5 +1,6 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import type { Translate } from '../../i18n/translate'
+import { lacksSockets } from '../../runtime/endpoint'
 import { Button } from '../../ui/button'
 import { PanelNotice } from '../../ui/panel-notice'
 import { Spinner } from '../../ui/spinner'
@@ -20,7 +21,7 @@ export function TerminalNotice({ tab, onRestart, onStop }: TerminalNoticeProps) 
   const { t } = useI18n()
   const isLost = useTerminalConnection((state) => state.isLost)
   const { address, status } = tab
-  if (isLost) return <PanelNotice role="status" side="bottom" tone="warning">{t('terminalView.connection.lost')}</PanelNotice>
+  if (isLost) return <PanelNotice role="status" side="bottom" tone="warning">{t(`terminalView.connection.${lacksSockets() ? 'needsLocalServer' : 'lost'}`)}</PanelNotice>
   if (onStop) {
     const actions = (
       <>

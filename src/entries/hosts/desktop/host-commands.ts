@@ -30,8 +30,8 @@ export const hostCommands: Commands = {
     const host = readHostConfig().hosts.find(({ id }) => id === hostId)
     if (!host) throw new Error('This server is not saved any more')
     const { clientToken, requestHeaders } = host
-    const way = host.relay ? { apiBaseUrl: location.origin, relayHostId: hostId } : { apiBaseUrl: addressOfHost(host), requestHeaders }
-    openHostWindow('/', { ...way, clientToken })
+    const way = host.relay ? { apiBaseUrl: location.origin } : { apiBaseUrl: addressOfHost(host), requestHeaders }
+    openHostWindow('/', { ...way, clientToken, relayHostId: hostId })
     return null
   }),
   desktop_open_url_window: command(

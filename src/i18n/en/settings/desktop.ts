@@ -38,7 +38,7 @@ export const desktop = {
   'settings.morvalen.desktopNetwork.field.portTaken': 'Another program has the port in this network, so only this computer gets in. Restart once that has ended.',
   'settings.morvalen.desktopClient.field.enabled': 'Work only with another server',
   'settings.morvalen.desktopClient.field.host': 'With {host}, where new windows begin. No server is started on this computer: its agents, schedules and linked devices rest until you choose "This computer" again.',
-  'settings.morvalen.desktopClient.field.noHost': 'Choose another server first, in which new windows begin.',
+  'settings.morvalen.desktopClient.field.noHost': 'First mark the server in which new windows begin, with the star under "Devices and servers".',
   'settings.morvalen.desktopClient.field.needsHeaders': '{host} needs headers that only the server of this computer can add.',
   'settings.morvalen.desktopNetwork.hint.openAfterRestart': 'After the restart, open this address there:',
   'settings.morvalen.desktopNetwork.hint.openNow': 'Open this address there:',
