@@ -123,17 +123,20 @@ test('a space tells of its own sessions and folders, and of no others', async ()
   await eventually(() => gaps.mock.calls.at(-1)).toEqual([null])
 })
 
-test('work that ends with its space is told to have ended', async () => {
+test('work and questions that end with their space are told to have ended', async () => {
   await runSpace()
   const heard: unknown[] = []
-  joined.onEvent(({ type, data }) => heard.push([type, data.sessionID]))
-  const tell = (type: string, sessionID: string) => {
-    inSpace.write(`data: ${JSON.stringify({ type: `session.execution.${type}`, location: { directory: '/spaces/s-1' }, data: { sessionID } })}\n\n`)
+  joined.onEvent(({ type, data }) => heard.push([type, data.sessionID, data.requestID ?? data.id]))
+  const tell = (type: string, data: object) => {
+    inSpace.write(`data: ${JSON.stringify({ type, location: { directory: '/spaces/s-1' }, data })}\n\n`)
   }
-  tell('started', 'b')
-  tell('started', 'done')
-  tell('succeeded', 'done')
-  await eventually(() => heard.length).toBe(3)
+  tell('session.execution.started', { sessionID: 'b' })
+  tell('session.execution.started', { sessionID: 'done' })
+  tell('session.execution.succeeded', { sessionID: 'done' })
+  for (const id of ['answered', 'open']) tell('permission.asked', { sessionID: 'b', id })
+  tell('permission.replied', { sessionID: 'b', requestID: 'answered' })
+  tell('form.created', { form: { id: 'form', sessionID: 'b' } })
+  await eventually(() => heard.length).toBe(7)
   joined.disconnectSpace('s-1')
-  expect(heard.slice(3)).toEqual([['session.execution.interrupted', 'b']])
+  expect(heard.slice(7)).toEqual([['permission.replied', 'b', 'open'], ['form.cancelled', 'b', 'form'], ['session.execution.interrupted', 'b', undefined]])
 })

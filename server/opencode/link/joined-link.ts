@@ -20,6 +20,8 @@ type Space = {
   isListed: boolean
   /** Sessions at work there, with their places. */
   running: Map<string, OpenCodeEvent['location']>
+  /** What takes back its open questions to the user, by their ids. */
+  withdrawals: Map<string, Pick<OpenCodeEvent, 'type' | 'location' | 'data'>>
   leave: () => void
 }
 
@@ -60,7 +62,7 @@ export class JoinedLink implements OpenCodeLink {
 
   /** From now on this space is known, with the sessions that it had when it last ran. It stands still. */
   addSpace(id: string, sessions: readonly SessionInfo[] = []): void {
-    this.#spaces.set(id, { link: null, sessions: new Map(), isListed: true, running: new Map(), leave: () => {} })
+    this.#spaces.set(id, { link: null, sessions: new Map(), isListed: true, running: new Map(), withdrawals: new Map(), leave: () => {} })
     this.#keepSessions(id, sessions)
   }
 
@@ -79,10 +81,10 @@ export class JoinedLink implements OpenCodeLink {
     if (!space?.link) return
     space.leave()
     space.link = null
-    // An agent that ends with its space can't say that its work has ended, too.
-    for (const [sessionID, location] of space.running) {
-      this.#eventListeners.tell({ id: randomUUID(), created: Date.now(), type: 'session.execution.interrupted', location, data: { sessionID, reason: 'shutdown' } })
-    }
+    // An agent that ends with its space can't say that its questions and its work have ended, too.
+    const ends = [...space.running].map(([sessionID, location]) => ({ type: 'session.execution.interrupted', location, data: { sessionID, reason: 'shutdown' } }))
+    for (const end of [...space.withdrawals.values(), ...ends]) this.#eventListeners.tell({ id: randomUUID(), created: Date.now(), ...end })
+    space.withdrawals.clear()
     space.running.clear()
     this.#gapListeners.tell(id)
   }
@@ -161,9 +163,10 @@ export class JoinedLink implements OpenCodeLink {
     // The server's own events have such names.
     if (isNobodys || type.startsWith('morvalen:') || places.some(({ directory }) => spaceIdOfDirectory(directory) !== id)) return
     if (typeof sessionID === 'string' && sessionID !== 'global' && !this.#claim(id, sessionID)) return
-    const { running } = this.#requireSpace(id)
+    const { running, withdrawals } = this.#requireSpace(id)
     if (type === 'session.execution.started') running.set(String(sessionID), location)
     else if (type.startsWith('session.execution.') || type === 'session.deleted') running.delete(String(sessionID))
+    noteQuestion(withdrawals, event)
     this.#eventListeners.tell(event, json)
     if (type === 'session.deleted') this.#owners.delete(String(sessionID))
   }
@@ -253,6 +256,15 @@ export class JoinedLink implements OpenCodeLink {
   onGap(listener: (space: string | null) => void): () => void {
     return this.#gapListeners.add(listener)
   }
+}
+
+function noteQuestion(withdrawals: Space['withdrawals'], { type, location, data }: OpenCodeEvent): void {
+  const { id, sessionID, requestID } = data
+  const form = data.form as { id: string; sessionID: string } | undefined
+  if (type === 'permission.asked') withdrawals.set(String(id), { type: 'permission.replied', location, data: { sessionID, requestID: id, reply: 'reject' } })
+  else if (type === 'form.created' && form) withdrawals.set(form.id, { type: 'form.cancelled', location, data: { id: form.id, sessionID: form.sessionID } })
+  else if (type === 'permission.replied') withdrawals.delete(String(requestID))
+  else if (type === 'form.replied' || type === 'form.cancelled') withdrawals.delete(String(id))
 }
 
 function sessionOf(pathname: string): string | null {

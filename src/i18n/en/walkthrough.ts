@@ -31,6 +31,8 @@ export const walkthrough = {
   'walkthrough.failed': 'There is no tour yet',
   'walkthrough.loadFailed': 'The walkthrough could not be loaded.',
   'walkthrough.noFolder': 'Open a session or a project to have its changes explained.',
+  'walkthrough.inSpaceTitle': 'No tours in an isolated space',
+  'walkthrough.inSpace': 'Bring the changes over into your project to have them explained there.',
   'walkthrough.noRepository': 'A tour leads through changes that git knows. Open a session of a project that has a repository.',
 
   'walkthrough.toc.label': 'Stops',

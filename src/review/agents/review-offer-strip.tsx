@@ -1,3 +1,4 @@
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { useI18n } from '../../i18n/i18n-provider'
 import { isVSCodeWebView } from '../../runtime/platform'
 import type { SessionRecord } from '../../runtime/opencode/records'
@@ -29,7 +30,7 @@ export function ReviewOfferStrip({ sessionId, directory }: StripProps) {
     <StripRow icon="file-edit">
       <span className="grow truncate">{t('chat.work.reviewHint.text')}</span>
       <StripButton onClick={() => requestReview(sessionId)}>{t('chat.work.reviewHint.aiReview')}</StripButton>
-      <StripButton onClick={explain}>{t('chat.work.reviewHint.explain')}</StripButton>
+      {spaceIdOfDirectory(directory) === null && <StripButton onClick={explain}>{t('chat.work.reviewHint.explain')}</StripButton>}
     </StripRow>
   )
 }

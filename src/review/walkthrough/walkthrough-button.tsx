@@ -1,3 +1,4 @@
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { useI18n } from '../../i18n/i18n-provider'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { useUIStore } from '../../shell/ui-store'
@@ -9,7 +10,7 @@ export function WalkthroughButton({ directory, folder, repository, source }: Too
   const { t } = useI18n()
   // As for its button at the edge of the window.
   const isOffered = !useUIStore((state) => state.isMobile) && !isVSCodeWebView()
-  if (!isOffered || !folder || !source) return null
+  if (!isOffered || !folder || !source || spaceIdOfDirectory(folder) !== null) return null
   const open = () => {
     showWalkthroughOf(repository, source)
     useUIStore.getState().openContextPanelTab(directory, { mode: 'walkthrough', targetDirectory: folder === directory ? null : folder })

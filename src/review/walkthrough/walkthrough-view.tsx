@@ -1,4 +1,5 @@
 import { useEffect, useMemo } from 'react'
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import type { WalkthroughSource } from '../../contract/walkthroughs'
 import { onGitMutation } from '../../git/api/change-repository'
 import { useProjectRepository, useRepositoryPlace } from '../../git/state/repository-place'
@@ -30,6 +31,7 @@ export function WalkthroughView({ directory, tab, visible }: SurfacePlace) {
   const folder = tab.targetDirectory ?? directory
   const { repository, hasNone } = useProjectRepository(folder, visible)
   if (!folder) return <Placeholder icon="folder" title={t('contextPanel.noProject')}>{t('walkthrough.noFolder')}</Placeholder>
+  if (spaceIdOfDirectory(folder) !== null) return <Placeholder icon="box-3" title={t('walkthrough.inSpaceTitle')}>{t('walkthrough.inSpace')}</Placeholder>
   if (hasNone) {
     return <Placeholder icon="git-branch" title={t('gitView.empty.notGitRepository')}>{t('walkthrough.noRepository')}</Placeholder>
   }
