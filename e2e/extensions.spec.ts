@@ -205,8 +205,10 @@ async function expectNothingFor(workspace: Workspace, { page, context, expectedE
   expectedErrors.push(/Content Security Policy|sandbox|Unsafe attempt|Failed to load resource|WebSocket|Refused|CORS|Connection/)
   let connections = 0
   const server = createServer((_request, response) => response.end()).on('connection', () => connections++)
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve).unref())
-  const outside = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  // Windows of other tests look for servers that have ended, at ports that may be this one by now. Only Linux has more addresses of its own.
+  const host = process.platform === 'linux' ? '127.0.0.77' : '127.0.0.1'
+  await new Promise<void>((resolve) => server.listen(0, host, resolve).unref())
+  const outside = `http://${host}:${(server.address() as AddressInfo).port}`
   await install(workspace, await writePackage(workspace, 'hostile', hostile(outside)))
 
   const report = page.waitForEvent('console', (message) => message.text().startsWith('report '))
