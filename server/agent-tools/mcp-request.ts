@@ -6,6 +6,7 @@ import { agentToolServerName } from '../../src/contract/agent-tools'
 import { readJsonBody } from '../http/body'
 import type { Services } from '../services'
 import { AnswerWithPicture } from './agent-tool'
+import { folderHeader } from './offer-tools'
 import type { OpenCalls } from './open-calls'
 import { enabledTools } from './tool-table'
 
@@ -13,6 +14,7 @@ import { enabledTools } from './tool-table'
 export async function answerMcpRequest(request: Request, services: Services, calls: OpenCalls): Promise<Response> {
   const server = new Server({ name: agentToolServerName, version: services.environment.version }, { capabilities: { tools: {} } })
   const tools = enabledTools(services.settings)
+  const folder = decodeURIComponent(request.headers.get(folderHeader) ?? '')
 
   server.setRequestHandler(ListToolsRequestSchema, () => ({
     tools: tools.map(({ name, description, input }) => ({ name, description, inputSchema: z.toJSONSchema(input) as { type: 'object' } })),
@@ -23,7 +25,7 @@ export async function answerMcpRequest(request: Request, services: Services, cal
       if (!tool) throw new Error(`There is no tool ${name}, or the user has switched it off.`)
       const input = tool.input.safeParse(given)
       if (!input.success) throw new Error(z.prettifyError(input.error))
-      const result = await tool.run(input.data as never, { services, findCall: () => calls.claim(name, given), signal: request.signal })
+      const result = await tool.run(input.data as never, { services, findCall: () => calls.claim(name, given, folder), signal: request.signal })
       if (!(result instanceof AnswerWithPicture)) return { content: [{ type: 'text', text: JSON.stringify(result) }] }
       return { content: [{ type: 'text', text: JSON.stringify(result.answer) }, { type: 'image', ...result.picture }] }
     } catch (error) {

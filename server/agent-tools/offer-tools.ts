@@ -4,6 +4,9 @@ import { spaceIdOfDirectory } from '../../src/contract/space-folders'
 import type { Services } from '../services'
 import { agentTools, enabledTools } from './tool-table'
 
+/** Tells for which folder OpenCode calls a tool: it says no more of the session. */
+export const folderHeader = 'x-morvalen-folder'
+
 /** A page may wait for its answer overnight. */
 const longestCall = 24 * 60 * 60 * 1000
 
@@ -28,7 +31,7 @@ export function offerServer({ openCode, folders, settings, workspace, log }: Ser
     const config = {
       type: 'remote',
       url,
-      headers: { authorization },
+      headers: { authorization, [folderHeader]: encodeURIComponent(directory) },
       oauth: false,
       disabled: isDisabled,
       codemode: readSetting(settings.read(), 'agentToolsCodeMode'),

@@ -6,12 +6,16 @@ import type { OpenCodeEvent, OpenCodeLink } from '../services'
 import type { SessionCall } from './agent-tool'
 
 /** The request and the event travel by different roads. */
+const usualWait = 300
 const longestWait = 2_000
+
+/** `input` comes with the second event. */
+type OpenCall = { call: SessionCall; name: string; input?: unknown }
 
 /** A request of the agent names no session. Its events do, for a call with the same name and input. */
 export class OpenCalls {
-  /** By id. `input` comes with the second event. */
-  readonly #calls = new Map<string, { call: SessionCall; name: string; input?: unknown }>()
+  /** By id. */
+  readonly #calls = new Map<string, OpenCall>()
   readonly #changes = new EventEmitter().setMaxListeners(0)
 
   constructor(openCode: Pick<OpenCodeLink, 'onEvent' | 'onGap'>) {
@@ -19,11 +23,18 @@ export class OpenCalls {
     openCode.onGap((space) => space === null && this.#calls.clear())
   }
 
+  /** Several agents with the same task often do the same at once, mostly each in a folder of its own. */
+  async claim(tool: string, input: unknown, folder: string): Promise<SessionCall | null> {
+    const isAlike = (open: OpenCall) => open.name === agentToolPrefix + tool && isDeepStrictEqual(open.input, input)
+    const isSame = (open: OpenCall) => open.call.directory === folder && isAlike(open)
+    return (await this.#take(isSame, usualWait)) ?? this.#take(isAlike, longestWait)
+  }
+
   /** Each call is handed out once, so that two alike don't become one. */
-  async claim(tool: string, input: unknown): Promise<SessionCall | null> {
-    const signal = AbortSignal.timeout(longestWait)
+  async #take(fits: (open: OpenCall) => boolean, wait: number): Promise<SessionCall | null> {
+    const signal = AbortSignal.timeout(wait)
     do {
-      const found = [...this.#calls.values()].find((open) => open.name === agentToolPrefix + tool && isDeepStrictEqual(open.input, input))
+      const found = [...this.#calls.values()].find(fits)
       if (found && this.#calls.delete(found.call.id)) return found.call
     } while (await once(this.#changes, 'called', { signal }).catch(() => null))
     return null

@@ -1,5 +1,5 @@
 import { type BrowserOutcome, browserOutcome } from '../../src/contract/browser-control'
-import { isGuestActive } from '../../src/contract/extensions'
+import { type Guest, isGuestActive } from '../../src/contract/extensions'
 import { readSetting } from '../../src/contract/settings'
 import type { Services } from '../services'
 import type { InstalledExtensions } from './installed'
@@ -10,26 +10,31 @@ const builtin = 'builtin'
 const largestAnswer = 2 * 1024 * 1024
 
 /** In place of the application's own browser the user can choose that of an extension, whose service then does what agents ask for. */
-export function provideBrowser({ browser, settings }: Services, open: () => Promise<{ extensions: InstalledExtensions; running: RunningServices }>): void {
-  browser.provideBy((request, signal) => {
-    const id = readSetting(settings.read(), 'browserProvider')
+export function provideBrowser(services: Services, open: () => Promise<{ extensions: InstalledExtensions; running: RunningServices }>): void {
+  services.browser.provideBy((request, signal) => {
+    const id = readSetting(services.settings.read(), 'browserProvider')
     return id === builtin ? null : askExtension(id, request, signal)
   })
 
   async function askExtension(id: string, request: object, signal: AbortSignal): Promise<BrowserOutcome> {
     const { extensions, running } = await open()
-    const extension = extensions.require(id, 'service')
-    if (!extension.guest.providesBrowser) return { ok: false, error: `${extension.guest.name} has no browser for agents.` }
+    const extension = extensions.get(id)
+    if (!extension || !isBrowser(extension.guest)) {
+      // It may have gone while this server didn't run. Whoever else gets its name must not take its place.
+      await leaveBrowserOf(id, services, extensions)
+      return { ok: false, error: 'The browser that the user had chosen is gone. Try again: now the usual one is in its place.' }
+    }
     const { body } = await running.request(extension, { method: 'POST', path: '/browser', body: JSON.stringify(request) }, signal, largestAnswer)
     const outcome = browserOutcome.safeParse(readJson(body))
     return outcome.data ?? { ok: false, error: `${extension.guest.name} has not answered as a browser does.` }
   }
 }
 
+const isBrowser = (guest?: Guest) => guest?.providesBrowser === true && isGuestActive(guest)
+
 /** One that was removed or switched off leaves agents the application's own browser. */
 export async function leaveBrowserOf(id: string, { settings, notices }: Services, extensions: InstalledExtensions): Promise<void> {
-  const guest = extensions.get(id)?.guest
-  if (readSetting(settings.read(), 'browserProvider') !== id || (guest?.providesBrowser && isGuestActive(guest))) return
+  if (readSetting(settings.read(), 'browserProvider') !== id || isBrowser(extensions.get(id)?.guest)) return
   await settings.change({ browserProvider: builtin })
   notices.publish('morvalen:browser-provider-reset', { provider: id })
 }

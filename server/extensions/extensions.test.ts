@@ -203,6 +203,10 @@ test('agents browse in what an extension provides, until that is switched off', 
   await fetchPut('/api/guests/lynx/enabled', { enabled: false })
   await expect.poll(() => notices).toContain('morvalen:browser-provider-reset')
   expect(await ask()).toBeNull()
+  // Nobody has heard how this one went.
+  await room.services.settings.change({ browserProvider: 'mosaic' })
+  expect(await ask()).toMatchObject({ ok: false })
+  expect(await ask()).toBeNull()
 }, 30_000)
 
 const service = `

@@ -3,6 +3,7 @@ import { isRecord } from '../../lib/is-record'
 import { pause } from '../../lib/pause'
 import { normalizePreviewUrl } from '../../shell/context-panel/preview-urls'
 import { isApplicationAddress } from '../browser/application-address'
+import { nameThere } from '../browser/dev-tunnels'
 import { capturePage } from '../browser/page-view/capture-page'
 import type { PageFailure, PageTab } from '../browser/page-view/page-tab'
 import { shrinkCapture } from '../browser/page-view/paint-capture'
@@ -46,7 +47,7 @@ export function createWorkInPage(tab: PageTab): WorkInPage {
 
   const address = () => state.getState().url.slice(0, longestAddress)
   const place = () => {
-    const title = askView(() => view.getTitle(), '') || state.getState().title
+    const title = nameThere(askView(() => view.getTitle(), '')) || state.getState().title
     return { url: address(), title: title.slice(0, longestTitle) }
   }
   const settle = async (signal: AbortSignal, longest?: number, before = 150) => {

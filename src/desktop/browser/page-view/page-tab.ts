@@ -288,8 +288,10 @@ export class PageTab {
     if (!failure && url && title) this.#setTitle(title)
   }
 
-  #setTitle(title: string): void {
+  #setTitle(given: string): void {
     const { url } = this.state.getState()
+    // One without a title is called by its address.
+    const title = nameThere(given)
     if (title === this.state.getState().title) return
     this.state.setState({ title })
     if (url) this.#options.onVisit(url, title)
