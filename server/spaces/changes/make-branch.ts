@@ -27,7 +27,7 @@ type Wanted = { branch: string; tree: string; start: string; name: string }
 async function readSignature({ root }: Checkout): Promise<Record<string, string>> {
   const variables: Record<string, string> = {}
   for (const role of ['AUTHOR', 'COMMITTER']) {
-    const [, name, email] = /^(.*) <(.*)> \d+ \S+$/.exec((await runGit(root, ['var', `GIT_${role}_IDENT`])).trim()) ?? []
+    const [, name, email] = /^(.*) <(.*)> \d+ \S+$/.exec((await runChange(root, ['var', `GIT_${role}_IDENT`])).trim()) ?? []
     Object.assign(variables, { [`GIT_${role}_NAME`]: name, [`GIT_${role}_EMAIL`]: email })
   }
   return variables

@@ -2,7 +2,7 @@ import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Checkout } from '../../git/checkout'
 import { describeMessages, runGit, tryGit } from '../../git/run/run-git'
-import { SpaceError } from '../space-error'
+import { describeFailure, SpaceError } from '../space-error'
 import { describePaths, refuseIfChangedMeanwhile } from './changed-meanwhile'
 import { copyFiles, exchangeFiles, findEdited, isAllAsIn } from './exchange-files'
 import type { SpaceRepository } from './space-repository'
@@ -53,7 +53,8 @@ export async function write(writing: Writing): Promise<void> {
     await exchangeBack(root, { paths, from: way.to, to: way.from }).catch(() => {
       throw new SpaceError('changes_partly_applied', `Only a part of the changes could be written. ${error.message}`)
     })
-    throw new SpaceError(error instanceof SpaceError ? error.code : 'changes_do_not_apply', `Nothing was written. ${error.message}`)
+    const { code } = describeFailure(error, 'changes_do_not_apply')
+    throw new SpaceError(code, `Nothing was written. ${code === 'disk_full' ? 'The disk is full. Make room, then try again.' : error.message}`)
   })
 }
 

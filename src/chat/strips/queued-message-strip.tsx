@@ -6,6 +6,7 @@ import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { popToInput, removeFromQueue, reorderQueue, returnToQueue } from '../../sessions/queue/message-queue'
 import { type QueuedMessage, type QueueTarget, useSessionQueue } from '../../sessions/queue/message-queue-store'
 import { useRevertMarker } from '../../sessions/sending/revert-marker'
+import { useSessionSpace } from '../../sessions/spaces/session-spaces'
 import { useUIStore } from '../../shell/ui-store'
 import { useSessionBusy } from '../../sync/sync-hooks'
 import { Icon } from '../../ui/icons/icon'
@@ -24,6 +25,7 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
   const { messages, sendingIds, held, waitsFor } = useSessionQueue(target)
   const isArchived = useGlobalSessions(({ entityById }) => entityById.get(target.sessionId)?.time.archived !== undefined)
   const isWorking = useSessionBusy(target.sessionId)
+  const isStill = useSessionSpace(target.directory)?.isRunning === false
   const isReverted = useRevertMarker(target.sessionId, target.directory) !== undefined
   // Messages that have not left the window yet: they wait for OpenCode, or follow a message that does.
   const linedUpIds = useOutbox(useShallow((state) => state.messages.filter(isLinedUp).map(({ id }) => id)))
@@ -66,7 +68,7 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
   const title = t('chat.queuedMessage.title')
   // After a stop, too, the next one goes out by itself.
   const next = isWorking ? 'working' : rows[0]!.onTakeBack ? 'linedUp' : 'next'
-  const moment = isArchived ? 'archived' : isReverted ? 'reverted' : (waitsFor ?? next)
+  const moment = isArchived ? 'archived' : isStill ? 'space' : isReverted ? 'reverted' : (waitsFor ?? next)
   const hint = !held && t(`chat.queuedMessage.hint.${moment}`, { agent: messages[0]!.sendConfig.agent ?? '' })
   return (
     <div role="group" aria-label={title} className="@container">

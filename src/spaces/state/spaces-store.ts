@@ -39,7 +39,9 @@ export async function refreshSpaces(): Promise<void> {
   useSpacesStore.setState(change)
   const entries = [...(change.journey?.values() ?? [])]
   if (change.journey) {
-    enterSessionSpaces(entries.flatMap(({ id, name, projectDirectory, directory }) => (projectDirectory ? [{ id, name, projectDirectory, directory }] : [])))
+    enterSessionSpaces(entries.flatMap(({ id, name, projectDirectory, directory, state }) => {
+      return projectDirectory ? [{ id, name, projectDirectory, directory, isRunning: state === 'running' }] : []
+    }))
   }
 }
 
