@@ -326,6 +326,13 @@ test('a newer version in its repository is found, and installed only as the same
   await updateExtension(extensions, 'cloned', signal)
   expect(await findUpdates(extensions, true, signal)).toEqual([])
 
+  // One that waits for its approval is here already.
+  await commit(packageFiles('cloned', { version: '1.4.0', contributes: { capabilities: ['files'] } }))
+  expect(await findUpdates(extensions, true, signal)).toEqual([{ id: 'cloned', version: '1.4.0' }])
+  await updateExtension(extensions, 'cloned', signal)
+  expect(extensions.get('cloned')?.guest).toMatchObject({ version: '1.3.0', update: undefined, waiting: { version: '1.4.0' } })
+  expect(await findUpdates(extensions, true, signal)).toEqual([])
+
   await commit(packageFiles('another'))
   await expect(updateExtension(extensions, 'cloned', signal)).rejects.toThrow('is "another" by now')
   expect(extensions.list().guests).toMatchObject([{ id: 'cloned', version: '1.3.0' }])

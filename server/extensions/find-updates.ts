@@ -14,7 +14,8 @@ export async function findUpdates(extensions: InstalledExtensions, force: boolea
   const isRecent = Date.now() - (lastChecks.get(extensions) ?? 0) < checkedFor
   if (force || !isRecent) {
     lastChecks.set(extensions, Date.now())
-    for (const { id, waiting, version = waiting?.version } of extensions.list().guests) {
+    for (const { id, waiting, version: running } of extensions.list().guests) {
+      const version = waiting?.version ?? running
       const source = extensions.sourceOf(id)
       if (source?.kind !== 'git') continue
       const newest = await readNewestVersion(source.url, id, signal).catch(() => undefined)

@@ -137,7 +137,7 @@ export class InstalledExtensions {
           const running = keepsRights && now ? this.#read(now)?.guest : undefined
           isWaiting = running !== undefined && !guestNeedsApproval(running) && !isApproved(now!.approved, readAsk(manifest))
           const entry: Installed = isWaiting
-            ? { ...now!, waiting: { manifest: next.manifest, folder } }
+            ? { ...now!, newer: null, waiting: { manifest: next.manifest, folder } }
             : { ...next, enabled: now?.enabled ?? true, approved: keepsRights && now ? now.approved : null }
           return now ? all.map((one) => (one === now ? entry : one)) : [...all, entry]
         })
