@@ -3,6 +3,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { toggleSetMember } from '../../lib/collections'
 import { findSessionAncestors } from '../../sessions/lists/list-labels'
 import { sessionActivityTime } from '../../sessions/lists/session-records'
+import { SessionTurnDuration } from '../../sessions/lists/session-turn-duration'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { formatRelativeTimeCompact } from '../../sessions/lists/time-labels'
 import { shortcutActionRegistry } from '../../shell/shortcuts/action-registry'
@@ -58,7 +59,7 @@ type ItemProps = RecentSession & { depth: number; isExpanded: boolean; onToggle(
 
 function SessionSwitcherItem({ node: { session, children }, projectLabel, branchLabel, depth, isExpanded, onToggle }: ItemProps) {
   const { t, direction } = useI18n()
-  const { mark, isCurrent } = useSessionStatusMarks(session, !isExpanded)
+  const { mark, isCurrent, isWorking } = useSessionStatusMarks(session, !isExpanded)
   const hasChildren = children.length > 0
   const toggleByArrow = (event: KeyboardEvent) => {
     if (!hasChildren || event.key !== (isExpanded === (direction === 'rtl') ? 'ArrowRight' : 'ArrowLeft')) return
@@ -96,7 +97,9 @@ function SessionSwitcherItem({ node: { session, children }, projectLabel, branch
               <Icon name={isExpanded ? 'arrow-down-s' : 'arrow-right-s'} />
             </span>
           )}
-          <bdi className="tabular-nums">{formatRelativeTimeCompact(sessionActivityTime(session))}</bdi>
+          {isWorking
+            ? <SessionTurnDuration sessionId={session.id} running />
+            : <bdi className="tabular-nums">{formatRelativeTimeCompact(sessionActivityTime(session))}</bdi>}
           {projectLabel && <bdi className="truncate">{projectLabel}</bdi>}
           {branchLabel && (
             <span className="flex min-w-0 items-center gap-1">

@@ -27,13 +27,13 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
   const { target } = composer
   const isSide = target.side?.isActive ?? false
   const isMobile = useUIStore((state) => state.isMobile)
-  const { hasTouchOnlyPointer } = useDeviceInfo()
+  const { hasCoarsePointer } = useDeviceInfo()
   const entered = useFooterEntries()
   const hasMode = useSendMode(target) !== undefined
   const hint = <WaitingHint draftId={target.draftId} />
   const controls = (
     <div data-chat-input-footer="true" className="@container/footer flex shrink-0 items-center gap-0.5 px-2 pt-1.5 pb-2">
-      {isMobile || hasTouchOnlyPointer ? (
+      {isMobile || hasCoarsePointer ? (
         <>
           <TouchOptions target={target} />
           {!isMobile && !isSide && <WhereThereIsRoom><FocusModeToggle /></WhereThereIsRoom>}
