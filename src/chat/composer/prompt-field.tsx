@@ -1,7 +1,7 @@
 import { memo, useEffect, useId, useLayoutEffect, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
-import { hasHardwareKeyboard, useDeviceInfo } from '../../runtime/platform'
+import { hasHardwareKeyboard, operatingSystem, useDeviceInfo } from '../../runtime/platform'
 import { useExpandedInput } from '../../sessions/chat-scope'
 import { type DraftIdentity, draftKey } from '../../sessions/drafts/composer-drafts'
 import { useMessageQueueStore } from '../../sessions/queue/message-queue-store'
@@ -102,8 +102,7 @@ export const PromptField = memo(function PromptField({ composer }: { composer: C
       <LateEditor
         ref={editorRef}
         value={getComposerText(identity).text}
-        // With a keyboard of keys undoing and the arrows matter more than the frames of a small processor.
-        prefersPlain={device.isMobile && device.hasTouchOnlyPointer && !hasHardwareKeyboard()}
+        prefersPlain={device.isMobile && device.hasTouchOnlyPointer && takesAllInPlainField()}
         historyKey={scope}
         languageContext={languageContext}
         aria-label={t(isShell ? 'chat.chatInput.shellLabel' : 'chat.chatInput.label')}
@@ -132,6 +131,11 @@ export const PromptField = memo(function PromptField({ composer }: { composer: C
     </div>
   )
 })
+
+/** An iPhone pastes pictures only into rich text, and whoever has real keys goes back and forth through what they have done. */
+function takesAllInPlainField(): boolean {
+  return operatingSystem() !== 'ios' && !hasHardwareKeyboard()
+}
 
 /**
  * Hands the editor what others write: a send, the history, another window. Typing draws no view, because React would finish
