@@ -4,6 +4,7 @@ import { requestBrowserNavigation } from '../../shell/context-panel/pending-brow
 import { normalizePreviewUrl } from '../../shell/context-panel/preview-urls'
 import { useUIStore } from '../../shell/ui-store'
 import type { AppEvent } from '../../sync/events/app-event-stream'
+import { findObstacle } from '../browser/reachable-address'
 import { readViewport } from '../browser/viewports'
 import { chooseTab, isSameTab, type KnownTab, listTabs, sayNoTab, type TabContext } from './choose-tab'
 import { loadTab } from './live-tabs'
@@ -21,6 +22,11 @@ const delays = { ownPage: 0, openHere: 0, openPage: 300, otherPage: 400, sleepin
 const leftToDriver = 5_000
 /** Of two that can do the same, the one in which the user sees the session comes first. */
 const notShown = 150
+
+const ofAnotherMachine =
+  'The user has the application open on another device, which does not reach this address: it leads only to the machine that you work on. ' +
+  'Tell them so. In the desktop application they could see it.'
+const withoutEncryption = 'The user has the application open over https, where browsers show no page that comes without it. Ask them to open it themselves.'
 
 /** By session. */
 const lastWorkedIn = new Map<string | null, TabContext['workedIn']>()
@@ -46,6 +52,8 @@ export function planRequest({ action, parameters: given, context: { sessionId, d
   }
   if (!canDriveBrowser()) {
     const delay = (hasDriver ? leftToDriver : 0) + (isShown ? 0 : notShown)
+    const obstacle = isOpening ? findObstacle(normalizePreviewUrl(String(parameters.url)), context.directoryKey ?? '', { isFramed: true }) : null
+    if (obstacle) return only(delay + delays.nothing, obstacle === 'insecure' ? withoutEncryption : ofAnotherMachine)
     if (isOpening) return { delay, run: () => showInFrame(parameters, named, context) }
     return only(delay, 'The user has the application open in a browser, where pages can be shown to them with browser.open but not be read or worked in. That takes the desktop application.')
   }

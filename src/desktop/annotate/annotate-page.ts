@@ -33,7 +33,7 @@ export async function annotatePage(tab: PageTab, signal: AbortSignal, t: Transla
   tab.isBeingMarked = true
   try {
     tab.view.focus()
-    answer = await letMark(tab, signal, (isFocused) => writePageScript(markPage, { theme, labels, isFocused }))
+    answer = await letMark(tab, signal, (state) => writePageScript(markPage, { theme, labels, ...state }))
   } catch (error) {
     // Going on to another page ends the marking, too.
     if (!signal.aborted && !tab.isClosed && !tab.state.getState().isLoading) toast.failure(t('contextPanel.browser.annotate.failed'), error)
@@ -58,15 +58,16 @@ export async function annotatePage(tab: PageTab, signal: AbortSignal, t: Transla
 }
 
 /** The agent may be changing the page meanwhile, which then loads again: the marking goes on in it. */
-async function letMark(tab: PageTab, signal: AbortSignal, writeScript: (isFocused: boolean) => string): Promise<unknown> {
+async function letMark(tab: PageTab, signal: AbortSignal, writeScript: (state: { isFocused: boolean; isResumed: boolean }) => string): Promise<unknown> {
   const { view, state } = tab
   const { url } = state.getState()
-  for (let isFocused = true; ; isFocused = view.contains(document.activeElement)) {
+  for (let isResumed = false; ; isResumed = true) {
+    const isFocused = !isResumed || view.contains(document.activeElement)
     const stop = new AbortController()
     let isLeft = false
     view.addEventListener('did-navigate', () => (isLeft = true), { signal: stop.signal })
     try {
-      return await runScript(tab, writeScript(isFocused), signal, Infinity)
+      return await runScript(tab, writeScript({ isFocused, isResumed }), signal, Infinity)
     } catch (error) {
       if (!isLeft || signal.aborted || tab.isClosed) throw error
       await waitUntilSettled(tab, signal)

@@ -9,7 +9,7 @@ export type MarkingLabels = Record<'element' | 'region' | 'draw' | 'placeholder'
  */
 export function markPage(
   tools: PageTools,
-  { theme, labels, isFocused }: { theme: MarkingTheme; labels: MarkingLabels; isFocused: boolean },
+  { theme, labels, isFocused, isResumed }: { theme: MarkingTheme; labels: MarkingLabels; isFocused: boolean; isResumed: boolean },
 ): Promise<unknown> {
   const hostId = 'morvalen-marking'
   document.getElementById(hostId)?.remove()
@@ -66,6 +66,8 @@ export function markPage(
       // Some pages have no storage.
     }
   }
+  // The page itself could have put words there, which the agent would take for the user's.
+  if (!isResumed) keepComment('')
   try {
     comment.value = sessionStorage.getItem(hostId) ?? ''
   } catch {
@@ -183,6 +185,7 @@ export function markPage(
       resolve(answer)
     }
     const pressKey = (event: KeyboardEvent) => {
+      if (!event.isTrusted) return
       if (event.key === 'Escape') leave(null)
       else if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) form.requestSubmit()
       else return
