@@ -3,7 +3,7 @@ import { z } from 'zod'
 import { type QueueChange, queueItem, type QueueSnapshot, type ServerQueueSession } from '../../src/contract/message-queue'
 import { oneAtATime } from '../../src/lib/in-turn'
 import { HttpFailure } from '../http/failure'
-import { type Scope, scopeOf } from '../permissions/mode-book'
+import { scopeOf } from '../permissions/mode-book'
 import type { LeftItem, MessageQueues, NoticeHub } from '../services'
 import { JsonFile } from '../storage/json-file'
 
@@ -76,9 +76,9 @@ export class QueueBook implements MessageQueues {
     return this.#queues.get(sessionId) ?? { directory: '', items: [] }
   }
 
-  snapshot(scope: Scope): QueueSnapshot {
-    const sessions = [...new Set([...this.#queues.keys(), ...this.held])].map((id) => this.#view(id))
-    return { revision: this.#revision, sessions: sessions.filter(({ directory }) => scopeOf(directory) === scope) }
+  /** Those of isolated spaces, too: a window takes what is left out for empty. */
+  snapshot(): QueueSnapshot {
+    return { revision: this.#revision, sessions: [...new Set([...this.#queues.keys(), ...this.held])].map((id) => this.#view(id)) }
   }
 
   #view(sessionId: string, { directory, items, isResting } = this.queueOf(sessionId)): ServerQueueSession {

@@ -311,3 +311,10 @@ test('additions keep their place, count once and push out the oldest of twenty',
   for (const text of more) await server.add(text)
   expect(await server.texts()).toEqual(['a', ...more])
 })
+
+test('windows learn of messages that wait in isolated spaces, too', async () => {
+  const server = await openServer()
+  await server.call('PUT', '/hold', { held: true })
+  await server.call('POST', '/items', { directory: '/spaces/s-1', item: { content: 'later', text: 'later', sendConfig } })
+  expect(await server.texts()).toEqual(['later'])
+})

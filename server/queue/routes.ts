@@ -2,9 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { longestQueue, queueAddition, queueHold, queueOrder, queueTake } from '../../src/contract/message-queue'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
-import { requestDirectory } from '../http/directory'
 import { HttpFailure } from '../http/failure'
-import { scopeOf } from '../permissions/mode-book'
 import type { Room } from '../services'
 import { Delivery } from './delivery'
 import { type QueueBook, type StoredItem, withoutItems, withoutMessageIds } from './queue-book'
@@ -44,7 +42,7 @@ export const queueRoom: Room = ({ http }, services) => {
     return remove(sessionId, (items) => items.filter(isWanted), requestId)
   }
 
-  http.get('/api/message-queue', async ({ req }) => answerJson(book.snapshot(scopeOf(requestDirectory(req.raw)))))
+  http.get('/api/message-queue', () => answerJson(book.snapshot()))
 
   http.post(`${queuePath}/items`, async ({ req }) => {
     const { directory, item, position = Infinity } = await readBody(req.raw, queueAddition, largestItem)

@@ -14,6 +14,7 @@ import { sessionStrips } from '../../shell/chat/session-strips'
 import { useUIStore } from '../../shell/ui-store'
 import { catchUpWithSessions } from '../../sync/activity/session-catch-up'
 import { followSpaces, followStream } from '../../sync/events/event-followers'
+import { usePermissionStore } from '../../sync/requests/permission-store'
 import { toast } from '../../ui/toast'
 import { refuseInStillSpace } from './check-space-sending'
 import { tellOfInterruptedWriting } from './interrupted-writing'
@@ -25,14 +26,14 @@ export function SpaceFollower() {
   const isEnabled = useUIStore((state) => state.isolatedSpacesEnabled)
   useEffect(() => {
     if (!isEnabled) return undefined
-    void refreshSpaces()
+    void readSpaces()
     void refreshDeletedSpaces()
     const stops = [
       enterSendCheck(refuseInStillSpace),
       enterProviderConnection(showSpaceKeys),
       tellOfInterruptedWriting(),
       sessionStrips.enter('spaces', () => import('../page/space-strip').then((module) => module.SpaceStrip)),
-      followStream((change) => change.type === 'connected' && void refreshSpaces()),
+      followStream((change) => change.type === 'connected' && void readSpaces()),
       followSpaces(({ type, properties }) => {
         void refreshSpaces()
         const { spaceId } = properties
@@ -47,6 +48,13 @@ export function SpaceFollower() {
     return () => stops.forEach((stop) => stop())
   }, [isEnabled])
   return null
+}
+
+/** With the permission modes of their chats: a window that doesn't know them says that the agent asks first. */
+async function readSpaces(): Promise<void> {
+  await refreshSpaces()
+  const { refreshSpaceModes } = usePermissionStore.getState()
+  await Promise.all([...(useSpacesStore.getState().journey?.keys() ?? [])].map((id) => refreshSpaceModes(id)))
 }
 
 /** Agents and models of the space that the window works in: before it ran, nobody could name them. */

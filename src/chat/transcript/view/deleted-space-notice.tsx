@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { useSessionQueue } from '../../../sessions/queue/message-queue-store'
 import { Button } from '../../../ui/button'
 import { useCopyText } from '../../../ui/use-copied'
 import { useComposerText, writtenText } from '../../composer/content/composer-texts'
@@ -10,7 +11,9 @@ import { useComposerTarget } from '../../composer/use-composer-target'
 export function DeletedSpaceNotice({ name }: { name: string }) {
   const { t } = useI18n()
   const { target } = useComposerTarget()
-  const text = useComposerText(target.identity, writtenText)
+  const { messages } = useSessionQueue(target.queueTarget)
+  const written = useComposerText(target.identity, writtenText)
+  const text = [...messages.map(({ content }) => content), written].filter((part) => part.trim()).join('\n\n')
   // A window that opens with this chat takes it for one of the project at first.
   useEffect(() => {
     let isCurrent = true
@@ -21,7 +24,7 @@ export function DeletedSpaceNotice({ name }: { name: string }) {
   return (
     <div className="chat-input-column flex flex-col gap-2 rounded-xl border bg-background px-3.5 py-2.5 text-muted-foreground">
       <p role="status" className="text-center text-balance">{t('spaces.strip.deleted', { name })}</p>
-      {text.trim() !== '' && (
+      {text !== '' && (
         <div className="flex items-center gap-2 border-t pt-2">
           <p className="line-clamp-3 min-w-0 grow wrap-anywhere whitespace-pre-wrap text-foreground">{text}</p>
           <Button variant="outline" size="xs" className="mv-touch-target shrink-0" onClick={() => copy(text)}>
