@@ -19,7 +19,7 @@ const icons: Record<SpaceAction, IconName> = {
 export function SpaceRow({ space, showFolder = false }: { space: SpaceEntry; showFolder?: boolean }) {
   const { t } = useI18n()
   const home = useDirectoryStore((state) => state.homeDirectory)
-  const { id, name, machine, network, state, projectFolder: { path, found } } = space
+  const { id, name, machine, network, state, projectDirectory, projectFolder: { path, found } } = space
   return (
     <li data-space-row={id} className="flex min-h-12 items-center gap-3 py-2 ps-3 pe-2">
       <Icon name="box-3" className="shrink-0 text-muted-foreground" />
@@ -35,7 +35,8 @@ export function SpaceRow({ space, showFolder = false }: { space: SpaceEntry; sho
         {showFolder && found === false && <p className="text-meta text-warning">{t('spaces.row.folderNotFound')}</p>}
         <SpaceStatus space={space} />
       </div>
-      {state === 'running' && (
+      {/* Chats of a closed project show nowhere. */}
+      {state === 'running' && projectDirectory !== null && (
         <Button variant="outline" size="sm" className="shrink-0" onClick={() => startChatInSpace(id)}>{t('spaces.row.newChat')}</Button>
       )}
       <SpaceMenu space={space} />
