@@ -4,9 +4,9 @@ import {
 } from '../../contract/extensions'
 import { translateNow } from '../../i18n/translate-now'
 import { callServer, ServerCallError } from '../../runtime/call-server'
-import { fewAtATime } from '../../lib/in-turn'
 import { copyTextToClipboard } from '../../runtime/clipboard'
 import { getRuntimeKey } from '../../runtime/endpoint'
+import { canElementsLoad } from '../../runtime/loadable-address'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { setCurrentSession } from '../../sessions/current-session'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
@@ -30,6 +30,7 @@ import { followSnapshot, readWorkspaceSnapshot } from '../services/workspace-sna
 import { askConnection } from '../state/connections-store'
 import { findActiveGuest } from '../state/guests-store'
 import { runDeviceStorageRequest } from '../storage/device-storage'
+import { inFileLine, inOwnLine, inQuickLine, inSlowLine } from './request-lines'
 import { ExtensionHostError, type ExtensionItem, type FrameRequest, type FrameSurface, type HostMessage, type RequestPayload, type RequestType, type StatusControl } from './frame-messages'
 
 /** What a request needs to know of the frame that it came from. */
@@ -61,6 +62,8 @@ type Answer<Type extends RequestType> = {
 }
 
 const mostSubscriptions = 32
+/** In bytes, as for a page with all that it names. */
+const largestFile = 32 * 1024 * 1024
 
 const answers: { [Type in RequestType]: Answer<Type> } = {
   toast: { run: ({ kind, message, copy, persistent }, { guestId }) => {
@@ -116,11 +119,13 @@ const answers: { [Type in RequestType]: Answer<Type> } = {
   close: { run: (_payload, { onDismiss }) => onDismiss?.() },
   'oauth-start': { right: 'network', needsUser: true, run: (_payload, { guestId }) => signInFor(guestId) },
   'oauth-disconnect': { right: 'network', needsUser: true, run: (_payload, { guestId }) => askConnection(guestId, { method: 'DELETE' }) },
-  'package-file': { run: async ({ path }, { filesKey }) => {
-    const answer = await loadPackageFile(filesKey, path)
-    if (!answer.ok) throw new ExtensionHostError('NOT_FOUND', 'The package has no such file.')
+  'package-file': { run: ({ path }, frame) => inFileLine(frame, async () => {
+    // Pages that load their files themselves have no need of it, and large ones would go through the window.
+    const answer = canElementsLoad() ? null : await loadPackageFile(frame.filesKey, path)
+    if (!answer?.ok) throw new ExtensionHostError('NOT_FOUND', 'The package has no such file.')
+    if (Number(answer.headers.get('content-length')) > largestFile) throw new ExtensionHostError('HOST_REJECTED', 'This file is too large.')
     return { type: answer.headers.get('content-type') ?? '', bytes: await answer.arrayBuffer() }
-  } },
+  }) },
   badge: { run: ({ count }, { guestId }) => setSurfaceNotices(pluginSurfaceMode(guestId), count ?? 0) },
   resize: { run: ({ height }, { onResize }) => onResize?.(height) },
   'status-controls': { run: ({ controls }, { onStatusControls, isCurrent, post }) => {
@@ -140,14 +145,14 @@ const answers: { [Type in RequestType]: Answer<Type> } = {
   } },
 
   storage: { run: ({ scope, ...request }, frame) => {
-    if (scope === 'server') return askServer(frame, 'storage', request, storageAnswer)
+    if (scope === 'server') return inQuickLine(frame, () => askServer(frame, 'storage', request, storageAnswer))
     const identity = { runtimeKey: getRuntimeKey(), storageId: findActiveGuest(frame.guestId)!.storageId }
-    return runDeviceStorageRequest(identity, request as StorageRequest, frame.isCurrent)
+    return inOwnLine(frame, () => runDeviceStorageRequest(identity, request as StorageRequest, frame.isCurrent))
   } },
-  generate: { right: 'model', run: (payload, frame) => inItsTurn(frame, () => askServer(frame, 'generate', payload, generateAnswer)) },
-  request: { right: 'network', run: (payload, frame) => inItsTurn(frame, () => askServer(frame, 'request', payload, farAnswer)) },
-  'service-request': { right: 'service', run: (payload, frame) => inItsTurn(frame, () => askServer(frame, 'service/request', payload, farAnswer)) },
-  'service-status': { run: (_payload, frame) => askServer(frame, 'service/status', undefined, serviceStatus) },
+  generate: { right: 'model', run: (payload, frame) => inSlowLine(frame, () => askServer(frame, 'generate', payload, generateAnswer)) },
+  request: { right: 'network', run: (payload, frame) => inSlowLine(frame, () => askServer(frame, 'request', payload, farAnswer)) },
+  'service-request': { right: 'service', run: (payload, frame) => inSlowLine(frame, () => askServer(frame, 'service/request', payload, farAnswer)) },
+  'service-status': { run: (_payload, frame) => inQuickLine(frame, () => askServer(frame, 'service/status', undefined, serviceStatus)) },
   // Which of the two rights a path needs is only known where its links are followed.
   'file-read': { run: (payload, frame) => askForFile(frame, { op: 'read', ...payload }) },
   'file-write': { run: (payload, frame) => askForFile(frame, { op: 'write', ...payload }) },
@@ -163,7 +168,7 @@ const answers: { [Type in RequestType]: Answer<Type> } = {
     return followSnapshot(() => readShellsSnapshot(scope), (snapshot) => tell({ type: 'shells', payload: { subscriptionId, snapshot } }), followShells)
   }) },
   'shells-unsubscribe': { run: ({ subscriptionId }, frame) => unsubscribe(frame, subscriptionId) },
-  'shell-output': { right: 'shells', run: (payload) => readShellOutput(payload) },
+  'shell-output': { right: 'shells', run: (payload, frame) => inQuickLine(frame, () => readShellOutput(payload)) },
   'shell-stop': { right: 'shells', run: ({ shellId }) => stopShell(shellId) },
 }
 
@@ -206,26 +211,13 @@ function requireWebAddress(text: string): void {
   if (!URL.canParse(text) || !/^https?:$/.test(new URL(text).protocol)) throw new ExtensionHostError('HOST_REJECTED', 'URL must be http or https.')
 }
 
-/** Answers of models and foreign services take long, and a browser keeps only six connections to a server, which the window needs, too. */
-const slowForAll = fewAtATime(3)
-const slowByExtension = new Map<string, ReturnType<typeof fewAtATime>>()
-
-function inItsTurn<Result>({ guestId, isCurrent }: AskingFrame, ask: () => Promise<Result>): Promise<Result> {
-  const ofThisOne = slowByExtension.get(guestId) ?? fewAtATime(2)
-  slowByExtension.set(guestId, ofThisOne)
-  return ofThisOne(() => slowForAll(() => {
-    if (!isCurrent()) throw new ExtensionHostError('DISABLED', 'Extension is unavailable.')
-    return ask()
-  }))
-}
-
 function askServer<Schema extends z.ZodType>({ guestId, directory }: AskingFrame, call: string, body: object | undefined, schema: Schema) {
   const options = body ? { method: 'POST', body } : {}
   return callServer(`/api/guests/${encodeURIComponent(guestId)}/${call}`, schema, { ...options, directory, failure: 'The server did not answer.' })
 }
 
 function askForFile(frame: AskingFrame, request: FileRequest) {
-  return askServer(frame, 'files', request, fileAnswer)
+  return inQuickLine(frame, () => askServer(frame, 'files', request, fileAnswer))
 }
 
 function subscribe(frame: AskingFrame, id: string, start: (tell: (message: HostMessage) => void) => () => void): void {
