@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import { translateNow } from '../../i18n/translate-now'
 import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
 import { miniChatWindowArgs, openSessionInOtherRuntime, takePendingOpenSessionRequests } from '../../runtime/desktop-windows'
-import { getRuntimeKey } from '../../runtime/endpoint'
+import { getRuntimeKey, isTransientRuntimeKey } from '../../runtime/endpoint'
 import { setCurrentSession } from '../../sessions/current-session'
 import { openSessionTarget } from '../../sessions/open-session-target'
 import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
@@ -19,6 +19,8 @@ const listeners: Record<string, (detail: Detail) => void> = {
   'morvalen:open-session': (detail) => void openSession(detail),
   'morvalen:open-draft-session': (detail) => void openDraft(detail),
   'morvalen:open-mini-chat': () => {
+    // A small window would have no server either, and no way to one.
+    if (isTransientRuntimeKey(getRuntimeKey())) return
     const draft = { directory: '', projectId: null, ...miniChatWindowArgs() }
     invokeDesktopCommand('desktop_open_draft_mini_chat_window', draft).catch(() => {})
   },

@@ -4,6 +4,7 @@ import { getDesktopBridge, invokeDesktopCommand } from '../../runtime/desktop-br
 import { onRuntimeEndpointChanged } from '../../runtime/endpoint'
 import { readServerName } from '../../runtime/hosts/server-name'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { isInChatDirectory } from '../../sessions/directories/chat-directories'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { resolveSessionDirectory } from '../../sessions/lists/session-records'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
@@ -37,7 +38,8 @@ function readModel(instanceName: string, usage: TrayModel['usage']): TrayModel {
     placeOf(session) {
       const directory = resolveSessionDirectory(session) ?? ''
       const project = findProjectForDirectory(projects, availableWorktreesByProject, directory)?.project
-      const label = project ? project.label?.trim() || pathBaseName(project.path) : pathBaseName(directory)
+      // The folder of a chat without a project has a name that says nothing.
+      const label = project ? project.label?.trim() || pathBaseName(project.path) : isInChatDirectory(directory) ? '' : pathBaseName(directory)
       return { directory, label, branch: registry?.getState(directory)?.vcs?.branch ?? '' }
     },
     hasBadge: dockBadgeEnabled,

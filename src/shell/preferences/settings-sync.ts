@@ -7,7 +7,9 @@ import { announceSettings, applyDesktopUiPreferences, withoutDeviceSettings } fr
 import { captureSettingsContext, isCurrentSettingsContext, type SettingsSyncContext } from '../../runtime/settings/settings-context'
 import { pendingChanges } from '../../runtime/settings/unsaved-changes'
 import { getLocalStorage } from '../../runtime/storage'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { useSessionDisplayModeStore } from '../session-display-mode-store'
+import { initialSettingsOfServer } from '../ui-state/ui-settings'
 import { useUIStore } from '../ui-store'
 import { whenHydrated } from './hydration'
 import { persistToLocalStorage } from './settings-mirror'
@@ -50,9 +52,14 @@ function addNewerChanges(record: SettingsRecord, operation: JournalOperation, co
 function apply(loaded: SettingsRecord, options: Required<SettingsSyncOptions>, { runtimeKey }: SettingsSyncContext): void {
   const record = seedDeviceSettings(loaded, runtimeKey)
   attempt('persistToLocalStorage', () => persistToLocalStorage(record))
-  attempt('applyDesktopUiPreferences', () => applyDesktopUiPreferences(record))
+  attempt('applyDesktopUiPreferences', () => applyDesktopUiPreferences({ ...initialSettingsOfServer, ...record }))
   announceSettings({ settings: record, ...options })
 }
+
+// The new server's own come only with its answer.
+registerRuntimeReset('first-caches', ({ runtimeKey, previousRuntimeKey }) => {
+  if (runtimeKey !== previousRuntimeKey) applyDesktopUiPreferences(initialSettingsOfServer)
+})
 
 /** One step that fails must not keep the others from the settings. */
 function attempt(name: string, step: () => void): void {

@@ -145,6 +145,26 @@ test('single values are written for those who read them directly, and removed wi
   expect([left, browser.values.has('morvalen.mobileKeyboardMode')]).toEqual([[], false])
 })
 
+test('what agents may do and what is cleared up holds for one server alone', async () => {
+  records.one = { permissionDefaultMode: 'auto', autoDeleteEnabled: true, fileEditorKeymap: 'vim' }
+  const page = await openPage()
+  page.startSettingsAutoSave()
+  const stopResets = (await import('../../runtime/switch-reset')).installRuntimeSwitchReset()
+  await page.synchronise()
+  const read = () => [page.store.getState().permissionDefaultMode, page.store.getState().autoDeleteEnabled, page.store.getState().fileEditorKeymap]
+  expect(read()).toEqual(['auto', true, 'vim'])
+  page.switchTo('two')
+  expect(read()).toEqual(['ask', false, 'vim'])
+  await page.synchronise()
+  stopResets()
+  expect([read(), sent]).toEqual([['ask', false, 'vim'], []])
+
+  page.switchTo('one')
+  await page.synchronise()
+  const next = await openPage('two')
+  expect(next.store.getState()).toMatchObject({ permissionDefaultMode: 'ask', autoDeleteEnabled: false, fileEditorKeymap: 'vim' })
+})
+
 test('a window saves what changes in its stores, each change once', async () => {
   records.one = { favoriteAgents: ['plan'] }
   const page = await openPage()

@@ -1,4 +1,4 @@
-import { settings, type SettingValue } from '../../contract/settings'
+import { settings, type SettingsRecord, type SettingValue } from '../../contract/settings'
 import { isDesktopShell, isPhoneShell } from '../../runtime/platform'
 
 /** The keys of the settings record that the interface store holds under the same names. */
@@ -37,6 +37,19 @@ export const uiSettingKeys = [
 ] as const
 
 export type UISettingKey = (typeof uiSettingKeys)[number]
+
+/**
+ * What agents of a server may do, and what is cleared up there. It holds for that server alone: a window takes it along neither to another
+ * one nor to its next start, and a server that says nothing of it has the initial values.
+ */
+const keysOfOneServer: readonly UISettingKey[] = [
+  'permissionDefaultMode', 'autoDeleteEnabled', 'sessionRetentionOnlyArchived', 'autoDeleteAfterDays', 'sessionRetentionAction',
+  'mergedWorktreeCleanupEnabled', 'terminalShell', 'terminalLoginShells', 'reportUsage', 'browserProvider',
+  'agentControlToolEnabled', 'agentWebToolEnabled', 'agentNotifyToolEnabled', 'agentRenderToolEnabled', 'agentKnowledgeToolEnabled',
+  'agentMemoryToolEnabled', 'agentToolsCodeMode',
+]
+
+export const initialSettingsOfServer: SettingsRecord = Object.fromEntries(keysOfOneServer.map((key) => [key, settings[key].initial]))
 
 /** `draftStarters` alone may be missing: then the built-in ones show. */
 export type UISettings = { [Key in Exclude<UISettingKey, 'draftStarters'>]: SettingValue<Key> } & {

@@ -7,7 +7,7 @@ import { isDefaultNotificationTemplate } from '../preferences/notification-templ
 import { sanitizeHiddenWorkStatusSections } from '../work-status-sections'
 import type { DeviceChoices, ModelChoice } from './ui-choices'
 import { limitTreeWidth, type ContextPanelFields } from './ui-context-panel'
-import { uiSettingKeys, type UISettings } from './ui-settings'
+import { initialSettingsOfServer, uiSettingKeys, type UISettings } from './ui-settings'
 import type { WindowFields } from './ui-window'
 import type { WorkStatusFields } from './ui-work-status'
 
@@ -76,7 +76,7 @@ export function pickStoredUIState(state: StoredUIState & Pick<WindowFields, 'isS
 /** What a stored state says of the fields there are now. Fields of earlier versions end here. */
 export function readStoredUIState(stored: unknown): Partial<StoredUIState> {
   if (!isRecord(stored)) return {}
-  const settings = uiSettingKeys.map((key) => [key, parseSetting(key, stored[key])])
+  const settings = uiSettingKeys.filter((key) => !(key in initialSettingsOfServer)).map((key) => [key, parseSetting(key, stored[key])])
   const others = Object.entries(readers).map(([field, read]) => [field, read(stored[field])])
   return Object.fromEntries([...settings, ...others].filter(([, value]) => value !== undefined)) as Partial<StoredUIState>
 }
