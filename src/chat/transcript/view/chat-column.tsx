@@ -8,16 +8,17 @@ import { useDeletedSpace } from '../../../sessions/spaces/deleted-spaces'
 import { useUIStore } from '../../../shell/ui-store'
 import { useFolder } from '../../../sync/store-slice'
 import { useSessionRecordSelector } from '../../../sync/sync-hooks'
-import { LateView } from '../../../ui/late-view'
+import { lateView, LateView } from '../../../ui/late-view'
 import { ChatInput } from '../../composer/chat-input'
 import { CanRevertContext } from '../../messages/actions/can-revert'
 import { loadTranscript } from '../../session-views'
 import { ChatNoticeBanner } from './chat-notice-banner'
 import type { TranscriptHandle } from './chat-view-body'
 import './chat-view.css'
-import { DeletedSpaceNotice } from './deleted-space-notice'
 import { DraftBeginnings, DraftTitle } from './draft-center'
 import { useComposerDock } from './use-composer-dock'
+
+const DeletedSpaceNotice = lateView(() => import('./deleted-space-notice').then((module) => module.DeletedSpaceNotice))
 
 export type ChatColumnProps = {
   rootRef?: RefObject<HTMLDivElement | null>
