@@ -38,6 +38,8 @@ export async function createContainer(engine: Engine, id: string, { image, serve
   await engine.run([
     'create', '--name', containerOf(id), '--hostname', 'space', '--label', `${serverLabel}=${serverId}`,
     '--network', 'none', '--security-opt', 'no-new-privileges', '--pids-limit', '4096', '--cap-drop', 'ALL',
+    // When the machine runs out of memory, what runs here ends before the user's own programs.
+    '--oom-score-adj', '500',
     ...capabilities.flatMap((name) => ['--cap-add', name]),
     ...Object.entries(variables).flatMap(([name, value]) => ['--env', `${name}=${value}`]),
     '--entrypoint', 'sh', image, '-c', waitForever,

@@ -16,6 +16,8 @@ type Child = ChildProcessWithoutNullStreams
 const signOfLife = 20_000
 /** In bytes. With less, a large answer would wait for a sign from here again and again. */
 const window = 4 * 1024 * 1024
+/** At once, to the internet. More of them wait in the space, and not in this server's memory. */
+const mostConnections = 512
 
 /** HTTP/2 ends the whole process when anything but a real socket breaks off. So one stands between it and the pipes. */
 const newSocketPath = () => (process.platform === 'win32' ? `\\\\.\\pipe\\morvalen-${randomUUID()}` : join(tmpdir(), `morvalen-${randomUUID()}`))
@@ -89,7 +91,7 @@ function ask(session: ClientHttp2Session, order: AgentOrder): Promise<z.output<t
 
 /** Hands over each connection that a program in the space opens to the internet. Resolves when such programs find an open gate. */
 export function openGate(child: Child, onConnection: (connection: Duplex) => void): Promise<void> {
-  const server = createServer({ settings: { initialWindowSize: window } })
+  const server = createServer({ settings: { initialWindowSize: window, maxConcurrentStreams: mostConnections } })
   server.on('session', keepAlive)
   const isOpen = new Promise<void>((resolve, reject) => {
     child.on('error', reject).on('exit', () => reject(new Error('The gate of the space ended.')))

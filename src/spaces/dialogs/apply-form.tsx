@@ -66,10 +66,12 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
     const body: ApplyRequest = way === 'branch' ? { as: 'branch', branch: branch.trim(), ...shared } : { as: 'changes', ...shared }
     try {
       const outcome = await callServer(address, applyOutcome, { method: 'POST', body, failure: t('spaces.apply.failed') })
-      const { applied: { branch: made, appliedPaths: count = 0 }, removal } = outcome
+      const { applied: { status, branch: made, appliedPaths: count = 0 }, removal } = outcome
       const isRemoved = removal?.failures.length === 0
       const undo = isRemoved ? undefined : { label: t('spaces.apply.undo'), onClick: () => void takeBack() }
-      if (made) toast.success(t('spaces.apply.done.branch', { branch: made }))
+      // Another window was quicker.
+      if (status === 'nothing_to_apply') toast.message(t('spaces.apply.nothingNew'))
+      else if (made) toast.success(t('spaces.apply.done.branch', { branch: made }))
       else toast.success(t(byCount(count, 'spaces.apply.done.single', 'spaces.apply.done.plural'), { count }), { action: undo, duration: 10_000 })
       if (outcome.kept) toast.warning(t('spaces.apply.stays'))
       for (const { message } of removal?.failures ?? []) toast.warning(message)
