@@ -80,7 +80,9 @@ test('a message waits for OpenCode in sight and over a reload, and goes out once
   await expect.poll(() => readPromptTexts(agent, session)).toEqual(['Are you there?', 'Still there?'])
 })
 
-test('what is written for a session goes on in a new one when somebody else deletes it', async ({ page, workspace: { agent } }) => {
+test('what is written for a session goes on in a new one when somebody else deletes it', async ({ page, expectedErrors, workspace: { agent } }) => {
+  // The window may still be reading it.
+  expectedErrors.push(/status of 404 .*\/message/)
   const session = await agent.createSession({ title: 'Short-lived' })
   const chat = await openChat(page, session)
   await chat.field.fill('Half a thought')

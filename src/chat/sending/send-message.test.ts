@@ -1,4 +1,5 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { createSessionId } from '../../lib/message-id'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { setCurrentSession } from '../../sessions/current-session'
@@ -137,6 +138,21 @@ test.each(['the worktree', 'the session'])('a draft that is opened while a first
   expect(useSessionUiStore.getState()).toMatchObject({ currentSessionId: null, newSessionDraft: { open: true, title: 'Another' } })
   const made = useGlobalSessions.getState().activeSessions.find(({ title }) => title === `Waits for ${awaited}`)
   expect(await received(made!.id)).toEqual(['user'])
+})
+
+test('a first message whose session is made without an answer goes into that session', async () => {
+  openNewSessionDraft({ directoryOverride: server.project, title: 'Unheard of' })
+  useSessionUiStore.setState(({ newSessionDraft }) => ({ newSessionDraft: { ...newSessionDraft, sessionId: createSessionId() } }))
+  let answers = 0
+  setTrouble(async (path, pass) => {
+    const answer = await pass()
+    return path === '/api/session' && (answers += 1) === 1 ? offline() : answer
+  })
+  await send(null, 'The first words')
+  setTrouble(noTrouble)
+  const made = (await server.agent.session.list({})).data.filter(({ title }) => title === 'Unheard of')
+  expect(made).toHaveLength(1)
+  expect(await received(made[0]!.id)).toEqual(['user'])
 })
 
 test('a fork that is asked for twice is made once, and takes nobody away from another chat', async () => {

@@ -1,6 +1,6 @@
 import { withCode } from '../../lib/error-code'
 import { opencodeClient } from '../../runtime/opencode/client'
-import { OpenCodeApiError } from '../../runtime/opencode/errors'
+import { isTransientNetworkError, OpenCodeApiError } from '../../runtime/opencode/errors'
 import type { ModelReference } from '../../runtime/opencode/model-reference'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -31,7 +31,12 @@ export async function createSession(request: NewSessionRequest = {}): Promise<Se
   const client = opencodeClient.getSdkClient()
   const requested = wanted || opencodeClient.getDirectory()
   try {
-    const session = await opencodeClient.createSession(input, requested)
+    const make = () => opencodeClient.createSession(input, requested)
+    const session = await make().catch((error: unknown) => {
+      // Under an id of its own it is made once, however often it is asked for.
+      if (!input.id || !isTransientNetworkError(error) || !runtime.isCurrent()) throw error
+      return make()
+    })
     if (!runtime.isCurrent() || client !== opencodeClient.getSdkClient()) return null
 
     const directory = session.directory || requested
