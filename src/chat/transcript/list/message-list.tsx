@@ -115,7 +115,7 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
     >
       <div ref={contentRef} className="flow-root">
         <div>{props.listHeader}</div>
-        <div ref={rowsRef}>
+        <div ref={rowsRef} className="mv-transcript-rows">
           <div aria-hidden="true" data-turn-message-spacer="rows" style={{ height: heightAbove }} />
           <TurnWindowRangesContext value={windows}>
             {rows.map((entry) => (
