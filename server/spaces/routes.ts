@@ -1,8 +1,9 @@
 import type { Context, Hono } from 'hono'
 import { z } from 'zod'
+import type { DeletedSpaces } from '../../src/contract/deleted-spaces'
 import { spaceDirectory } from '../../src/contract/space-folders'
 import {
-  allowlistDomain, applyRequest, type CustomSpaceProvider, type DeletedSpaces, grantRequest, idleStop, newSpace, type NetworkJournal, type SetupOutput, type SpaceLoss, type SpacePlace, type SpaceRemoval, type SpacesMachine,
+  allowlistDomain, applyRequest, type CustomSpaceProvider, grantRequest, idleStop, newSpace, type NetworkJournal, type SetupOutput, type SpaceLoss, type SpacePlace, type SpaceRemoval, type SpacesMachine,
 } from '../../src/contract/spaces'
 import { normalizePath } from '../../src/lib/paths'
 import { answerJson } from '../http/answer-json'

@@ -190,10 +190,6 @@ export type SpaceLoss = z.output<typeof spaceLoss>
 export const spaceRemoval = z.object({ chats: z.object({ archived: z.number() }), failures: z.array(spaceFailure) })
 export type SpaceRemoval = z.output<typeof spaceRemoval>
 
-/** GET /api/spaces/deleted: spaces that have gone, and of which there are chats in the archive; by the folder of these. */
-export const deletedSpaces = z.record(z.string(), z.object({ name: z.string() }))
-export type DeletedSpaces = z.output<typeof deletedSpaces>
-
 export const applyOutcome = z.object({
   applied: z.object({ status: z.enum(['applied', 'nothing_to_apply']), branch: z.string().optional(), appliedPaths: z.number().optional() }),
   removal: spaceRemoval.optional(),

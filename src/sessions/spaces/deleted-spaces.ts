@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
+import { type DeletedSpaces, deletedSpaces } from '../../contract/deleted-spaces'
 import { spaceDirectory, spaceIdOfDirectory } from '../../contract/space-folders'
-import { type DeletedSpaces, deletedSpaces } from '../../contract/spaces'
 import { callServer } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
