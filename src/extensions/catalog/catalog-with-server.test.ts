@@ -12,6 +12,7 @@ import '../../config/register'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { installTestNetwork, openTestServer, openWindow, type TestServer, type TestWindow, useServer } from '../../sync/test-window'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { useUIStore } from '../../shell/ui-store'
 import { useApprovalRequest } from '../settings/approval'
 import { reloadGuests, useGuestsStore } from '../state/guests-store'
 import type { CatalogEntry } from './catalog-entry'
@@ -84,6 +85,7 @@ async function readState() {
 }
 
 test('all that an entry consists of is set up at once after one question, and removed again, but nothing that the user had', async () => {
+  useUIStore.setState({ isIntegrationsCatalogOpen: true })
   const ask = vi.spyOn(confirmQuestion, 'ask').mockResolvedValue(true)
   const { createSkill } = useSkillsStore.getState()
   await createSkill({ name: 'clean-lamps', description: 'Mine', instructions: 'Mine', scope: 'project' }, server.project)

@@ -14,7 +14,7 @@ import { describeInterruption } from '../../settings/agent/kit/editing/interrupt
 import { tellWriteResult } from '../../settings/agent/kit/editing/write-result'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
-import { askForApproval } from '../settings/approval'
+import { offerApproval } from '../settings/approval'
 import { installExtension } from '../settings/install'
 import { reloadGuests } from '../state/guests-store'
 import type { CatalogComponent, CatalogEntry, CatalogExtension, CatalogPlugin, CatalogServer, CatalogSkill } from './catalog-entry'
@@ -57,7 +57,7 @@ export async function installCatalogParts(entry: CatalogEntry, parts: readonly C
     if (problems.length > 0) return void toast.error(t('integrationsCatalog.install.failed', { name }), { description: problems.join('\n') })
     const warning = warnings.find(({ reloadFailed, requiresManualRestart }) => reloadFailed || requiresManualRestart)
     const unapproved = guests.find(guestNeedsApproval)
-    if (unapproved) askForApproval(unapproved)
+    if (unapproved) offerApproval(unapproved)
     if (warning) tellWriteResult(warning, t)
     else if (!unapproved) tellInstalled(entry, directory)
   } finally {

@@ -13,7 +13,7 @@ import { toast } from '../../ui/toast'
 import { ToggleSwitch } from '../../ui/toggle-switch'
 import { ExtensionIcon } from '../places/extension-icon'
 import { reloadGuests } from '../state/guests-store'
-import { askForApproval } from './approval'
+import { askForApproval, offerApproval } from './approval'
 import { RightList } from './approval-dialog'
 import { changeExtension } from './install'
 import { openAccountOf } from './open-account'
@@ -41,7 +41,7 @@ export function ExtensionRow({ guest }: { guest: Guest }) {
     const runtime = captureRuntime()
     const renewed = guestSchema.parse(await changeExtension(id, { method: 'POST', part: '/update' }))
     if (!runtime.isCurrent()) return
-    if (renewed.waiting || guestNeedsApproval(renewed)) askForApproval(renewed)
+    if (renewed.waiting || guestNeedsApproval(renewed)) offerApproval(renewed)
     else toast.success(t('settings.extensions.toast.updated', { name: renewed.name, version: renewed.version ?? '' }))
   })
   const remove = async () => {

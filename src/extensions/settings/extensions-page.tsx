@@ -11,7 +11,7 @@ import { Input } from '../../ui/input'
 import { Placeholder } from '../../ui/placeholder'
 import { toast } from '../../ui/toast'
 import { findGuest, reloadGuests, useGuestsStore } from '../state/guests-store'
-import { askForApproval } from './approval'
+import { offerApproval } from './approval'
 import { ExtensionRow, UnreadableRow } from './extension-row'
 import { checkForUpdates, installExtension, type InstallSource, readInstallSource } from './install'
 
@@ -49,7 +49,7 @@ export function ExtensionsPage() {
     const { guest, replaced } = result
     if (!guest.waiting) toast.success(t(replaced ? 'settings.extensions.toast.reinstalled' : 'settings.extensions.toast.added', { name: guest.name }), { id: noticeId })
     await reloadGuests()
-    if (runtime.isCurrent() && (guest.waiting || guestNeedsApproval(guest))) askForApproval(guest)
+    if (runtime.isCurrent() && (guest.waiting || guestNeedsApproval(guest))) offerApproval(guest)
     return true
   }
 
