@@ -157,7 +157,7 @@ test('the scripts of an agent find each element again, and do what a mouse and k
   expect(await page.evaluate('pressed')).toEqual([0, 1, 2])
 
   // A click that comes too late, or on another page than was meant, is none.
-  const late = [onlyOnPage('pressed.push(9)', 'http://localhost/', 1_000), onlyOnPage('pressed.push(9)', page.url(), -1)]
+  const late = [onlyOnPage('pressed.push(9)', 'http://localhost/', 1_000), onlyOnPage('pressed.push(9)', page.url(), -60_000)]
   for (const script of late) expect(await page.evaluate(script)).toMatchObject({ ok: false })
   expect(await page.evaluate(onlyOnPage('pressed.length', page.url(), 60_000))).toBe(3)
 

@@ -13,12 +13,12 @@ export const applicationRefusal = 'This page is the application that you run in.
 
 /**
  * A view may keep a script until a page has loaded. By then it can be another one, or the agent has been told that nothing came of it.
- * `latest`: in milliseconds from now. Pages sometimes change their calendar, but hardly ever this clock.
+ * `latest`: in milliseconds from now. It counts only when two clocks agree: pages change the one, and the computer's own may be set anew.
  */
 export function onlyOnPage(script: string, address: string, latest: number): string {
   const { origin, pathname, search } = parseUrl(address) ?? {}
   const isThere = `location.origin + location.pathname + location.search === ${JSON.stringify(`${origin}${pathname}${search}`)}`
-  const isInTime = `performance.timeOrigin + performance.now() < ${Date.now() + latest}`
+  const isInTime = `Math.min(Date.now(), performance.timeOrigin + performance.now()) < ${Date.now() + latest}`
   const refuse = (error: string) => JSON.stringify({ ok: false, error })
   const gone = refuse('The tab has gone on to another page since you last looked. Take a new snapshot first.')
   // Of another server: there is more than one on many a machine, and whoever comes from it needs no password.
