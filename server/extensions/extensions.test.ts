@@ -91,6 +91,7 @@ test.each([
   ['a manifest that nobody could write down again', zipPackage({ ...packageFiles('bad'), 'morvalen-extension.json': '['.repeat(50_000) + ']'.repeat(50_000) }), 'invalid-manifest'],
   ['a page that is missing', zipPackage({ ...packageFiles('bad', { contributes: { page: { entry: 'dist/page.html' } } }) }), 'missing-build'],
   ['a newer Morvalen', zipPackage(packageFiles('bad', { more: { hostVersion: '9.0.0' } })), 'host-too-old'],
+  ['an id that every record has', zipPackage(packageFiles('constructor')), 'invalid-manifest'],
   ['an id of ours', zipPackage(packageFiles('files')), 'reserved-id'],
   ['a policy in an origin', zipPackage(packageFiles('bad', { contributes: { capabilities: ['origins'], origins: ["https://a.example; script-src *"] } })), 'invalid-manifest'],
   ['a program without its right', zipPackage(packageFiles('bad', { contributes: { service: { command: ['node'] } } })), 'invalid-manifest'],

@@ -41,7 +41,9 @@ export const capability = z.enum(capabilities)
 export type Capability = z.infer<typeof capability>
 
 const idForm = 'It consists of lower-case letters, digits and "-", such as "my-tides".'
-export const extensionId = z.string().max(64).regex(/^[a-z][a-z0-9-]*$/, idForm)
+/** Such a name is also a key of records, where every one has a "constructor". */
+const plainId = z.string().max(64).regex(/^(?!constructor$)[a-z][a-z0-9-]*$/, idForm)
+export const extensionId = plainId
 
 const pathForm = 'Name a file of the package, such as "pages/panel.html".'
 /** Of a file in the package: below it, and written as in an address. */
@@ -53,7 +55,6 @@ export const packagePath = z
 
 export const extensionName = z.string().trim().min(1).max(80)
 export const shortLabel = z.string().trim().min(1).max(80)
-const ownId = z.string().regex(/^[a-z][a-z0-9-]*$/, idForm).max(64)
 
 /** An address and nothing behind it: it becomes a part of a content policy. */
 export const webOrigin = z.string().max(300).refine((text) => {
@@ -62,7 +63,7 @@ export const webOrigin = z.string().max(300).refine((text) => {
 }, 'An origin is written like "https://example.org".')
 
 export const fileEditor = z.object({
-  id: ownId,
+  id: plainId,
   /** Shown where people choose with what to open a file. */
   label: shortLabel.optional(),
   entry: packagePath,
@@ -72,10 +73,10 @@ export const fileEditor = z.object({
   binary: z.boolean().optional(),
 })
 
-export const extensionCommand = z.object({ name: ownId, description: z.string().trim().max(200).optional() })
+export const extensionCommand = z.object({ name: plainId, description: z.string().trim().max(200).optional() })
 
 export const extensionAction = z.object({
-  id: ownId,
+  id: plainId,
   label: shortLabel,
   /** "open" shows the panel, "background" asks the page in the background. */
   mode: z.enum(['open', 'background']),
@@ -111,7 +112,7 @@ export const extensionIntegration = z.object({
   oauth: z.object({ authorizeUrl: webPage, tokenUrl: webPage, scopes: z.array(z.string().regex(/^[\x21-\x7e]+$/)).max(50).optional() }).optional(),
   /** What answers only to who is signed in. A token that it refuses is not taken. */
   check: servicePath.optional(),
-  settings: z.array(z.object({ id: ownId, label: shortLabel })).max(10).optional(),
+  settings: z.array(z.object({ id: plainId, label: shortLabel })).max(10).optional(),
 })
 
 export const panelPlace = z.object({ dock: z.enum(['left', 'right', 'bottom']).optional(), size: z.number().int().min(100).max(2_000).optional() })

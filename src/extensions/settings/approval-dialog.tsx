@@ -37,7 +37,7 @@ function OpenDialog({ guest }: { guest: Guest }) {
     <Dialog open onOpenChange={(isOpen) => !isOpen && !isBusy && askForApproval(null)}>
       <DialogContent className="max-w-xl">
         <DialogHeader>
-          <DialogTitle>{t('settings.extensions.dialog.approveTitle', { name })}</DialogTitle>
+          <DialogTitle className="wrap-anywhere">{t('settings.extensions.dialog.approveTitle', { name })}</DialogTitle>
           <DialogDescription>{t(waiting ? 'settings.extensions.dialog.updateDescription' : 'settings.extensions.dialog.approveDescription')}</DialogDescription>
         </DialogHeader>
         <RightList ask={ask} approved={waiting && guest.ask} />
@@ -96,7 +96,8 @@ function RightRow({ capability, ask, added }: RightRowProps) {
         <p className="text-meta text-muted-foreground">{t(detail)}</p>
         {list?.(ask).map((entry) => (
           <p key={entry} className="flex flex-wrap items-center gap-x-2">
-            <span dir="ltr" className="text-start font-mono text-meta break-all">{entry}</span>
+            {/* An endless command line pushes no other right out of sight. */}
+            <span dir="ltr" className="max-h-40 overflow-y-auto text-start font-mono text-meta break-all">{entry}</span>
             {added?.includes(entry) && <StatusBadge tone="info">{t('settings.extensions.dialog.newEntry')}</StatusBadge>}
           </p>
         ))}

@@ -65,7 +65,7 @@ export function ExtensionRow({ guest }: { guest: Guest }) {
             {waiting && <StatusBadge tone="info">{t('settings.extensions.update.waiting')}</StatusBadge>}
             {update && <StatusBadge tone="info">{t('settings.extensions.update.badge', { version: update.version })}</StatusBadge>}
           </span>
-          {description && <span className="text-meta text-muted-foreground">{description}</span>}
+          {description && <span className="text-meta wrap-anywhere text-muted-foreground">{description}</span>}
         </button>
         {(needsApproval || waiting) && enabled && (
           <Button variant="outline" size="sm" disabled={isBusy} onClick={() => askForApproval(guest)}>{t('settings.extensions.review')}</Button>
