@@ -12,7 +12,7 @@ import { HttpFailure } from '../http/failure'
 import type { Environment, Log } from '../services'
 import { JsonFile } from '../storage/json-file'
 import { covers, describeManifest, keyOfAsk, type Manifest, manifestSchema, namedFiles, readAsk } from './manifest'
-import { installRefusal, type PackageFile } from './package-source'
+import { installRefusal, manifestMissing, type PackageFile } from './package-source'
 import { isOlder } from './versions'
 
 const source = z.discriminatedUnion('kind', [
@@ -294,7 +294,7 @@ function randomName(): string {
 
 function parseManifestText(files: readonly PackageFile[]): unknown {
   const file = files.find(({ path }) => path === extensionManifestName)
-  if (!file) throw installRefusal('invalid-manifest', `There is no ${extensionManifestName} at the top of this package.`)
+  if (!file) throw manifestMissing()
   let manifest: unknown
   try {
     manifest = JSON.parse(new TextDecoder().decode(file.content))

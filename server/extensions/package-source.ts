@@ -23,11 +23,15 @@ const sentences: Record<InstallFailure['code'], [status: number, sentence: strin
   'clone-failed': [400, 'The repository could not be read.'],
   'clone-auth-failed': [403, 'This repository needs a sign-in.'],
   'extract-failed': [400, 'This archive could not be unpacked.'],
-  'too-large': [413, 'This package is too large.'],
+  'too-large': [413, `This package is too large. It may have ${extensionLimits.files} files and ${extensionLimits.unpackedBytes / 1024 / 1024} MB.`],
 }
 
 export function installRefusal(code: InstallFailure['code'], sentence = sentences[code][1], more: Partial<InstallFailure> = {}): HttpFailure {
   return new HttpFailure(sentences[code][0], sentence, { code, ...more })
+}
+
+export function manifestMissing(): HttpFailure {
+  return installRefusal('invalid-manifest', `There is no ${extensionManifestName} at the top of this package.`)
 }
 
 export async function readSourceFolder(path: string): Promise<PackageFile[]> {
@@ -36,6 +40,8 @@ export async function readSourceFolder(path: string): Promise<PackageFile[]> {
     if (stats.size > extensionLimits.packageBytes) throw installRefusal('too-large')
     return unpack(await readFile(path))
   }
+  // Before everything that somebody may have in a folder is read.
+  if (!(await stat(join(path, extensionManifestName)).catch(() => null))) throw manifestMissing()
   const files: PackageFile[] = []
   let left: number = extensionLimits.unpackedBytes
   async function collect(folder: string, start: string): Promise<void> {
@@ -90,7 +96,7 @@ export async function unpack(archive: Uint8Array): Promise<PackageFile[]> {
   const names = [...unpacked.keys()]
   const manifest = names.filter((name) => basename(name) === extensionManifestName).sort((one, other) => one.length - other.length)[0]
   const root = manifest?.slice(0, -extensionManifestName.length) ?? ''
-  if (root.split('/').length > 2) throw installRefusal('invalid-manifest', `There is no ${extensionManifestName} at the top of this package.`)
+  if (root.split('/').length > 2) throw manifestMissing()
   return names
     .filter((name) => name.startsWith(root) && !name.slice(root.length).split('/').some(isGitFolder))
     .map((name) => ({ path: name.slice(root.length), content: unpacked.get(name)!, isExecutable: false }))

@@ -149,6 +149,7 @@ test.each([
   ['ada/skills', 'https://github.com/ada/skills.git'],
   [' https://example.com/a/b.git ', 'https://example.com/a/b.git'],
   ['git@example.com:a/b.git', 'git@example.com:a/b.git'],
+  ['HTTPS://Example.com/A.git', 'https://Example.com/A.git'],
   ['ada@code.example:b.git', 'ada@code.example:b.git'],
   ['code.example:a/b.git', 'code.example:a/b.git'],
   ['ssh://git@example.com/a/b', 'ssh://git@example.com/a/b'],

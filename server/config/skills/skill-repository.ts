@@ -77,7 +77,8 @@ export function readSource(typed: string): string {
   const isPlain = !/[\s\p{Cc}]/u.test(source)
   if (isPlain && /^\w[\w.-]*\/[\w.-]+$/.test(source)) return `https://github.com/${source.replace(/\.git$/i, '')}.git`
   const { protocol = '', hostname = '' } = (isPlain && parseUrl(source)) || {}
-  if (/^(https|ssh):$/.test(protocol) && /^[a-z0-9[]/i.test(hostname)) return source
+  // Git knows these names in small letters only.
+  if (/^(https|ssh):$/.test(protocol) && /^[a-z0-9[]/i.test(hostname)) return source.replace(/^\w+/, protocol.slice(0, -1))
   if (isPlain && shortAddress.test(source)) return source
   if (isAbsolute(source) && !source.includes('\0')) return pathToFileURL(source).href
   const forms = 'Use owner/repository, an https or ssh address, or a path.'
