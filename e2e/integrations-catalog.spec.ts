@@ -39,6 +39,8 @@ test('integrations are set up in one step, tell what they need, and leave the us
   const supabase = page.getByRole('region', { name: 'Supabase' })
   await supabase.getByLabel('Project ID').fill('harbour')
   await supabase.getByRole('button', { name: 'All integrations' }).click()
+  await expect(catalog.getByRole('searchbox')).toHaveValue('tables')
+  await catalog.getByRole('searchbox').press('Escape')
   await catalog.getByRole('region', { name: 'Featured' }).getByRole('button', { name: /^Supabase/ }).click()
   await supabase.getByLabel('Access token').fill('salt')
   await supabase.getByRole('button', { name: 'Set up' }).click()

@@ -159,7 +159,8 @@ export function createCatalogue<Entry extends Named, ByDirectory extends string,
   async function refresh(directories: readonly (string | null)[] = []): Promise<void> {
     waiting.clear()
     const present = resolveConfigDirectory()
-    const held = directories.filter((directory) => catalogueKey(directory) in store.getState()[byDirectory])
+    // The user's own list is part of that of every folder, and the settings show it while there is no project.
+    const held = [null, ...directories].filter((directory) => catalogueKey(directory) in store.getState()[byDirectory])
     await Promise.all([...new Set([present, ...held])].map((directory) => load(directory, { force: true })))
   }
 

@@ -1,5 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { createFakeServer } from '../../runtime/opencode/test-server'
+import { useProjectsStore } from '../../sessions/projects/projects-store'
+import { tellFollowers } from '../../sync/events/event-followers'
 import { useMcpConfigStore } from './mcp-config-store'
 
 type Server = Record<string, unknown>
@@ -38,4 +40,12 @@ test('a deletion that fails leaves the selection', async () => {
   expect(store().selectedMcpName).toBe('docs')
   expect(await store().deleteMcp('docs', '/shop')).toMatchObject({ ok: true })
   expect(store().selectedMcpName).toBeNull()
+})
+
+test("a server that another window adds shows in the project's list and in the user's own", async () => {
+  useProjectsStore.setState({ projects: [{ id: 'shop', path: '/shop' }], activeProjectId: 'shop' })
+  await store().loadMcpConfigs({ directory: null })
+  stored = [...stored, { name: 'lamps', scope: 'user', type: 'remote', url: 'https://lamps.test' }]
+  tellFollowers({ type: 'mcp.status.changed', properties: { server: 'lamps' } }, '')
+  for (const directory of ['/shop', null]) await expect.poll(() => store().getMcpByName('lamps', directory)).toBeDefined()
 })

@@ -2,6 +2,7 @@ import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
 import { type Catalogue, type CatalogueLists, createCatalogue } from './catalogue-store'
 import { explainFailure } from '../../sessions/describe-failure'
+import { followEvent } from '../../sync/events/event-followers'
 import { directoryOrDefault } from '../default-directory'
 import { requestConfigList } from '../config-requests'
 import { type ConfigWriteResult, writeConfiguration } from '../config-writes'
@@ -124,3 +125,6 @@ export const { whyFailed: whyMcpConfigsFailed } = catalogue
 export async function refreshMcpConfigs(directories?: readonly Directory[]): Promise<void> {
   if (Object.keys(useMcpConfigStore.getState().serversByDirectory).length > 0) await catalogue.refresh(directories)
 }
+
+// Another window may have added or removed the server: OpenCode doesn't always tell of the file itself.
+followEvent('mcp.status.changed', (_change, directory) => void refreshMcpConfigs([directory]))

@@ -179,4 +179,7 @@ registerRuntimeReset('mcp-status', () => {
   freshChecks.clear()
   useMcpStatusStore.setState(nothingKnown)
 })
-followEvent('mcp.status.changed', (_change, directory) => void useMcpStatusStore.getState().refreshIfHeld(directory))
+// Without a folder it concerns them all: then what the window shows counts.
+followEvent('mcp.status.changed', (_change, directory) => {
+  void useMcpStatusStore.getState().refreshIfHeld(directory || resolveRefreshDirectory())
+})

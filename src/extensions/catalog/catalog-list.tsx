@@ -1,4 +1,3 @@
-import { useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { Translate } from '../../i18n/translate'
 import { Icon } from '../../ui/icons/icon'
@@ -14,12 +13,21 @@ import type { EntryState } from './entry-state'
 import { EntryStatus, type StatusOfServers } from './entry-status'
 import { installCatalogParts } from './install-entry'
 
-type CatalogListProps = { stateOf(entry: CatalogEntry): EntryState; servers: StatusOfServers; directory: string | null }
+type Choice = { query: string; category: CatalogCategory | 'all' }
 
-export function CatalogList({ stateOf, servers, directory }: CatalogListProps) {
+export const showsAll: Choice = { query: '', category: 'all' }
+
+type CatalogListProps = {
+  choice: Choice
+  onChoose(choice: Choice): void
+  stateOf(entry: CatalogEntry): EntryState
+  servers: StatusOfServers
+  directory: string | null
+}
+
+export function CatalogList({ choice, onChoose, stateOf, servers, directory }: CatalogListProps) {
   const { t } = useI18n()
-  const [query, setQuery] = useState('')
-  const [category, setCategory] = useState<CatalogCategory | 'all'>('all')
+  const { query, category } = choice
   const wanted = query.trim()
   const shown = catalogEntries.filter((entry) => (category === 'all' || entry.categories.includes(category)) && matches(entry, wanted, t))
   const featured = wanted === '' && category === 'all' ? featuredEntries.flatMap((id) => catalogEntries.filter((entry) => entry.id === id)) : []
@@ -33,12 +41,12 @@ export function CatalogList({ stateOf, servers, directory }: CatalogListProps) {
     <>
       <p className="mb-4 text-muted-foreground">{t('integrationsCatalog.page.description')}</p>
       <div className="flex flex-wrap items-center gap-2">
-        <SearchInput value={query} label={t('integrationsCatalog.search')} className="min-w-48 flex-1" onValueChange={setQuery} />
+        <SearchInput value={query} label={t('integrationsCatalog.search')} className="min-w-48 flex-1" onValueChange={(query) => onChoose({ ...choice, query })} />
         <SettingsSegmentedControl
           aria-label={t('integrationsCatalog.info.category')}
           value={category}
           options={(['all', ...catalogCategories] as const).map((value) => ({ value, label: t(`integrationsCatalog.category.${value}`) }))}
-          onChange={setCategory}
+          onChange={(category) => onChoose({ ...choice, category })}
         />
       </div>
       {shown.length === 0 && <p role="status" className="pt-7 text-muted-foreground">{t('integrationsCatalog.empty.noMatches', { query: wanted })}</p>}

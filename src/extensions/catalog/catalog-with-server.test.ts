@@ -13,6 +13,7 @@ import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { installTestNetwork, openTestServer, openWindow, type TestServer, type TestWindow, useServer } from '../../sync/test-window'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { useUIStore } from '../../shell/ui-store'
+import { toast } from '../../ui/toast'
 import { useApprovalRequest } from '../settings/approval'
 import { reloadGuests, useGuestsStore } from '../state/guests-store'
 import type { CatalogEntry } from './catalog-entry'
@@ -102,4 +103,14 @@ test('all that an entry consists of is set up at once after one question, and re
   await uninstallCatalogEntry(lamps, (await readState()).parts, server.project)
   expect(await readFound()).toEqual([null, null, 'taken', null, null])
   expect(existsSync(join(server.project, '.opencode/skills/clean-lamps/SKILL.md'))).toBe(true)
+}, 60_000)
+
+test('a skill that the user has written meanwhile stays theirs, and nobody is told that the other one is there', async () => {
+  vi.spyOn(confirmQuestion, 'ask').mockResolvedValue(true)
+  const tell = vi.spyOn(toast, 'error')
+  const entry = { ...lamps, components: lamps.components.filter(({ kind }) => kind === 'skill').slice(0, 1) }
+  const parts = entry.components.map((component) => ({ component, found: null }))
+  await useSkillsStore.getState().createSkill({ name: 'trim-lamps', description: 'Mine', instructions: 'Mine', scope: 'user' }, server.project)
+  await installCatalogParts(entry, parts, server.project)
+  expect(tell).toHaveBeenCalledWith(expect.anything(), { description: expect.stringContaining('trim-lamps') })
 }, 60_000)

@@ -93,6 +93,9 @@ async function installSkills(skills: readonly CatalogSkill[], directory: string 
   const request = { source: skills[0]!.source, scope: 'user', selections, conflictPolicy: 'skipAll' } as const
   const answer = await useSkillsCatalogStore.getState().installSkills(request, { directory })
   if (!answer.ok) throw new Error(answer.error.message)
+  // The user's own of the same name stay as they are.
+  const skipped = answer.skipped.map(({ skillName }) => skillName)
+  if (skipped.length > 0) throw new Error(t('settings.skills.catalog.installSkill.toast.skipped', { skills: skipped.join(', ') }))
 }
 
 /** What will run or be followed unseen. A server elsewhere is neither. */

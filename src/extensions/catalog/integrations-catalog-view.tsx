@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { PageProblem } from '../../kit/settings/page-problem'
 import { useSettingsDirectory } from '../../settings/agent/kit/settings-directory'
@@ -6,7 +7,7 @@ import { FullPage } from '../../ui/full-page'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { catalogEntries } from './catalog-entries'
 import type { CatalogEntry } from './catalog-entry'
-import { CatalogList } from './catalog-list'
+import { CatalogList, showsAll } from './catalog-list'
 import { useCatalogStore } from './catalog-store'
 import { EntryPage } from './entry-page'
 import { readEntryState } from './entry-state'
@@ -19,6 +20,8 @@ export function IntegrationsCatalogView() {
   const { t } = useI18n()
   const directory = useSettingsDirectory()
   const openId = useCatalogStore((state) => state.openId)
+  // Whoever comes back from an entry finds the list as they left it.
+  const [choice, setChoice] = useState(showsAll)
   const { setUp, isWhole, hasFailed, problem, onRetry, ...servers } = useSetUp(directory)
   const stateOf = (entry: CatalogEntry) => readEntryState(entry, setUp, isWhole)
   const open = catalogEntries.find(({ id }) => id === openId)
@@ -35,7 +38,7 @@ export function IntegrationsCatalogView() {
           {hasFailed && <PageProblem text={problem ?? t('integrationsCatalog.page.serversUnread')} onRetry={onRetry} />}
           {open
             ? <EntryPage entry={open} state={stateOf(open)} servers={servers} directory={directory} />
-            : <CatalogList stateOf={stateOf} servers={servers} directory={directory} />}
+            : <CatalogList choice={choice} onChoose={setChoice} stateOf={stateOf} servers={servers} directory={directory} />}
         </div>
       </ScrollableOverlay>
     </FullPage>
