@@ -9,6 +9,8 @@ export const spaces = {
   'spaces.page.emptyTitle': 'No spaces yet',
   'spaces.page.empty': 'In a space an agent works on a copy of this project, apart from your machine. You decide what it reaches, and what comes back.',
 
+  'spaces.off.refused': 'This chat works in an isolated space, and those are switched off.',
+  'spaces.off.openSettings': 'Open the settings',
   'spaces.ready': 'The space “{name}” is ready.',
   'spaces.new.gone': 'The space could not be made.',
   'spaces.new.making': 'Making the space “{name}”',

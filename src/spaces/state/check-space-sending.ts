@@ -1,12 +1,27 @@
 import { spaceDirectory, spaceIdOfDirectory } from '../../contract/space-folders'
 import { translateNow } from '../../i18n/translate-now'
+import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useDeletedSpaces } from '../../sessions/spaces/deleted-spaces'
+import { useUIStore } from '../../shell/ui-store'
 import { toast } from '../../ui/toast'
 import { explainUnreachable } from './explain-unreachable'
 import { runSpaceAction } from './space-actions'
 import { isDraftAwaiting } from './start-in-new-space'
 import { hasNoModel } from './space-models'
 import { openSpaceDialog, useSpacesStore } from './spaces-store'
+
+/** Whoever opens an old chat may not know any more that it works in a space. */
+export function refuseWhileOff(directory: string): boolean {
+  // At the start of a window nobody knows yet what is switched on.
+  if (spaceIdOfDirectory(directory) === null || !useProjectsStore.getState().hasServerSnapshot) return false
+  const openSettings = () => {
+    const { setSettingsPage, setSettingsDialogOpen } = useUIStore.getState()
+    setSettingsPage('isolated-spaces')
+    setSettingsDialogOpen(true)
+  }
+  toast.error(translateNow('spaces.off.refused'), { action: { label: translateNow('spaces.off.openSettings'), onClick: openSettings } })
+  return true
+}
 
 /** Whether a message could reach nobody in this folder, because its space doesn't run. Says so, with the way out. */
 export function refuseInStillSpace(directory: string): boolean {

@@ -16,7 +16,7 @@ import { catchUpWithSessions } from '../../sync/activity/session-catch-up'
 import { followSpaces, followStream } from '../../sync/events/event-followers'
 import { usePermissionStore } from '../../sync/requests/permission-store'
 import { toast } from '../../ui/toast'
-import { refuseInStillSpace } from './check-space-sending'
+import { refuseInStillSpace, refuseWhileOff } from './check-space-sending'
 import { tellOfInterruptedWriting } from './interrupted-writing'
 import { isDraftAwaiting } from './start-in-new-space'
 import { openSpaceDialog, refreshSpaces, useSpacesStore } from './spaces-store'
@@ -25,7 +25,7 @@ import { openSpaceDialog, refreshSpaces, useSpacesStore } from './spaces-store'
 export function SpaceFollower() {
   const isEnabled = useUIStore((state) => state.isolatedSpacesEnabled)
   useEffect(() => {
-    if (!isEnabled) return undefined
+    if (!isEnabled) return enterSendCheck(refuseWhileOff)
     void readSpaces()
     void refreshDeletedSpaces()
     const stops = [
