@@ -3,8 +3,6 @@ import { useMcpConfigStore } from '../../../config/catalogues/mcp-config-store'
 import type { McpServerConfig, McpServerDraft } from '../../../config/catalogues/mcp-servers'
 import type { McpServerStatus } from '../../../config/catalogues/mcp-status-store'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { useLayoutViews } from '../../../shell/layout-views'
-import { useUIStore } from '../../../shell/ui-store'
 import { Button } from '../../../ui/button'
 import { SettingsPageFrame } from '../../../kit/settings/page-frame'
 import { ChangesForm } from '../kit/editing/changes-form'
@@ -29,7 +27,6 @@ export function McpServerPage() {
   const { servers, statusOf, statusError, isLoading } = useMcpServers(directory)
   const selected = useMcpConfigStore((state) => state.selectedMcpName)
   const draft = useMcpConfigStore((state) => state.mcpDraft)
-  const hasCatalog = useLayoutViews(({ pages }) => pages.isIntegrationsCatalogOpen !== undefined)
   if (selected === draftName && draft) return <NewServer draft={draft as McpServerDraft} servers={servers} directory={directory} />
   const server = servers.find(({ name }) => name === selected)
   if (server) {
@@ -45,15 +42,8 @@ export function McpServerPage() {
       description={t(hasServers ? 'settings.mcp.page.chooseHint' : 'settings.mcp.grid.emptyHint')}
     >
       <Button variant="outline" size="sm" onClick={startMcpDraft}>{t('settings.mcp.sidebar.actions.addServerTitle')}</Button>
-      {hasCatalog && <Button variant="ghost" size="sm" onClick={browseCatalog}>{t('integrationsCatalog.page.browse')}</Button>}
     </EmptyPage>
   )
-}
-
-function browseCatalog(): void {
-  const { setSettingsDialogOpen, setIntegrationsCatalogOpen } = useUIStore.getState()
-  setSettingsDialogOpen(false)
-  setIntegrationsCatalogOpen(true)
 }
 
 type NewServerProps = { draft: McpServerDraft; servers: readonly McpServerConfig[]; directory: string | null }
