@@ -25,7 +25,7 @@ beforeEach(async () => {
   inSpace = await new TestOpenCode().start()
   own.answer('GET /api/session', { data: [session('a', places.own)], cursor: {} })
   own.answer('GET /api/session/active', { data: { a: { type: 'running' } } })
-  inSpace.answer('GET /api/session', { data: [session('b', places.space), session('forged', '/etc'), session('odd', places.space, { title: 5 })], cursor: {} })
+  inSpace.answer('GET /api/session', { data: [session('b', places.space), session('forged', '/etc'), session('odd', places.space, { title: 5 }), session('endless', places.space, { title: 'a'.repeat(1e6) })], cursor: {} })
   inSpace.answer('GET /api/session/active', { data: { b: { type: 'running' }, a: { type: 'running' } } })
   joined = new JoinedLink(connect(own), log)
   await joined.waitUntilReady(5_000)

@@ -285,7 +285,7 @@ async function directoryInBody(pathname: string, body: RequestInit['body']): Pro
 /** What lists of sessions are sorted, searched and drawn by: one wrong record would take all of them from the user. */
 const sessionRecord = z.object({
   id: z.string(),
-  title: z.string().nullish(),
+  title: z.string().max(10_000).nullish(),
   parentID: z.string().nullish(),
   location: z.object({ directory: z.string() }),
   time: z.object({ created: z.number(), updated: z.number() }).optional(),
