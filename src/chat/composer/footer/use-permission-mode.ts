@@ -7,17 +7,10 @@ import { translateNow } from '../../../i18n/translate-now'
 import { useShortcutActions } from '../../../shell/shortcuts/use-shortcut-actions'
 import { useUIStore } from '../../../shell/ui-store'
 import { usePermissionStore } from '../../../sync/requests/permission-store'
-import type { IconName } from '../../../ui/icons/icon'
 import { say } from '../../../ui/say'
 import { changeStartingMode } from '../../outbox/outbox'
 import { resolveNewSessionPermissionMode, setSessionPermissionMode } from '../../../kit/pickers/permission-modes'
 import type { ComposerTarget } from '../composer-types'
-
-export const permissionModeIcons: Record<PermissionMode, { icon: IconName; color?: string }> = {
-  ask: { icon: 'shield-user' },
-  safety: { icon: 'shield-star', color: 'text-success' },
-  auto: { icon: 'shield-check', color: 'text-info' },
-}
 
 /**
  * A session that is still to be made, of a draft or a side question, takes the mode along. `openList`: also the shortcut only shows

@@ -1,5 +1,5 @@
 import { useId } from 'react'
-import { permissionModeIcons } from '../../../chat/composer/footer/use-permission-mode'
+import { PermissionModeIcon } from '../../../chat/composer/footer/permission-mode-icon'
 import { useAgentsStore } from '../../../config/catalogues/agents-store'
 import { useConfigStore } from '../../../config/config-store'
 import { useKeshBlockedByEnterprise } from '../../../config/enterprise-policy-store'
@@ -8,7 +8,6 @@ import { useSafetyModeAvailability } from '../../../config/models/safety-mode'
 import type { PermissionMode } from '../../../contract/permissions'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { useUIStore } from '../../../shell/ui-store'
-import { Icon } from '../../../ui/icons/icon'
 import { LinkButton } from '../../../ui/link-button'
 import { SettingsSegmentedControl } from '../../../ui/settings/settings-segmented-control'
 import { ToggleSwitch } from '../../../ui/toggle-switch'
@@ -100,10 +99,9 @@ function PermissionModeRow() {
 
 function PermissionModeName({ mode }: { mode: PermissionMode }) {
   const { t } = useI18n()
-  const { icon, color } = permissionModeIcons[mode]
   return (
     <>
-      <Icon name={icon} className={color} />
+      <PermissionModeIcon mode={mode} />
       {t(`settings.sessions.permissions.mode.${mode}`)}
     </>
   )
