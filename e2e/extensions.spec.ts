@@ -228,7 +228,9 @@ async function expectNothingFor(workspace: Workspace, { page, context, expectedE
   server.close()
 }
 
-test('a new version leaves alone what somebody has typed, and one that asks for more waits until that is seen and approved', async ({ page, workspace }) => {
+test('a new version leaves alone what somebody has typed, and one that asks for more waits until that is seen and approved', async ({
+  page, workspace, expectedErrors,
+}) => {
   const folder = join(workspace.home, 'ledger')
   const write = async (version: string, origins: string[]) => {
     await mkdir(folder, { recursive: true })
@@ -261,6 +263,14 @@ test('a new version leaves alone what somebody has typed, and one that asks for 
   const added = question.getByRole('region', { name: 'New in this version' })
   await expect(added).toContainText('https://two.exampleNew')
   await expect(added).not.toContainText('See and start sessions')
+  // Nobody approves what came after they had looked.
+  expectedErrors.push(/409/)
+  await write('1.2.0', ['https://one.example', 'https://two.example', 'https://three.example'])
+  await update()
+  await question.getByRole('button', { name: 'Approve' }).click()
+  await expect(question).toBeHidden()
+  await page.getByRole('button', { name: 'Review' }).click()
+  await expect(added).toContainText('https://three.example')
   await question.getByRole('button', { name: 'Approve' }).click()
   await expect(question).toBeHidden()
 

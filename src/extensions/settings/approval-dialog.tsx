@@ -6,7 +6,7 @@ import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { Icon } from '../../ui/icons/icon'
 import { toast } from '../../ui/toast'
-import { reloadGuests } from '../state/guests-store'
+import { findGuest, reloadGuests } from '../state/guests-store'
 import { askForApproval, useApprovalRequest } from './approval'
 import { changeExtension } from './install'
 import { rights } from './rights'
@@ -32,6 +32,10 @@ function OpenDialog({ guest }: { guest: Guest }) {
       setBusy(false)
     }
     await reloadGuests()
+    // It may ask for something else by now: that has to be looked at first.
+    const present = findGuest(id)
+    const isOutdated = (present?.waiting ?? present)?.askKey !== askKey
+    if (isOutdated && useApprovalRequest.getState().guest === guest) askForApproval(null)
   }
   return (
     <Dialog open onOpenChange={(isOpen) => !isOpen && !isBusy && askForApproval(null)}>
