@@ -18,7 +18,7 @@ import { describeServer } from './install-entry'
 /** One of the things that an entry consists of: what it is called, where it comes from, and the way to its settings once it is there. */
 export function ComponentRow({ entry, part: { component, found } }: { entry: CatalogEntry; part: CatalogPart }) {
   const { t } = useI18n()
-  const { name, detail, page } = describe(entry, component)
+  const { name, detail, page } = describeComponent(entry, component)
   const isThere = found !== null && found !== 'taken'
   const written = isThere && found.kind === 'mcp' ? describeServer(found.server) : detail
   return (
@@ -33,7 +33,7 @@ export function ComponentRow({ entry, part: { component, found } }: { entry: Cat
   )
 }
 
-function describe({ id, name }: CatalogEntry, component: CatalogComponent): { name: string; detail: string; page: string | null } {
+export function describeComponent({ id, name }: CatalogEntry, component: CatalogComponent): { name: string; detail: string; page: string | null } {
   if (component.kind === 'mcp') return { name, detail: describeServer(buildCatalogMcpForm(id, component, noAnswers)), page: null }
   if (component.kind === 'skill') {
     const { source, subpath } = component

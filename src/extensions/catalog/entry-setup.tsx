@@ -9,6 +9,7 @@ import { Spinner } from '../../ui/spinner'
 import type { CatalogEntry } from './catalog-entry'
 import { catalogInputsComplete, noAnswers } from './catalog-servers'
 import { changeAnswers, useCatalogStore } from './catalog-store'
+import { describeComponent } from './component-row'
 import type { CatalogPart } from './entry-state'
 import { installCatalogParts } from './install-entry'
 
@@ -68,7 +69,9 @@ export function EntrySetup({ entry, missing, directory }: EntrySetupProps) {
         </div>
       )}
       <div className="flex flex-wrap items-center justify-end gap-x-6 gap-y-3">
-        <p className="min-w-0 flex-[1_1_14rem] text-meta text-muted-foreground">{server && t(`integrationsCatalog.note.${server.type}`)}</p>
+        <p className="min-w-0 flex-[1_1_14rem] text-meta text-muted-foreground">
+          {server ? t(`integrationsCatalog.note.${server.type}`) : missing.map(({ component }) => describeComponent(entry, component).name).join(', ')}
+        </p>
         <Button type="submit" disabled={installingId !== null || !isReady}>
           {isInstalling && <Spinner className="size-3.5" />}
           {t(isInstalling ? 'integrationsCatalog.action.installing' : 'integrationsCatalog.action.install')}
