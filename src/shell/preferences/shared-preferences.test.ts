@@ -145,19 +145,25 @@ test('single values are written for those who read them directly, and removed wi
   expect([left, browser.values.has('morvalen.mobileKeyboardMode')]).toEqual([[], false])
 })
 
-test('what agents may do and what is cleared up holds for one server alone', async () => {
-  records.one = { permissionDefaultMode: 'auto', autoDeleteEnabled: true, fileEditorKeymap: 'vim' }
+test('what agents may do, what is cleared up and who reads texts holds for one server alone', async () => {
+  records.one = { permissionDefaultMode: 'auto', autoDeleteEnabled: true, fileEditorKeymap: 'vim', openaiCompatibleUrl: 'http://voice.one' }
   const page = await openPage()
+  let readingAddress = ''
+  const { registerSettingBinding } = await import('../../runtime/settings/setting-bindings')
+  registerSettingBinding('openaiCompatibleUrl', { read: () => readingAddress, write: (address) => void (readingAddress = address) })
   page.startSettingsAutoSave()
   const stopResets = (await import('../../runtime/switch-reset')).installRuntimeSwitchReset()
   await page.synchronise()
-  const read = () => [page.store.getState().permissionDefaultMode, page.store.getState().autoDeleteEnabled, page.store.getState().fileEditorKeymap]
-  expect(read()).toEqual(['auto', true, 'vim'])
+  const read = () => {
+    const { permissionDefaultMode, autoDeleteEnabled, fileEditorKeymap } = page.store.getState()
+    return [permissionDefaultMode, autoDeleteEnabled, readingAddress, fileEditorKeymap]
+  }
+  expect(read()).toEqual(['auto', true, 'http://voice.one', 'vim'])
   page.switchTo('two')
-  expect(read()).toEqual(['ask', false, 'vim'])
+  expect(read()).toEqual(['ask', false, '', 'vim'])
   await page.synchronise()
   stopResets()
-  expect([read(), sent]).toEqual([['ask', false, 'vim'], []])
+  expect([read(), sent]).toEqual([['ask', false, '', 'vim'], []])
 
   page.switchTo('one')
   await page.synchronise()

@@ -1,4 +1,4 @@
-import { settings, type SettingsRecord, type SettingValue } from '../../contract/settings'
+import { type SettingKey, settings, type SettingsRecord, type SettingValue } from '../../contract/settings'
 import { isDesktopShell, isPhoneShell } from '../../runtime/platform'
 
 /** The keys of the settings record that the interface store holds under the same names. */
@@ -39,14 +39,16 @@ export const uiSettingKeys = [
 export type UISettingKey = (typeof uiSettingKeys)[number]
 
 /**
- * What agents of a server may do, and what is cleared up there. It holds for that server alone: a window takes it along neither to another
- * one nor to its next start, and a server that says nothing of it has the initial values.
+ * What agents of a server may do, what is cleared up there, and which services it sends texts and recordings to. It holds for that server
+ * alone: a window takes it along neither to another one nor to its next start, and a server that says nothing of it has the initial values.
  */
-const keysOfOneServer: readonly UISettingKey[] = [
+const keysOfOneServer: readonly SettingKey[] = [
   'permissionDefaultMode', 'autoDeleteEnabled', 'sessionRetentionOnlyArchived', 'autoDeleteAfterDays', 'sessionRetentionAction',
   'mergedWorktreeCleanupEnabled', 'terminalShell', 'terminalLoginShells', 'reportUsage', 'browserProvider',
   'agentControlToolEnabled', 'agentWebToolEnabled', 'agentNotifyToolEnabled', 'agentRenderToolEnabled', 'agentKnowledgeToolEnabled',
   'agentMemoryToolEnabled', 'agentToolsCodeMode',
+  'sttProvider', 'sttServerUrl', 'sttModel', 'sttLocalModel', 'sttLanguage', 'voiceProvider', 'openaiCompatibleUrl',
+  'openaiCompatibleVoice', 'openaiCompatibleTtsModel', 'openaiVoice', 'sayVoice', 'localTtsModelId', 'localTtsVoiceId',
 ]
 
 export const initialSettingsOfServer: SettingsRecord = Object.fromEntries(keysOfOneServer.map((key) => [key, settings[key].initial]))
