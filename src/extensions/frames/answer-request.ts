@@ -22,6 +22,7 @@ import { loadPackageFile } from '../embedding/load-package-file'
 import { closePopover, noteActivity, openPopover, usePopover } from '../popovers/open-popover'
 import { attachItem, findShownComposer, sendPrompt, writeIntoComposer } from '../services/composer'
 import { linkExtensionItem } from '../services/link-item'
+import { mostInAMinute } from '../services/most-in-a-minute'
 import { openExtensionCommit } from '../services/open-commit'
 import { followShells, readShellOutput, readShellsSnapshot, stopShell } from '../services/shells'
 import { signInFor } from '../services/sign-in'
@@ -62,11 +63,14 @@ type Answer<Type extends RequestType> = {
 }
 
 const mostSubscriptions = 32
+/** Whoever closes one is rid of it. */
+const noteToast = mostInAMinute(30, 'show 30 notices')
 /** In bytes, as for a page with all that it names. */
 const largestFile = 32 * 1024 * 1024
 
 const answers: { [Type in RequestType]: Answer<Type> } = {
   toast: { run: ({ kind, message, copy, persistent }, { guestId }) => {
+    noteToast(guestId)
     const text = copy === true ? message : copy ? copy.text : null
     toast[kind](message, {
       // One at a time: a page can't bury the window under them.

@@ -85,6 +85,10 @@ export function linkFrame(element: HTMLIFrameElement, options: LinkOptions): Fra
   }, lookEvery)
 
   const isThereByTab = followTabEntry(element, stopped.signal)
+  // One that hangs right after a click never tells of it.
+  window.addEventListener('blur', () => setTimeout(() => {
+    if (document.activeElement === element) own.busySince = Date.now()
+  }), { signal: stopped.signal })
 
   const explained = new Set<string>()
   /** Whoever writes an extension would otherwise wait for an answer and never learn why none comes. */
@@ -112,7 +116,8 @@ export function linkFrame(element: HTMLIFrameElement, options: LinkOptions): Fra
     const { data } = event
     if (!isRecord(data)) return
     own.missed = 0
-    if (data.isByUser === true) own.busySince = Date.now()
+    // Others may still count as just used while somebody is in this one, or in none.
+    if (data.isByUser === true && document.activeElement === element) own.busySince = Date.now()
     if (data.type === 'mv-said') void hear(data.message, data.isByUser === true || (data.isActive === true && isThereByTab()))
     else if (data.type === 'mv-activity') askers.shift()?.({ isActive: data.isByUser === true, isHovered: data.isHovered === true })
     else if (data.type === 'mv-page-loaded') {

@@ -15,17 +15,10 @@ import { openInChat } from '../../shell/show-chat'
 import { toast } from '../../ui/toast'
 import { ExtensionHostError, type RequestPayload } from '../frames/frame-messages'
 import { linkedWorkOf } from './link-item'
+import { mostInAMinute } from './most-in-a-minute'
 
-/** Within a minute. No user follows more, and each may cost money. */
-const mostStarts = 20
-const startsWithin = 60_000
-const lastStarts = new Map<string, readonly number[]>()
-
-function noteStart(guestId: string): void {
-  const recent = (lastStarts.get(guestId) ?? []).filter((at) => at > Date.now() - startsWithin)
-  if (recent.length >= mostStarts) throw new ExtensionHostError('HOST_REJECTED', `An extension can start at most ${mostStarts} sessions a minute.`)
-  lastStarts.set(guestId, [...recent, Date.now()])
-}
+/** Each may cost money. */
+const noteStart = mostInAMinute(20, 'start 20 sessions')
 
 type StartedSession = { sessionId: string; directory: string; sent: 'sent' | 'skipped' }
 
