@@ -4,7 +4,7 @@ import type { FileVersion } from '../../contract/files'
 import { translateNow } from '../../i18n/translate-now'
 import { accessTo, getFilesApi } from '../../kit/files/files-api'
 import type { OpenFile } from '../../kit/files/open-file'
-import { changeRecords, deleteRecords, readRecords } from '../../runtime/draft-database'
+import { changeRecords, readRecords } from '../../runtime/draft-database'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { isFileSystemError } from '../../runtime/files/files-api'
 import { runtimeFetch } from '../../runtime/request'
@@ -29,7 +29,7 @@ export type BinaryDraft = EditableFile<Bytes> & {
   discard(): () => void
 }
 
-type Kept = { id: 'bytes'; bytes: Bytes; version?: FileVersion }
+type Kept = { id: string; keptAt: number; bytes: Bytes; version?: FileVersion }
 
 /** A file that is no text, while an extension edits it. What is not saved stays in this browser, and outlives page and window. */
 export function createBinaryDraft(directory: string, path: string, file: OpenFile): BinaryDraft {
@@ -38,13 +38,20 @@ export function createBinaryDraft(directory: string, path: string, file: OpenFil
   const store = createStore<BinaryDraftState>(() => ({ bytes: null, isUnsaved: false, obstacle: null }))
   /** What the bytes were made from. */
   let version: FileVersion | undefined
+  /** Windows that have the same file open keep their bytes apart. */
+  const id = crypto.randomUUID()
+  /** Of the bytes that this one goes on with: a window left them behind, or still has them. */
+  let takenOver: string[] = []
+
+  async function open(): Promise<void> {
+    const [kept] = (await readRecords<Kept>(owner)).toSorted((one, other) => other.keptAt - one.keptAt)
+    if (!kept) return load()
+    version = kept.version
+    takenOver = [kept.id]
+    store.setState({ bytes: kept.bytes, isUnsaved: true, obstacle: null })
+  }
 
   async function load(): Promise<void> {
-    const [kept] = await readRecords<Kept>(owner)
-    if (kept) {
-      version = kept.version
-      return store.setState({ bytes: kept.bytes, isUnsaved: true, obstacle: null })
-    }
     const found = file.store.getState().version
     if (found && found.size > extensionLimits.fileBytes) return store.setState({ message: translateNow('filesView.fileEditor.tooLarge') })
     try {
@@ -61,8 +68,14 @@ export function createBinaryDraft(directory: string, path: string, file: OpenFil
 
   function change(bytes: Bytes): void {
     store.setState({ bytes, isUnsaved: true })
-    const kept: Kept = { id: 'bytes', bytes, version }
-    void changeRecords(owner, [kept])
+    const kept: Kept = { id, keptAt: Date.now(), bytes, version }
+    void changeRecords(owner, [kept], takenOver)
+    takenOver = []
+  }
+
+  async function forgetKept(): Promise<void> {
+    await changeRecords(owner, [], [id, ...takenOver])
+    takenOver = []
   }
 
   async function save({ overwrite = false } = {}): Promise<boolean> {
@@ -73,7 +86,7 @@ export function createBinaryDraft(directory: string, path: string, file: OpenFil
       version = saved.version
       if (store.getState().bytes === bytes) {
         store.setState({ isUnsaved: false, obstacle: null, message: undefined })
-        await deleteRecords(owner)
+        await forgetKept()
       } else change(store.getState().bytes!)
       void file.check()
       return true
@@ -89,7 +102,7 @@ export function createBinaryDraft(directory: string, path: string, file: OpenFil
     read: () => store.getState().bytes,
     subscribe: (listener) => store.subscribe(listener),
     open() {
-      void load()
+      void open()
       // The agent may write it meanwhile. Unsaved bytes stay, and the next save finds that out.
       return file.store.subscribe((next, before) => {
         const isOwn = next.version?.mtimeMs === version?.mtimeMs && next.version?.size === version?.size
@@ -100,7 +113,7 @@ export function createBinaryDraft(directory: string, path: string, file: OpenFil
       const { bytes } = store.getState()
       const madeFrom = version
       store.setState({ isUnsaved: false, obstacle: null })
-      void deleteRecords(owner).then(load)
+      void forgetKept().then(load)
       return () => {
         if (!bytes || !runtime.isCurrent()) return
         // The file may have changed since, which the next save has to find out.
