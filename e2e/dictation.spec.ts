@@ -669,10 +669,12 @@ test('a draft of another project has nothing of a message that waits for its wor
   await expect(chat.field).toHaveText('Another')
 })
 
-test('a message that waits for its words outlives a crash whole, and is never sent by itself', async ({ context, workspace }) => {
+test('a message that waits for its words outlives a crash whole, and is never sent by itself', async ({ browser, workspace }) => {
   await writeFile(join(workspace.project, 'flour.txt'), 'rye\n')
   await workspace.saveSettings(ownService())
   const session = await workspace.agent.createSession()
+  // The next test would wait for the crashed page in the context that all tests share.
+  const context = await browser.newContext({ baseURL: workspace.address })
   const page = await context.newPage()
   const chat = await openChat(page)
   await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Changes' }).click()
@@ -700,6 +702,7 @@ test('a message that waits for its words outlives a crash whole, and is never se
   await expectAll(next)
   await expect(nextPage.getByText('The words are in the draft')).toBeVisible()
   expect(await readAllPrompts(workspace.agent)).toEqual([[workspace.project]])
+  await context.close()
 })
 
 test('nobody is recorded behind a page: its words come, and the next recording shows the chat', async ({ page, workspace }) => {
