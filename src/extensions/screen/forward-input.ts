@@ -53,13 +53,19 @@ export function forwardInput({ area, canvas, field, isReady, isDriving, send }: 
     return { x: Math.round(((clientX - left) / width) * canvas.width), y: Math.round(((clientY - top) / height) * canvas.height) }
   }
 
+  /** On a device without keys of its own, the keyboard would come up with each touch of the field. */
+  function focusForInput(): void {
+    const receiver = matchMedia('(pointer: coarse)').matches ? area : field
+    receiver.focus({ preventScroll: true })
+  }
+
   function point(event: PointerEvent, action: 'down' | 'move' | 'up'): void {
     const place = placeOf(event)
     if (!place || (action === 'move' && event.buttons === 0 && !isDriving())) return
     event.preventDefault()
     if (action === 'down') {
       // A keyboard on the screen stays where it is.
-      if (document.activeElement !== field) area.focus({ preventScroll: true })
+      if (document.activeElement !== field) focusForInput()
       canvas.setPointerCapture(event.pointerId)
     }
     const button = action === 'move' ? -1 : Math.max(0, event.button)
@@ -150,8 +156,7 @@ export function forwardInput({ area, canvas, field, isReady, isDriving, send }: 
     add(...held.release())
     flush()
   }
-  // On a device without keys of its own, the keyboard would come up with each touch.
-  area.addEventListener('focus', () => !matchMedia('(pointer: coarse)').matches && field.focus({ preventScroll: true }), { signal })
+  area.addEventListener('focus', focusForInput, { signal })
   area.addEventListener('focusout', ({ relatedTarget }) => !area.contains(relatedTarget as Node | null) && letGo(), { signal })
 
   return () => {
