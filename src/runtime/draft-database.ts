@@ -3,11 +3,12 @@
 
 const storeName = 'records'
 
+let factory = globalThis.indexedDB as IDBFactory | undefined
 let opening: Promise<IDBDatabase> | undefined
 
 function open(): Promise<IDBDatabase> {
   opening ??= new Promise((resolve, reject) => {
-    const request = indexedDB.open('morvalen-drafts', 1)
+    const request = factory!.open('morvalen-drafts', 1)
     request.addEventListener('upgradeneeded', () => request.result.createObjectStore(storeName))
     request.addEventListener('success', () => resolve(request.result))
     request.addEventListener('error', () => reject(request.error))
@@ -15,10 +16,15 @@ function open(): Promise<IDBDatabase> {
   return opening
 }
 
+function goOnWith(next: IDBFactory): void {
+  factory = next
+  opening = undefined
+}
+
 /** Settles when the work is on the disk. Transactions run in the order of their calls. */
 async function transact<Result>(mode: IDBTransactionMode, work: (store: IDBObjectStore) => Result): Promise<Result | null> {
-  if (typeof indexedDB === 'undefined') return null
-  try {
+  if (!factory) return null
+  const attempt = async () => {
     const transaction = (await open()).transaction(storeName, mode)
     const result = work(transaction.objectStore(storeName))
     // Without this a page that goes away now takes the transaction along.
@@ -28,6 +34,9 @@ async function transact<Result>(mode: IDBTransactionMode, work: (store: IDBObjec
       transaction.addEventListener('abort', () => reject(transaction.error))
     })
     return result
+  }
+  try {
+    return await attempt().catch(async (error) => (await import('./lost-database')).attemptAnew(error, goOnWith, attempt))
   } catch (error) {
     console.warn('The browser did not keep a part of a draft:', error)
     return null

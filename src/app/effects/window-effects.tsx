@@ -20,7 +20,8 @@ import { useWindowTitle } from './window-title'
 const lateActions = lateModule(() => import('../keys/global-actions'), { isUrgent: true })
 const lateSpeech = lateModule(() => import('./spoken-session'))
 const lateDiagnostics = lateModule(() => import('../diagnostics/late-work'))
-const lateKeyboardRoom = lateModule(() => import('./keyboard-room'))
+// Safari's keyboard lies over the message until it is here.
+const lateKeyboardRoom = lateModule(() => import('./keyboard-room'), { isUrgent: true })
 
 /** What the main window keeps up for as long as it lives, whichever screen it shows. It draws nothing. */
 export function WindowEffects({ runtimeGeneration }: { runtimeGeneration: number }) {
