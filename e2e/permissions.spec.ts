@@ -216,7 +216,12 @@ test('a request of another session is noticed, and a mode answers for its own se
   await agent.show(here, 'permission')
   await agent.idle(here)
 
+  await page.setViewportSize({ width: 1024, height: 768 })
   await askerOf(workspace, there)('far')
+  await expect(page.getByRole('button', { name: 'Open session' })).toBeVisible()
+  await page.getByRole('button', { name: 'Settings', exact: true }).click()
+  // The notice stays, but not over the button.
+  await page.getByRole('dialog', { name: 'Settings' }).getByRole('button', { name: 'Close' }).click()
   await page.getByRole('button', { name: 'Open session' }).click()
   await expectReady(page, 'run far')
   await switchTo(page, 'Here')

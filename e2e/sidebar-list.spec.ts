@@ -30,7 +30,7 @@ async function chooseView(page: Page, menu: string, option: string): Promise<voi
 }
 
 test('the keyboard walks through the list, opens and closes, sorts projects and searches', async ({ page, workspace }) => {
-  await fillWorkspace(workspace, { projects: 12, sessions: 84 })
+  const projects = await fillWorkspace(workspace, { projects: 12, sessions: 84 })
   await openWindow(page)
   const press = async (key: string, focused: string) => {
     await page.keyboard.press(key)
@@ -76,6 +76,12 @@ test('the keyboard walks through the list, opens and closes, sorts projects and 
   await openWindow(page)
   await expect(projectHeaders(page)).toContainText(['project-2', 'project-1', 'project-3'])
   await expect(row(page, 'project-1')).toHaveAttribute('aria-expanded', 'false')
+
+  await workspace.agent.show(projects.at(-1)!.sessionIds[0]!, 'question')
+  const waiting = page.getByRole('button', { name: '1 session waits for you' })
+  await waiting.click()
+  await expect(row(page, 'Retry failed uploads 12.1')).toBeInViewport()
+  await expect(waiting).toHaveCount(0)
 })
 
 test('projects are dragged, edited, emptied and closed, until the list says how to begin', async ({ page, workspace }) => {

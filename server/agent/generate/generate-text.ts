@@ -56,9 +56,8 @@ function points({ files, text }: Omit<Material, 'chosen'>): string[] {
   return files.slice(0, 8).map((file) => `${file.isNew ? 'Add' : 'Change'} ${file.path}`)
 }
 
-const suggestions = [
-  'Explain that in more detail', 'Write a test for it', 'What could go wrong with it?', 'Show me where that is used', 'Commit it',
-]
+/** Whoever takes one up must get more than a word of regret (runs/requests.ts). */
+export const suggestions = ['Show me the files', 'Run git status', 'Search for TODO', 'Run git log --oneline']
 
 function fill(key: string, shape: Shape, material: Material): unknown {
   switch (shape.kind) {

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
+import { suggestions } from '../generate/generate-text'
 import { findRequest } from './requests'
 
-test.each([
+test.each<[string, boolean]>([
   ['list files', true],
   ['Please list all files in src', true],
   ['read README.md', true],
@@ -12,4 +13,5 @@ test.each([
   ['search for flour', true],
   ['Search for a way to make this quicker', false],
   ['What can you do?', false],
+  ...suggestions.map((text) => [text, true] satisfies [string, boolean]),
 ])('%j is carried out: %s', (text, expected) => expect(findRequest(text) !== null).toBe(expected))

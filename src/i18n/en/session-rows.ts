@@ -14,6 +14,8 @@ export const sessionRows = {
   'sessions.sidebar.session.status.activeFor': 'At work for {duration}',
   'sessions.sidebar.session.status.lastTurnDuration': 'The last turn took {duration}',
 
+  'sessions.sidebar.waiting.elsewhere': '{count, plural, one {# session waits} other {# sessions wait}} for you',
+
   'sessions.sidebar.session.menu.label': 'Session menu',
   'sessions.sidebar.session.menu.rename': 'Rename',
   'sessions.sidebar.session.menu.copyId': 'Copy ID',

@@ -11,6 +11,7 @@ import { resolveSessionDirectory } from '../../sessions/lists/session-records'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useSidebarOrderStore } from '../../sync/activity/sidebar-order-store'
 import { compareSidebarSessions } from '../../sync/activity/sidebar-session-order'
+import { useWaitingSessions } from '../list/sessions-in-sight'
 import { foldTree, type SessionNode } from '../model/session-node'
 
 type Compare = (one: SessionRecord, other: SessionRecord) => number
@@ -33,17 +34,21 @@ export function selectRecentRootSessions(
 
 export type RecentSession = { node: SessionNode; projectLabel?: string; branchLabel?: string }
 
+/** Those that wait for the user come first, or newer ones would take their place. */
 export function useRecentSessions(): RecentSession[] {
   const sessions = useGlobalSessions((state) => state.activeSessions)
   const pins = usePinnedSessionsStore((state) => state.ids)
   const ranks = useSidebarOrderStore((state) => state.rankById)
+  const waiting = useWaitingSessions()
   const projects = useProjectsStore((state) => state.projects)
   const worktrees = useSessionUiStore((state) => state.availableWorktreesByProject)
   const currentSessionId = useSessionUiStore((state) => state.currentSessionId)
   const branches = useCurrentBranchByDirectory()
   return useMemo(() => {
     const isPinned = ({ id, directory }: SessionRecord) => isSessionPinned(pins, directory, id)
-    const compare: Compare = (one, other) => compareSidebarSessions(one, other, isPinned, ranks)
+    const compare: Compare = (one, other) => {
+      return Number(waiting.has(other.id)) - Number(waiting.has(one.id)) || compareSidebarSessions(one, other, isPinned, ranks)
+    }
     const childrenOf = ({ id }: SessionRecord) => sessions.filter(({ parentID }) => parentID === id).sort(compare)
     return selectRecentRootSessions(sessions, compare, currentSessionId).map((root) => {
       const directory = resolveSessionDirectory(root) ?? ''
@@ -55,5 +60,5 @@ export function useRecentSessions(): RecentSession[] {
         branchLabel: branch === projectLabel || branch === 'HEAD' ? undefined : branch,
       }
     })
-  }, [sessions, pins, ranks, projects, worktrees, currentSessionId, branches])
+  }, [sessions, pins, ranks, waiting, projects, worktrees, currentSessionId, branches])
 }

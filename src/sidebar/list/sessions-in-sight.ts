@@ -42,7 +42,7 @@ export function useIsAwaited(where: 'here' | 'elsewhere'): boolean {
 }
 
 /** Nothing in the list would tell of one in the archive, or in the folder of a project that has been removed. */
-function hasRow(session: SessionRecord): boolean {
+export function hasRow(session: SessionRecord): boolean {
   if (isArchived(session)) return false
   const directory = resolveSessionDirectory(session)
   const { availableWorktreesByProject } = useSessionUiStore.getState()

@@ -4,6 +4,7 @@ import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useSidebarSelectionStore } from '../../sessions/lists/sidebar-selection-store'
 import { useConfirmDialog } from '../../ui/dialogs/confirm-dialog'
 import { lateModule, useLateModule } from '../../ui/late-module'
+import { lateView } from '../../ui/late-view'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import type { SidebarProject } from '../model/sidebar-group'
 import type { SidebarRow } from '../model/sidebar-row'
@@ -22,6 +23,10 @@ import { useProjectRepoStatus } from './use-project-repo-status'
 import { useProjectSections } from './use-project-sections'
 import { useRowModel } from './use-row-model'
 import { useListInUse } from './use-steady-ranks'
+
+const WaitingOutOfSight = lateView(
+  () => import('./waiting-out-of-sight').then((module) => module.WaitingOutOfSight), { isInFirstPicture: true },
+)
 
 type BodyProps = { isVisible: boolean; showOnlyMainWorkspace: boolean }
 
@@ -49,6 +54,7 @@ export function SessionSidebarBody(props: BodyProps) {
           <SessionList {...props} {...{ scrollElement, selectionRef, confirm }} />
         </RowClock>
       </ScrollableOverlay>
+      {!props.showOnlyMainWorkspace && <WaitingOutOfSight scrollElement={scrollElement} />}
       {dialog}
     </SelectionSourceContext>
   )

@@ -66,11 +66,12 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
 })
 
 /**
- * What the others can do without. In a page that is enlarged four times, or beside a panel on a tablet, they would lie on top of each
- * other.
+ * What the others can do without. Beside a panel in a small window, or in a page that is enlarged, there would be no room left for the
+ * model. One that is on stays for longer.
  */
 function WhereThereIsRoom({ children }: { children: ReactNode }) {
-  return <div className="contents @max-[17rem]/footer:hidden pointer-coarse:@max-[26rem]/footer:hidden">{children}</div>
+  const classes = 'contents @max-[22rem]/footer:not-has-[[aria-pressed=true]]:hidden @max-[17rem]/footer:hidden pointer-coarse:@max-[26rem]/footer:hidden'
+  return <div className={classes}>{children}</div>
 }
 
 /** A message has left the composer and doesn't show anywhere yet. */
