@@ -1,10 +1,10 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { spaceDirectory } from '../../src/contract/space-folders'
-import type { Checkout } from '../git/checkout'
 import type { Services } from '../services'
 import { makeTemporaryFolder, removeTemporaryFolder } from '../storage/temporary-folder'
-import { type SpaceRepository, startRef } from './changes/space-repository'
+import { copySubmodules, type ProjectCopy } from './changes/copy-submodules'
+import { startRef } from './changes/space-repository'
 import type { Engine } from './engine/engine'
 import type { AgentOrder } from './inside/pipes'
 import { programFolder, writePrograms } from './inside/space-program'
@@ -46,21 +46,24 @@ export async function createContainer(engine: Engine, id: string, { image, serve
   ])
 }
 
-type Source = { project: Checkout; repository: SpaceRepository; signal: AbortSignal }
-
-/** Brings the project's files into a container that has not been started yet. */
-export async function copyProject(engine: Engine, id: string, { project, repository, signal }: Source): Promise<void> {
-  await withFolder(async (folder) => {
-    await repository.writeCopy(join(folder, spaceDirectory(id), '.git'), project, signal)
-    await engine.copyInto(containerOf(id), folder, '/', signal)
+/** Brings the project's files into a container that has not been started yet. Answers the places of its submodules. */
+export async function copyProject(engine: Engine, id: string, source: ProjectCopy): Promise<string[]> {
+  return withFolder(async (folder) => {
+    const copy = join(folder, spaceDirectory(id))
+    await source.repository.writeCopy(join(copy, '.git'), source.project, source.signal)
+    const submodules = await copySubmodules(source, copy)
+    await engine.copyInto(containerOf(id), folder, '/', source.signal)
+    return submodules
   })
 }
 
 /** Lays out the files as they were outside: what was not committed there is not committed here either. */
-export async function layOutFiles(engine: Engine, id: string, signal: AbortSignal): Promise<void> {
-  const git = ['exec', containerOf(id), 'git', '-C', spaceDirectory(id)]
-  await engine.run([...git, 'read-tree', '--reset', '-u', startRef], { longest: 10 * 60_000, signal })
-  await engine.run([...git, 'reset', '--quiet'], { longest: 10 * 60_000, signal })
+export async function layOutFiles(engine: Engine, id: string, submodules: readonly string[], signal: AbortSignal): Promise<void> {
+  for (const place of ['.', ...submodules]) {
+    const git = ['exec', containerOf(id), 'git', '-C', `${spaceDirectory(id)}/${place}`]
+    await engine.run([...git, 'read-tree', '--reset', '-u', startRef], { longest: 10 * 60_000, signal })
+    await engine.run([...git, 'reset', '--quiet'], { longest: 10 * 60_000, signal })
+  }
 }
 
 /** At every start: this server may be newer than the space. */

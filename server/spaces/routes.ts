@@ -3,7 +3,7 @@ import { z } from 'zod'
 import type { DeletedSpaces } from '../../src/contract/deleted-spaces'
 import { spaceDirectory } from '../../src/contract/space-folders'
 import {
-  allowlistDomain, applyRequest, type CustomSpaceProvider, grantRequest, idleStop, newSpace, type NetworkJournal, type SetupOutput, type SpaceLoss, type SpacePlace, type SpaceRemoval, type SpacesMachine,
+  allowlistDomain, applyRequest, type CustomSpaceProvider, grantRequest, idleStop, newSpace, type NetworkJournal, type SetupOutput, type SpaceLoss, type SpaceOwners, type SpacePlace, type SpaceRemoval, type SpacesMachine,
 } from '../../src/contract/spaces'
 import { normalizePath } from '../../src/lib/paths'
 import { answerJson } from '../http/answer-json'
@@ -41,6 +41,10 @@ export const spacesRoom: Room = ({ http }, services) => {
     // Every window reads the settings anew.
     services.notices.publish('morvalen:settings-changed', { keys: ['isolatedSpacesEnabled'] })
     return answerJson({ enabled, stillRunning })
+  })
+  http.get(`${path}/owners`, () => {
+    const owners = keeper.list().flatMap(({ id, name, projectDirectory, directory }) => (projectDirectory === null ? [] : { id, name, projectDirectory, directory }))
+    return answerJson(owners satisfies SpaceOwners)
   })
   // Their chats stay in the archive also when spaces are switched off.
   http.get(`${path}/deleted`, () => {

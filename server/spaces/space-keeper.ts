@@ -17,7 +17,7 @@ import { readProjects } from '../projects/known-projects'
 import type { OpenCodeEvent, Services } from '../services'
 import type { SessionArchive } from '../sessions/session-book'
 import { SpaceChats } from './chats/space-chats'
-import { commitSpaceFiles } from './changes/read-space-state'
+import { commitSpaceFiles, listOthers } from './changes/read-space-state'
 import { SpaceRepository } from './changes/space-repository'
 import {
   containerOf, copyConfiguration, copyPrograms, copyProject, createContainer, layOutFiles, readContainerState, removeContainer, removeForgotten,
@@ -241,7 +241,7 @@ export class SpaceKeeper {
       state: 'queued' as const, index: 0, total: setupCommands.length, command: setupCommands[0]!, timedOut: false, exitCode: null, startedAt: null, finishedAt: null,
     } : null
     await this.book.add({
-      id, name, projectDirectory, root, machine, engine: null, network, setupCommands, setup, setupOutput: null, start: '', base: null, undo: null, writing: null, interruption: null, wanted: [], declined: [],
+      id, name, projectDirectory, root, machine, engine: null, network, setupCommands, setup, setupOutput: null, start: '', base: null, inner: [], hasOthers: false, undo: null, writing: null, interruption: null, wanted: [], declined: [],
       directory: [spaceDirectory(id), ...pathInRoot.split(sep).filter(Boolean)].join('/'),
       state: 'preparing', step: 'image', failure: null, grants: grants.map((grant) => this.#keys.give(id, grant)), isApplicable: false, inBranch: null, isLookedThrough: false, sessions: [],
     })
@@ -271,15 +271,17 @@ export class SpaceKeeper {
       const project = await requireCheckout(this.require(id).root)
       await step('image', 'image_failed', () => untilAborted(place.image.provide(engine), signal))
       await step('create', 'create_failed', () => createContainer(engine, id, { image: environment.spaceImage, serverId }))
+      let submodules: string[] = []
       await step('copy', 'copy_failed', async () => {
-        await this.book.change(id, { start: await repository.create(project, start, signal) })
-        await copyProject(engine, id, { project, repository, signal })
+        const commit = await repository.create(project, start, { signal })
+        await this.book.change(id, { start: commit })
+        submodules = await copyProject(engine, id, { project, repository, commit, start, signal })
       })
       await step('start', 'start_failed', async () => {
         await engine.run(['start', containerOf(id)])
-        await layOutFiles(engine, id, signal)
-        const { commit } = await commitSpaceFiles({ engine, container: containerOf(id), folder: spaceDirectory(id) })
-        await this.book.change(id, { base: { commit, tree: await repository.readTree(this.require(id).start) } })
+        await layOutFiles(engine, id, submodules, signal)
+        const { commit, inner } = await commitSpaceFiles({ engine, container: containerOf(id), folder: spaceDirectory(id) })
+        await this.book.change(id, { base: { commit, tree: await repository.readTree(this.require(id).start) }, inner })
         await this.#open(engine, id, signal)
       })
       signal.throwIfAborted()
@@ -516,10 +518,11 @@ export class SpaceKeeper {
   }
 
   async #lookForChanges(id: string): Promise<void> {
-    const { commit } = await commitSpaceFiles(await this.requirePlace(id))
-    const { base, inBranch, isApplicable: before } = this.require(id)
+    const { commit, ...rest } = await commitSpaceFiles(await this.requirePlace(id))
+    const { base, inBranch, inner, ...before } = this.require(id)
     const isApplicable = commit !== base?.commit && commit !== inBranch
-    if (isApplicable !== before) await this.change(id, { isApplicable })
+    const hasOthers = listOthers(rest, inner).length > 0
+    if (isApplicable !== before.isApplicable || hasOthers !== before.hasOthers) await this.change(id, { isApplicable, hasOthers })
   }
 
   /** What would be lost if the space went now. */
@@ -533,7 +536,8 @@ export class SpaceKeeper {
     const { state } = this.require(id)
     if (state === 'failed' || state === 'missing') return false
     const isSure = state === 'running' ? await this.#lookForChanges(id).then(() => true, () => false) : this.require(id).isLookedThrough
-    return this.require(id).isApplicable || (isSure ? false : null)
+    const { isApplicable, hasOthers } = this.require(id)
+    return isApplicable || hasOthers || (isSure ? false : null)
   }
 
   async runSetup(id: string, commands = this.require(id).setupCommands): Promise<void> {

@@ -67,8 +67,12 @@ describe.skipIf(!hasPodman)(`spaces in real containers${hasPodman ? '' : ' (not 
     runTestGit(folder, 'init', '--quiet', '--initial-branch=main', 'project')
     mkdirSync(join(project, 'folder'))
     for (const [name, text] of Object.entries({ 'a.txt': 'one\ntwo\n', 'b.txt': 'b\n', '.gitignore': 'secret\n', 'folder/c.txt': 'c\n' })) writeFileSync(join(project, name), text)
-    git('add', '--all')
-    git('commit', '--quiet', '--message', 'First')
+    runTestGit(project, 'init', '--quiet', 'lib')
+    writeFileSync(join(project, 'lib', 'd.txt'), 'd\n')
+    for (const folder of ['lib', '.']) {
+      git('-C', folder, 'add', '--all')
+      git('-C', folder, 'commit', '--quiet', '--message', 'First')
+    }
     writeFileSync(join(project, 'a.txt'), 'one\ntwo\nthree\n')
     writeFileSync(join(project, 'secret'), 'of this machine')
     await start()
@@ -118,7 +122,7 @@ describe.skipIf(!hasPodman)(`spaces in real containers${hasPodman ? '' : ' (not 
     writeFileSync(join(folder, 'config', 'opencode.json'), JSON.stringify({ providers: { mill: { name: 'Mill', settings: { baseURL: address }, models: { stone: {} } } } }))
     const mill = { provider: 'mill', kind: 'custom', address, source: { kind: 'none' } } as const
     await create({ setupCommands: ['curl --silent https://elsewhere.net; echo done > ready', 'missing-program'], grants: [typed, named, mill] })
-    expect(await inSpace('cat a.txt; git log --format=%s; ls secret || true; git status --short')).toMatch(/^one\ntwo\nthree\nFirst\n M a.txt\n/)
+    expect(await inSpace('cat a.txt lib/d.txt; git log --format=%s; ls secret || true; git status --short')).toMatch(/^one\ntwo\nthree\nd\nFirst\n M a.txt\n/)
     await expect.poll(() => ofSpace<SetupOutput>('GET', '/setup'), patience).toMatchObject({
       setup: { state: 'failed', index: 1, exitCode: 127 }, output: 'bash: line 1: missing-program: command not found\n',
     })
@@ -175,9 +179,9 @@ describe.skipIf(!hasPodman)(`spaces in real containers${hasPodman ? '' : ' (not 
     const session = await play('edit')
     expect(existsSync(join(project, 'morvalen-demo'))).toBe(false)
     await expect.poll(readEntry, patience).toMatchObject({ applicable: true })
-    await inSpace('rm b.txt ready; echo "TWO, twice" > a.txt; ln -s /etc/passwd link; chmod +x a.txt; git init --quiet inner; rm -r folder; echo file > folder; echo x > "two\nlines"')
+    await inSpace('rm b.txt ready; echo "TWO, twice" > a.txt; ln -s /etc/passwd link; chmod +x a.txt; git init --quiet inner; echo e > lib/d.txt; rm -r folder; echo file > folder; echo x > "two\nlines"')
     const preview = await ofSpace<ApplyPreview>('GET', '/apply')
-    expect(preview).toMatchObject({ changesRoute: 'open', changedPaths: 8, nestedRepositories: { paths: ['inner/'] }, lastApplied: null })
+    expect(preview).toMatchObject({ changesRoute: 'open', changedPaths: 8, nestedRepositories: { paths: ['lib/', 'inner/'] }, lastApplied: null })
 
     writeFileSync(join(project, 'b.txt'), 'changed meanwhile\n')
     const as = { as: 'changes', removeAfterwards: false }
@@ -203,6 +207,8 @@ describe.skipIf(!hasPodman)(`spaces in real containers${hasPodman ? '' : ' (not 
     expect(await ofSpace('POST', '/apply', { as: 'branch', branch: 'a..b', removeAfterwards: false })).toMatchObject({ code: 'invalid_branch_name' })
     const branch = { as: 'branch', branch: 'from/space', removeAfterwards: true }
     expect(await ofSpace('POST', '/apply', branch)).toMatchObject({ applied: { branch: 'from/space' }, removal: { failures: [{ code: 'space_busy' }] } })
+    // Repositories within it stay behind, and would be lost with the space.
+    expect(await ofSpace('GET', '/changes')).toMatchObject({ hasChanges: true })
     expect(await ofSpace('POST', '/apply', branch)).toMatchObject({ code: 'branch_exists' })
     expect(git('log', '--format=%s', 'from/space')).toBe('Try it\nWhat was not committed when the space was made\nFirst\n')
     expect(git('show', 'from/space:a.txt')).toBe('TWO, twice\n')
@@ -212,10 +218,14 @@ describe.skipIf(!hasPodman)(`spaces in real containers${hasPodman ? '' : ' (not 
   test('a stopped space does nothing, keeps its chats, and goes on where it was', async () => {
     const { data: [session] } = await call<{ data: { id: string }[] }>('GET', `/api/session?directory=/spaces/${id}`)
     const address = `/api/session/${session!.id}`
+    await inSpace('rm -r inner; git -C lib checkout --quiet .')
     expect(await ofSpace('POST', '/apply', { as: 'changes', removeAfterwards: false })).toMatchObject({ applied: { status: 'applied' } })
     await ofSpace('POST', '/stop')
     expect(await readEntry()).toMatchObject({ state: 'exited', needsAccess: ['model:typed'] })
     expect(await engine.run('ps', '--quiet')).toBe('')
+    await call('PUT', '/api/spaces/status', { enabled: false })
+    expect(await call('GET', '/api/spaces/owners')).toEqual([{ id, name: 'Try it', projectDirectory: project, directory: `/spaces/${id}` }])
+    await call('PUT', '/api/spaces/status', { enabled: true })
     expect(await call('POST', `${address}/prompt`, { text: 'Go on' })).toMatchObject({ code: 'space_not_running' })
     expect(JSON.stringify(await call('GET', '/api/session'))).toContain(session!.id)
 

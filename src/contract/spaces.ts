@@ -121,6 +121,10 @@ export type SpaceEntry = z.output<typeof spaceEntry>
 /** GET /api/spaces: all of them, the oldest first. */
 export const spaceList = z.array(spaceEntry)
 
+/** GET /api/spaces/owners: whose the chats of each space are. It answers also while spaces are switched off, as their chats can still be read. */
+export const spaceOwners = z.array(z.object({ id: z.string(), name: z.string(), projectDirectory: z.string(), directory: z.string() }))
+export type SpaceOwners = z.output<typeof spaceOwners>
+
 /** POST /api/spaces. Answers the new entry at once, and prepares the space then. */
 export const newSpace = z.object({
   projectDirectory: z.string().min(1),

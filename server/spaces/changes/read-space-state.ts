@@ -13,21 +13,40 @@ const largestPack = 512 * 1024 * 1024
 
 /**
  * The same files always give the same commit, and the space's own index stays as it is. Git takes in no repository that has no commit
- * yet, and says so by its place among the files that it doesn't know.
+ * yet, and says so by its place among the files that it doesn't know. Of others it keeps only which commit they are at, so the message
+ * tells what is in them.
  */
 const commitFiles = `
-  index=$(mktemp) && { cp "$(git rev-parse --git-dir)/index" "$index" || rm "$index"; } 2>/dev/null
-  export GIT_INDEX_FILE="$index" GIT_AUTHOR_DATE='@0 +0000' GIT_COMMITTER_DATE='@0 +0000'
-  git add --all --ignore-errors >/dev/null 2>&1; tree=$(git write-tree) &&
-  git -c user.name=space -c user.email=space commit-tree "$tree" -m space &&
-  git ls-files --others --exclude-standard --directory --no-empty-directory -z; rm -f "$index"`
+  begin_index() {
+    GIT_INDEX_FILE=$(mktemp); cp "$(git rev-parse --git-dir)/index" "$GIT_INDEX_FILE" 2>/dev/null || rm "$GIT_INDEX_FILE"
+    export GIT_INDEX_FILE; git add --all --ignore-errors >/dev/null 2>&1
+  }
+  describe_inner() {
+    git ls-files --stage -z | tr '\\0' '\\n' | sed -n 's/^160000 [^\t]*\t//p' | while IFS= read -r path; do
+      test -e "$path/.git" || continue
+      ( cd "$path" || exit; begin_index; echo "$(git rev-parse HEAD) $(git write-tree) $1$path/"; describe_inner "$1$path/"; rm -f "$GIT_INDEX_FILE" )
+    done 2>/dev/null
+  }
+  begin_index; export GIT_AUTHOR_DATE='@0 +0000' GIT_COMMITTER_DATE='@0 +0000'
+  tree=$(git write-tree) && inner=$(describe_inner '') &&
+  { echo space; test -z "$inner" || printf '\\n%s\\n' "$inner"; } | git -c user.name=space -c user.email=space commit-tree "$tree" &&
+  { test -z "$inner" || printf '%s\\n' "$inner"; echo; } &&
+  git ls-files --others --exclude-standard --directory --no-empty-directory -z; rm -f "$GIT_INDEX_FILE"`
 
-/** Keeps all files of the space as they are now in a commit of its own repository. `leftOut`: what could not be kept. */
-export async function commitSpaceFiles({ engine, container, folder }: Place): Promise<{ commit: string; leftOut: string[] }> {
+type Found = { /** A line for each repository within. */ inner: string[]; /** What could not be kept. */ leftOut: string[] }
+
+/** Keeps all files of the space as they are now in a commit of its own repository. */
+export async function commitSpaceFiles({ engine, container, folder }: Place): Promise<Found & { commit: string }> {
   const { output } = await engine.try(['exec', container, ...inFolder(folder, commitFiles)], { longest: longestLook })
-  const [, commit, names = ''] = /^([0-9a-f]{40}|[0-9a-f]{64})\n([^]*)$/.exec(output) ?? []
-  if (commit) return { commit, leftOut: names.split('\0').filter(Boolean) }
+  const [, commit, inner = '', names = ''] = /^([0-9a-f]{40}|[0-9a-f]{64})\n((?:.+\n)*)\n([^]*)$/.exec(output) ?? []
+  if (commit) return { commit, inner: inner.split('\n').filter(Boolean), leftOut: names.split('\0').filter(Boolean) }
   throw new SpaceError('patch_not_possible', 'The git repository in this space is damaged, so its changes cannot be read.')
+}
+
+/** The repositories within a space that are new, or no longer as they were when it was made. They never go into the project. */
+export function listOthers({ inner, leftOut }: Found, before: readonly string[]): string[] {
+  const changed = inner.filter((line) => !before.includes(line)).map((line) => line.slice(line.indexOf(' ', line.indexOf(' ') + 1) + 1))
+  return [...changed, ...leftOut]
 }
 
 /** The objects of this commit that are newer than `start`. */

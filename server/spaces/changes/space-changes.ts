@@ -9,7 +9,7 @@ import { SpaceError } from '../space-error'
 import type { SpaceKeeper } from '../space-keeper'
 import { describePaths, findChangedMeanwhile } from './changed-meanwhile'
 import { makeBranch } from './make-branch'
-import { commitSpaceFiles, listUnmerged, readSpacePack } from './read-space-state'
+import { commitSpaceFiles, listOthers, listUnmerged, readSpacePack } from './read-space-state'
 import { prepareWriting, readProgress, takeBack, write, type Writing } from './write-changes'
 
 type State = { commit: string; tree: string; nested: string[] }
@@ -36,12 +36,12 @@ export class SpaceChanges {
   /** The space's files as they are now, brought into the repository beside the project's. */
   async #read(id: string): Promise<State> {
     const place = await this.keeper.requirePlace(id)
-    const { start, base } = this.keeper.require(id)
+    const { start, base, inner } = this.keeper.require(id)
     if (!base) throw new SpaceError('space_not_running', 'This space is not ready yet.')
-    const { commit, leftOut } = await commitSpaceFiles(place)
-    if (commit === base.commit) return { ...base, nested: leftOut }
-    const { tree, nested } = await this.keeper.repositoryOf(id).takeIn(commit, await readSpacePack(place, commit, start), start)
-    return { commit, tree, nested: [...nested, ...leftOut] }
+    const { commit, ...found } = await commitSpaceFiles(place)
+    const nested = listOthers(found, inner)
+    if (commit === base.commit) return { ...base, nested }
+    return { commit, tree: await this.keeper.repositoryOf(id).takeIn(commit, await readSpacePack(place, commit, start), start), nested }
   }
 
   async #projectOf(id: string): Promise<Checkout> {

@@ -26,15 +26,16 @@ const isOfRepository = ({ from, to }: ChangedPath) => to.mode === repositoryMode
 export class SpaceRepository {
   constructor(readonly folder: string) {}
 
-  /** Answers the commit that the space begins with. */
-  async create(project: Checkout, start: 'clean' | 'uncommitted', signal?: AbortSignal): Promise<string> {
-    const head = await tryGit(project.root, ['rev-parse', '--verify', '--quiet', 'HEAD^{commit}'])
-    if (!head.isFine) throw new SpaceError('copy_failed', 'This project has no commit yet. Make one, so that a space has something to begin with.')
+  /** Answers the commit that the space begins with. `head`: the last one that was made, usually that of the project. */
+  async create(project: Checkout, start: 'clean' | 'uncommitted', { head, signal }: { head?: string; signal?: AbortSignal } = {}): Promise<string> {
+    const last = await tryGit(project.root, ['rev-parse', '--verify', '--quiet', `${head ?? 'HEAD'}^{commit}`])
+    if (!last.isFine) throw new SpaceError('copy_failed', 'This project has no commit yet. Make one, so that a space has something to begin with.')
     await rm(this.folder, { recursive: true, force: true })
     // Named in so many words, "--local" would fail between two disks.
     await runGit(project.root, ['clone', '--quiet', '--bare', '--no-tags', '--single-branch', project.root, this.folder], { signal })
     await runGit(this.folder, ['config', 'gc.auto', '0'])
-    const commit = start === 'clean' ? head.output.trim() : await this.#keepUncommitted(project, head.output.trim())
+    if (head) await runGit(this.folder, ['update-ref', '--no-deref', 'HEAD', head])
+    const commit = start === 'clean' ? last.output.trim() : await this.#keepUncommitted(project, last.output.trim())
     await runGit(this.folder, ['update-ref', startRef, commit])
     return commit
   }
@@ -75,7 +76,7 @@ export class SpaceRepository {
   }
 
   /** Takes in a state of the space, whose commit and new objects came from there. Answers its files' tree, without inner repositories. */
-  async takeIn(commit: string, pack: Buffer, start: string): Promise<{ tree: string; nested: string[] }> {
+  async takeIn(commit: string, pack: Buffer, start: string): Promise<string> {
     const file = join(this.folder, 'objects', 'pack', `pack-${randomBytes(20).toString('hex')}.pack`)
     await mkdir(join(this.folder, 'objects', 'pack'), { recursive: true })
     await writeFile(file, pack)
@@ -87,7 +88,7 @@ export class SpaceRepository {
     await this.#refuseEndless(commit)
     const inner = (await this.compare(start, commit)).filter(isOfRepository)
     const tree = inner.length > 0 ? await this.#leaveOut(commit, inner) : `${commit}^{tree}`
-    return { tree: (await runGit(this.folder, ['rev-parse', '--verify', tree])).trim(), nested: inner.map(({ path }) => path) }
+    return (await runGit(this.folder, ['rev-parse', '--verify', tree])).trim()
   }
 
   /** A few folders that hold each other again and again are billions of files. Git would fill the memory with them. */
@@ -107,6 +108,12 @@ export class SpaceRepository {
     } finally {
       await rm(variables.GIT_INDEX_FILE, { force: true })
     }
+  }
+
+  /** The repositories within this state, each with the commit that it is at. */
+  async listInner(commit: string): Promise<{ path: string; id: string }[]> {
+    const files = await runGit(this.folder, ['ls-tree', '-r', '-z', commit], { enough: longestListing })
+    return [...files.matchAll(/(?:^|\0)160000 commit (\w+)\t([^\0]+)/g)].map(([, id = '', path = '']) => ({ path, id }))
   }
 
   async readTree(commit: string): Promise<string> {

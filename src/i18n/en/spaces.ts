@@ -106,6 +106,7 @@ export const spaces = {
   'spaces.create.start.filesPlural': 'With {count} files that are not committed',
   'spaces.create.start.showFiles': 'Show them',
   'spaces.create.start.hideFiles': 'Hide them',
+  'spaces.create.start.missingSubmodules': 'These submodules were never fetched here, and will be empty in the space: {paths}',
   'spaces.create.start.ignored': 'Files that git ignores stay here.',
   'spaces.create.network.label': 'Network',
   'spaces.create.network.allowlist': 'Only these domains',

@@ -1,6 +1,5 @@
 import { type FormEvent, type ReactNode, useEffect, useState } from 'react'
 import { type NewSpace, spaceEntry, type SpacePlaceId } from '../../contract/spaces'
-import { getGitStatus } from '../../git/api/repository-api'
 import { useI18n } from '../../i18n/i18n-provider'
 import { formatFileSize } from '../../i18n/file-size'
 import { byCount } from '../../i18n/plural-forms'
@@ -12,7 +11,6 @@ import type { ProjectRecord } from '../../sessions/projects/projects-store'
 import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { Input } from '../../ui/input'
-import { LinkButton } from '../../ui/link-button'
 import { Spinner } from '../../ui/spinner'
 import { refreshSpaces } from '../state/spaces-store'
 import { startInNewSpace } from '../state/start-in-new-space'
@@ -20,6 +18,7 @@ import { Choice } from './choice'
 import { DomainList } from './domain-list'
 import { KeyField } from './key-field'
 import { PlaceProblem } from './place-problem'
+import { FileList, useEmptySubmodules, useUncommittedFiles } from './starting-files'
 import { suggestDomains } from './suggested-domains'
 import { useMachine, usePlace } from './use-places'
 import { isKeyComplete, type KeyChoice, type KeyProvider, noKey, toGrantRequest, useKeyProviders, usualKeyChoice } from './provider-keys'
@@ -39,6 +38,7 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
   const { place, problem, check } = places[placeId]
   const files = useUncommittedFiles(project.path)
   const uncommitted = files && files.length
+  const missing = useEmptySubmodules(project.path, files)
   const providers = useKeyProviders(project.path)
   const currentProvider = useConfigStore((state) => state.currentProviderId)
   const [name, setName] = useState(() => t('spaces.create.defaultName', { number }))
@@ -113,6 +113,7 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
                 {files && files.length > 0 && <FileList files={files} />}
               </Choice>
             )}
+            {missing.length > 0 && <p className="text-warning">{t('spaces.create.start.missingSubmodules', { paths: missing.join(', ') })}</p>}
           </Part>
           <Part label={t('spaces.create.network.label')} info={t('spaces.create.network.info')}>
             <Choice group="network" label={t('spaces.create.network.allowlist')} isChosen={mode === 'allowlist'} onChoose={() => setMode('allowlist')}>
@@ -178,36 +179,4 @@ function useSuggestedDomains(folder: string): readonly string[] {
     return () => void (isCurrent = false)
   }, [folder])
   return domains
-}
-
-/** A build may have left a hundred thousand. */
-const mostFiles = 200
-
-function FileList({ files }: { files: readonly string[] }) {
-  const { t } = useI18n()
-  const [isOpen, setOpen] = useState(false)
-  return (
-    <div className="flex min-w-0 flex-col items-start gap-1">
-      <LinkButton type="button" className="text-meta" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
-        {t(isOpen ? 'spaces.create.start.hideFiles' : 'spaces.create.start.showFiles')}
-      </LinkButton>
-      {isOpen && (
-        <ul dir="ltr" className="max-h-32 w-full overflow-y-auto text-start font-mono text-meta text-muted-foreground">
-          {files.slice(0, mostFiles).map((path) => <li key={path} className="truncate" title={path}>{path}</li>)}
-          {files.length > mostFiles && <li className="font-sans">{t('spaces.apply.more', { count: files.length - mostFiles })}</li>}
-        </ul>
-      )}
-    </div>
-  )
-}
-
-/** Null: not known. */
-function useUncommittedFiles(folder: string): readonly string[] | null {
-  const [paths, setPaths] = useState<readonly string[] | null>(null)
-  useEffect(() => {
-    let isCurrent = true
-    void getGitStatus(folder).then(({ files }) => isCurrent && setPaths(files.map(({ path }) => path)), () => {})
-    return () => void (isCurrent = false)
-  }, [folder])
-  return paths
 }

@@ -6,6 +6,7 @@ import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { translateNow } from '../../i18n/translate-now'
 import { enterProviderConnection } from '../../kit/pickers/models/missing-model'
 import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { refreshSessionsForDirectories } from '../../sessions/lists/load-sessions'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { refreshDeletedSpaces } from '../../sessions/spaces/deleted-spaces'
@@ -19,7 +20,7 @@ import { toast } from '../../ui/toast'
 import { refuseInStillSpace, refuseWhileOff } from './check-space-sending'
 import { tellOfInterruptedWriting } from './interrupted-writing'
 import { isDraftAwaiting } from './start-in-new-space'
-import { openSpaceDialog, refreshSpaces, useSpacesStore } from './spaces-store'
+import { openSpaceDialog, readSpaceOwners, refreshSpaces, useSpacesStore } from './spaces-store'
 
 /** Keeps the list of spaces as the server has it, while there are any to be had. */
 export function SpaceFollower() {
@@ -47,6 +48,12 @@ export function SpaceFollower() {
     ]
     return () => stops.forEach((stop) => stop())
   }, [isEnabled])
+  // Before the settings have come, spaces only seem to be switched off.
+  const isOff = useProjectsStore((state) => state.hasServerSnapshot) && !isEnabled
+  const hasChats = useGlobalSessions(({ sessionsByDirectory }) => isOff && [...sessionsByDirectory.keys()].some((directory) => spaceIdOfDirectory(directory) !== null))
+  useEffect(() => {
+    if (hasChats) void readSpaceOwners()
+  }, [hasChats])
   return null
 }
 

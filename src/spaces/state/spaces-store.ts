@@ -1,9 +1,10 @@
 import { create } from 'zustand'
-import { type SpaceEntry, spaceList } from '../../contract/spaces'
+import { type SpaceEntry, spaceList, spaceOwners } from '../../contract/spaces'
 import { callServer } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { enterSessionSpaces } from '../../sessions/spaces/session-spaces'
+import { useUIStore } from '../../shell/ui-store'
 
 export type SpaceAction = 'start' | 'stop' | 'restart' | 'restart_opencode' | 'setup' | 'remove'
 
@@ -43,6 +44,14 @@ export async function refreshSpaces(): Promise<void> {
       return projectDirectory ? [{ id, name, projectDirectory, directory, isRunning: state === 'running' }] : []
     }))
   }
+}
+
+/** While spaces are switched off, a window still has to know the projects of their chats. Never rejects: then these chats are not listed. */
+export async function readSpaceOwners(): Promise<void> {
+  const runtime = captureRuntime()
+  const owners = await callServer('/api/spaces/owners', spaceOwners, { failure: 'The server could not list the spaces.' }).catch(() => null)
+  const isOff = !useUIStore.getState().isolatedSpacesEnabled
+  if (owners && isOff && runtime.isCurrent()) enterSessionSpaces(owners.map((owner) => ({ ...owner, isRunning: false })))
 }
 
 export function noteSpaceAction(spaceId: string, note: SpaceActionNote | null): void {
