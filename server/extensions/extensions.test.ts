@@ -260,6 +260,17 @@ test('a token goes only where the user has signed in, and an archive from anybod
     contributes: { capabilities: ['network'], integration: { name: 'Mail', description: '', apiOrigin, auth: 'token' } },
   }))
   const upload = (apiOrigin: string) => room.post('/api/guests/upload', pack(apiOrigin), { replace: 'true' })
+  // A desktop names the place of what is dropped on it, where another download may lie by then.
+  const drop = () => {
+    writeFileSync(join(room.disk, 'mail.zip'), pack('https://mail.example'))
+    return install({ path: join(room.disk, 'mail.zip'), replace: true })
+  }
+  for (const _ of [1, 2]) {
+    await drop()
+    expect((await find('mail')).granted).toEqual([])
+    await approve('mail')
+    expect((await find('mail')).granted).toEqual(['network'])
+  }
   const isConnected = async () => (await room.call<GuestIntegrationStatus>('GET', '/api/guests/mail/integration')).body.connection.connected
   await upload('https://mail.example')
   await approve('mail')

@@ -1,6 +1,6 @@
 import { manifestSchema } from './manifest'
 import type { InstalledExtensions } from './installed'
-import { installRefusal, readManifestInRepository, readSourceFolder, readSourceRepository } from './package-source'
+import { installRefusal, readManifestInRepository, readSourcePath, readSourceRepository } from './package-source'
 import { isOlder } from './versions'
 
 const checkedFor = 6 * 60 * 60_000
@@ -38,6 +38,6 @@ export async function updateExtension(extensions: InstalledExtensions, id: strin
   const source = extensions.sourceOf(id)
   if (!source) throw installRefusal('not-found')
   if (source.kind === 'upload') throw installRefusal('not-found', 'This extension came as a file. Upload a newer one.')
-  const files = source.kind === 'git' ? await readSourceRepository(source.url, signal) : await readSourceFolder(source.path)
-  return extensions.install(files, source, { replace: true, expected: id })
+  const { files, isArchive } = source.kind === 'git' ? { files: await readSourceRepository(source.url, signal), isArchive: false } : await readSourcePath(source.path)
+  return extensions.install(files, source, { replace: true, expected: id, isArchive })
 }

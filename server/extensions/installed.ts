@@ -113,8 +113,8 @@ export class InstalledExtensions {
     this.#listeners.add(listener)
   }
 
-  /** `expected`: only this one, as for an update. */
-  install(files: readonly PackageFile[], from: PackageSource, options: { replace: boolean; expected?: string }): Promise<{ extension: Extension; isNew: boolean }> {
+  /** `expected`: only this one, as for an update. `isArchive`: one file, wherever it lay. */
+  install(files: readonly PackageFile[], from: PackageSource, options: { replace: boolean; expected?: string; isArchive?: boolean }): Promise<{ extension: Extension; isNew: boolean }> {
     return this.#inTurn(async () => {
       const manifest = this.#check(files)
       if (options.expected && manifest.id !== options.expected) {
@@ -125,7 +125,7 @@ export class InstalledExtensions {
       // The package of somebody else begins with nothing of what this one had.
       const kept = before && JSON.stringify(before.source) === JSON.stringify(from) ? before : null
       // Who has made an archive, nobody can tell: the user decides again.
-      const keepsRights = kept !== null && from.kind !== 'upload'
+      const keepsRights = kept !== null && !options.isArchive
       const [folder, newDataFolder] = [randomName(), randomName()]
       const next = { id: manifest.id, source: from, manifest: parseManifestText(files), folder, dataFolder: kept?.dataFolder ?? newDataFolder, newer: null }
       let isWaiting = false

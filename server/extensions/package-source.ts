@@ -34,11 +34,12 @@ export function manifestMissing(): HttpFailure {
   return installRefusal('invalid-manifest', `There is no ${extensionManifestName} at the top of this package.`)
 }
 
-export async function readSourceFolder(path: string): Promise<PackageFile[]> {
+/** A folder or an archive. */
+export async function readSourcePath(path: string): Promise<{ files: PackageFile[]; isArchive: boolean }> {
   const stats = await stat(path).catch((error: unknown) => Promise.reject(isMissing(error) ? installRefusal('not-found') : error))
   if (stats.isFile()) {
     if (stats.size > extensionLimits.packageBytes) throw installRefusal('too-large')
-    return unpack(await readFile(path))
+    return { files: await unpack(await readFile(path)), isArchive: true }
   }
   // Before everything that somebody may have in a folder is read.
   if (!(await stat(join(path, extensionManifestName)).catch(() => null))) throw manifestMissing()
@@ -56,7 +57,7 @@ export async function readSourceFolder(path: string): Promise<PackageFile[]> {
     }
   }
   await collect(path, '')
-  return files
+  return { files, isArchive: false }
 }
 
 /** The state of its newest version tag, or else of its main branch. */

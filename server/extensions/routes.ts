@@ -20,7 +20,7 @@ import { type Extension, InstalledExtensions } from './installed'
 import { Integrations } from './integration'
 import { KeptValues } from './kept-values'
 import { enterPackageFiles } from './package-files'
-import { installRefusal, readSourceFolder, readSourceRepository, unpack } from './package-source'
+import { installRefusal, readSourcePath, readSourceRepository, unpack } from './package-source'
 import { ProjectFiles } from './project-files'
 import { RunningServices } from './running-services'
 import { ExtensionTools, extensionToolsPath } from './tools'
@@ -90,12 +90,13 @@ export const extensionsRoom: Room = ({ http, socket }, services) => {
       return answerInstalled(await extensions.install(files, { kind: 'git', url: address }, { replace }))
     }
     const place = readFolder(folder!)
-    return answerInstalled(await extensions.install(await readSourceFolder(place), { kind: 'path', path: place }, { replace }))
+    const { files, isArchive } = await readSourcePath(place)
+    return answerInstalled(await extensions.install(files, { kind: 'path', path: place }, { replace, isArchive }))
   }))
 
   http.post(`${path}/upload`, async ({ req }) => {
     const files = await unpack(await readBytes(req.raw, extensionLimits.packageBytes))
-    return answerInstalled(await (await open()).extensions.install(files, { kind: 'upload' }, { replace: req.query('replace') === 'true' }))
+    return answerInstalled(await (await open()).extensions.install(files, { kind: 'upload' }, { replace: req.query('replace') === 'true', isArchive: true }))
   })
 
   http.post(`${path}/updates/check`, async ({ req }) => {
