@@ -1,5 +1,5 @@
 import {
-  eventStreamPath, longestHealthWait, messageStreamPath, type OpenCodeCompatibility, type SessionDiff,
+  browserDriverHeader, eventStreamPath, longestHealthWait, messageStreamPath, type OpenCodeCompatibility, type SessionDiff,
 } from '../../src/contract/opencode'
 import { requestDirectory } from '../http/directory'
 import { HttpFailure } from '../http/failure'
@@ -32,9 +32,9 @@ export const openCodeRoom: Room = (routes, services) => {
     await next()
     stream.sendBundles()
   })
-  http.get(eventStreamPath, () => {
+  http.get(eventStreamPath, ({ req }) => {
     const headers = { 'content-type': 'text/event-stream', 'cache-control': 'no-store', 'x-accel-buffering': 'no' }
-    return new Response(stream.open(), { headers })
+    return new Response(stream.open(req.header(browserDriverHeader) !== undefined), { headers })
   })
 
   http.get('/api/opencode/health', async (context) => {

@@ -1,6 +1,7 @@
 // oxlint-disable-next-line import/default -- the build makes the address of the worklet's script the default export
 import workletAddress from './speech-worklet?worker&url'
 import type { TranslationKey } from '../i18n/translate'
+import { lacksSockets } from '../runtime/endpoint'
 import { takeVoiceTurn } from './voice-turn'
 
 export type Microphone = {
@@ -25,6 +26,9 @@ const longestStart = 8_000
 /** Firefox hears nothing on a machine without a sound output. */
 class MissingSoundOutput extends Error {}
 
+/** Nothing that is said would arrive at the server. */
+class MissingSocket extends Error {}
+
 async function waitUntilRunning(context: AudioContext): Promise<void> {
   const listening = new AbortController()
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -39,8 +43,9 @@ async function waitUntilRunning(context: AudioContext): Promise<void> {
   })
 }
 
-/** Rejects with the browser's error when there is no microphone, or none for this page. */
+/** Rejects when there is no microphone, or none for this page, with an error for `describeMicrophoneError`. */
 export async function openMicrophone({ onSegment, onGone, onTurnLost }: MicrophoneEvents): Promise<Microphone> {
+  if (lacksSockets()) throw new MissingSocket()
   // The browser holds 0.1 s of the microphone: asked less often than that it has gaps, and asked all the time a busy machine is late.
   const context = new AudioContext({ latencyHint: 0.05 })
   const endTurn = takeVoiceTurn(onTurnLost)
@@ -100,6 +105,7 @@ export function measureLevel(segment: Int16Array): number {
 
 export function describeMicrophoneError(error: unknown): TranslationKey {
   if (error instanceof MissingSoundOutput) return 'chat.dictation.trouble.noOutput'
+  if (error instanceof MissingSocket) return 'chat.dictation.trouble.needsLocalServer'
   const { name } = error as Error
   if (name === 'NotAllowedError') return 'chat.dictation.trouble.refused'
   // What Safari says.

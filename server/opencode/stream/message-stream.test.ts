@@ -184,7 +184,8 @@ describe('server-sent events', () => {
 
   it('begin with a greeting, carry the bare payloads and end at a gap', async () => {
     say('before')
-    const reader = stream!.open().getReader()
+    const reader = stream!.open(true).getReader()
+    expect(stream!.hasWindows('browser-drivers')).toBe(true)
     say('a')
     say('b')
     expect(await read(reader, 3)).toMatchObject([{ type: 'server.connected' }, { data: { text: 'a' } }, { data: { text: 'b' } }])

@@ -40,7 +40,7 @@ export type WindowStream = MessageStream & {
   /** Sends the pieces of text that wait for others to travel with. */
   sendBundles(): void
   /** The payloads from now on, as a body of the type text/event-stream. */
-  open(): ReadableStream<Uint8Array>
+  open(canDriveBrowser?: boolean): ReadableStream<Uint8Array>
   /** Whether somebody has the application open: anywhere, or where the agent can work in pages. */
   hasWindows(kind?: 'browser-drivers'): boolean
   /** Tells of what the server itself publishes. */
@@ -71,7 +71,8 @@ export function createMessageStream(openCode: Pick<OpenCodeLink, 'onEvent' | 'on
  */
 class Stream implements WindowStream {
   readonly #windows = new Set<Window>()
-  readonly #readers = new Set<Reader>()
+  /** Each with whether it can drive a browser. */
+  readonly #readers = new Map<Reader, boolean>()
   readonly #heartbeat = setInterval(() => this.#beat(), heartbeatInterval).unref()
   #log = new FrameLog(replayedTime)
   /** Event ids are this and the number of their frame. They mean nothing after a gap or a restart. */
@@ -91,7 +92,7 @@ class Stream implements WindowStream {
   }
 
   hasWindows(kind?: 'browser-drivers'): boolean {
-    if (kind) return [...this.#windows].some(({ canDriveBrowser }) => canDriveBrowser)
+    if (kind) return [...this.#windows].some(({ canDriveBrowser }) => canDriveBrowser) || [...this.#readers.values()].includes(true)
     return this.#windows.size + this.#readers.size > 0
   }
 
@@ -161,7 +162,7 @@ class Stream implements WindowStream {
   #sendAway(code: number): void {
     this.sendBundles()
     for (const { socket } of this.#windows) socket.close(code)
-    for (const reader of this.#readers) reader.close()
+    for (const reader of this.#readers.keys()) reader.close()
     this.#windows.clear()
     this.#readers.clear()
   }
@@ -222,7 +223,7 @@ class Stream implements WindowStream {
 
   // ---- server-sent events
 
-  open(): ReadableStream<Uint8Array> {
+  open(canDriveBrowser = false): ReadableStream<Uint8Array> {
     let reader: Reader
     return new ReadableStream<Uint8Array>(
       {
@@ -230,7 +231,7 @@ class Stream implements WindowStream {
           reader = controller
           reader.enqueue(Buffer.from(toLine(`{"id":"evt_${this.#run}","type":"server.connected","data":{}}`)))
           if (this.#isClosed) reader.close()
-          else this.#readers.add(reader)
+          else this.#readers.set(reader, canDriveBrowser)
         },
         cancel: () => void this.#readers.delete(reader),
       },
@@ -240,7 +241,7 @@ class Stream implements WindowStream {
 
   #sendToReaders(lines: string): void {
     const bytes = Buffer.from(lines)
-    for (const reader of this.#readers) {
+    for (const reader of this.#readers.keys()) {
       reader.enqueue(bytes)
       if ((reader.desiredSize ?? 0) > 0) continue
       this.#readers.delete(reader)

@@ -1,5 +1,5 @@
 import type { OpenCodeClient } from '@opencode-ai/client'
-import { messageStreamPath, type StreamFrame, type StreamPayload } from '../../contract/opencode'
+import { browserDriverHeader, messageStreamPath, type StreamFrame, type StreamPayload } from '../../contract/opencode'
 import { bumpSyncCounter } from '../../lib/sync-counters'
 import { lacksSockets, onRuntimeRouteChanged } from '../../runtime/endpoint'
 import type { OpenCodeEvent } from '../../runtime/opencode/events'
@@ -395,7 +395,8 @@ class Pipeline implements EventPipeline {
     this.#watchHeartbeat()
     let isConnected = false
     let yieldedAt = performance.now()
-    const read = () => this.#options.sdk.event.subscribe({ signal }) as AsyncIterable<StreamPayload>
+    const headers = canDriveBrowser() ? { [browserDriverHeader]: '1' } : undefined
+    const read = () => this.#options.sdk.event.subscribe({ signal, headers }) as AsyncIterable<StreamPayload>
     // Hardly anybody needs these files.
     const [{ readSharedEvents }, { awaitSoundSocket }] = await Promise.all([import('./shared-events'), import('./sound-socket')])
     if ((this.#options.transport ?? 'auto') === 'auto') awaitSoundSocket(signal, () => this.#abortAttempt())
