@@ -1,10 +1,11 @@
 import { devices } from '@playwright/test'
 import { expectNoBarriers } from './barriers'
+import { allowClipboard } from './engine'
 import { expect, openWindow, test } from './workspace'
 
 test('the search for updates can be tried again, and what is copied for a report is what stands there', async ({ page, context, expectedErrors }) => {
   expectedErrors.push(/update-check/)
-  await context.grantPermissions(['clipboard-read', 'clipboard-write'])
+  await allowClipboard(context)
   // The window looks by itself, too, at a time of its own.
   await page.route('**/update-check?*', (route) => route.fulfill({ status: 502, json: { error: 'The feed is away.' } }))
   await openWindow(page)

@@ -1,11 +1,14 @@
 import AxeBuilder from '@axe-core/playwright'
 import { expect, type Locator, type Page } from '@playwright/test'
+import { isChromium } from './engine'
 
 /**
  * What keeps somebody from using the page. `choose` names the parts and rules that count. `isUncovered`: nothing lies over any of
  * their texts, so that none may be left out when their contrast is judged.
  */
 export async function findBarriers(page: Page, choose = (axe: AxeBuilder) => axe, isUncovered = false): Promise<string[]> {
+  // What keeps people out is the same everywhere, and Firefox crashes when a test goes on after the check.
+  if (!isChromium(page.context())) return []
   // Describing all that passes, and opening a further page to join the findings of foreign frames, take longer than the check.
   const isAlone = page.frames().length === 1
   // The script of the checker is half a megabyte, and a page that was examined before has it.
@@ -39,6 +42,7 @@ export async function expectNoBarriers(part: Locator): Promise<void> {
  * alone. The page stays in the other scheme.
  */
 export async function findBarriersInBothSchemes(page: Page, choose = (axe: AxeBuilder) => axe, isUncovered = false): Promise<string[]> {
+  if (!isChromium(page.context())) return []
   const isDark = await page.evaluate(() => matchMedia('(prefers-color-scheme: dark)').matches)
   const barriers = await findBarriers(page, choose, isUncovered)
   await page.emulateMedia({ colorScheme: isDark ? 'light' : 'dark' })

@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test'
 import { chatOf, openBusyChat, openChat, readPrompts, readPromptTexts, shownSession } from './composer'
+import { openDevtools } from './engine'
 import { expect, openWindow, test } from './workspace'
 
 test.beforeEach(({ workspace }) => workspace.saveSettings({ defaultModel: 'demonstration/instant' }))
@@ -44,7 +45,7 @@ test('a draft outlives another session, a crash and a second window and goes out
   await expect(chatOf(page).field).toHaveText('A whole thought')
 
   // A page that crashes says no goodbye.
-  const devtools = await context.newCDPSession(second)
+  const devtools = await openDevtools(second)
   await Promise.all([second.waitForEvent('crash'), void devtools.send('Page.crash').catch(() => {})])
   const third = await context.newPage()
   await openWindow(third, session)

@@ -3,10 +3,11 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { answer, openElsewhere, openSettings, signIn, test } from './access'
 import { chatOf } from './composer'
+import { allowClipboard } from './engine'
 import { expect } from './workspace'
 
 test('a link lets in one device, which loses its way when it is removed', async ({ page, context, home }) => {
-  await context.grantPermissions(['clipboard-read', 'clipboard-write'])
+  await allowClipboard(context)
   await page.goto('/')
   await signIn(page)
   await openSettings(page, 'Devices and servers')
@@ -67,7 +68,7 @@ test.describe('on the internet', () => {
   })
 
   test('a tunnel lets in whoever has the link, until it is stopped', async ({ page, context, browser, home }) => {
-    await context.grantPermissions(['clipboard-read', 'clipboard-write'])
+    await allowClipboard(context)
     await page.goto('/')
     await signIn(page)
     await openSettings(page, 'Tunnel')

@@ -1,4 +1,5 @@
 import type { Locator, Page } from '@playwright/test'
+import { openDevtools } from './engine'
 import { expect, test } from './gallery'
 
 /** What draws them is big and loads with the first one. */
@@ -117,7 +118,7 @@ test('two fingers zoom a diagram', async ({ page, openGallery }) => {
   await expect(diagram).not.toHaveAttribute('width')
   const fitted = await boxOf(diagram)
   const { x = 0, y = 0 } = (await diagram.boundingBox()) ?? {}
-  const touch = await page.context().newCDPSession(page)
+  const touch = await openDevtools(page)
   const fingers = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...places: number[]) =>
     touch.send('Input.dispatchTouchEvent', { type, touchPoints: places.map((at, id) => ({ x: x + at, y: y + 60, id })) })
   await fingers('touchStart', 100)

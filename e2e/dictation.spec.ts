@@ -6,6 +6,7 @@ import { findChromium, findHeadlessShell, withoutOwnPages } from '../scripts/chr
 import { openSpeechService } from '../server/voice/test-speech-service'
 import { projectIdForPath } from '../src/contract/projects'
 import { chatOf, handOver, openBusyChat, openChat, readPromptTexts, shownSession } from './composer'
+import { openDevtools } from './engine'
 import type { Agent } from './prompt'
 import { panelOf, togglePanel } from './panels-and-settings'
 import { hearNumbers, recordNumbers } from './spoken-numbers'
@@ -207,7 +208,7 @@ test('the words come where the caret was, also after a reload, and tear no word 
   const arrival = new Promise<void>((resolve) => page.on('websocket', (socket) => {
     socket.on('framereceived', ({ payload }) => String(payload).includes('"final"') && resolve())
   }))
-  const keyboard = await page.context().newCDPSession(page)
+  const keyboard = await openDevtools(page)
   const compose = (text: string) => keyboard.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
   service.answer = answer
   const goOn = await dictate()
@@ -689,7 +690,7 @@ test('a message that waits for its words outlives a crash whole, and is never se
   await expectAll(chat)
   const goOn = await sendUnwritten(page, 'One: now')
   // A page that crashes says no goodbye.
-  const devtools = await context.newCDPSession(page)
+  const devtools = await openDevtools(page)
   await Promise.all([page.waitForEvent('crash'), void devtools.send('Page.crash').catch(() => {})])
   goOn()
 

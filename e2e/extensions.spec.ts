@@ -3,6 +3,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { dirname, join } from 'node:path'
 import type { BrowserContext, Page } from '@playwright/test'
+import { allowClipboard } from './engine'
 import { useHost } from './hosts'
 import { openSettings } from './panels-and-settings'
 import { pairThroughRelay } from './relay-way'
@@ -329,7 +330,7 @@ test('an extension says what a session is about, shows a commit, and edits a fil
 })
 
 test('people look at the screen of an extension, take it over from the agent and leave it again by a key', async ({ page, context, workspace }) => {
-  await context.grantPermissions(['clipboard-read', 'clipboard-write'])
+  await allowClipboard(context)
   await install(workspace, join(import.meta.dirname, '../examples/screen'))
   await openWindow(page)
   const other = await context.newPage()

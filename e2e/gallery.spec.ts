@@ -1,6 +1,7 @@
 import { readdirSync } from 'node:fs'
 import { basename } from 'node:path'
 import { findBarriers } from './barriers'
+import { openDevtools } from './engine'
 import { expect, test } from './gallery'
 
 const pages = readdirSync(new URL('../src/entries/gallery', import.meta.url))
@@ -95,7 +96,7 @@ test.describe('on touch', () => {
 
     const box = await archive.boundingBox()
     if (!box) throw new Error('The button is not on the page.')
-    const finger = await page.context().newCDPSession(page)
+    const finger = await openDevtools(page)
     const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', drift = 0) =>
       finger.send('Input.dispatchTouchEvent', { type, touchPoints: type === 'touchEnd' ? [] : [{ x: box.x + 20 + drift, y: box.y + 20 }] })
     await touch('touchStart')

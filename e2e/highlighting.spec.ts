@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test'
 import { median } from '../bench/figure'
+import { needChromium } from './engine'
 import { timeFrames } from './frame-times'
 import { expect, test } from './gallery'
 
@@ -21,6 +22,7 @@ async function watchRequests(page: Page): Promise<() => Promise<string[]>> {
 }
 
 test('code takes the colours of another theme without being highlighted again', async ({ page, openGallery }) => {
+  needChromium(page, 'elsewhere a test can’t change the colours of the system')
   test.slow()
   const askedSoFar = await watchRequests(page)
   await openGallery({ page: 'code' })

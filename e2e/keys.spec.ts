@@ -1,5 +1,6 @@
 import type { Locator, Page } from '@playwright/test'
 import { chatOf } from './composer'
+import { allowClipboard, openDevtools } from './engine'
 import { expect, test as gallery } from './gallery'
 import { openPlainWindow } from './plain-views'
 import { git, openWindow, test } from './workspace'
@@ -160,7 +161,7 @@ test('typing finds the composer, and Escape stops the chat beside the main one i
 
 test('while an input method composes, no shortcut runs', async ({ page }) => {
   await openPlainWindow(page)
-  const devtools = await page.context().newCDPSession(page)
+  const devtools = await openDevtools(page)
   const keys = [
     { key: 'b', code: 'KeyB', modifiers: 2 },
     { key: 'j', code: 'KeyJ', modifiers: 2 },
@@ -194,7 +195,7 @@ test('menus of a host do by name what the window does by keys', async ({ page, c
     await perform('toggle-right-sidebar')
     await expect(panel(page).getByRole('tab', { name: 'Notes' })).toBeVisible({ visible })
   }
-  await context.grantPermissions(['clipboard-read', 'clipboard-write'])
+  await allowClipboard(context)
   await panel(page).getByLabel('Text').fill('half a thought')
   await panel(page).getByLabel('Text').selectText()
   await perform('copy')
@@ -217,11 +218,18 @@ gallery.describe('around a chat', () => {
     await page.keyboard.type('you')
     await expect(pinned(page)).toHaveText('you')
 
-    await context.grantPermissions(['clipboard-read', 'clipboard-write'])
+    await allowClipboard(context)
     await page.evaluate(() => navigator.clipboard.writeText(' two'))
     await page.getByRole('heading', { level: 1 }).click()
     await page.keyboard.press('Control+v')
     await expect(pinned(page)).toHaveText('you two')
+
+    // Firefox would paste as well, wherever the middle button is pressed.
+    const isCalledOff = page.evaluate(() => new Promise((resolve) => {
+      window.addEventListener('auxclick', (event) => setTimeout(() => resolve(event.defaultPrevented)), { once: true })
+    }))
+    await page.getByRole('heading', { level: 1 }).click({ button: 'middle' })
+    expect(await isCalledOff).toBe(true)
 
     // Keys with a meaning of their own keep it.
     await page.getByRole('button', { name: 'Select' }).focus()

@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test'
 import { readFile } from 'node:fs/promises'
 import { median } from '../bench/figure'
+import { allowClipboard } from './engine'
 import { timeFrames } from './frame-times'
 import { expect, test } from './gallery'
 
@@ -84,7 +85,7 @@ test('cells wrap or not, as the person likes, in every table', async ({ page, op
 })
 
 test('a table can be copied and saved for other programs', async ({ page, openGallery }) => {
-  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await allowClipboard(page.context())
   await openGallery({ page: 'markdown-text' })
   await showText(page, '| Name | Where |\n| - | - |\n| a "b", c | [x \\| y](https://example.com/a_(b)) |\n| d \\\\ `e` | $\\frac{1}{2}$ |')
   await expect(page.locator('.katex')).toBeVisible()

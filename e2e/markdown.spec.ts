@@ -1,5 +1,6 @@
 import type { Locator, Page } from '@playwright/test'
 import { readFile } from 'node:fs/promises'
+import { allowClipboard } from './engine'
 import { expect, test as base } from './gallery'
 
 /** The page where any text can be typed, and what it becomes. */
@@ -235,7 +236,7 @@ test('the keyboard reaches code that scrolls, and passes by what shows whole', a
 })
 
 test('a text that was scrolled away comes back with its elements, unless somebody was busy in it', async ({ page, shown, show }) => {
-  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await allowClipboard(page.context())
   await show('A **finished** answer.\n\n```sh\nnpm test\n```')
   await expect(shown.locator('.line [style*="--md-"]').first()).toBeVisible()
   // All within the page, because a button says only for a moment that it has copied.
@@ -332,7 +333,7 @@ test('paths of files that exist are links to them', async ({ page, shown, show }
 // ---- copying
 
 test('a selection copies as markdown, one inside code as that code', async ({ page, shown, show }) => {
-  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await allowClipboard(page.context())
   await show('Some **bold** words.\n\nAnother paragraph.\n\n```ts\nconst a = 1\nconst b = 2\n```')
   await expect(shown.getByText('Another paragraph.')).toBeVisible()
   const copy = async (from: string, to: string) => {

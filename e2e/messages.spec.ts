@@ -1,9 +1,10 @@
 import type { Locator, Page } from '@playwright/test'
 import { mkdir, readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { allowClipboard } from './engine'
 import { expect, openWindow, test } from './workspace'
 
-test.use({ permissions: ['clipboard-read', 'clipboard-write'] })
+test.beforeEach(({ context }) => allowClipboard(context))
 
 const answers = (page: Page) => page.getByRole('article', { name: 'Build' })
 const prompts = (page: Page) => page.getByRole('article', { name: 'You' })

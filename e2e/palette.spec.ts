@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
+import { needChromium } from './engine'
 import { expect, test as gallery } from './gallery'
 import { createRepository, openWindow, test } from './workspace'
 
@@ -84,6 +85,7 @@ test('a palette that can not be fetched says so, and opens at the next try', asy
   await page.keyboard.press('Control+p')
   await expect(page.getByRole('region', { name: /Notices/ })).toContainText('could not be loaded')
   await page.unrouteAll()
+  needChromium(page, 'Firefox loads the page anew before it asks for the file again')
   await openPalette(page)
 })
 

@@ -1,5 +1,6 @@
 import type { Locator, Page } from '@playwright/test'
 import { findBarriers } from './barriers'
+import { needChromium } from './engine'
 import { openPlainWindow } from './plain-views'
 import { expect, test as base } from './shared-server'
 
@@ -89,6 +90,7 @@ test('the same with the keyboard alone', async ({ page }) => {
   await panel(page, 'Right').getByRole('separator').press('ArrowLeft')
   expect((await sizeOf(panel(page, 'Right'))).width).toBeGreaterThan(width)
 
+  needChromium(page, 'elsewhere the keys of a test open no context menu')
   await railButton(page, 'Notes').press('Shift+F10')
   await page.getByRole('menuitem', { name: 'Move to the left panel' }).press('Enter')
   await expect(panel(page, 'Left').getByTestId('plain-surface')).toBeVisible()

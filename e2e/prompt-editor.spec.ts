@@ -4,6 +4,7 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { findBarriers } from './barriers'
 import { handOver } from './composer'
+import { openDevtools } from './engine'
 import { compose } from './input-method'
 import { expect, openWindow, test } from './workspace'
 
@@ -19,7 +20,7 @@ test('input methods write every script, and undo takes back what was done in thi
   await openWindow(page, await workspace.agent.createSession())
   const prompt = promptOf(page)
   await prompt.click()
-  const inputMethod = await page.context().newCDPSession(page)
+  const inputMethod = await openDevtools(page)
   const write = async (steps: string[], text: string) => {
     for (const step of steps)
       await inputMethod.send('Input.imeSetComposition', { text: step, selectionStart: step.length, selectionEnd: step.length })
@@ -104,7 +105,7 @@ test('a message that is sent in the middle of a composed word leaves the field',
   await openWindow(page, await workspace.agent.createSession())
   const prompt = promptOf(page)
   await prompt.click()
-  const inputMethod = await page.context().newCDPSession(page)
+  const inputMethod = await openDevtools(page)
   await page.keyboard.type('good ')
   await inputMethod.send('Input.imeSetComposition', { text: 'morning', selectionStart: 7, selectionEnd: 7 })
   // A tap, unlike a press of the mouse, leaves the keyboard of a phone composing.

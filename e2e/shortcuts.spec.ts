@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import { openDevtools } from './engine'
 import { expect, test } from './gallery'
 
 // On the gallery's page Control+B is "sidebar", Control+K T is "timeline", Control+L is "selection", Alt+G is "line".
@@ -16,7 +17,7 @@ const control = 2
 
 /** A press as the system reports it, whatever keyboard it comes from. */
 async function pressKey(page: Page, { key, code, modifiers = 0, keyCode = 0 }: Key): Promise<void> {
-  const devtools = await page.context().newCDPSession(page)
+  const devtools = await openDevtools(page)
   const event = { key, code, modifiers, windowsVirtualKeyCode: keyCode }
   await devtools.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...event })
   await devtools.send('Input.dispatchKeyEvent', { type: 'keyUp', ...event })

@@ -1,5 +1,6 @@
 import { answer, openElsewhere, openSettings, password, passwordField as field, signIn, test } from './access'
 import { chatOf } from './composer'
+import { openDevtools } from './engine'
 import { expect, openWindow } from './workspace'
 
 test('nobody gets in without the password, and whoever was in goes on where the session ended', async ({ page, browser, home }) => {
@@ -80,7 +81,7 @@ test('a link leads where it says once somebody has signed in, and who comes back
 })
 
 test('a passkey opens the window in place of the password, until it is deleted', async ({ page, context }) => {
-  const devtools = await context.newCDPSession(page)
+  const devtools = await openDevtools(page)
   await devtools.send('WebAuthn.enable')
   await devtools.send('WebAuthn.addVirtualAuthenticator', {
     options: {

@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test'
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
+import { openDevtools } from './engine'
 import { hostOf, useHost } from './hosts'
 import { connectAgent } from './prompt'
 import { startServer } from './server'
@@ -126,7 +127,7 @@ test('what is typed and pressed before the late files have arrived is not lost',
     const release = await openWithoutLateFiles(page)
     await page.keyboard.type('one three')
     for (const _ of 'three') await page.keyboard.press('ArrowLeft')
-    const devtools = await page.context().newCDPSession(page)
+    const devtools = await openDevtools(page)
     await devtools.send('Input.imeSetComposition', { text: 'に', selectionStart: 1, selectionEnd: 1 })
     release()
     await page.waitForFunction(() => document.querySelector('[data-base-ui-tooltip-trigger]'))

@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import { openDevtools } from './engine'
 
 type Point = { x: number; y: number }
 
@@ -7,7 +8,7 @@ type Point = { x: number; y: number }
  * stops the page. Playwright itself only taps.
  */
 export async function swipe(page: Page, from: Point, way: Partial<Point>, beforeRelease = async () => {}): Promise<void> {
-  const session = await page.context().newCDPSession(page)
+  const session = await openDevtools(page)
   let timestamp = Date.now() / 1000 - 2
   const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', share: number) => {
     timestamp += type === 'touchEnd' ? 1 : 0.05

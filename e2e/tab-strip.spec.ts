@@ -1,4 +1,5 @@
 import type { Locator, Page } from '@playwright/test'
+import { openDevtools } from './engine'
 import { expect, test } from './gallery'
 
 type Point = { x: number; y: number }
@@ -122,7 +123,7 @@ test.describe('with fingers', () => {
 
 /** The page's clock stands still meanwhile: held too long because the machine is busy, a tab would open its menu before it moves. */
 async function swipe(page: Page, from: Point, to: Point, { hold }: { hold: number }): Promise<void> {
-  const devtools = await page.context().newCDPSession(page)
+  const devtools = await openDevtools(page)
   const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', touchPoints: Point[]) =>
     devtools.send('Input.dispatchTouchEvent', { type, touchPoints })
   await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 1000)

@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import { allowClipboard } from './engine'
 import { expect, test } from './gallery'
 import { compose } from './input-method'
 
@@ -23,7 +24,7 @@ async function openProgram(page: Page) {
 }
 
 test('keys, input methods and pastes reach the program once', async ({ page, context, openGallery, complaints }) => {
-  await context.grantPermissions(['clipboard-read', 'clipboard-write'])
+  await allowClipboard(context)
   await openGallery({ page: 'terminal' })
   const { input, expectSent } = await openProgram(page)
   await page.keyboard.press('a')
@@ -85,7 +86,7 @@ test('finding goes to older output and gives the keys back', async ({ page, open
 })
 
 test('Ctrl+C copies what is selected, and interrupts the next time', async ({ page, context, openGallery }) => {
-  await context.grantPermissions(['clipboard-read', 'clipboard-write'])
+  await allowClipboard(context)
   await openGallery({ page: 'terminal' })
   const { canvas, expectSent } = await openProgram(page)
   await canvas.dblclick({ position: { x: 15, y: 15 } })

@@ -4,6 +4,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
 import { expectNoBarriers } from './barriers'
+import { allowClipboard, openDevtools } from './engine'
 import { compose } from './input-method'
 import { expect, git, openWindow, test } from './workspace'
 
@@ -28,7 +29,7 @@ async function readRow(page: Page, row: number): Promise<string> {
   return page.evaluate(() => navigator.clipboard.readText())
 }
 
-test.beforeEach(({ context }) => context.grantPermissions(['clipboard-read', 'clipboard-write']))
+test.beforeEach(({ context }) => allowClipboard(context))
 
 test('a terminal takes every key from the one that opens it, and keeps program and screen over a reload', async ({ page, workspace }) => {
   const { agent, project } = workspace
@@ -309,7 +310,7 @@ test.describe('on a phone', () => {
     await expect.poll(offset).toBeGreaterThan(4900)
     const bottom = await offset()
     await input.blur()
-    const browser = await page.context().newCDPSession(page)
+    const browser = await openDevtools(page)
     // In seconds. On a busy machine the finger would be too slow to throw anything.
     let timestamp = Date.now() / 1000
     const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', y?: number) => {

@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test'
 import { projectIdForPath } from '../src/contract/projects'
 import { openChat } from './composer'
+import { openDevtools } from './engine'
 import { expect, openWindow, test } from './workspace'
 
 const panelOf = (page: Page) => page.getByRole('complementary', { name: 'Work status' })
@@ -105,7 +106,7 @@ test('the panel hardly takes time while an answer streams, and none while it is 
   const ownFile = await page.evaluate(() => performance.getEntriesByType('resource').find(({ name }) => /work-status-panel.*\.js/.test(name))?.name)
   expect(ownFile).toBeDefined()
 
-  const devTools = await page.context().newCDPSession(page)
+  const devTools = await openDevtools(page)
   await devTools.send('Profiler.enable')
   /** The share of time in which the panel's code, or what it called, was at work. */
   const measureShare = async () => {

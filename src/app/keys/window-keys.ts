@@ -16,7 +16,7 @@ import { hideFloatingWorkStatus } from '../../shell/work-status-view'
 import { isImeComposing } from '../../ui/ime-composing'
 import { isTextEntryTarget } from '../../ui/text-entry'
 import { createChatInputRedirect } from './chat-input-redirect'
-import { isInSideConversation, isInTerminal, isLayerInvolved } from './places'
+import { closest, isInSideConversation, isInTerminal, isLayerInvolved } from './places'
 import { createSelectionKeys } from './selection-keys'
 import { createStopPrompt } from './stop-run'
 import { useWaitingChord } from './waiting-chord'
@@ -83,6 +83,7 @@ export function listenToWindowKeys(): () => void {
   window.addEventListener('pointerdown', redirect.rememberColumn, capture)
   window.addEventListener('focusin', redirect.rememberColumn, capture)
   window.addEventListener('paste', (event) => mayReachChat() && redirect.redirectPaste(event), { signal })
+  window.addEventListener('auxclick', keepFromPasting, { signal })
   refocusWithWindow(() => mayReachChat() && redirect.refocusAfterWindowFocus(), signal)
   return () => {
     stopped.abort()
@@ -94,6 +95,16 @@ export function listenToWindowKeys(): () => void {
 function finish(event: Event): void {
   event.preventDefault()
   event.stopImmediatePropagation()
+}
+
+/**
+ * On Linux the middle button pastes what was selected last. Firefox does so wherever it is pressed, and the text goes to where the
+ * cursor was: whoever closed a tab with it wrote into the open file.
+ */
+function keepFromPasting(event: MouseEvent): void {
+  const [target = null] = event.composedPath()
+  const hasUse = isTextEntryTarget(target) || isInTerminal(event) || closest(target, 'a[href]') !== null
+  if (event.button === 1 && !hasUse) event.preventDefault()
 }
 
 /** Runs what is entered for an action. Answers whether it did something. */

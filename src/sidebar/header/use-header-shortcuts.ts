@@ -27,8 +27,9 @@ export function useHeaderShortcuts(session: SessionRecord | undefined, startRena
     open_session_list: unlessUsed(openSessionList),
     switch_session_previous: step(-1),
     switch_session_next: step(1),
-    session_history_back: unlessUsed(() => stepSessionHistory(-1)),
-    session_history_forward: unlessUsed(() => stepSessionHistory(1)),
+    // Used also at the first and last session: some browsers leave the page with these keys.
+    session_history_back: unlessUsed(() => void stepSessionHistory(-1)),
+    session_history_forward: unlessUsed(() => void stepSessionHistory(1)),
     rename_current_session: unlessUsed(() => session !== undefined && startRename(session.id)),
     archive_current_session: unlessUsed(() => session !== undefined && !isArchived(session) && requestSessionRemoval('archive', session)),
     ...(hasTabs && {
