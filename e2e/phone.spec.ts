@@ -291,6 +291,8 @@ test('fingers find everything large enough', async ({ page, context, workspace: 
   await agent.idle(session)
   await openWindow(page, session)
   await chatOf(page).ready()
+  // It takes the room between the answer and the composer.
+  await page.getByText('What could go wrong with it?').waitFor()
   await expectRoomForFingers(page, 'chat')
   await page.getByRole('button', { name: 'Sessions sidebar' }).tap()
   await page.getByRole('dialog', { name: 'Sessions' }).getByText('Tidy up').waitFor()

@@ -40,7 +40,7 @@ function useIsTyping({ identity }: ComposerTarget): boolean {
 /** Answers how to stop. */
 function followTyping(onKey: () => void): () => void {
   const listeners = new AbortController()
-  document.addEventListener('input', ({ target }) => {
+  window.addEventListener('input', ({ target }) => {
     if ((target as Element).closest('[data-chat-input="true"]')) onKey()
   }, { capture: true, signal: listeners.signal })
   return () => listeners.abort()

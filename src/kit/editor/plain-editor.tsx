@@ -4,7 +4,7 @@ import { mergeClassNames } from '../../ui/class-names'
 import type { ComposerEditorProps } from './composer-editor'
 import './composer-editor.css'
 import { keepWithinAncestor } from './height-bound'
-import { createPlainField, growsByItself, growWithText } from './plain-field'
+import { createPlainField, growsByItself, followText } from './plain-field'
 
 type PlainEditorProps = ComposerEditorProps & {
   /** An input method is writing: nothing may take the field's place. */
@@ -39,7 +39,7 @@ export function PlainEditor(props: PlainEditorProps) {
   }, [given, value, historyKey])
 
   useLayoutEffect(() => {
-    growWithText(fieldRef.current!)
+    followText(fieldRef.current!, latest.current)
     if (fillContainer || !boundSelector) return
     return keepWithinAncestor(wrapperRef.current!, fieldRef.current!, boundSelector, boundGapPx)
   }, [fillContainer, boundSelector, boundGapPx])
@@ -68,6 +68,7 @@ export function PlainEditor(props: PlainEditorProps) {
     const answerKey = (event: KeyboardEvent) => {
       isEnterAnswered = event.key === 'Enter'
       if (latest.current.onKeyDown?.(event) === true) event.preventDefault()
+      else if (isLetter(event)) event.stopPropagation()
     }
     // Some keyboards on a screen name no key, and only write the new line.
     const answerNewLine = (event: InputEvent) => {
@@ -79,11 +80,20 @@ export function PlainEditor(props: PlainEditorProps) {
     const { signal } = listening
     field.addEventListener('keydown', answerKey, { signal })
     field.addEventListener('beforeinput', answerNewLine, { signal })
-    // Nobody listens for these, but React would search the page for listeners, eight times for each letter.
-    const keepFromReact = (event: Event) => event.target === field && event.stopPropagation()
-    for (const type of ['keypress', 'textInput']) window.addEventListener(type, keepFromReact, { capture: true, signal })
+    // React would search the page for listeners, up to sixteen times for each letter.
+    const answerFirst = (event: Event) => {
+      if (event.target !== field) return
+      event.stopPropagation()
+      if (event.type === 'keyup') latest.current.onKeyUp?.(event as KeyboardEvent)
+      if (event.type !== 'input') return
+      const { data, inputType } = event as InputEvent
+      report({ insertedText: data ?? '', fromPaste: inputType === 'insertFromPaste', fromValueProp: false })
+    }
+    for (const type of ['keypress', 'textInput', 'input', 'keyup']) window.addEventListener(type, answerFirst, { capture: true, signal })
+    const noteSelection = () => document.activeElement === field && latest.current.onSelectionChange?.(handle.getSelection())
+    document.addEventListener('selectionchange', noteSelection, { signal })
     return () => listening.abort()
-  }, [])
+  }, [handle, report])
 
   // Some input methods begin the next syllable in the moment they end one.
   const compositionEnd = useRef<ReturnType<typeof setTimeout>>(undefined)
@@ -113,11 +123,6 @@ export function PlainEditor(props: PlainEditorProps) {
         spellCheck={props.spellCheck ?? false}
         autoCorrect={props.autoCorrect ?? 'off'}
         autoCapitalize={props.autoCapitalize ?? 'none'}
-        onInput={({ nativeEvent: { data, inputType } }) => {
-          report({ insertedText: data ?? '', fromPaste: inputType === 'insertFromPaste', fromValueProp: false })
-        }}
-        onSelect={() => props.onSelectionChange?.(handle.getSelection())}
-        onKeyUp={({ nativeEvent }) => props.onKeyUp?.(nativeEvent)}
         onFocus={({ nativeEvent }) => props.onFocus?.(nativeEvent)}
         onBlur={({ nativeEvent }) => props.onBlur?.(nativeEvent)}
         onPaste={({ nativeEvent }) => props.onPaste?.(nativeEvent)}
@@ -137,4 +142,9 @@ export function PlainEditor(props: PlainEditorProps) {
       {!growsByItself && !fillContainer && <div aria-hidden="true" className="mv-prompt-copy" />}
     </div>
   )
+}
+
+/** What is typed is for the text alone. Many keyboards on a screen don't say which letter it is. */
+function isLetter({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+  return (key.length === 1 || key === 'Unidentified') && !ctrlKey && !metaKey && !altKey
 }

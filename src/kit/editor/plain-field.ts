@@ -4,14 +4,18 @@ import { GivenText } from './given-text'
 import { moveMark } from './text-mark'
 
 type Edit = Pick<ComposerEditorChange, 'insertedText' | 'fromPaste' | 'fromValueProp'>
-type Owner = { value: string; onChange(change: ComposerEditorChange): void }
+type Owner = { value: string; placeholder?: string; onChange(change: ComposerEditorChange): void }
 
 /** In other browsers a copy of the text that nobody sees, behind the field, makes it as high. */
 export const growsByItself = typeof CSS !== 'undefined' && CSS.supports('field-sizing', 'content')
 
-export function growWithText(field: HTMLTextAreaElement): void {
+/** What has to change with the text. */
+export function followText(field: HTMLTextAreaElement, { placeholder = '' }: Pick<Owner, 'placeholder'>): void {
   // The blank gives a last line that is empty its height.
   if (field.nextElementSibling) field.nextElementSibling.textContent = `${field.value} `
+  // While there is one the browser styles it anew at each letter, even unseen.
+  if (field.value !== '') field.removeAttribute('placeholder')
+  else if (field.placeholder !== placeholder) field.placeholder = placeholder
 }
 
 /** What a text area needs to answer like the prompt editor. `getOwner` is asked at every change. */
@@ -35,9 +39,10 @@ export function createPlainField(getField: () => HTMLTextAreaElement | null, get
     if (value === reported) return
     reported = value
     void fullEditor.load()
-    growWithText(field)
-    given.noteChange(value, getOwner().value)
-    getOwner().onChange({ value, selection: { start, end }, ...edit })
+    const owner = getOwner()
+    followText(field, owner)
+    given.noteChange(value, owner.value)
+    owner.onChange({ value, selection: { start, end }, ...edit })
   }
 
   function replace(from: number, to: number, text: string, fromPaste: boolean, start?: number, end = start): void {

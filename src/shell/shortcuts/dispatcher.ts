@@ -37,13 +37,12 @@ export class ShortcutDispatcher {
     if (event.repeat || isImeComposing(event) || isModifierKey(event)) return false
     if (event.key === 'Escape' && this.handleEscape()) return true
 
-    const candidates = this.candidates()
-    const seconds = this.secondChords(event, candidates)
+    const seconds = this.secondChords(event)
     this.clear()
     if (seconds.length > 0) return invokeFirst(seconds, event)
 
-    const singles = candidates.filter(({ chords: [only, second] }) => !second && only && matchesChord(event, only))
-    return invokeFirst(singles, event) || this.startPrefix(event, candidates)
+    const begun = this.candidates(([first]) => matchesChord(event, first!))
+    return invokeFirst(begun.filter(({ chords }) => chords.length === 1), event) || this.startPrefix(event, begun)
   }
 
   /**
@@ -55,7 +54,7 @@ export class ShortcutDispatcher {
     if (!isImeComposing(event)) return this.dispatch(event)
     // With an input method switched on, the second chord arrives as composing, and there is nothing to be composed yet.
     if (event.repeat || isModifierKey(event) || !this.hasActivePrefix()) return false
-    const seconds = this.secondChords(event, this.candidates())
+    const seconds = this.secondChords(event)
     this.clear()
     return invokeFirst(seconds, event)
   }
@@ -94,26 +93,26 @@ export class ShortcutDispatcher {
     this.prefix = null
   }
 
-  private candidates(): Candidate[] {
+  /** Every letter that is typed comes by here, and fits hardly ever. */
+  private candidates(fits: (chords: ShortcutChord[]) => boolean): Candidate[] {
     const { registry, getBinding } = this.options
     return registry.actionIds().flatMap((id) => {
-      const handler = registry.get(id)
       const chords = parseShortcutBinding(getBinding(id))
-      return handler && chords?.every(({ key }) => key !== '') ? [{ chords, handler }] : []
+      if (!chords?.every(({ key }) => key !== '') || !fits(chords)) return []
+      const handler = registry.get(id)
+      return handler ? [{ chords, handler }] : []
     })
   }
 
-  private secondChords(event: KeyboardEvent, candidates: Candidate[]): Candidate[] {
+  private secondChords(event: KeyboardEvent): Candidate[] {
     if (!this.hasActivePrefix()) return []
     const waiting = this.prefix?.chord
-    return candidates.filter(({ chords: [first, second] }) => {
-      return first && second && chordText(first) === waiting && matchesChord(event, second)
-    })
+    return this.candidates(([first, second]) => second !== undefined && chordText(first!) === waiting && matchesChord(event, second))
   }
 
-  private startPrefix(event: KeyboardEvent, candidates: Candidate[]): boolean {
+  private startPrefix(event: KeyboardEvent, begun: Candidate[]): boolean {
     const { registry, now, timeoutMs, onWaiting } = this.options
-    const [first] = candidates.find(({ chords: [start, second] }) => start && second && matchesChord(event, start))?.chords ?? []
+    const [first] = begun.find(({ chords }) => chords.length > 1)?.chords ?? []
     if (!first) return false
     this.prefix = {
       chord: chordText(first),
