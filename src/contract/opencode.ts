@@ -76,6 +76,9 @@ export const streamFrame = z.discriminatedUnion('type', [
 ])
 export type StreamFrame = z.output<typeof streamFrame>
 
+/** A window that doubts its web socket sends this, and the server answers with a heartbeat at once. */
+export const streamQuestion = 'are you there?'
+
 /** Close codes of the web socket. */
 export const streamClosed = { serverEnds: 1001, eventsMissed: 1012, tooSlow: 1013 } as const
 

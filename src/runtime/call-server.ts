@@ -16,7 +16,7 @@ export class ServerCallError extends Error {
   }
 }
 
-type ServerCall = Pick<RuntimeFetchOptions, 'method' | 'query' | 'directory' | 'signal' | 'keepalive'> & {
+type ServerCall = Pick<RuntimeFetchOptions, 'method' | 'query' | 'directory' | 'signal' | 'keepalive' | 'isRepeatable'> & {
   body?: unknown
   /** The message when the server gives none. */
   failure: string

@@ -7,12 +7,14 @@ import { routeCheck } from './route-check'
 import { reportRouteTrouble } from './route-trouble'
 import { appendQuery, joinServerPath, originOf, pageOrigin, type Query, toServerPath, withoutTrailingSlash } from './server-address'
 import type { RelayTunnel } from './transport'
-import { sendWaitingRead } from './waiting-requests'
+import { sendRepeatableChange, sendWaitingRead, sizeOf } from './waiting-requests'
 
 export type RuntimeFetchOptions = RequestInit & {
   query?: Query
   /** The project folder the request is about. */
   directory?: string | null
+  /** Of a change: however often it arrives, the server makes it once. So it goes out again when the way to the server was lost. */
+  isRepeatable?: boolean
 }
 
 type HeaderPair = [name: string, value: string]
@@ -24,7 +26,7 @@ type HeaderSource = HeadersInit | undefined
  * pass one where the answer must not be older than the call. An HTTP error is an answer; nothing is retried.
  */
 export async function runtimeFetch(target: string | URL | Request, options: RuntimeFetchOptions = {}): Promise<Response> {
-  const { query, directory, ...init } = options
+  const { query, directory, isRepeatable, ...init } = options
   const address = appendQuery(appendQuery(addressOf(target), query), directoryQuery(target, query, directory))
   const request = target instanceof Request ? await readdress(target, address) : null
   const first = findRoute(address, request !== null)
@@ -50,7 +52,7 @@ export async function runtimeFetch(target: string | URL | Request, options: Runt
     recordRequestStatus(route.address, response.status, route.isRuntime)
     return response
   }
-  if (!isRead(method)) return sendWrite(send)
+  if (!isRead(method)) return sendWrite(isRepeatable ? () => sendRepeatableChange(send, init.signal, sizeOf(init.body)) : send)
   const read = () => (first.isRuntime ? sendWaitingRead(send, init.signal ?? request?.signal) : send())
   return init.signal || request ? read() : shareRead(`${method} ${first.address} ${JSON.stringify(headersFor(first))}`, read)
 }

@@ -1,50 +1,77 @@
+import { pause } from '../lib/pause'
+
 // After a sleep or a change of network a request may wait for ever: its connection is dead, and nobody told the browser.
 
 /** Called when the old way to the server was dead, or may have been. */
 const waitingRequests = new Set<() => void>()
 
 /** A request that waits no longer than this may just be slow. */
-const usualWait = { read: 5_000, send: 15_000 }
+const usualWait = { repeatable: 5_000, once: 15_000 }
 /** What a poor line uploads in a second. */
 const slowestUpload = 50_000
+/** While a phone goes from one network to another, nothing gets through. */
+const pausesBetweenNetworks = [500, 2_000, 5_000]
 
-/** Sends a read, and once more if `renewWaitingRequests` is called before it is answered. */
-export async function sendWaitingRead(
-  send: (signal: AbortSignal) => Promise<Response>,
-  signal: AbortSignal | null | undefined,
-): Promise<Response> {
-  const givenUp = new AbortController()
-  const since = Date.now()
-  const renew = () => void (Date.now() - since >= usualWait.read && givenUp.abort())
-  waitingRequests.add(renew)
-  try {
-    return await send(signal ? AbortSignal.any([signal, givenUp.signal]) : givenUp.signal)
-  } catch (failure) {
-    if (!givenUp.signal.aborted || signal?.aborted) throw failure
-  } finally {
-    waitingRequests.delete(renew)
-  }
-  return sendWaitingRead(send, signal)
-}
+type Send = (signal: AbortSignal) => Promise<Response>
 
-/**
- * Sends what must not go out twice. Where a read would go out again it fails, as soon as it has had its time: whoever sent it can ask
- * by the new way whether it has arrived. `size`: of what is uploaded, in bytes.
- */
-export async function sendWaitingPost(send: (signal: AbortSignal) => Promise<Response>, size: number): Promise<Response> {
+/** Gives the request up once `renewWaitingRequests` was called and it has had its time. `size`: of what is uploaded, in bytes. */
+async function sendUntilRenewed(send: Send, usual: number, size: number): Promise<Response> {
   const givenUp = new AbortController()
-  const until = Date.now() + usualWait.send + (size / slowestUpload) * 1000
+  const until = Date.now() + usual + (size / slowestUpload) * 1000
   let timer: ReturnType<typeof setTimeout> | undefined
   const renew = () => {
-    timer ??= setTimeout(() => givenUp.abort(new Error('The way to the server was lost before it answered')), Math.max(0, until - Date.now()))
+    timer ??= setTimeout(() => givenUp.abort(new LostWayError('The way to the server was lost before it answered')), Math.max(0, until - Date.now()))
   }
   waitingRequests.add(renew)
   try {
     return await send(givenUp.signal)
+  } catch (failure) {
+    throw givenUp.signal.aborted ? givenUp.signal.reason : failure
   } finally {
     waitingRequests.delete(renew)
     clearTimeout(timer)
   }
+}
+
+class LostWayError extends Error {}
+
+/** Sends a read, and once more if `renewWaitingRequests` is called before it is answered. */
+export async function sendWaitingRead(send: Send, signal: AbortSignal | null | undefined, size = 0): Promise<Response> {
+  for (;;) {
+    try {
+      return await sendUntilRenewed((givenUp) => send(signal ? AbortSignal.any([signal, givenUp]) : givenUp), usualWait.repeatable, size)
+    } catch (failure) {
+      if (!(failure instanceof LostWayError) || signal?.aborted) throw failure
+    }
+  }
+}
+
+/** Sends a change that the server makes once however often it arrives. So it may go out again when nobody was reached. */
+export async function sendRepeatableChange(send: Send, signal: AbortSignal | null | undefined, size: number): Promise<Response> {
+  for (const wait of pausesBetweenNetworks) {
+    try {
+      return await sendWaitingRead(send, signal, size)
+    } catch (failure) {
+      // Browsers say with a TypeError that nobody was reached.
+      if (!(failure instanceof TypeError) || signal?.aborted) throw failure
+      await pause(wait)
+    }
+  }
+  return sendWaitingRead(send, signal, size)
+}
+
+/**
+ * Sends what must not go out twice. Where a read would go out again it fails: whoever sent it can ask by the new way whether it has
+ * arrived.
+ */
+export function sendWaitingPost(send: Send, size: number): Promise<Response> {
+  return sendUntilRenewed(send, usualWait.once, size)
+}
+
+/** In bytes, nearly. */
+export function sizeOf(body: RequestInit['body']): number {
+  if (typeof body === 'string') return body.length
+  return body instanceof Blob ? body.size : 0
 }
 
 /** For whoever found that the old way to the server was dead, and has a new one. */

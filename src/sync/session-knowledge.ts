@@ -58,7 +58,7 @@ async function post(call: 'sync' | 'pin', directory: string, body: { sessionId: 
   cache.delete(cacheKey(directory, body.sessionId))
   try {
     const response = await runtimeFetch(`/api/session-knowledge/${call}`, {
-      method: 'POST', directory, headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body),
+      method: 'POST', isRepeatable: true, directory, headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body),
     })
     return response.ok && response.status !== 204 ? await response.json() : null
   } catch {

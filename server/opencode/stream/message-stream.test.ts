@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { WebSocket, WebSocketServer } from 'ws'
+import { streamQuestion } from '../../../src/contract/opencode'
 import { pause } from '../../../src/lib/pause'
 import type { OpenCodeEvent } from '../../services'
 import { eventually } from '../test-opencode'
@@ -194,9 +195,12 @@ describe('server-sent events', () => {
   })
 })
 
-it('gives every window a sign of life', async () => {
+it('gives every window a sign of life, at once where one asks for it', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   startStream()
+  const doubtful = await open()
+  doubtful.socket.send(streamQuestion)
+  await eventually(() => doubtful.frames).toEqual([{ type: 'ready' }, { type: 'heartbeat' }])
   const { frames } = await open()
   const reader = stream!.open().getReader()
   await reader.read()

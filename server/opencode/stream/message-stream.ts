@@ -190,6 +190,7 @@ class Stream implements WindowStream {
     if (takesBundles) window.bundle = new FrameBundle((frame) => this.#sendTo(window, JSON.stringify(frame)))
     this.#windows.add(window)
     socket.on('close', () => this.#windows.delete(window))
+    socket.on('message', () => sendFrame(socket, { type: 'heartbeat' }))
     this.#catchUp(window, next ?? this.#log.end)
   }
 

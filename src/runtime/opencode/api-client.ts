@@ -3,7 +3,7 @@ import { withCode } from '../../lib/error-code'
 import { isRecord } from '../../lib/is-record'
 import { runtimeFetch, type RuntimeFetchOptions } from '../request'
 import { captureRuntime } from '../runtime-guard'
-import { sendWaitingPost } from '../waiting-requests'
+import { sendWaitingPost, sizeOf } from '../waiting-requests'
 import { markNetworkFailure, NotSentError, OpenCodeApiError, RefusedRequestError, runOpenCodeOperation } from './errors'
 import { insertLongAddresses } from './long-addresses'
 
@@ -14,6 +14,11 @@ const streamPath = /^\/api\/(event|experimental\/session\/[^/]+\/log)$/
 
 /** What OpenCode does or admits at once, such as a prompt. Other calls last as long as the agent or a model works. */
 const promptPost = /^\/api\/session(?!\/import|\/[^/]+\/(wait|generate))(?=[/?]|$)/
+
+/** A second message with the id of the first one is none, and a choice is made however often one makes it. */
+function isRepeatable(address: string, body: RequestInit['body']): boolean {
+  return /\/(model|agent)$/.test(address) || (/\/(prompt|command|synthetic)$/.test(address) && typeof body === 'string' && body.startsWith('{"id":"'))
+}
 
 type ApiClientOptions = {
   /** Every request of the client is about this folder. */
@@ -33,7 +38,8 @@ export function createApiClient({ directory, requestTimeoutMs = defaultTimeout }
       if (!runtime.isCurrent()) throw withCode(new NotSentError('Runtime changed'), 'server-changed')
       const { pathname, search } = new URL(String(target))
       const isStream = streamPath.test(pathname)
-      const response = await sendWithTimeout(pathname + search, { ...init, body: insertLongAddresses(init?.body) }, isStream ? null : requestTimeoutMs)
+      const request = { ...init, body: insertLongAddresses(init?.body), isRepeatable: isRepeatable(pathname, init?.body) }
+      const response = await sendWithTimeout(pathname + search, request, isStream ? null : requestTimeoutMs)
       if (!response.ok) throw await readRefusal(response)
       return response
     },
@@ -70,16 +76,11 @@ async function sendWithTimeout(address: string, init: RuntimeFetchOptions, timeo
     return runtimeFetch(address, { ...init, signal: signals.length > 1 ? AbortSignal.any(signals) : signals[0] })
   }
   try {
-    return await (isPost && promptPost.test(address) ? sendWaitingPost(send, sizeOf(init.body)) : send())
+    return await (isPost && !init.isRepeatable && promptPost.test(address) ? sendWaitingPost(send, sizeOf(init.body)) : send())
   } catch (failure) {
     if (init.signal?.aborted) throw failure
     throw markNetworkFailure(timeout?.aborted ? new Error(`OpenCode request timed out after ${timeoutMs}ms`) : failure)
   }
-}
-
-function sizeOf(body: RequestInit['body']): number {
-  if (typeof body === 'string') return body.length
-  return body instanceof Blob ? body.size : 0
 }
 
 /**

@@ -77,7 +77,9 @@ export function isTransientNetworkError(failure: unknown): boolean {
  */
 export function isUnconfirmed(failure: unknown): boolean {
   if (failure instanceof NotSentError) return false
-  return isTransientNetworkError(failure) || (isRecord(failure) && typeof failure.status === 'number' && failure.status >= 500)
+  if (isTransientNetworkError(failure) || !isRecord(failure)) return isTransientNetworkError(failure)
+  // Its id is in use: only by itself, from an earlier try.
+  return failure.tag === 'ConflictError' || (typeof failure.status === 'number' && failure.status >= 500)
 }
 
 // ---- conversion

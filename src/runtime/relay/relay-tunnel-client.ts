@@ -1,3 +1,4 @@
+import { onRouteTrouble } from '../route-trouble'
 import type { RelayTunnel, RelayTunnelStatus, RuntimeSocket } from '../transport'
 import { delayAfter, onReturn } from './reconnect-pause'
 import { type ConnectionFailure, type RelayClientOptions, RelayConnection } from './relay-connection'
@@ -34,10 +35,16 @@ export class RelayTunnelClient implements RelayTunnel {
   #isRetired = false
 
   constructor(readonly options: RelayClientOptions) {
-    this.#stopListening = onReturn(() => {
-      if (this.#connection) this.#doubtConnection(this.#connection)
-      else this.#connect()
-    })
+    const stops = [
+      onReturn(() => {
+        if (this.#connection) this.#doubtConnection(this.#connection)
+        else this.#connect()
+      }),
+      onRouteTrouble(() => {
+        if (this.#connection && !this.#isDoubted) this.#doubtConnection(this.#connection)
+      }),
+    ]
+    this.#stopListening = () => stops.forEach((stop) => stop())
     this.#connect()
   }
 

@@ -18,7 +18,8 @@ export async function callQueue<Form extends z.ZodType>(
   body?: object,
 ): Promise<z.output<Form>> {
   assertRuntimeUnchanged(runtimeKey)
-  const call = { method, directory, body, failure, signal: AbortSignal.timeout(changeTime) }
+  // What is added carries an id by which the server knows it again.
+  const call = { method, directory, body, failure, signal: AbortSignal.timeout(changeTime), isRepeatable: suffix === '/items' }
   return callServer(`/api/message-queue/sessions/${encodeURIComponent(sessionId)}${suffix}`, form, call)
 }
 

@@ -9,6 +9,8 @@ class PlayedSocket {
   static opened: PlayedSocket[] = []
   readonly #listeners = new Map<string, (event: object) => void>()
   readonly lastEventId: string | null
+  readonly sent: string[] = []
+  isClosed = false
 
   constructor(address: string) {
     this.lastEventId = new URL(address).searchParams.get('lastEventId')
@@ -19,7 +21,13 @@ class PlayedSocket {
     this.#listeners.set(type, listener)
   }
 
-  close(): void {}
+  send(text: string): void {
+    this.sent.push(text)
+  }
+
+  close(): void {
+    this.isClosed = true
+  }
 
   say(...frames: object[]): void {
     for (const frame of frames) this.#listeners.get('message')?.({ data: JSON.stringify(frame) })
@@ -167,17 +175,32 @@ test.each<StreamTransport>(['ws', 'sse'])('the server\'s own notices come over t
   await vi.waitFor(() => expect(told.filter((one) => one.startsWith('morvalen:'))).toEqual(['morvalen:project-context-changed']))
 })
 
-test('silence ends a connection', async () => {
+test('a silent connection is asked, and gives way to the next one without an outage, unless both keep silent', async () => {
+  const silenceUntil = async (count: number) => {
+    for (let waited = 0; PlayedSocket.opened.length < count && waited < 60; waited += 1) {
+      await vi.advanceTimersByTimeAsync(500)
+      await vi.dynamicImportSettled()
+    }
+    return connection(count)
+  }
   start('ws')
-  const socket = await connection(1)
-  socket.say({ type: 'ready' })
-  await vi.advanceTimersByTimeAsync(20_000)
-  socket.say({ type: 'heartbeat' })
-  await vi.advanceTimersByTimeAsync(29_000)
-  expect(told).toEqual(['connected'])
-  await vi.advanceTimersByTimeAsync(1_500)
-  expect(told).toEqual(['connected', 'ws_heartbeat_timeout'])
-  await connection(2)
+  const first = await connection(1)
+  first.say({ type: 'ready' }, branch(7))
+  // The line is slow: the answer comes when the next connection is on its way already.
+  const needless = await silenceUntil(2)
+  expect(first.sent).toHaveLength(1)
+  first.say({ type: 'heartbeat' })
+  expect([needless.isClosed, first.isClosed]).toEqual([true, false])
+
+  const next = await silenceUntil(3)
+  expect([next.lastEventId, first.isClosed]).toEqual(['run-7', false])
+  next.say({ type: 'ready' }, branch(7), branch(8))
+  await vi.advanceTimersByTimeAsync(100)
+  expect(first.isClosed).toBe(true)
+  expect(told).toEqual(['connected', '/a: vcs.branch.updated', 'connected', '/a: vcs.branch.updated'])
+
+  await silenceUntil(5)
+  expect(told.slice(4)).toEqual(['ws_heartbeat_timeout'])
 })
 
 test.each([

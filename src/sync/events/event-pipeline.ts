@@ -7,10 +7,12 @@ import { canDriveBrowser, isVSCodeWebView } from '../../runtime/platform'
 import { reportRouteTrouble } from '../../runtime/route-trouble'
 import { SessionAuthState } from '../../runtime/session-auth-store'
 import { openRuntimeSocket } from '../../runtime/socket'
+import type { RuntimeSocket } from '../../runtime/transport'
 import { clearRuntimeUrlToken, ensureRealtimeAuthToken } from '../../runtime/url-token'
 import { getRuntimeUrls } from '../../runtime/urls'
 import { isTyping } from '../../ui/typing'
 import { EventQueue } from './event-queue'
+import type { Successor } from './living-socket'
 import { awaitStreamConnectGate } from './stream-gate'
 import { readStreamPayload, type SpaceEvent } from './stream-payload'
 
@@ -61,6 +63,9 @@ const firstDelay = 1_000
 const visibleDelayCap = 4_000
 /** While nobody looks, while the browser is offline, and after a refusal. */
 const longDelay = 60_000
+const readyTimeout = 'ws_ready_timeout'
+/** A window that begins has other things to load. */
+const timeToStart = 5_000
 /** Server-sent events may arrive in bursts without an end: the page gets its turn this often. */
 const yieldInterval = 12
 
@@ -103,6 +108,10 @@ class Pipeline implements EventPipeline {
   #lastActivity = Date.now()
   #heartbeat: ReturnType<typeof setTimeout> | undefined
   #pendingReason: string | null = null
+  /** Opened in place of a socket that was silent. */
+  #successor: Successor | null = null
+  /** So many said nothing although the server answers otherwise. */
+  #silentSockets = 0
 
   constructor(options: PipelineOptions) {
     this.#options = options
@@ -191,7 +200,7 @@ class Pipeline implements EventPipeline {
       if (signal.aborted) return
       const reason: string | null = this.#pendingReason
       if (reason) this.#reportOutage(reason)
-      else if (delay > 0) await this.#wait(delay)
+      else if (delay > 0 && !this.#successor) await this.#wait(delay)
     }
   }
 
@@ -210,7 +219,16 @@ class Pipeline implements EventPipeline {
       else await this.#readServerSentEvents()
       return pause
     } catch (error) {
-      if (this.#attempt.signal.aborted) return pause
+      const { signal } = this.#attempt
+      if (signal.aborted) return pause
+      if (error instanceof StreamFailure && error.reason === readyTimeout && this.#hasConnected) {
+        const delay = this.#noteFailure(error)
+        // In a tunnel nobody answers at all. Or it has just come to its end.
+        const isThere = await import('./living-socket').then(({ isServerThere }) => isServerThere(signal), () => false)
+        if (!isThere || signal.aborted) return delay
+        this.#silentSockets += 1
+        if (this.#silentSockets === 1) return 0
+      }
       if (error instanceof StreamFailure && error.needsFallback) {
         this.#fallbackUntil = Date.now() + fallbackWindow
         return 0
@@ -253,7 +271,7 @@ class Pipeline implements EventPipeline {
     this.#hasConnected = true
     this.#isDisconnected = false
     this.#hasLoggedFailure = false
-    this.#failures = 0
+    this.#failures = this.#silentSockets = 0
     this.#options.onConnect({ eventsMissed })
   }
 
@@ -323,18 +341,21 @@ class Pipeline implements EventPipeline {
   async #readSocket(): Promise<void> {
     const isAuto = (this.#options.transport ?? 'auto') === 'auto'
     const { signal } = this.#attempt
+    const successor = this.#successor
+    this.#successor = null
     const aborted = new Promise<void>((resolve) => signal.addEventListener('abort', () => resolve()))
-    await Promise.race([ensureRealtimeAuthToken(), aborted]).catch((error: unknown) => {
+    if (!successor) await Promise.race([ensureRealtimeAuthToken(), aborted]).catch((error: unknown) => {
       const message = error instanceof Error ? error.message : 'Message stream WebSocket auth token unavailable'
       throw new StreamFailure(message, 'ws_auth_token_unavailable', isAuto)
     })
     if (signal.aborted) return
-    const query = { lastEventId: this.#lastEventId ?? undefined, bundles: 'true', browser: canDriveBrowser() ? 1 : undefined }
-    const socket = openRuntimeSocket(getRuntimeUrls().websocket(messageStreamPath, query))
+    const socket = successor?.socket ?? this.#openSocket()
+    const over = new AbortController()
 
     await new Promise<void>((resolve, reject) => {
       let readyAt: number | null = null
       const end = (failure?: StreamFailure) => {
+        over.abort()
         clearTimeout(readyTimer)
         signal.removeEventListener('abort', abort)
         socket.onmessage = socket.onclose = socket.onerror = socket.onopen = null
@@ -348,8 +369,8 @@ class Pipeline implements EventPipeline {
         end(new StreamFailure(message, reason, isAuto && isUnsound))
       }
       const readyTimer = setTimeout(() => {
-        fail('Message stream WebSocket ready timeout', 'ws_ready_timeout')
-      }, this.#options.wsReadyTimeoutMs ?? 10_000)
+        fail('Message stream WebSocket ready timeout', readyTimeout)
+      }, this.#options.wsReadyTimeoutMs ?? (this.#hasConnected && this.#failures === 0 ? 6_000 : 10_000))
       signal.addEventListener('abort', abort)
 
       this.#watchHeartbeat()
@@ -365,6 +386,8 @@ class Pipeline implements EventPipeline {
           const isResumed = this.#lastEventId !== null && !replayReset
           if (replayReset) this.#lastEventId = null
           this.#isReplaying = isResumed
+          const watching = setTimeout(() => this.#watchSocket(socket, over.signal), this.#hasConnected ? 0 : timeToStart)
+          over.signal.addEventListener('abort', () => clearTimeout(watching))
           this.#noteConnected({ isResumed, replayReset })
         } else if (frame?.type === 'backpressure') this.#slowUntil = Date.now() + backpressureHold
         else if (frame?.type === 'error') {
@@ -376,7 +399,25 @@ class Pipeline implements EventPipeline {
         const reason = readyAt === null ? 'ws_closed_before_ready' : `ws_closed:code=${code || '?'}`
         fail('Global message stream WebSocket closed', reason)
       }
+      for (const message of successor?.messages ?? []) socket.onmessage?.(message)
     })
+  }
+
+  #openSocket(): RuntimeSocket {
+    const query = { lastEventId: this.#lastEventId ?? undefined, bundles: 'true', browser: canDriveBrowser() ? 1 : undefined }
+    return openRuntimeSocket(getRuntimeUrls().websocket(messageStreamPath, query))
+  }
+
+  #watchSocket(socket: RuntimeSocket, signal: AbortSignal): void {
+    import('./living-socket').then(({ watchSocket }) => signal.aborted || watchSocket(socket, {
+      signal,
+      open: () => this.#openSocket(),
+      onSuccessor: (successor) => {
+        this.#successor = successor
+        this.#abortAttempt()
+      },
+      onDead: () => this.#abortAttempt('heartbeat_timeout'),
+    }), () => {})
   }
 
   #takeEvent({ eventId, payload, directory }: Extract<StreamFrame, { type: 'event' }>): void {
