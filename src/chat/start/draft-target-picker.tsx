@@ -29,7 +29,8 @@ export function DraftTargetPicker({ view }: { view: DraftTargetView }) {
       <ProjectPicker view={view} />
       {view.branchLabel !== null && <BranchPicker view={view} />}
       {isAtRoot && !view.isLocked && (
-        <Button variant="ghost" size="sm" className="px-2 font-normal" onClick={startWorktree}>
+        // Where room is scarce, the names need it more: the list of branches has this, too.
+        <Button variant="ghost" size="sm" className="px-2 font-normal @max-[22rem]/target:hidden" onClick={startWorktree}>
           <Icon name="add" className="size-3.5" />
           {t('chat.chatInput.worktreeNew')}
         </Button>

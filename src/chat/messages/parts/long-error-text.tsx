@@ -8,7 +8,7 @@ const previewLength = 400
 /** Null for a text that is not worth cutting. */
 function previewOf(text: string): string | null {
   const beginning = text.trimStart().slice(0, previewLength).split('\n')[0]!
-  return text.trimEnd().length - beginning.length > 80 ? `${beginning.trimEnd()}…` : null
+  return text.trimEnd().length - beginning.length > 80 ? `${beginning.trimEnd().replace(/[.…]+$/, '')}…` : null
 }
 
 type LongErrorTextProps = { text: string; children(text: string): ReactNode }

@@ -21,7 +21,7 @@ export const messages = {
   'chat.message.error.auth':
     'The provider did not accept the sign-in. Sign in to it again or check its API key, then send the message once more.',
   'chat.message.error.openProvider': 'Open the provider’s settings',
-  'chat.message.error.sendAgain': 'Arrow Up in an empty composer brings your message back.',
+  'chat.message.error.sendAgain': 'Arrow Up in the empty message field brings your message back.',
   'chat.message.error.aborted': 'Stopped before it was finished.',
   'chat.message.error.failed': 'The answer failed: {text}',
   'chat.message.ending.length': 'The answer ends here because the model reached its limit of length.',

@@ -24,8 +24,8 @@ export const strips = {
   'chat.queuedMessage.undo': 'Undo',
   'chat.queuedMessage.reorderAria': 'Move in the queue',
   'chat.queuedMessage.toast.removed': 'Removed from the queue',
-  'chat.queuedMessage.toast.queueFailed': 'The message could not be queued. It is back in the composer, so you can try again.',
-  'chat.queuedMessage.toast.full': 'A queue holds {limit} messages, so the oldest one left it. Arrow Up in the composer finds it again.',
+  'chat.queuedMessage.toast.queueFailed': 'The message could not be queued. It is back in the message field, so you can try again.',
+  'chat.queuedMessage.toast.full': 'A queue holds {limit} messages, so the oldest one left it. Arrow Up in the message field finds it again.',
   'chat.queuedMessage.toast.takeFailed': 'The message could not be taken from the queue. It stays there, unless it is on its way already.',
 
   'chat.backgroundShells.aria': 'Commands in the background',

@@ -15,7 +15,8 @@ export function revealRow(scrollElement: HTMLElement, rowKey: string): HTMLEleme
   if (!frame) return null
   const start = Number(frame.dataset.sidebarVirtualStart)
   const header = scrollElement.querySelector<HTMLElement>('[data-sidebar-stuck]')
-  const covered = frame.querySelector('[data-sidebar-sticky-header]') ? 0 : (header?.offsetHeight ?? 0)
+  // Not with the gap below it: the header above the row's own would stick, and the row seem to be in another project.
+  const covered = !header || frame.querySelector('[data-sidebar-sticky-header]') ? 0 : header.offsetHeight - (parseFloat(header.style.paddingBottom) || 0)
   // With room for one more row: the lower edge fades.
   const lowest = start + 2 * frame.offsetHeight - scrollElement.clientHeight
   scrollElement.scrollTop = Math.min(Math.max(scrollElement.scrollTop, lowest), start - covered)
