@@ -20,8 +20,10 @@ export async function handOver(field: Locator, type: 'paste' | 'drop', what: Cli
   await expect.poll(() => field.evaluate((element, [event, transfer]) => {
     const init = { bubbles: true, cancelable: true }
     if (!element.isConnected) return false
-    if (event === 'paste') element.dispatchEvent(new ClipboardEvent(event, { ...init, clipboardData: transfer }))
-    else element.dispatchEvent(new DragEvent(event, { ...init, dataTransfer: transfer }))
+    const handing = event === 'paste' ? new ClipboardEvent(event, init) : new DragEvent(event, { ...init, dataTransfer: transfer })
+    // Firefox takes no data for a paste that a script begins.
+    if (event === 'paste') Object.defineProperty(handing, 'clipboardData', { value: transfer })
+    element.dispatchEvent(handing)
     return true
   }, [type, data] as const)).toBe(true)
 }

@@ -35,7 +35,8 @@ async function dragOver(element: Locator, words: string): Promise<void> {
   await mouse.up()
 }
 
-test('a finished turn folds its work away; its answer is copied, linked, pinned and saved', async ({ page, workspace: { agent } }) => {
+test('a finished turn folds its work away; its answer is copied, linked, pinned and saved', async ({ page, workspace: { agent, saveSettings } }) => {
+  await saveSettings({ uiFont: 'inter' })
   const session = await agent.createSession({ title: 'Round amounts' })
   for (const script of ['edit', 'subagents', 'markdown']) {
     await agent.show(session, script)
@@ -64,7 +65,10 @@ test('a finished turn folds its work away; its answer is copied, linked, pinned 
 
   await answer.getByRole('button', { name: 'More actions' }).press('Enter')
   const picture = page.waitForEvent('download')
+  // It is drawn in the fonts of the page.
+  const font = page.waitForRequest((request) => request.resourceType() === 'fetch' && request.url().endsWith('.woff2'))
   await page.getByRole('menuitem', { name: 'Save as image' }).click()
+  await font
   expect((await picture).suggestedFilename()).toMatch(/^message-msg_\w+\.png$/)
   expect((await readFile(await (await picture).path())).length).toBeGreaterThan(5_000)
 

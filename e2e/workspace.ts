@@ -34,12 +34,15 @@ export const test = base.extend<Fixtures>({
   },
   context: async ({ context }, provide) => {
     await context.addInitScript(holdBackFetching)
+    await context.addInitScript(spellOutErrors)
     await provide(context)
   },
   expectedErrors: [
-    async ({ context }, provide) => {
+    async ({ context, browserName }, provide) => {
       // When a busy server answers late, windows ask for the public list of models, which a test may not reach.
       const expected = [/https:\/\/models\.dev/]
+      // It says so of every page that is left while a socket is opening.
+      if (browserName === 'firefox') expected.push(/Firefox can’t establish a connection|interrupted while the page was loading/)
       const errors: string[] = []
       context.on('console', (message) => message.type() === 'error' && errors.push(`${message.text()} ${message.location().url}`))
       context.on('weberror', (error) => errors.push(error.error().message))
@@ -57,6 +60,13 @@ export const test = base.extend<Fixtures>({
 function holdBackFetching(): void {
   const request = window.requestIdleCallback.bind(window)
   window.requestIdleCallback = (task, options) => ((options?.timeout ?? 0) < 10_000 ? request(task, options) : 0)
+}
+
+/** Of an error that is logged, Firefox tells a test only that it is one. */
+function spellOutErrors(): void {
+  if (!navigator.userAgent.includes('Firefox/')) return
+  const log = console.error.bind(console)
+  console.error = (...values: unknown[]) => log(...values.map((value) => (value instanceof Error ? `${value}` : value)))
 }
 
 export async function startWorkspace(variables?: Record<string, string>, program?: ServerProgram): Promise<Workspace> {

@@ -1,6 +1,7 @@
 import { useEffectEvent, useLayoutEffect } from 'react'
 import { isImeComposing } from './ime-composing'
 import { openLayers } from './open-layers'
+import { createPasteEvent } from './paste-event'
 import { isTextEntryTarget } from './text-entry'
 
 // What opens doesn't always stand there at once: its file is still fetched, or it takes the focus a frame after it was drawn.
@@ -125,7 +126,7 @@ async function playWhereFocusArrived(): Promise<void> {
 function paste(text: string, target: Element): void {
   const clipboardData = new DataTransfer()
   clipboardData.setData('text/plain', text)
-  const isLeft = target.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  const isLeft = target.dispatchEvent(createPasteEvent(clipboardData))
   if (isLeft && isTextEntryTarget(target)) document.execCommand('insertText', false, text)
 }
 

@@ -15,6 +15,7 @@ import { useUIStore } from '../shell/ui-store'
 import { mergeClassNames } from '../ui/class-names'
 import { Icon } from '../ui/icons/icon'
 import { isImeComposing } from '../ui/ime-composing'
+import { createPasteEvent } from '../ui/paste-event'
 import type { Dictation } from './dictation'
 import { describeProgress } from './dictation-status'
 import { type DictationState, isSpeaking } from './dictation-store'
@@ -208,8 +209,7 @@ function passOn(event: ClipboardEvent, { editor }: Composer): void {
   event.preventDefault()
   const { clipboardData } = event
   const field = event.currentTarget.parentElement?.querySelector('[contenteditable="true"], textarea')
-  const forwarded = new window.ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
-  if (field?.dispatchEvent(forwarded)) editor.current?.insertText(clipboardData.getData('text/plain'), { asPaste: true })
+  if (field?.dispatchEvent(createPasteEvent(clipboardData))) editor.current?.insertText(clipboardData.getData('text/plain'), { asPaste: true })
 }
 
 /** What lies below takes no keys, and none go to another chat in its place. */

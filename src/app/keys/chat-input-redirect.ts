@@ -1,5 +1,6 @@
 import { composerFieldSelector, findComposerField, type ComposerField } from '../../shell/composer-fields'
 import { isImeComposing } from '../../ui/ime-composing'
+import { createPasteEvent } from '../../ui/paste-event'
 import { isTextEntryTarget } from '../../ui/text-entry'
 import { closest, isInTerminal } from './places'
 
@@ -49,8 +50,7 @@ export function createChatInputRedirect() {
       if (!clipboardData || !composer) return false
       event.preventDefault()
       composer.field.focusAtEnd()
-      const forwarded = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
-      const isTaken = !composer.element.dispatchEvent(forwarded)
+      const isTaken = !composer.element.dispatchEvent(createPasteEvent(clipboardData))
       const text = clipboardData.getData('text/plain')
       if (!isTaken && text) composer.field.typeAtEnd(text)
       return true

@@ -9,7 +9,7 @@ const loaded = new Set<string>()
 const loading = new Map<string, Promise<void>>()
 
 /** Every Morvalen server has the fonts. A page that a host carries with it asks the server it works with. */
-async function findFontFile(source: FontSource, weight: number): Promise<string | ArrayBuffer> {
+export async function findFontFile(source: FontSource, weight: number): Promise<string | ArrayBuffer> {
   if ('urls' in source) return toCssUrl(source.urls[weight] ?? '')
   const packageName = encodeURIComponent(source.packageName).replace('%40', '@').replace('%2F', '/')
   const path = `/npm/${packageName}/files/${source.filePrefix}-latin-${weight}-normal.woff2`

@@ -8,40 +8,13 @@ import { toast } from '../../../ui/toast'
 export async function exportMessageImage(source: HTMLElement, messageId: string): Promise<void> {
   const id = toast.loading(translateNow('chat.messageBody.actions.savingImage'))
   try {
+    const { drawElement } = await import('./draw-element')
     const isSaved = await saveImage(`message-${messageId}.png`, await drawElement(source))
     if (isSaved) toast.success(translateNow('chat.messageBody.toast.imageSaved'), { id })
     else toast.dismiss(id)
   } catch (error) {
     console.error('Failed to generate image:', error)
     toast.error(translateNow('chat.messageBody.toast.generateImageFailed'), { id })
-  }
-}
-
-async function drawElement(source: HTMLElement): Promise<string> {
-  const { toPng } = await import('html-to-image')
-  const backgroundColor =
-    getComputedStyle(document.documentElement).getPropertyValue('--surface-background').trim() ||
-    getComputedStyle(document.body).backgroundColor
-  const copy = source.cloneNode(true) as HTMLElement
-  copy.style.width = `${source.offsetWidth}px`
-  for (const control of copy.querySelectorAll('[data-message-actions="true"], [data-md-action]')) control.remove()
-  // A picture can't be scrolled.
-  for (const code of copy.querySelectorAll('[data-code-wrap]')) code.setAttribute('data-code-wrap', 'true')
-
-  const picture = document.createElement('div')
-  picture.dataset.messageImageExport = 'true'
-  Object.assign(picture.style, { display: 'inline-block', padding: '24px', backgroundColor })
-  picture.append(copy)
-  // The copy must be laid out to be drawn, but nobody should see it.
-  const stage = document.createElement('div')
-  Object.assign(stage.style, { position: 'fixed', top: '0', opacity: '0', pointerEvents: 'none' })
-  stage.inert = true
-  stage.append(picture)
-  document.body.append(stage)
-  try {
-    return await toPng(picture, { quality: 1, pixelRatio: 2, backgroundColor, preferredFontFormat: 'woff2' })
-  } finally {
-    stage.remove()
   }
 }
 
