@@ -41,8 +41,8 @@ test('somebody else’s pull request is checked out without what it would start,
   expect(answer.status).toBe(200)
 
   const chat = await openChat(page, await agent.createSession())
-  await page.getByRole('button', { name: 'Issues and pull requests' }).click()
-  const board = page.getByRole('region', { name: 'Issues and pull requests' })
+  await page.getByRole('button', { name: 'Issues and merge requests' }).click()
+  const board = page.getByRole('region', { name: 'Issues and merge requests' })
   await board.getByRole('button', { name: 'Merge requests' }).click()
   await expect(board.getByRole('heading', { name: 'Greet everybody' })).toBeVisible()
   await board.getByRole('button', { name: 'Work on it' }).click()

@@ -26,6 +26,7 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
   if (firstLocale !== 'en') use(initialTexts)
   const locale = useI18nStore((state) => state.locale)
   const dictionary = useI18nStore((state) => state.dictionary)
+  const usual = useI18nStore((state) => state.usual)
   const setLocale = useI18nStore((state) => state.setLocale)
   const direction = textDirectionForLocale(locale)
 
@@ -41,9 +42,9 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
   }, [locale])
 
   const value = useMemo<LocaleContextValue>(() => {
-    const t: Translate = (key, params) => translate(dictionary, key, params, locale)
+    const t: Translate = (key, params) => translate(dictionary, key, params, locale, usual)
     return { locale, direction, locales: supportedLocales, setLocale, label: (named) => t(languageLabelKeys[named]), t }
-  }, [locale, direction, dictionary, setLocale])
+  }, [locale, direction, dictionary, usual, setLocale])
 
   return (
     <LocaleContext value={value}>

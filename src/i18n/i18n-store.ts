@@ -10,6 +10,8 @@ type I18nStore = {
   dictionary: Dictionary
   /** The locale whose texts are being fetched. Until they are here the previous ones stay. */
   loadingLocale: Locale | null
+  /** What GitHub calls a pull request is a merge request to somebody who is only at GitLab. */
+  usual?: { provider: 'gitlab' }
   setLocale: (locale: Locale) => void
 }
 

@@ -2,9 +2,10 @@ import type { Locale } from './locales'
 
 // A text about a number may hold the forms that its language has for it, as translators know them:
 // `{count, plural, one {# plik} few {# pliki} many {# plików} other {# pliku}}`. `#` is the number itself, and so is
-// `{count, number}`, which groups the digits of large ones.
+// `{count, number}`, which groups the digits of large ones. In the same way it may hold a word for each of several values:
+// `{provider, select, gitlab {merge} other {pull}} request`.
 
-const forms = /\{(\w+), plural,((?:\s*\w+ \{(?:[^{}]|\{\w+\})*\})+)\s*\}/g
+const forms = /\{(\w+), (plural|select),((?:\s*\w+ \{(?:[^{}]|\{\w+\})*\})+)\s*\}/g
 const number = /\{(\w+), number\}/g
 const form = /(\w+) \{((?:[^{}]|\{\w+\})*)\}/g
 
@@ -19,10 +20,11 @@ function languageOf(locale: Locale) {
 
 /** Leaves of each group of forms the one for the number given, and writes the numbers. */
 export function writeNumbers(text: string, values: Record<string, string | number>, locale: Locale): string {
-  if (!/, (plural|number)[,}]/.test(text)) return text
+  if (!/, (plural|select|number)[,}]/.test(text)) return text
   const { rules, numbers } = languageOf(locale)
-  return text.replace(forms, (_, name: string, group: string) => {
+  return text.replace(forms, (_, name: string, kind: string, group: string) => {
     const texts = new Map([...group.matchAll(form)].map(([, category = '', chosen = '']) => [category, chosen]))
+    if (kind === 'select') return texts.get(String(values[name])) ?? texts.get('other') ?? ''
     const value = Number(values[name])
     return (texts.get(rules.select(value)) ?? texts.get('other') ?? '').replaceAll('#', numbers.format(value))
   }).replace(number, (_, name: string) => numbers.format(Number(values[name])))

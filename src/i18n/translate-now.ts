@@ -3,6 +3,6 @@ import { translate, type TranslationKey, type TranslationParams } from './transl
 
 /** A text in the language of the moment, for code outside of views. */
 export function translateNow(key: TranslationKey, params?: TranslationParams): string {
-  const { dictionary, locale } = useI18nStore.getState()
-  return translate(dictionary, key, params, locale)
+  const { dictionary, locale, usual } = useI18nStore.getState()
+  return translate(dictionary, key, params, locale, usual)
 }

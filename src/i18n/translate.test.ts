@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Locale } from './locales'
-import { translate } from './translate'
+import { translate, type TranslationParams } from './translate'
 
 const key = 'gitView.history.count'
 const polish = '{count, plural, one {# zmiana w {folder}} few {# zmiany w {folder}} many {# zmian w {folder}} other {# zmiany w {folder}}}.'
@@ -17,6 +17,12 @@ test.each<[Locale, string | undefined, number, string]>([
   ['de', undefined, 1234, '1,234 commits'],
 ])('in %s “%s” with %i reads “%s”', (locale, text, count, expected) => {
   expect(translate(text === undefined ? {} : { [key]: text }, key, { count, folder: 'src' }, locale)).toBe(expected)
+})
+
+test('a word that depends on a value is the given one, else the usual one', () => {
+  const written = (params?: TranslationParams, usual?: TranslationParams) => translate({}, 'references.picker.empty.pulls', params, 'en', usual)
+  expect([written(), written(undefined, { provider: 'gitlab' })]).toEqual(['No pull requests', 'No merge requests'])
+  expect([written({ provider: 'gitlab' }), written({ provider: 'github' }, { provider: 'gitlab' })]).toEqual(['No merge requests', 'No pull requests'])
 })
 
 test('an English sentence keeps its full stop at the end between Arabic ones', () => {

@@ -17,14 +17,17 @@ export function languageOf(dictionary: Dictionary, locale: Locale): Locale {
 /** Translates a key; `{name}` in the text is replaced by the parameter of that name. */
 export type Translate = (key: TranslationKey, params?: TranslationParams) => string
 
-/** `locale` is the language of the dictionary. */
-export function translate(dictionary: Dictionary, key: TranslationKey, params?: TranslationParams, locale: Locale = 'en'): string {
+/** `locale` is the language of the dictionary; `usual`: parameters for when none of that name are given. */
+export function translate(
+  dictionary: Dictionary, key: TranslationKey, given?: TranslationParams, locale: Locale = 'en', usual?: TranslationParams,
+): string {
   const isTranslated = dictionary !== english && dictionary[key] !== undefined
   // A key put together at run time can name a text that was never written: the key itself then tells more than nothing.
   const text: string = dictionary[key] ?? english[key] ?? key
   // Without a mark behind it, the full stop of an English sentence would stand in front of it.
   const end = !isTranslated && textDirectionForLocale(locale) === 'rtl' && /[.?:…]$/.test(text) ? '\u200e' : ''
-  if (!params) return text + end
+  if (!given && !text.includes(', select,')) return text + end
+  const params = { ...usual, ...given }
   const isRightToLeft = /[\u0590-\u08ff]/.test(text)
   return writeNumbers(text, params, isTranslated ? locale : 'en').replace(/\{(\w+)\}/g, (placeholder, name: string) => {
     if (!Object.hasOwn(params, name)) return placeholder

@@ -159,6 +159,7 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
         files={files ?? []}
         onScopeChange={setScope}
         picker={comparison?.picker}
+        provider={host.state === 'ready' ? host.context.provider : undefined}
         place={{ directory, folder, repository, source: comparison ? comparison.source : sources[scope] }}
         controls={setControls}
       />

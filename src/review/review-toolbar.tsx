@@ -1,4 +1,5 @@
 import { useMemo, useRef, type ReactNode, type Ref } from 'react'
+import type { SourceControlContext } from '../contract/source-control'
 import { DiffCountsText } from '../kit/diffs/diff-counts'
 import { useI18n } from '../i18n/i18n-provider'
 import { useUIStore } from '../shell/ui-store'
@@ -22,6 +23,8 @@ type ReviewToolbarProps = {
   place: ToolbarPlace
   /** Says what is compared with. */
   picker: ReactNode
+  /** Where the repository has its pull requests. */
+  provider?: SourceControlContext['provider']
   /** For controls of the list below. */
   controls: Ref<HTMLSpanElement>
 }
@@ -32,7 +35,7 @@ const leastForButtons = 480
 type Choice = { icon: IconName; label: string; isOn: boolean; toggle: () => void }
 
 /** Which changes are shown, how much that is, and how they are drawn. */
-export function ReviewToolbar({ scope, counts, files, onScopeChange, picker, place, controls }: ReviewToolbarProps) {
+export function ReviewToolbar({ scope, counts, files, onScopeChange, picker, provider, place, controls }: ReviewToolbarProps) {
   const { t } = useI18n()
   const hidesWhitespace = useUIStore((state) => state.diffHideWhitespace)
   const wrapsLines = useWrapsLines()
@@ -49,7 +52,7 @@ export function ReviewToolbar({ scope, counts, files, onScopeChange, picker, pla
     <PanelToolbar ref={frame} role="toolbar" aria-label={t('diffView.toolbar')} className="h-auto flex-wrap gap-y-0 pointer-coarse:h-auto pointer-coarse:py-1">
       {/* In a narrow panel the buttons stand below. */}
       <span className={`flex h-9 min-w-0 grow items-center gap-1 pointer-coarse:h-10 ${picker ? 'basis-64' : ''}`}>
-        <ScopeSelector scope={scope} counts={counts} onScopeChange={onScopeChange} />
+        <ScopeSelector scope={scope} counts={counts} provider={provider} onScopeChange={onScopeChange} />
         {picker}
         <DiffCountsText {...total} />
       </span>

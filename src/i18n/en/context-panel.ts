@@ -1,6 +1,6 @@
 export const contextPanel = {
   'contextPanel.mode.context': 'Context',
-  'contextPanel.mode.pr': 'Pull requests',
+  'contextPanel.mode.pr': '{provider, select, gitlab {Merge} other {Pull}} requests',
   'contextPanel.mode.diff': 'Changes',
   'contextPanel.mode.walkthrough': 'Walkthrough',
   'contextPanel.mode.files': 'Files',

@@ -1,8 +1,8 @@
 export const sourceBoard = {
-  'sourceBoard.title': 'Issues and pull requests',
+  'sourceBoard.title': 'Issues and {provider, select, gitlab {merge} other {pull}} requests',
   'sourceBoard.leave': 'Back to the chat',
   'sourceBoard.allIssues': 'All issues',
-  'sourceBoard.allPulls': 'All pull requests',
+  'sourceBoard.allPulls': 'All {provider, select, gitlab {merge} other {pull}} requests',
   'sourceBoard.source.label': 'Source',
   'sourceBoard.source.repository': 'Repository',
   'sourceBoard.project.label': 'Project',

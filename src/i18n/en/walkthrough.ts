@@ -5,7 +5,7 @@ export const walkthrough = {
   'walkthrough.target.staged': 'Staged',
   'walkthrough.target.working': 'Not staged',
   'walkthrough.target.commit': 'Commit {hash}',
-  'walkthrough.target.pull': 'Pull request {reference}',
+  'walkthrough.target.pull': '{provider, select, gitlab {Merge} other {Pull}} request {reference}',
   'walkthrough.target.branch': '{head} since {base}',
   'walkthrough.options.label': 'Model and language',
   'walkthrough.options.model': 'Model',

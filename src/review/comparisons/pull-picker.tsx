@@ -25,12 +25,13 @@ type PullPickerProps = {
 export function PullPicker({ folder, context, label }: PullPickerProps) {
   const { t } = useI18n()
   const [query, setQuery] = useState('')
-  const text = label ?? t('diffView.pull.select')
+  const provider = { provider: context.provider }
+  const text = label ?? t('diffView.pull.select', provider)
   return (
     <ComparisonPicker
       icon="git-pull-request"
       label={text}
-      description={`${t('diffView.scope.pull')}: ${text}`}
+      description={`${t('diffView.scope.pull', provider)}: ${text}`}
       searchLabel={t('references.picker.search')}
       {...{ query, setQuery }}
     >
@@ -46,7 +47,7 @@ function Pulls({ folder, context, label, query, close }: PullPickerProps & { que
   if (!value) return failure ? <FailureLine className="p-3" onTryAgain={reload}>{failure}</FailureLine> : <Spinner className="m-4" />
   return (
     <>
-      <CommandEmpty>{t(words ? 'references.picker.empty.search' : 'references.picker.empty.pulls')}</CommandEmpty>
+      <CommandEmpty>{t(words ? 'references.picker.empty.search' : 'references.picker.empty.pulls', { provider: context.provider })}</CommandEmpty>
       <CommandGroup>
         {value.items.map((item) => item.kind === 'pull' && (
           <CommandItem

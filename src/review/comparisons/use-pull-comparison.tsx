@@ -47,7 +47,7 @@ export function usePullComparison({ isWanted, folder, host, repository, branch }
   const draw = () => {
     if (!context) return <HostObstacle place={host} />
     if (!pull && own === undefined && branch) return <Placeholder isBusy title={t('references.picker.loading')} />
-    if (!pull) return <Placeholder icon="git-pull-request" title={t('diffView.pull.none')}>{t('diffView.pull.noneHint')}</Placeholder>
+    if (!pull) return <Placeholder icon="git-pull-request" title={t('diffView.pull.none', { provider: context.provider })}>{t('diffView.pull.noneHint')}</Placeholder>
     if (failure) return <LoadFailure title={t('diffView.state.failedToLoadDiff')} onTryAgain={reload}>{failure}</LoadFailure>
     return <Placeholder isBusy>{t('diffView.state.loadingDiff')}</Placeholder>
   }

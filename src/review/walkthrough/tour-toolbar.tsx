@@ -70,7 +70,10 @@ export function TourToolbar({ folder, source, entry: { status, result }, hasTour
 function describeSource(source: WalkthroughSource, t: Translate): string {
   if (source.kind === 'working-tree') return t(`walkthrough.target.${source.scope}`)
   if (source.kind === 'commit') return t('walkthrough.target.commit', { hash: source.hash.slice(0, 8) })
-  if (source.kind === 'pull') return t('walkthrough.target.pull', { reference: pullLabel({ provider: source.context.provider, number: source.number }) })
+  if (source.kind === 'pull') {
+    const { context: { provider }, number } = source
+    return t('walkthrough.target.pull', { provider, reference: pullLabel({ provider, number }) })
+  }
   return t('walkthrough.target.branch', { base: describeBase(source.baseRef), head: formatBranchRefLabel(source.headRef) })
 }
 

@@ -73,9 +73,9 @@ function ProjectBoard({ project }: { project: ProjectRecord }) {
     <ListAndItem
       browser={browser}
       describe={describeItem}
-      emptyText={t(kind === 'pull' ? 'references.picker.empty.pulls' : 'references.picker.empty.issues')}
-      head={<BrowserHead browser={browser} isGitLab={context.provider === 'gitlab'} />}
-      backLabel={t(highlighted?.kind === 'pull' ? 'sourceBoard.allPulls' : 'sourceBoard.allIssues')}
+      emptyText={t(kind === 'pull' ? 'references.picker.empty.pulls' : 'references.picker.empty.issues', { provider: context.provider })}
+      head={<BrowserHead browser={browser} provider={context.provider} />}
+      backLabel={t(highlighted?.kind === 'pull' ? 'sourceBoard.allPulls' : 'sourceBoard.allIssues', { provider: context.provider })}
     >
       {highlighted && (
         <>

@@ -1,3 +1,4 @@
+import type { SourceControlContext } from '../../contract/source-control'
 import { issueStates, pullStates, trackerPeople } from '../../contract/trackers'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
@@ -13,7 +14,7 @@ import { idOfHighlighted } from './item-list'
 import type { Browser, ItemKind } from './use-browser'
 
 /** Issues or pull requests, a search and a filter. */
-export function BrowserHead({ browser, isGitLab }: { browser: Browser; isGitLab: boolean }) {
+export function BrowserHead({ browser, provider }: { browser: Browser; provider?: SourceControlContext['provider'] }) {
   const { t } = useI18n()
   const { hasTouchOnlyPointer } = useDeviceInfo()
   const { kind, filter, query } = browser
@@ -28,7 +29,7 @@ export function BrowserHead({ browser, isGitLab }: { browser: Browser; isGitLab:
         value={kind}
         options={[
           { value: 'issue', label: t('references.picker.tab.issues') },
-          { value: 'pull', label: t(isGitLab ? 'references.picker.tab.mergeRequests' : 'references.picker.tab.pulls') },
+          { value: 'pull', label: t('references.picker.tab.pulls', provider && { provider }) },
         ]}
         onChange={browser.chooseKind}
       />

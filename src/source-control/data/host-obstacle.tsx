@@ -18,7 +18,7 @@ export function HostObstacle({ place, onLeave }: { place: HostPlace; onLeave?: (
   }
   return (
     <Placeholder icon="git-pull-request" title={t('gitView.pr.signedOut')} action={<Button size="sm" onClick={connect}>{t('gitView.pr.connect')}</Button>}>
-      {t('gitView.pr.signedOutHint')}
+      {t('gitView.pr.signedOutHint', { provider: place.host.provider })}
     </Placeholder>
   )
 }

@@ -64,9 +64,9 @@ function ItemPicker({ title, directory: folder, isSingle, onPick, onClose }: Ite
     <PickerFrame
       browser={browser}
       describe={describeItem}
-      emptyText={t(kind === 'pull' ? 'references.picker.empty.pulls' : 'references.picker.empty.issues')}
+      emptyText={t(kind === 'pull' ? 'references.picker.empty.pulls' : 'references.picker.empty.issues', context ? { provider: context.provider } : undefined)}
       title={title}
-      head={<BrowserHead browser={browser} isGitLab={context?.provider === 'gitlab'} />}
+      head={<BrowserHead browser={browser} provider={context?.provider} />}
       obstacle={context ? undefined : <HostObstacle place={place} onLeave={onClose} />}
       preview={highlighted && context && (
         <ItemView key={key} item={highlighted} context={placeOfItem(context, highlighted.sourceRepo)} directory={directory} isReadOnly />

@@ -49,7 +49,7 @@ export async function createPull(pull: NewPull): Promise<void> {
     const action = url ? { label: translateNow('common.open'), onClick: () => void openExternalLink(url) } : undefined
     toast.success(translateNow('gitView.pr.toast.prCreated', { reference: `${context.provider === 'gitlab' ? '!' : '#'}${number}` }), { action })
   } catch (error) {
-    toast.failure(translateNow(context.provider === 'gitlab' ? 'gitView.pr.toast.createMergeFailed' : 'gitView.pr.toast.createPrFailed'), error)
+    toast.failure(translateNow('gitView.pr.toast.createPrFailed', { provider: context.provider }), error)
   } finally {
     // Also after a failure: it may be there all the same.
     refreshBranchPulls(directory)

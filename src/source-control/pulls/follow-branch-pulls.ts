@@ -3,6 +3,7 @@ import { z } from 'zod'
 import { branchPullsSchema, pullStatusSchema, type BranchPullsRequest } from '../../contract/trackers'
 import { checkEndedSignIn, describeSignIns, useKnownHosts } from '../../accounts/accounts-store'
 import { isUnderWay, useTransfersStore } from '../../git/network/transfers-store'
+import { useI18nStore } from '../../i18n/i18n-store'
 import { normalizePath } from '../../lib/paths'
 import { registerWebLinkOpener } from '../../markdown/links/link-policy'
 import { callServer } from '../../runtime/call-server'
@@ -146,16 +147,19 @@ const attachItem: Attachable = { id: 'items', icon: 'git-pull-request', labelKey
 export function BranchPullFollower(): null {
   const hosts = useKnownHosts()
   const signIns = hosts && describeSignIns(hosts)
-  const isSignedIn = hosts?.some(({ accounts }) => accounts.length > 0) ?? false
+  const own = hosts?.filter(({ accounts }) => accounts.length > 0) ?? []
+  const isSignedIn = own.length > 0
+  const isOnlyAtGitLab = isSignedIn && own.every(({ provider }) => provider === 'gitlab')
   useEffect(() => {
     if (signIns === null) return undefined
     hasAccount = isSignedIn
     useRailFacts.setState({ hasSourceControl: hasAccount })
+    useI18nStore.setState({ usual: isOnlyAtGitLab ? { provider: 'gitlab' } : undefined })
     // Who has just signed in sees more than before.
     restsUntil.clear()
     void askForDue()
     return hasAccount ? enterAttachable(attachItem) : undefined
-  }, [signIns, isSignedIn])
+  }, [signIns, isSignedIn, isOnlyAtGitLab])
   useEffect(() => {
     restore()
     let collecting: ReturnType<typeof setTimeout> | undefined

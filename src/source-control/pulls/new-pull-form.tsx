@@ -71,7 +71,7 @@ export function NewPullForm({ directory, status, context, remote }: NewPullFormP
       setWriting(false)
     }
   }
-  const heading = t(context.provider === 'gitlab' ? 'gitView.pr.newMerge' : 'gitView.pr.new')
+  const heading = t('gitView.pr.new', { provider: context.provider })
   const problem = isTouched && !title.trim() ? t('gitView.pr.toast.titleRequired') : null
   return (
     <form

@@ -50,14 +50,15 @@ function BranchPanel({ directory, visible }: { directory: string; visible: boole
   const [isNewWanted, setNewWanted] = useState(false)
 
   if (place.state !== 'ready') return <HostObstacle place={place} />
-  if (!status && statusError) return <Placeholder isFailure title={t('gitView.pr.statusUnavailable')}>{statusError}</Placeholder>
+  const { context, remote } = place
+  const { provider } = context
+  if (!status && statusError) return <Placeholder isFailure title={t('gitView.pr.statusUnavailable', { provider })}>{statusError}</Placeholder>
   if (!status) return <Placeholder isBusy title={t('references.picker.loading')} />
-  if (!branch) return <Placeholder icon="git-pull-request" title={t('gitView.pr.noBranch')}>{t('gitView.pr.noBranchHint')}</Placeholder>
+  if (!branch) return <Placeholder icon="git-pull-request" title={t('gitView.pr.noBranch')}>{t('gitView.pr.noBranchHint', { provider })}</Placeholder>
   if (pull === undefined) {
-    if (problem) return <LoadFailure title={t('gitView.pr.statusUnavailable')} onTryAgain={() => refreshBranchPulls(directory)}>{problem}</LoadFailure>
+    if (problem) return <LoadFailure title={t('gitView.pr.statusUnavailable', { provider })} onTryAgain={() => refreshBranchPulls(directory)}>{problem}</LoadFailure>
     return <Placeholder isBusy title={t('references.picker.loading')} />
   }
-  const { context, remote } = place
   const form = <NewPullForm key={branch} {...{ directory, status, context, remote }} />
   const isEnded = pull !== null && pull.state !== 'open'
   let content: ReactNode = form

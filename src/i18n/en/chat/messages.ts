@@ -39,7 +39,7 @@ export const messages = {
   'chat.reasoningTrace.collapseAria': 'Hide thinking',
 
   'chat.generatedResult.commit.title': 'Commit message',
-  'chat.generatedResult.pullRequest.title': 'Pull request',
+  'chat.generatedResult.pullRequest.title': '{provider, select, gitlab {Merge} other {Pull}} request',
   'chat.generatedResult.pullRequest.titleLabel': 'Title',
   'chat.generatedResult.pullRequest.bodyLabel': 'Description',
   'chat.generatedResult.actions.copy': 'Copy',

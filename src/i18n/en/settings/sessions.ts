@@ -27,7 +27,7 @@ export const sessions = {
   'settings.morvalen.defaults.walkthroughModel.description': 'It explains changes. Without a choice, the small model does.',
   'settings.layout.sessions.sidebar.title': 'In the sidebar',
   'settings.layout.sessions.worktrees.title': 'Worktrees',
-  'settings.morvalen.defaults.field.mergedWorktreeCleanup': 'Clear up after merged pull requests',
+  'settings.morvalen.defaults.field.mergedWorktreeCleanup': 'Clear up after merged {provider, select, gitlab {merge} other {pull}} requests',
   'settings.morvalen.defaults.field.mergedWorktreeCleanupInfo': 'Once nobody works in its worktree any more, the sessions there are archived. The worktree goes with its branch, unless something in it is nowhere else.',
   'settings.morvalen.defaults.field.showChats': 'Chats without a project',
   'settings.morvalen.sessionWork.field.enabled': 'Mark sessions as open work',
