@@ -1,5 +1,7 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import { isVSCodeWebView } from '../../runtime/platform'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { reloadSessions } from '../../sessions/lists/load-sessions'
 import { areProjectsOfEditor, useProjectsStore } from '../../sessions/projects/projects-store'
 import { useLayoutViews } from '../../shell/layout-views'
 import { syncDesktopSettings } from '../../shell/preferences/settings-sync'
@@ -23,10 +25,15 @@ function NoProjects() {
   const { t } = useI18n()
   const isKnown = useProjectsStore((state) => state.hasServerSnapshot) || areProjectsOfEditor
   const hasFailed = useProjectsStore((state) => state.serverSnapshotFailed)
+  const hasSessions = useGlobalSessions((state) => state.hasLoaded)
+  const status = useGlobalSessions((state) => state.status)
   if (!isKnown && hasFailed) {
     return <LoadFailure title={t('sessions.sidebar.empty.projectsFailed')} onTryAgain={syncDesktopSettings} />
   }
   if (!isKnown) return <Placeholder isBusy>{t('sessions.sidebar.empty.loadingProjects')}</Placeholder>
+  // Those without a project may still come.
+  if (!hasSessions && status === 'error') return <LoadFailure title={t('sessions.sidebar.group.empty.loadFailed')} onTryAgain={reloadSessions} />
+  if (!hasSessions) return <Placeholder isBusy>{t('sessions.sidebar.group.empty.loadingSessions')}</Placeholder>
   return (
     <Placeholder icon="folder" title={t('sessions.sidebar.empty.noSessions.title')}>
       {t('sessions.sidebar.empty.noSessions.description')}
