@@ -15,7 +15,7 @@ test('a message becomes a goal, which is pursued, paused, changed and reached', 
   await expect(strip).toContainText('Stuck', { timeout: 45_000 })
   expect(await findBarriers(page)).toEqual([])
   await strip.getByRole('button', { name: /Bake until/ }).click()
-  const dialog = page.getByRole('dialog', { name: 'Goal of this chat' })
+  const dialog = page.getByRole('dialog', { name: 'Goal of this session' })
   await dialog.getByRole('textbox', { name: 'What is to be reached' }).fill('Bake until it is brown')
   expect(await findBarriers(page)).toEqual([])
   await dialog.getByRole('button', { name: 'Save and go on' }).click()

@@ -41,7 +41,7 @@ test('a note is written by two at once, keeps its last words over a reload, and 
   await expect.poll(async () => (await call('GET')).notes[0].body).toBe('Tides\nHigh at seven\nLow at noon, mostly')
 
   await panel.getByRole('button', { name: 'Tides', exact: true }).hover()
-  await panel.getByRole('button', { name: 'Pin to this chat, so that its agent knows' }).click()
+  await panel.getByRole('button', { name: 'Pin to this session, so that its agent knows' }).click()
   await expect(panel.getByText('Pinned')).toBeVisible()
   await page.getByRole('button', { name: 'Work status' }).click()
   await expect(page.getByRole('region', { name: 'The agent also knows' })).toContainText('Tides')
@@ -105,7 +105,7 @@ test('a plan is written, carried out and followed, though its file is changed me
   await expect(editor).toBeFocused()
   await page.keyboard.insertText('\n- [ ] Walls\n- [ ] Lamp')
   await panel.getByRole('button', { name: 'Implement' }).click()
-  await page.getByRole('menuitem', { name: 'In a new chat…' }).click()
+  await page.getByRole('menuitem', { name: 'In a new session…' }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Start' }).click()
   await expect(page.getByRole('article', { name: 'You', exact: true })).toContainText('Implement the plan "Build a lighthouse".')
 
