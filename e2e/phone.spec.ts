@@ -46,6 +46,7 @@ test('Back closes what lies open, the topmost first, and then leads to the sessi
 
   await page.getByRole('button', { name: 'Session menu' }).tap()
   await expect(menu).toBeVisible()
+  await page.waitForFunction(() => history.state?.layers === 1)
   await back()
   await expect(menu).toBeHidden()
 
@@ -174,6 +175,7 @@ test('a request that moves up or down below a finger never brings it the opposit
 
 test('a keyboard hides neither the line that is written nor the buttons of a comment', async ({ page, workspace: { project } }) => {
   await writeFile(join(project, 'README.md'), 'A ship with a name that takes more than one line of a phone\n'.repeat(30))
+  await page.addInitScript(() => Reflect.set(window, '__MORVALEN_PLATFORM__', 'ios'))
   await openWindow(page)
   const panels = page.getByRole('navigation', { name: 'Panels' })
   const panel = page.getByLabel('Right panel', { exact: true })
@@ -187,6 +189,10 @@ test('a keyboard hides neither the line that is written nor the buttons of a com
   await showKeyboard(page, 350)
   await comment.fill('Why so many? '.repeat(12))
   await expectAboveKeyboard(panel.getByRole('button', { name: 'Comment', exact: true }))
+  // As the key does that puts an iPhone's keyboard away.
+  await comment.blur()
+  await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))))
+  await expect(comment).not.toBeFocused()
   await showKeyboard(page, 0)
 
   await panels.getByRole('button', { name: 'Files', exact: true }).tap()

@@ -1,4 +1,5 @@
 import { type FocusEvent, type RefObject, useEffect, useEffectEvent, useRef } from 'react'
+import { operatingSystem } from '../../runtime/platform'
 
 /** Views take some frames to draw the lines around a field anew when a file changes. */
 const mostFrames = 30
@@ -32,8 +33,9 @@ export function useKeptFocus(ref: RefObject<HTMLElement | null>, onGone: () => v
   return {
     onFocus: ({ target }: FocusEvent<HTMLElement>) => void (field.current = target),
     onBlur({ relatedTarget }: FocusEvent) {
-      // Nobody has pressed anything, and nothing else has the focus: the field itself was moved.
-      if (relatedTarget || performance.now() - lastPress.current < pressTime) field.current = null
+      // Nobody has pressed anything, and nothing else has the focus: the field itself was moved. Of that Safari doesn't tell, but the
+      // key that puts an iPhone's keyboard away looks like it.
+      if (relatedTarget || performance.now() - lastPress.current < pressTime || operatingSystem() === 'ios') field.current = null
       else comeBack()
     },
   }

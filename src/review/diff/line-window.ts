@@ -26,6 +26,9 @@ const most = 4_000
 /** In pixels. So much is drawn in one frame. */
 const piece = 500
 
+/** No other engine knows the property. */
+const isWebKit = globalThis.CSS?.supports('-webkit-nbsp-mode', 'space') ?? false
+
 /**
  * Lines exist only around the screen. While somebody scrolls, a few are added and removed at a time, so that no frame gets lost.
  * Nothing here moves what is being read: that is up to `steady-scroll.ts`.
@@ -63,6 +66,8 @@ export function createLineWindow(nearWatch: NearWatch): LineWindow {
     const drawn = [...unmeasured]
     unmeasured.clear()
     for (const diff of drawn) if (diff.reconcileHeights()) hasMoved = true
+    // When all lines of a diff are replaced, as by coloured ones, WebKit finds the text too short for a moment, and scrolls back.
+    if (isWebKit && area.scrollTop !== drawnAt) area.scrollTop = drawnAt
     if (hasMoved || !isSame || changed.size > 0) plan()
   }
   const onResize = () => {

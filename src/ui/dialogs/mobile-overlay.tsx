@@ -79,7 +79,7 @@ function Sheet({ open, title, onClose, ...content }: MobileOverlayProps) {
             finalFocus={returnFocus}
             className={mergeClassNames(
               'mv-sheet-panel mv-surface-elevated pwa-overlay-panel relative mx-auto flex',
-              'max-h-[calc(100%-0.75rem)] w-full max-w-lg flex-col',
+              'max-h-[calc(100%-0.75rem-var(--mv-safe-area-top))] w-full max-w-lg flex-col',
               'rounded-t-xl bg-elevated text-elevated-foreground shadow-dialog outline-none',
               content.className,
             )}
@@ -115,9 +115,9 @@ function SheetContent(
         </div>
       )}
       <ScrollableOverlay disableHorizontal preventOverscroll useScrollShadow fillContainer={false} outerClassName={contentMaxHeightClassName}>
-        <div className={mergeClassNames('pwa-overlay-scroll p-3', !footer && 'pb-[max(0.75rem,env(safe-area-inset-bottom))]')}>{children}</div>
+        <div className={mergeClassNames('pwa-overlay-scroll p-3', !footer && 'pb-[max(0.75rem,var(--mv-safe-area-bottom))]')}>{children}</div>
       </ScrollableOverlay>
-      {footer && <div className="shrink-0 border-t border-border px-3 pt-2 pb-[max(0.5rem,env(safe-area-inset-bottom))]">{footer}</div>}
+      {footer && <div className="shrink-0 border-t border-border px-3 pt-2 pb-[max(0.5rem,var(--mv-safe-area-bottom))]">{footer}</div>}
     </>
   )
 }
