@@ -52,6 +52,12 @@ test('a note is written by two at once, keeps its last words over a reload, and 
   await expect(panel.getByText('No notes yet')).toBeVisible()
   await page.getByRole('button', { name: 'Undo' }).click()
   await expect(panel.getByRole('button', { name: 'Tides', exact: true })).toBeVisible()
+  // Nor is it gone for good when an agent deletes it.
+  await workspace.agent.show(id, 'drop-note')
+  await expect(page.getByText('The agent has deleted the note “Tides”')).toBeVisible()
+  await expect(panel.getByText('No notes yet')).toBeVisible()
+  await page.getByRole('button', { name: 'Undo' }).last().click()
+  await expect(panel.getByRole('button', { name: 'Tides', exact: true })).toBeVisible()
   await panel.getByRole('button', { name: 'More', exact: true }).click()
   await page.getByRole('menuitem', { name: 'Delete note' }).click()
   await page.reload()

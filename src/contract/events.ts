@@ -1,4 +1,5 @@
 import type { ServerQueueSession } from './message-queue'
+import type { ProjectNote } from './project-context'
 
 // The application's own notices. They travel on the message stream, as all that the server tells a window: a new kind
 // needs its line here and its reader in the application, and no connection of its own.
@@ -46,6 +47,8 @@ export type AppEvents = {
   /** An issue or a pull request was changed at its host from here. */
   'morvalen:source-control.activity': { instance: string; owner: string; repo: string; number: number }
   'morvalen:project-context-changed': { projectId: string }
+  /** By an agent. The user can bring it back. */
+  'morvalen:note-removed': { projectId: string; note: ProjectNote }
   'morvalen:agent-memory-changed': { scope: 'global' | 'project'; projectId?: string }
   'morvalen:plan-open-request': { projectId: string; planId: string; title: string; directory?: string }
   'morvalen:file-open-request': { path: string; directory?: string }

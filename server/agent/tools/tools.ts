@@ -18,7 +18,7 @@ import { websearch } from './web/websearch'
 
 type ControlInput = { action: 'sessions' } | { action: 'start'; prompt: string; title?: string } | { action: 'open-file'; path: string }
 
-type KnowledgeInput = { action: 'add'; kind: 'note' | 'todo' | 'plan'; title?: string; text: string }
+type KnowledgeInput = { kind: 'note' | 'todo' | 'plan' } & ({ action: 'add'; title?: string; text: string } | { action: 'list' } | { action: 'remove'; id: string })
 type MemoryInput = { action: 'save'; scope: 'project' | 'global'; type: 'preference' | 'reference' | 'fact'; title: string; body: string }
 
 type WebInput = { action: string; url?: string; selector?: string; text?: string; value?: string; submit?: boolean; viewport?: string }

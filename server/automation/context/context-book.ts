@@ -121,6 +121,12 @@ export class ContextBook {
     })
   }
 
+  /** Nobody was asked, so the user hears of it. */
+  async removeForAgent(projectId: string, note: ProjectNote): Promise<void> {
+    await this.deleteNote(projectId, note.id)
+    this.services.notices.publish('morvalen:note-removed', { projectId, note })
+  }
+
   // ---- to-dos
 
   changeTodos(projectId: string, update: (todos: StoredContext['todos']) => StoredContext['todos']): Promise<ProjectContext> {

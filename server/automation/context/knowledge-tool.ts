@@ -84,7 +84,7 @@ const works: Record<Input['kind'], Work> = {
     const note = notes.find((one) => one.id === needed(id, 'id'))
     if (!note) throw new Error('There is no such note.')
     if (action === 'read') return note
-    if (action === 'remove') return contexts.deleteNote(projectId, note.id).then(() => ({ ok: true }))
+    if (action === 'remove') return contexts.removeForAgent(projectId, note).then(() => ({ ok: true }))
     const changed = await contexts.changeNote(projectId, note.id, { body: requireText(text, longestNote), version: needed(version, 'version') })
     return { id: changed.id, version: changed.version }
   },

@@ -11,6 +11,8 @@ export const rightSidebar = {
   'rightSidebar.contextNotesTodo.loadFailed': 'This could not be loaded',
   'rightSidebar.contextNotesTodo.undo': 'Undo',
   'rightSidebar.contextNotesTodo.deleted.note': 'Note deleted',
+  'rightSidebar.contextNotesTodo.deleted.noteByAgent': 'The agent has deleted the note “{title}”',
+  'rightSidebar.contextNotesTodo.deleted.notBroughtBack': 'The note was not brought back',
   'rightSidebar.contextNotesTodo.deleted.plan': 'Plan deleted',
   'rightSidebar.contextNotesTodo.deleted.memory': 'Memory deleted',
   'rightSidebar.contextNotesTodo.actions.more': 'More',
