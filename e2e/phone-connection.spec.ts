@@ -61,11 +61,11 @@ test('a phone goes on with its server out of the house, at home again and after 
     const way = () => page.evaluate(() => String(Reflect.get(window, '__MORVALEN_API_BASE_URL__')))
     const expectAnswerTo = async (text: string) => {
       await agent.prompt(session, text)
-      await expect(page.getByText(text, { exact: true }).first()).toBeAttached()
+      await expect(page.getByText(text, { exact: true }).first()).toBeAttached({ timeout: 30_000 })
     }
     await agent.show(session, 'stream seconds=5 rate=40')
+    // Nobody tells the phone: the answer under way just falls silent.
     const comeHome = direct.leave()
-    await page.evaluate(() => window.dispatchEvent(new Event('online')))
     await expectAnswerTo('Out of the house')
     expect(await way()).toBe(workspace.address)
 

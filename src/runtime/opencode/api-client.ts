@@ -71,9 +71,12 @@ export function requestOpenCode<Answer>(
 async function sendWithTimeout(address: string, init: RuntimeFetchOptions, timeoutMs: number | null): Promise<Response> {
   const isPost = init.method === 'POST'
   const timeout = timeoutMs === null || isPost ? null : AbortSignal.timeout(timeoutMs)
-  const send = (lostWay?: AbortSignal) => {
+  const send = async (lostWay?: AbortSignal) => {
     const signals = [init.signal, timeout, lostWay].filter((signal) => signal != null)
-    return runtimeFetch(address, { ...init, signal: signals.length > 1 ? AbortSignal.any(signals) : signals[0] })
+    const response = await runtimeFetch(address, { ...init, signal: signals.length > 1 ? AbortSignal.any(signals) : signals[0] })
+    // The network of a hotel answers everything with the page on which one signs in to it.
+    if (response.ok && response.headers.get('content-type')?.includes('html')) throw new TypeError('A page came in place of the answer')
+    return response
   }
   try {
     return await (isPost && !init.isRepeatable && promptPost.test(address) ? sendWaitingPost(send, sizeOf(init.body)) : send())

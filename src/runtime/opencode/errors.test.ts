@@ -37,6 +37,12 @@ test.each([
   ['a call that is unknown there', refuse(404, '<html>'), { status: 404, tag: undefined, detail: 'status 404' }, false],
   ['an answer that is no JSON', () => new Response('hello'), { status: undefined, detail: 'UnsupportedContentType' }, false],
   [
+    'the page of a hotel that wants its guests to sign in',
+    () => new Response('<html>', { headers: { 'content-type': 'text/html; charset=utf-8' } }),
+    { status: undefined, detail: 'transport failure' },
+    true,
+  ],
+  [
     'no network',
     () => Promise.reject(new TypeError('Failed to fetch')),
     { status: undefined, detail: 'transport failure' },
