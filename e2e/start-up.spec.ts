@@ -40,6 +40,19 @@ test('the window gets ready, twice, and has nothing to complain about', async ({
   expect(await page.evaluate(async () => (await navigator.serviceWorker.ready).active?.scriptURL)).toContain('/sw.js')
 })
 
+test('a browser that refuses to keep anything shows the window all the same', async ({ page }) => {
+  await page.addInitScript(() => {
+    const refuse = () => {
+      throw new DOMException('The operation is insecure.', 'SecurityError')
+    }
+    for (const name of ['localStorage', 'sessionStorage']) Object.defineProperty(window, name, { get: refuse, configurable: true })
+    window.BroadcastChannel = refuse as unknown as typeof BroadcastChannel
+  })
+  await page.goto('/')
+  await expectReady(page)
+  await expect(page.getByRole('textbox', { name: 'Message' })).toBeVisible()
+})
+
 test('the first screen is drawn whole, from files that the page names itself', async ({ page, server }) => {
   await page.addInitScript(() => {
     const places = ['[data-left-sidebar] button', '.mv-header button', '[data-chat-column]']
