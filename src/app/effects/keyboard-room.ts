@@ -32,7 +32,8 @@ export function giveWayToKeyboard(): () => void {
       stopShowing()
       stopShowing = keepWrittenLineShown()
     }
-    if (covered > 0 && viewport.scale === 1 && viewport.offsetTop > 0) window.scrollTo(0, 0)
+    // The page may stay moved away after the keyboard has gone.
+    if (viewport.scale === 1 && viewport.offsetTop > 0) window.scrollTo(0, 0)
   }
   update()
   viewport.addEventListener('resize', update)
