@@ -114,6 +114,7 @@ test('a comment follows its lines, and nothing half-written is lost', async ({ p
   await expect(fieldFor(page, 'Line 12')).toBeFocused()
   await page.keyboard.type(' it')
   await handOver(fieldFor(page, 'Line 12'), 'paste', { images: ['shot.png'] })
+  await expect(fieldFor(page, 'Line 12')).toHaveText('Half of it shot.png ')
   await page.reload()
   await expect(fieldFor(page, 'Line 12')).toHaveText('Half of it shot.png ')
 

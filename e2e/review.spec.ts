@@ -3,6 +3,7 @@ import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
 import { expectNoBarriers } from './barriers'
+import { needChromium } from './engine'
 import { panelOf, togglePanel } from './panels-and-settings'
 import { createRepository, expect, git, openWindow, test, type Workspace } from './workspace'
 
@@ -194,6 +195,7 @@ test('a double click stages one part, and the view goes on although text is sele
   await page.mouse.click(x + 8, y + 8)
   await expect(list.getByText('five', { exact: true })).toBeHidden()
   // The next part stands there now.
+  needChromium(page, 'other browsers count the clicks of a test by the clock')
   await page.mouse.move(x + 8, y + 8)
   await page.mouse.down({ clickCount: 2 })
   await page.mouse.up({ clickCount: 2 })

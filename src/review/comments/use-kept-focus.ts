@@ -14,15 +14,6 @@ export function useKeptFocus(ref: RefObject<HTMLElement | null>, onGone: () => v
   const field = useRef<HTMLElement | null>(null)
   const lastPress = useRef(-Infinity)
   const tellGone = useEffectEvent(onGone)
-  useEffect(() => {
-    const notePress = () => void (lastPress.current = performance.now())
-    document.addEventListener('pointerdown', notePress, { capture: true })
-    return () => {
-      document.removeEventListener('pointerdown', notePress, { capture: true })
-      if (field.current) tellGone()
-    }
-  }, [])
-
   const comeBack = (frames = 0) => {
     requestAnimationFrame(() => {
       if (!field.current || !document.hasFocus() || document.activeElement !== document.body) return
@@ -30,6 +21,23 @@ export function useKeptFocus(ref: RefObject<HTMLElement | null>, onGone: () => v
       else if (frames < mostFrames) comeBack(frames + 1)
     })
   }
+
+  const noticeRemoval = useEffectEvent((changes: MutationRecord[]) => {
+    if (changes.some(({ removedNodes }) => [...removedNodes].some((node) => node.contains(field.current)))) comeBack()
+  })
+  useEffect(() => {
+    const notePress = () => void (lastPress.current = performance.now())
+    document.addEventListener('pointerdown', notePress, { capture: true })
+    // In Firefox and Safari a field that is taken out of the page loses the focus without a word.
+    const removals = new MutationObserver((changes) => field.current && noticeRemoval(changes))
+    removals.observe(document.body, { childList: true, subtree: true })
+    return () => {
+      document.removeEventListener('pointerdown', notePress, { capture: true })
+      removals.disconnect()
+      if (field.current) tellGone()
+    }
+  }, [])
+
   return {
     onFocus: ({ target }: FocusEvent<HTMLElement>) => void (field.current = target),
     onBlur({ relatedTarget }: FocusEvent) {
