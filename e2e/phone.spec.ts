@@ -78,12 +78,19 @@ test('a panel over the chat does not hide that the agent asks there', async ({ p
   await chatOf(page).ready()
   const panels = page.getByRole('navigation', { name: 'Panels' })
   await panels.getByRole('button', { name: 'Files' }).tap()
+  // One that made the chat narrow on its way would have all of its text set anew, again and again.
+  const widths = await page.locator('[data-chat-area]').evaluateHandle((chat) => {
+    const seen = new Set<number>()
+    new ResizeObserver(() => seen.add(chat.clientWidth)).observe(chat)
+    return seen
+  })
   await agent.show(session, 'permission')
   await expect(panels.getByRole('button', { name: 'Chat. The agent waits for you.' })).toBeVisible()
   await page.getByRole('button', { name: 'Open session' }).tap()
   await expect(page.getByLabel('Right panel', { exact: true })).toBeHidden()
   await expect(panels.getByRole('button', { name: 'Chat', exact: true })).toBeVisible()
   await expect(page.getByRole('button', { name: 'Open session' })).toBeHidden()
+  expect(await widths.evaluate((seen) => [...seen])).toEqual([390])
 })
 
 test('a panel made large on a wide screen gives the chat back on a narrow one', async ({ page, workspace: { agent } }) => {
@@ -206,7 +213,7 @@ test('a keyboard hides neither the line that is written nor the buttons of a com
   await expectAboveKeyboard(lineNumber)
 })
 
-test('an answer of one\'s own shows above the keyboard while it is written', async ({ page, workspace: { agent } }) => {
+test('an answer of one\'s own shows above the keyboard while it is written, and until it is gone', async ({ page, workspace: { agent } }) => {
   const session = await agent.createSession({ title: 'Asks' })
   await openWindow(page, session)
   await agent.show(session, 'question')
@@ -217,6 +224,19 @@ test('an answer of one\'s own shows above the keyboard while it is written', asy
   await expect(answer).toBeFocused()
   await showKeyboard(page, 350)
   await expect(answer).toBeInViewport({ ratio: 0.9 })
+
+  // On its way out an answered form doesn't go back to its first step.
+  await answer.fill('The cost')
+  const dock = page.getByRole('dialog', { name: 'Questions' })
+  const firstSteps = await dock.evaluateHandle((form) => {
+    const seen: string[] = []
+    const note = () => form.textContent?.includes('1 of 2') && seen.push(form.textContent)
+    new MutationObserver(note).observe(form, { subtree: true, childList: true, characterData: true })
+    return seen
+  })
+  await page.getByRole('button', { name: 'Submit' }).tap()
+  await expect(dock).toHaveCount(0)
+  expect(await firstSteps.jsonValue()).toEqual([])
 })
 
 test('a tap brings no keyboard over what it leads to', async ({ page }) => {
@@ -293,12 +313,14 @@ test('swipes lead to the sessions, to what is done with one of them, to the last
 test('fingers find everything large enough', async ({ page, context, workspace: { agent, project } }) => {
   await writeFile(join(project, 'README.md'), '# Port\n')
   const session = await agent.createSession({ title: 'Tidy up' })
-  await agent.prompt(session, 'Hello')
+  await agent.prompt(session, 'read README.md')
   await agent.idle(session)
   await openWindow(page, session)
   await chatOf(page).ready()
   // It takes the room between the answer and the composer.
-  await page.getByText('What could go wrong with it?').waitFor()
+  await page.getByRole('button', { name: /^Use the suggestion/ }).waitFor()
+  await page.getByRole('button', { name: /^Activity/ }).tap()
+  await page.getByRole('button', { name: /^Show output of/ }).waitFor()
   await expectRoomForFingers(page, 'chat')
   await page.getByRole('button', { name: 'Sessions sidebar' }).tap()
   await page.getByRole('dialog', { name: 'Sessions' }).getByText('Tidy up').waitFor()
@@ -317,6 +339,7 @@ test('fingers find everything large enough', async ({ page, context, workspace: 
   await tablet.setViewportSize({ width: 820, height: 1180 })
   await openWindow(tablet, session)
   await chatOf(tablet).ready()
-  await tablet.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Git' }).waitFor()
-  await expectRoomForFingers(tablet, 'chat on a tablet')
+  await tablet.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Files', exact: true }).tap()
+  await tablet.getByLabel('Right panel', { exact: true }).getByRole('treeitem').first().waitFor()
+  await expectRoomForFingers(tablet, 'chat beside a panel on a tablet')
 })

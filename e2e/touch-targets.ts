@@ -19,7 +19,7 @@ function findSmallTargets(smallest: number): string[] {
     // Covered, out of sight, or a word within a sentence.
     if (width < 3 || !isHit(0, 0) || control.closest('p')) return []
     // So many share the width of the screen.
-    const isInFullRow = control.closest('nav, [role="tablist"]') !== null
+    const isInFullRow = control.closest('nav, [role="tablist"], [aria-label="Composer"]') !== null
     const reach = (dx: number, dy: number) => {
       let steps = 0
       while (steps < smallest && isHit(dx * (steps + 1), dy * (steps + 1))) steps += 1

@@ -116,7 +116,7 @@ function Chips({ target, drafts, previewHost, className }: ChipsProps) {
           type="button"
           aria-expanded={key === group?.key}
           aria-controls={key === group?.key ? popoverId : undefined}
-          className={`${chipClasses} hover:bg-hover active:bg-active aria-expanded:bg-hover`}
+          className={`mv-touch-target ${chipClasses} hover:bg-hover active:bg-active aria-expanded:bg-hover`}
           onPointerEnter={({ pointerType }) => {
             stayOpen()
             if (pointerType === 'mouse' && !isEditing && key !== group?.key) setOpened({ key, isHovered: true })

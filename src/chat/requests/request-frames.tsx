@@ -102,7 +102,7 @@ export function DockToggle({ collapsed, label, onToggle, children }: DockToggleP
       aria-expanded={!collapsed}
       aria-label={label}
       className={mergeClassNames(
-        'flex min-h-7 min-w-0 items-center gap-2 rounded-md px-1.5 text-start hover:bg-hover active:bg-active',
+        'mv-touch-target flex min-h-7 min-w-0 items-center gap-2 rounded-md px-1.5 text-start hover:bg-hover active:bg-active',
         collapsed && 'grow',
       )}
       onClick={onToggle}
@@ -141,7 +141,7 @@ export function StepDots({ steps, current, onSelect }: StepDotsProps) {
           aria-label={label}
           title={label}
           tabIndex={index === current ? 0 : -1}
-          className="grid size-6 place-items-center rounded-md hover:bg-hover active:bg-active"
+          className="mv-touch-target grid size-6 place-items-center rounded-md hover:bg-hover active:bg-active"
           onClick={() => onSelect(index)}
           onKeyDown={({ key, currentTarget }) => {
             const move = moves[key]

@@ -50,7 +50,7 @@ export const StaticToolRow = memo(function StaticToolRow({ part, animateTailText
     <div
       className={mergeClassNames(
         'mv-static-tool-row group/call @container relative -mx-2 flex min-h-7 min-w-0 items-center gap-2 rounded-lg ps-2 pe-0.5 text-ui',
-        'pointer-coarse:min-h-9',
+        'pointer-coarse:min-h-touch',
         showOutput && 'cursor-pointer hover:bg-hover active:bg-active',
       )}
       onClick={({ target }) => !(target as Element).closest('a, button') && getSelection()?.isCollapsed !== false && showOutput?.()}
@@ -133,7 +133,7 @@ function FileLink({ path, line, title, children }: { path: string; line?: number
     <button
       type="button"
       title={title}
-      className="-mx-1 flex min-w-0 rounded-md px-1 hover:bg-hover active:bg-active"
+      className="mv-touch-target -mx-1 flex min-w-0 rounded-md px-1 hover:bg-hover active:bg-active"
       onClick={() => openFile(path, line)}
     >
       {children}

@@ -15,11 +15,11 @@ export function StripRow({ icon, className, children, ...props }: ComponentProps
 }
 
 export function StripButton(props: ButtonProps) {
-  return <Button variant="ghost" size="xs" className="mv-touch-target pointer-coarse:h-9 pointer-coarse:min-w-9" onMouseDown={keepFocus} {...props} />
+  return <Button variant="ghost" size="xs" className="mv-touch-target pointer-coarse:h-9 pointer-coarse:min-w-touch" onMouseDown={keepFocus} {...props} />
 }
 
 export function StripCloseButton(props: Omit<ComponentProps<typeof IconButton>, 'icon'>) {
-  return <IconButton icon="close" iconClassName="size-3.5" className="mv-touch-target size-6 pointer-coarse:size-9" onMouseDown={keepFocus} {...props} />
+  return <IconButton icon="close" iconClassName="size-3.5" className="mv-touch-target size-6 pointer-coarse:h-9 pointer-coarse:w-touch" onMouseDown={keepFocus} {...props} />
 }
 
 /** The look of a row's main part when it can be pressed. */

@@ -96,7 +96,7 @@ export const ModelControls = memo(function ModelControls({ className, selection,
   )
 
   return (
-    <div ref={controlsRef} data-slot="model-controls" className={mergeClassNames('flex min-w-0 items-center gap-0.5', className)}>
+    <div ref={controlsRef} data-slot="model-controls" className={mergeClassNames('flex min-w-0 items-center gap-0.5 @max-[22rem]/footer:gap-0', className)}>
       {(!selection || agentSelectable) && (isMobile ? !isAuto && <AgentCycleButton choice={choice} /> : <AgentDropdown choice={choice} />)}
       {hidesModel ? null : isMobile || needsProvider ? (
         trigger

@@ -15,7 +15,7 @@ import { Spinner } from '../../ui/spinner'
 import type { ModelSection } from './models/model-sections'
 
 /** Of the controls under the prompt. */
-export const controlClasses = buttonClassNames('ghost', 'sm', 'min-w-0 shrink px-2 font-normal pointer-coarse:h-9 max-sm:gap-1 max-sm:px-1')
+export const controlClasses = buttonClassNames('ghost', 'sm', 'min-w-0 shrink px-2 font-normal pointer-coarse:h-9 pointer-coarse:min-w-touch max-sm:gap-1 max-sm:px-1 @max-[22rem]/footer:px-1')
 /** Of those in a form. */
 export const fieldClasses = buttonClassNames('outline', 'default', 'min-w-0 shrink justify-start px-2.5 font-normal pointer-coarse:h-touch')
 

@@ -46,7 +46,7 @@ export function CommentsElsewhere({ files }: CommentsElsewhereProps) {
   if (comments.length === 0) return null
   return (
     <div className="shrink-0 border-b px-2 py-1">
-      <Button variant="ghost" size="xs" aria-expanded={isUnfolded} className="max-w-full px-1" onClick={() => setUnfolded(!isUnfolded)}>
+      <Button variant="ghost" size="xs" aria-expanded={isUnfolded} className="mv-touch-target max-w-full px-1" onClick={() => setUnfolded(!isUnfolded)}>
         <Icon name={isUnfolded ? 'arrow-down-s' : 'arrow-right-s'} />
         <span className="truncate">{t(byCount(comments.length, 'inlineComment.elsewhere.one', 'inlineComment.elsewhere.many'), { count: comments.length })}</span>
       </Button>

@@ -46,9 +46,11 @@ function changeList(key: string, change: (list: readonly OpenComment[]) => reado
   setState({ comments: list.length > 0 ? { ...others, [key]: list } : others })
 }
 
-/** In milliseconds. Whoever does something else by then keeps the focus. */
-const longestWait = 1_000
+/** In milliseconds. On a slow phone the field takes more than one second to come. */
+const longestWait = 5_000
 let wanted: { id: string; since: number } | null = null
+// Whoever does something else by then keeps the focus.
+globalThis.document?.addEventListener('pointerdown', () => (wanted = null), { capture: true })
 
 /** The field of this comment takes the focus as soon as it is drawn. */
 export const wantComment = (id: string) => void (wanted = { id, since: Date.now() })

@@ -1,4 +1,5 @@
 import { useGitStore } from '../../git/state/git-store'
+import { useI18n } from '../../i18n/i18n-provider'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { EnteredMenuItems } from '../../shell/session-menu'
@@ -8,19 +9,27 @@ import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { isArchived } from '../../sessions/lists/session-lists'
 import { resolveSessionDirectory } from '../../sessions/lists/session-records'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
-import { DropdownMenuSeparator } from '../../ui/popups/dropdown-menu'
+import { DropdownMenuItem, DropdownMenuSeparator } from '../../ui/popups/dropdown-menu'
 import { NamingMenuItems, RemovalMenuItems, useMoveObstacle } from '../rows/menus/menu-items'
 import { WorktreeSubmenu } from '../rows/menus/worktree-submenu'
+import { Icon } from '../../ui/icons/icon'
 import type { FindFocus } from '../../ui/row-focus'
 import { showSession } from '../rows/session-actions'
-import { closeOtherSessionTabs } from './tab-navigation'
+import { closeOtherSessionTabs, closeSessionTab } from './tab-navigation'
 
 /** What a menu asks the header for. */
 export type HeaderCommands = { startRename(sessionId: string): void; chooseProjectFor(session: SessionRecord): void }
 
-export type SessionTabMenuItemsProps = { session: SessionRecord; commands: HeaderCommands; findFocus: FindFocus; hasOtherTabs?: boolean }
+export type SessionTabMenuItemsProps = {
+  session: SessionRecord
+  commands: HeaderCommands
+  findFocus: FindFocus
+  /** Left out where the menu belongs to no tab. */
+  hasOtherTabs?: boolean
+}
 
-export function SessionTabMenuItems({ session, commands, findFocus, hasOtherTabs = false }: SessionTabMenuItemsProps) {
+export function SessionTabMenuItems({ session, commands, findFocus, hasOtherTabs }: SessionTabMenuItemsProps) {
+  const { t } = useI18n()
   const isActive = useSessionUiStore((state) => state.currentSessionId === session.id)
   const rename = () => {
     showSession(session)
@@ -37,14 +46,20 @@ export function SessionTabMenuItems({ session, commands, findFocus, hasOtherTabs
           <DropdownMenuSeparator />
         </>
       )}
-      {hasOtherTabs && (
+      {hasOtherTabs !== undefined && (
         <>
-          <MenuAction
-            icon="close-circle"
-            label="header.sessionTabs.closeOtherTabs"
-            hint="sessions.sidebar.session.menuHint.closeOtherTabs"
-            onSelect={() => closeOtherSessionTabs(session)}
-          />
+          <DropdownMenuItem onSelect={() => closeSessionTab(session.id)}>
+            <Icon name="close" />
+            {t('header.sessionTabs.closeTab')}
+          </DropdownMenuItem>
+          {hasOtherTabs && (
+            <MenuAction
+              icon="close-circle"
+              label="header.sessionTabs.closeOtherTabs"
+              hint="sessions.sidebar.session.menuHint.closeOtherTabs"
+              onSelect={() => closeOtherSessionTabs(session)}
+            />
+          )}
           <DropdownMenuSeparator />
         </>
       )}

@@ -25,14 +25,16 @@ globalThis.window?.addEventListener('keydown', ({ key }) => (lastKey = key), { c
 let lastPress = { clientX: -1, clientY: -1 }
 globalThis.window?.addEventListener('mousedown', ({ clientX, clientY }) => (lastPress = { clientX, clientY }), { capture: true })
 
+const focusMovers = /^(?:Tab|Arrow|Home|End|Page|F\d)/
+
 /**
- * A hint belongs neither beside the menu that its element has opened, nor on an element that got the focus back from one, nor on
- * one that a press has brought under a mouse at rest.
+ * A hint belongs neither beside the menu that its element has opened, nor on an element that got the focus back from a menu or a
+ * sheet, nor on one that a press has brought under a mouse at rest.
  */
 function isInTheWay({ reason, trigger, event }: BaseTooltip.Root.ChangeEventDetails): boolean {
   if (event instanceof MouseEvent && event.clientX === lastPress.clientX && event.clientY === lastPress.clientY) return true
   if (trigger?.getAttribute('aria-expanded') === 'true') return true
-  return reason === 'trigger-focus' && ['Escape', 'Enter', ' '].includes(lastKey)
+  return reason === 'trigger-focus' && lastKey !== '' && !focusMovers.test(lastKey)
 }
 
 const LongPressContext = createContext<LongPressHandlers | null>(null)

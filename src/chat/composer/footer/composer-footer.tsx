@@ -47,7 +47,7 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
         </>
       )}
       {!isMobile && hint}
-      <div className={`flex min-w-0 ${isMobile ? 'me-auto' : 'ms-auto me-1.5 justify-end'}`}>
+      <div className={`flex min-w-0 ${isMobile ? 'me-auto' : 'ms-auto me-1.5 justify-end @max-[22rem]/footer:me-0'}`}>
         {selection
           ? <ModelControls sessionId={target.identity.sessionId} selection={selection} agentSelectable={!isSide} />
           : <ModelControls hidesModel={hasMode} />}

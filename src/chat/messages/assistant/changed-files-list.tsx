@@ -29,7 +29,7 @@ export function ChangedFilesList({ files = [] }: { files?: readonly TurnChangedF
       role="group"
       aria-label={t('chat.changedFiles.title')}
       data-message-actions="true"
-      className="flex flex-wrap gap-1.5 py-1.5 select-none"
+      className="flex flex-wrap gap-1.5 py-1.5 pointer-coarse:gap-y-2 select-none"
     >
       {files.slice(0, isExpanded ? undefined : shownAtFirst).map((change) => (
         <ChangedFileChip key={change.file} change={change} folder={folders.get(change.file)} onOpen={open} />

@@ -79,7 +79,7 @@ export function FormFieldInput({ field, control }: { field: FormField; control: 
 }
 
 function AutoGrowTextarea(props: ComponentProps<'textarea'>) {
-  const classes = 'field-sizing-content max-h-40 min-h-8 w-full resize-none rounded-md border bg-background px-2.5 py-1.5 '
+  const classes = 'field-sizing-content max-h-40 min-h-8 w-full scroll-my-2 resize-none rounded-md border bg-background px-2.5 py-1.5 '
     + 'hover:border-border-strong aria-invalid:border-error'
   return <textarea ref={growWithText} rows={1} className={classes} {...props} />
 }

@@ -1,5 +1,5 @@
 import type { FormAnswer } from '@opencode-ai/client'
-import { type KeyboardEvent, type RefObject, useMemo } from 'react'
+import { type KeyboardEvent, type RefObject, useMemo, useState } from 'react'
 import { create } from 'zustand'
 import { createJSONStorage, persist } from 'zustand/middleware'
 import type { TranslationKey } from '../../../i18n/translate'
@@ -58,12 +58,16 @@ export function useForm(form: FormRequest, ref: RefObject<HTMLElement | null>) {
   const initial = useMemo((): Progress => {
     return { signature, values: createFormFieldStates(form.fields), step: 0, showsErrors: false }
   }, [signature, form.fields])
-  const current = (saved: Progress | undefined) => (saved?.signature === signature ? saved : initial)
-  const { values, step, showsErrors } = useFormProgress((saved) => current(saved[form.id]))
+  const current = (progress: Progress | undefined) => (progress?.signature === signature ? progress : initial)
+  const saved = useFormProgress((forms) => forms[form.id])
+  // While an answered form fades away it stays as it was answered, and doesn't go back to its first step.
+  const [shownLast, setShownLast] = useState(saved)
+  if (saved && saved !== shownLast) setShownLast(saved)
+  const { values, step, showsErrors } = current(saved ?? shownLast)
   const change = (patch: (progress: Progress) => Partial<Progress>) => {
-    useFormProgress.setState(({ [form.id]: saved, ...others }) => {
+    useFormProgress.setState(({ [form.id]: before, ...others }) => {
       const kept = Object.fromEntries(Object.entries(others).slice(1 - mostKept))
-      return { ...kept, [form.id]: { ...current(saved), ...patch(current(saved)) } }
+      return { ...kept, [form.id]: { ...current(before), ...patch(current(before)) } }
     }, true)
   }
   const { shown, answers } = readForm(form.fields, values)

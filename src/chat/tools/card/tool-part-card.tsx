@@ -62,7 +62,7 @@ export function ToolPartCard(props: ToolPartCardProps) {
         isExpanded && 'mb-2 overflow-clip after:pointer-events-none after:absolute after:inset-0 after:z-10 after:rounded-lg after:border',
       )}
     >
-      <div className={`group/call relative flex h-7 items-center gap-2 ps-2 pe-0.5 pointer-coarse:h-9 ${isExpanded ? 'bg-muted' : ''}`}>
+      <div className={`group/call relative flex h-7 items-center gap-2 ps-2 pe-0.5 pointer-coarse:h-touch ${isExpanded ? 'bg-muted' : ''}`}>
         <button
           type="button"
           aria-expanded={isExpanded}
