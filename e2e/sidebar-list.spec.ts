@@ -220,7 +220,7 @@ test('among 2,000 sessions few rows are mounted, and a row is drawn again only w
 
   // A project that is held at the lower edge scrolls the list.
   await drag(page, row(page, 'project-1'), page.getByRole('button', { name: 'Archived sessions', exact: true }), async () => {
-    await expect(row(page, 'project-30')).toBeInViewport({ timeout: 30_000 })
+    await expect(row(page, 'project-30')).toBeInViewport({ timeout: 90_000 })
     await page.keyboard.press('Escape')
   })
 

@@ -109,10 +109,15 @@ function describeSessions(sessions: readonly SessionRecord[], projects: readonly
   return listOpenableSessions(sessions).map((session) => ({
     value: sessionValue(session.id),
     title: session.title.trim() || t('commandPalette.session.untitled'),
-    detail: [projectDisplayLabel(findProject(session)), formatRelativeTimeCompact(sessionActivityTime(session))].filter(Boolean).join(' · '),
+    detail: describePlace(projectDisplayLabel(findProject(session)), formatRelativeTimeCompact(sessionActivityTime(session))),
     icon: sessionIcon,
     run: () => openSession(session),
   }))
+}
+
+/** The marks keep a name in Arabic or Hebrew from turning the time round. */
+function describePlace(project: string | undefined, time: string): string {
+  return project ? `\u2068${project}\u2069 · ${time}` : time
 }
 
 function useProjectEntries(): readonly PaletteEntry[] {

@@ -124,7 +124,7 @@ function ProgramRow({ known: { configured, source, detectedNow }, isBusy, advise
       settingsItem="sessions.opencode-binary"
       footer={(
         <form data-unsaved={isChanged} className="flex flex-wrap gap-2 pb-1" onSubmit={submit}>
-          {advises && source === 'demonstration' && !detectedNow && <InstallationLink />}
+          {advises && source === 'demonstration' && !detectedNow && <span className="self-center"><InstallationLink /></span>}
           <Input
             ref={field}
             dir="ltr"
