@@ -91,6 +91,14 @@ test('a panel over the chat does not hide that the agent asks there', async ({ p
   await expect(panels.getByRole('button', { name: 'Chat', exact: true })).toBeVisible()
   await expect(page.getByRole('button', { name: 'Open session' })).toBeHidden()
   expect(await widths.evaluate((seen) => [...seen])).toEqual([390])
+
+  // A finger pushes a notice away that it doesn't want now.
+  await agent.show(await agent.createSession({ title: 'Asks elsewhere' }), 'question')
+  const notice = page.getByText('Agent has a question for you')
+  await notice.tap({ trial: true })
+  const { x, y } = (await notice.boundingBox())!
+  await swipe(page, { x: x + 20, y: y + 5 }, { y: -60 })
+  await expect(notice).toBeHidden()
 })
 
 test('a panel made large on a wide screen gives the chat back on a narrow one', async ({ page, workspace: { agent } }) => {

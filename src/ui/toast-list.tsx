@@ -94,6 +94,10 @@ function manageFocus(section: HTMLElement | null): (() => void) | undefined {
   const observer = new MutationObserver(() => {
     for (const item of section.querySelectorAll<HTMLElement>('[data-sonner-toast][tabindex="0"]')) item.tabIndex = -1
     for (const button of section.querySelectorAll('[data-close-button]:not(:last-child)')) button.parentElement!.append(button)
+    // A finger pushes the message away also where its text could scroll, unless that is too long to show at once.
+    for (const text of section.querySelectorAll<HTMLElement>('[data-description]')) {
+      text.style.touchAction = text.scrollHeight > text.clientHeight ? '' : 'none'
+    }
     if (former && document.activeElement === document.body) leave()
     forgetGone()
   })
