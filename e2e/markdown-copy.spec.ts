@@ -26,7 +26,10 @@ function copyFrom(page: Page, group: string, from = '', to = from): Promise<Copi
       document.getSelection()?.removeAllRanges()
       document.getSelection()?.addRange(range)
       const clipboardData = new DataTransfer()
-      const isLeft = rendered.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }))
+      const copy = new ClipboardEvent('copy', { bubbles: true, cancelable: true })
+      // Firefox takes no data for an event that a script begins.
+      Object.defineProperty(copy, 'clipboardData', { value: clipboardData })
+      const isLeft = rendered.dispatchEvent(copy)
       return isLeft ? null : { text: clipboardData.getData('text/plain'), html: clipboardData.getData('text/html') }
     },
     [from, to] as const,
