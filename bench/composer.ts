@@ -75,7 +75,7 @@ export async function whileTyping<Result>(page: Page, run: () => Promise<Result>
 }
 
 /** From the moment the browser got each key until the frame that shows it has been drawn, in ms. */
-export async function timeKeys(page: Page, count = presses): Promise<number[]> {
+export async function timeKeys(page: Page, count = presses, delay = pause): Promise<number[]> {
   const times = await page.evaluateHandle(() => {
     const measured: number[] = []
     addEventListener('keydown', ({ timeStamp }) => {
@@ -86,7 +86,7 @@ export async function timeKeys(page: Page, count = presses): Promise<number[]> {
     }, { capture: true })
     return measured
   })
-  await page.keyboard.type(words.repeat(count).slice(0, count), { delay: pause })
+  await page.keyboard.type(words.repeat(count).slice(0, count), { delay })
   return times.jsonValue()
 }
 

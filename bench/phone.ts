@@ -8,7 +8,9 @@ import { benchProject, startBuiltServer } from './processes'
 import { startStreaming } from './transcript'
 
 const visits = 5
-const presses = 100
+const presses = 150
+/** Quick thumbs write 90 words a minute on glass. No multiple of a frame, so that the keys fall on every moment of one. */
+const thumbPause = 131
 /** So much slower than this machine is a phone. */
 const slowdown = 4
 const title = 'Phone at a quarter of the speed'
@@ -36,10 +38,10 @@ export async function figures(): Promise<Figure[]> {
     const field = await openPhone(browser, slowdown)
     await field.setContent('<textarea></textarea>')
     await field.getByRole('textbox').focus()
-    const plainKeys = await timeKeys(field, presses)
+    const plainKeys = await timeKeys(field, presses, thumbPause)
     await startStreaming(agent, session)
     await page.getByRole('textbox', { name: 'Message', exact: true }).focus()
-    return [{ name: `${title} until ready`, ...ready }, ...describeKeys(`${title}, key to paint`, await timeKeys(page, presses), plainKeys)]
+    return [{ name: `${title} until ready`, ...ready }, ...describeKeys(`${title}, key to paint`, await timeKeys(page, presses, thumbPause), plainKeys)]
   } finally {
     await browser.close()
     await server.stop()

@@ -33,7 +33,8 @@ test('a phone goes on with its server out of the house, at home again and after 
   page, workspace, expectedErrors,
 }) => {
   test.slow()
-  expectedErrors.push(/WebSocket|ERR_/)
+  // A request may be under way when the line breaks.
+  expectedErrors.push(/WebSocket|ERR_|transport failure/)
   const home = await startWorkspace({ MORVALEN_RELAY_SERVICE: 'on', MORVALEN_ALLOWED_ORIGINS: workspace.address })
   const { direct, relayed, clientToken, server } = await pairPhone(home)
   try {
