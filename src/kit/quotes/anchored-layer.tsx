@@ -7,6 +7,14 @@ const margin = 8
 const gap = 6
 /** The window's own bar lies there. */
 const topLimit = 52
+/** In pixels. The handles of a selection hang below it. */
+const handleHeight = 24
+
+/** Phones have a menu of their own for selected text, above it where there is room, and it lies over the page. */
+const hasSystemMenu = () => matchMedia('(pointer: coarse)').matches && getSelection()?.isCollapsed === false
+
+/** Without what a phone's keyboard covers. */
+const visibleHeight = () => (visualViewport ? visualViewport.height * visualViewport.scale : innerHeight)
 
 type AnchoredLayerProps = ComponentProps<'div'> & {
   /** Where the text is that the layer is about; null when it is gone. Must be stable. */
@@ -25,11 +33,13 @@ export function AnchoredLayer({ getAnchorRect, onAnchorLost, ref, className, ...
       const anchor = getAnchorRect()
       if (!anchor) return onAnchorLost?.()
       const { offsetWidth: width, offsetHeight: height } = layer
+      const lowest = visibleHeight() - margin - height
       const above = anchor.top - gap - height
-      const top = above >= topLimit ? above : anchor.bottom + gap
+      const belowHandles = anchor.bottom + handleHeight
+      const top = hasSystemMenu() && belowHandles <= lowest ? belowHandles : above >= topLimit ? above : anchor.bottom + gap
       const left = anchor.left + (anchor.width - width) / 2
       layer.style.left = `${Math.round(Math.max(margin, Math.min(left, innerWidth - margin - width)))}px`
-      layer.style.top = `${Math.round(Math.max(topLimit, Math.min(top, innerHeight - margin - height)))}px`
+      layer.style.top = `${Math.round(Math.max(topLimit, Math.min(top, lowest)))}px`
     }
     let frame = 0
     const placeSoon = () => {
@@ -39,6 +49,7 @@ export function AnchoredLayer({ getAnchorRect, onAnchorLost, ref, className, ...
     const listeners = new AbortController()
     document.addEventListener('scroll', placeSoon, { capture: true, passive: true, signal: listeners.signal })
     window.addEventListener('resize', placeSoon, { signal: listeners.signal })
+    visualViewport?.addEventListener('resize', placeSoon, { signal: listeners.signal })
     const sizes = new ResizeObserver(place)
     sizes.observe(layer)
     // Lines above the text come and go without any scrolling.
