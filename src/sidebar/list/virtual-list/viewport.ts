@@ -35,15 +35,18 @@ function followViewport(element: HTMLElement | null) {
   return { viewport, subscribe }
 }
 
-/** The first and the last row in sight. Scrolling wakes the view only when they are other ones. */
-export function useVisibleRange(starts: Float64Array, scrollElement: HTMLElement | null): [first: number, last: number] {
+/** Half a header: the one that sticks would hide the next one, and the rows below seem to be of its section. */
+const coveredHeader = 16
+
+/** The first and the last row in sight, and the one by which the header is chosen. Scrolling wakes the view only when they are other ones. */
+export function useVisibleRange(starts: Float64Array, scrollElement: HTMLElement | null): [first: number, last: number, leading: number] {
   const { viewport, subscribe } = useMemo(() => followViewport(scrollElement), [scrollElement])
   const range = useSyncExternalStore(subscribe, () => {
     // A list that became shorter is about to be scrolled back.
     const top = Math.max(0, Math.min(viewport.top, starts.at(-1)! - viewport.height))
-    return `${rowIndexAt(starts, top)} ${rowIndexAt(starts, top + viewport.height)}`
+    return [top, top + viewport.height, top + coveredHeader].map((offset) => rowIndexAt(starts, offset)).join(' ')
   })
-  return range.split(' ').map(Number) as [number, number]
+  return range.split(' ').map(Number) as [number, number, number]
 }
 
 const restTime = 120

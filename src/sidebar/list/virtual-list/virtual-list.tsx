@@ -31,12 +31,12 @@ export function VirtualSidebarList({ model, scrollElement, pinnedRowKeys, render
   const { focusedKey, handlers, enter } = useListKeys(model, scrollElement)
   const { draggedKey, targetKey } = useListDrag(model, scrollElement)
   const { starts, measure } = useRowPlaces(rows)
-  const [first, last] = useVisibleRange(starts, scrollElement)
+  const [first, last, leading] = useVisibleRange(starts, scrollElement)
   // A search replaces every row. Those out of sight come a moment later.
   const query = useSidebarViewStore((view) => view.searchQuery)
   const overscan = useDeferredValue(query) === query ? fullOverscan : 0
 
-  const stuckIndex = stickyHeaders.findLast(({ rowIndex }) => rowIndex <= first)?.rowIndex
+  const stuckIndex = stickyHeaders.findLast(({ rowIndex }) => rowIndex <= leading)?.rowIndex
   const mounted = new Set([...pinnedRowKeys, draggedKey, focusedKey].flatMap((key) => rowIndexByKey.get(key ?? '') ?? []))
   for (let index = Math.max(0, first - overscan); index <= last + overscan && index < rows.length; index++) mounted.add(index)
   if (stuckIndex !== undefined) mounted.add(stuckIndex)
