@@ -53,7 +53,7 @@ test('a file belongs to the message it was chosen for, whatever the window shows
 
 test('a message waits for OpenCode in sight and over a reload, and goes out once', async ({ page, expectedErrors, workspace: { agent } }) => {
   // The last: on a busy machine they are still being read when the network goes.
-  expectedErrors.push(/status of 503/, /ERR_INTERNET_DISCONNECTED/, /WebSocket/, /Failed to load (commands|skills)/)
+  expectedErrors.push(/status of 503/, /ERR_INTERNET_DISCONNECTED/, /WebSocket/, /Failed to load (agents|commands|skills)/)
   const chat = chatOf(page)
   await page.route(health, (route) => route.fulfill({ status: 503, json: { healthy: false } }))
   await page.goto('/')

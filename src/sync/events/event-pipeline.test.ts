@@ -197,10 +197,11 @@ test('a silent connection is asked, and gives way to the next one without an out
   next.say({ type: 'ready' }, branch(7), branch(8))
   await vi.advanceTimersByTimeAsync(100)
   expect(first.isClosed).toBe(true)
-  expect(told).toEqual(['connected', '/a: vcs.branch.updated', 'connected', '/a: vcs.branch.updated'])
+  // Nobody has noticed anything.
+  expect(told).toEqual(['connected', '/a: vcs.branch.updated', '/a: vcs.branch.updated'])
 
   await silenceUntil(5)
-  expect(told.slice(4)).toEqual(['ws_heartbeat_timeout'])
+  expect(told.slice(3)).toEqual(['ws_heartbeat_timeout'])
 })
 
 test.each([

@@ -10,6 +10,7 @@ import { openRuntimeSocket } from '../../runtime/socket'
 import type { RuntimeSocket } from '../../runtime/transport'
 import { clearRuntimeUrlToken, ensureRealtimeAuthToken } from '../../runtime/url-token'
 import { getRuntimeUrls } from '../../runtime/urls'
+import { renewWaitingRequests } from '../../runtime/waiting-requests'
 import { isTyping } from '../../ui/typing'
 import { EventQueue } from './event-queue'
 import type { Successor } from './living-socket'
@@ -268,11 +269,14 @@ class Pipeline implements EventPipeline {
   /** `isResumed`: this connection goes on where the last one ended. */
   #noteConnected({ isResumed, replayReset }: { isResumed: boolean; replayReset: boolean }): void {
     const eventsMissed = replayReset || (this.#hasConnected && !isResumed)
+    const isNoticed = !isResumed || this.#isDisconnected
     this.#hasConnected = true
     this.#isDisconnected = false
     this.#hasLoggedFailure = false
     this.#failures = this.#silentSockets = 0
-    this.#options.onConnect({ eventsMissed })
+    // After another one without a gap there is nothing to be read again, and nothing new is known of OpenCode.
+    if (isNoticed) this.#options.onConnect({ eventsMissed })
+    else renewWaitingRequests()
   }
 
   /** Gives the connection up when it has been silent for too long. */
@@ -411,6 +415,7 @@ class Pipeline implements EventPipeline {
   #watchSocket(socket: RuntimeSocket, signal: AbortSignal): void {
     import('./living-socket').then(({ watchSocket }) => signal.aborted || watchSocket(socket, {
       signal,
+      canResume: () => this.#lastEventId !== null,
       open: () => this.#openSocket(),
       onSuccessor: (successor) => {
         this.#successor = successor

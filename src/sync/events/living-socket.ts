@@ -16,7 +16,11 @@ const checkInterval = 1_000
 /** A request that waits longer is a reason for doubt. */
 const usualAnswer = 3_000
 const leastPatience = 1_500
+const longestPatience = 10_000
 const longestOpening = 4_000
+
+/** On a slow line, or from a busy server, every answer takes its time. */
+let patience = leastPatience
 
 type Message = { data: string | ArrayBuffer }
 export type Successor = { socket: RuntimeSocket; messages: Message[] }
@@ -24,7 +28,8 @@ export type Successor = { socket: RuntimeSocket; messages: Message[] }
 type Options = {
   /** Aborted when the socket has ended. */
   signal: AbortSignal
-  /** Opens a connection that goes on where this one ends. */
+  /** Whether another connection can go on where this one ends. Else everything would have to be read again. */
+  canResume(): boolean
   open(): RuntimeSocket
   /** It has spoken first. */
   onSuccessor(successor: Successor): void
@@ -32,11 +37,9 @@ type Options = {
 }
 
 /** Finds out soon when the event stream's socket is dead. To be called before it says anything more. */
-export function watchSocket(socket: RuntimeSocket, { signal, open, onSuccessor, onDead }: Options): void {
+export function watchSocket(socket: RuntimeSocket, { signal, canResume, open, onSuccessor, onDead }: Options): void {
   let heardAt = Date.now()
   let askedAt: number | null = null
-  /** On a slow line every answer takes its time. */
-  let patience = leastPatience
   let silence = silenceAtWork
   let timer: ReturnType<typeof setTimeout> | undefined
   let next: RuntimeSocket | null = null
@@ -53,12 +56,18 @@ export function watchSocket(socket: RuntimeSocket, { signal, open, onSuccessor, 
     if (askedAt !== null || isUnseen()) return
     askedAt = Date.now()
     socket.send(streamQuestion)
-    timer = setTimeout(openNext, patience)
+    // In two steps: after a moment in which the page stood still, the answer may be there and not yet read.
+    timer = setTimeout(() => (timer = setTimeout(openNext, patience / 2)), patience / 2)
   }
   const openNext = () => {
     reportRouteTrouble()
     // Another way was found at once.
     if (signal.aborted) return
+    if (!canResume()) {
+      timer = setTimeout(onDead, longestPatience)
+      return
+    }
+    patience = Math.min(2 * patience, longestPatience)
     timer = setTimeout(onDead, longestOpening)
     const opened = (next = open())
     opened.onclose = onDead
@@ -76,7 +85,7 @@ export function watchSocket(socket: RuntimeSocket, { signal, open, onSuccessor, 
     heardAt = Date.now()
     if (askedAt === null) silence = silenceAtWork
     else {
-      patience = Math.max(leastPatience, 2 * (heardAt - askedAt))
+      patience = Math.min(Math.max(leastPatience, 2 * (heardAt - askedAt)), longestPatience)
       silence = Math.min(2 * silence, usualSilence)
       endDoubt()
     }
