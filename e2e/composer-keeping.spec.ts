@@ -111,6 +111,8 @@ test('a command that arrived without an answer stays as it was sent', async ({ p
   await chat.expectEmpty()
   await expect(chat.queue).toBeHidden()
   await expect.poll(() => readPromptTexts(agent, session)).toHaveLength(1)
+  // It may just be asking once more.
+  await page.unrouteAll({ behavior: 'ignoreErrors' })
 })
 
 test('a failed send returns the queue, and a very long draft outlives a reload', async ({ page, expectedErrors, workspace: { agent } }) => {

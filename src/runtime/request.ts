@@ -7,7 +7,7 @@ import { routeCheck } from './route-check'
 import { reportRouteTrouble } from './route-trouble'
 import { appendQuery, joinServerPath, originOf, pageOrigin, type Query, toServerPath, withoutTrailingSlash } from './server-address'
 import type { RelayTunnel } from './transport'
-import { sendRepeatableChange, sendWaitingRead, sizeOf } from './waiting-requests'
+import { sendWaitingRead } from './waiting-requests'
 
 export type RuntimeFetchOptions = RequestInit & {
   query?: Query
@@ -52,7 +52,8 @@ export async function runtimeFetch(target: string | URL | Request, options: Runt
     recordRequestStatus(route.address, response.status, route.isRuntime)
     return response
   }
-  if (!isRead(method)) return sendWrite(isRepeatable ? () => sendRepeatableChange(send, init.signal, sizeOf(init.body)) : send)
+  const sendAgain = () => import('./repeatable-changes').then((module) => module.sendRepeatableChange(send, init), () => send())
+  if (!isRead(method)) return sendWrite(isRepeatable ? sendAgain : send)
   const read = () => (first.isRuntime ? sendWaitingRead(send, init.signal ?? request?.signal) : send())
   return init.signal || request ? read() : shareRead(`${method} ${first.address} ${JSON.stringify(headersFor(first))}`, read)
 }

@@ -66,6 +66,8 @@ test('a prompt on a dead connection goes out once, and counts as unconfirmed whe
 test('a message that the server knows again goes out by the new way, and also after the phone was in no network', async () => {
   const client = createApiClient()
   const prompt = client.session.prompt({ sessionID: 'ses_1', id: 'msg_1', text: 'Hello' })
+  await vi.advanceTimersByTimeAsync(0)
+  await vi.dynamicImportSettled()
   await vi.advanceTimersByTimeAsync(6_000)
   renewWaitingRequests()
   await vi.advanceTimersByTimeAsync(0)

@@ -1,5 +1,3 @@
-import { pause } from '../lib/pause'
-
 // After a sleep or a change of network a request may wait for ever: its connection is dead, and nobody told the browser.
 
 /** Called when the old way to the server was dead, or may have been. */
@@ -9,8 +7,6 @@ const waitingRequests = new Set<() => void>()
 const usualWait = { repeatable: 5_000, once: 15_000 }
 /** What a poor line uploads in a second. */
 const slowestUpload = 50_000
-/** While a phone goes from one network to another, nothing gets through. */
-const pausesBetweenNetworks = [500, 2_000, 5_000]
 
 type Send = (signal: AbortSignal) => Promise<Response>
 
@@ -44,20 +40,6 @@ export async function sendWaitingRead(send: Send, signal: AbortSignal | null | u
       if (!(failure instanceof LostWayError) || signal?.aborted) throw failure
     }
   }
-}
-
-/** Sends a change that the server makes once however often it arrives. So it may go out again when nobody was reached. */
-export async function sendRepeatableChange(send: Send, signal: AbortSignal | null | undefined, size: number): Promise<Response> {
-  for (const wait of pausesBetweenNetworks) {
-    try {
-      return await sendWaitingRead(send, signal, size)
-    } catch (failure) {
-      // Browsers say with a TypeError that nobody was reached.
-      if (!(failure instanceof TypeError) || signal?.aborted) throw failure
-      await pause(wait)
-    }
-  }
-  return sendWaitingRead(send, signal, size)
 }
 
 /**

@@ -17,7 +17,7 @@ const promptPost = /^\/api\/session(?!\/import|\/[^/]+\/(wait|generate))(?=[/?]|
 
 /** A second message with the id of the first one is none, and a choice is made however often one makes it. */
 function isRepeatable(address: string, body: RequestInit['body']): boolean {
-  return /\/(model|agent)$/.test(address) || (/\/(prompt|command|synthetic)$/.test(address) && typeof body === 'string' && body.startsWith('{"id":"'))
+  return /\/(model|agent|prompt|command|synthetic)$/.test(address) && /^{"(id|model|agent)"/.test(String(body))
 }
 
 type ApiClientOptions = {

@@ -67,8 +67,6 @@ const longDelay = 60_000
 const readyTimeout = 'ws_ready_timeout'
 /** A window that begins has other things to load. */
 const timeToStart = 5_000
-/** Server-sent events may arrive in bursts without an end: the page gets its turn this often. */
-const yieldInterval = 12
 
 /** `interval`: so long after `flushedAt` the timer ends. */
 type Waiting = { queue: EventQueue; timer?: ReturnType<typeof setTimeout>; interval: number; flushedAt: number }
@@ -111,8 +109,6 @@ class Pipeline implements EventPipeline {
   #pendingReason: string | null = null
   /** Opened in place of a socket that was silent. */
   #successor: Successor | null = null
-  /** So many said nothing although the server answers otherwise. */
-  #silentSockets = 0
 
   constructor(options: PipelineOptions) {
     this.#options = options
@@ -224,11 +220,8 @@ class Pipeline implements EventPipeline {
       if (signal.aborted) return pause
       if (error instanceof StreamFailure && error.reason === readyTimeout && this.#hasConnected) {
         const delay = this.#noteFailure(error)
-        // In a tunnel nobody answers at all. Or it has just come to its end.
-        const isThere = await import('./living-socket').then(({ isServerThere }) => isServerThere(signal), () => false)
-        if (!isThere || signal.aborted) return delay
-        this.#silentSockets += 1
-        if (this.#silentSockets === 1) return 0
+        // In a tunnel nobody answers at all.
+        if (!(await import('./living-socket').then(({ isServerThere }) => isServerThere(signal), () => false))) return delay
       }
       if (error instanceof StreamFailure && error.needsFallback) {
         this.#fallbackUntil = Date.now() + fallbackWindow
@@ -273,7 +266,7 @@ class Pipeline implements EventPipeline {
     this.#hasConnected = true
     this.#isDisconnected = false
     this.#hasLoggedFailure = false
-    this.#failures = this.#silentSockets = 0
+    this.#failures = 0
     // After another one without a gap there is nothing to be read again, and nothing new is known of OpenCode.
     if (isNoticed) this.#options.onConnect({ eventsMissed })
     else renewWaitingRequests()
@@ -440,13 +433,11 @@ class Pipeline implements EventPipeline {
     const { signal } = this.#attempt
     this.#watchHeartbeat()
     let isConnected = false
-    let yieldedAt = performance.now()
     const headers = canDriveBrowser() ? { [browserDriverHeader]: '1' } : undefined
     const read = () => this.#options.sdk.event.subscribe({ signal, headers }) as AsyncIterable<StreamPayload>
-    // Hardly anybody needs these files.
-    const [{ readSharedEvents }, { awaitSoundSocket }] = await Promise.all([import('./shared-events'), import('./sound-socket')])
-    if ((this.#options.transport ?? 'auto') === 'auto') awaitSoundSocket(signal, () => this.#abortAttempt())
-    for await (const payload of readSharedEvents(read, signal)) {
+    // Hardly anybody needs this file.
+    const { readServerSentEvents } = await import('./server-sent-events')
+    await readServerSentEvents(read, signal, (payload) => {
       this.#lastActivity = Date.now()
       if (!isConnected) {
         isConnected = true
@@ -455,10 +446,7 @@ class Pipeline implements EventPipeline {
         this.#noteConnected({ isResumed: false, replayReset: false })
       }
       this.#receive(payload)
-      if (performance.now() - yieldedAt < yieldInterval) continue
-      await new Promise((resolve) => setTimeout(resolve, 0))
-      yieldedAt = performance.now()
-    }
+    }, (this.#options.transport ?? 'auto') === 'auto' && (() => this.#abortAttempt()))
   }
 }
 
