@@ -1,9 +1,10 @@
 import { Component, type ReactNode, type RefObject } from 'react'
 import { useUIStore } from '../../../shell/ui-store'
+import { lateModule } from '../../../ui/late-module'
 import { prefersReducedMotion } from '../../../ui/layout-transition'
-import { findDisclosureChange, type DisclosureChange } from '../../model/disclosure-change'
+import { findDisclosureChange } from '../../model/disclosure-change'
 import type { SidebarRow } from '../../model/sidebar-row'
-import { copyRowFrame, makeGhost } from './row-frames'
+import type { Disclosure, Placed } from './row-slides'
 
 type Props = {
   rows: readonly SidebarRow[]
@@ -16,18 +17,11 @@ type Props = {
   children: ReactNode
 }
 
-type Placed = { element: HTMLElement; index: number; start: number }
-
-type Disclosure = { change: DisclosureChange; placed: Map<string, Placed>; scrollTop: number; clientHeight: number }
-
 /** The list just before it changes. */
 type Snapshot = Disclosure | { stuck: HTMLElement } | null
 
-/** In pixels: a row that begins further above the viewport does not reach into it. */
-const highestRow = 64
-
-const slide = { duration: 160, easing: 'cubic-bezier(0.2, 0, 0, 1)' }
-const crossFade = { duration: 150, easing: 'ease-out' }
+/** Without it nothing moves, which nobody misses in the first moments. */
+const rowSlides = lateModule(() => import('./row-slides'))
 
 /**
  * Lets rows slide when a header opens or closes, and fades one stuck header into the next. What has left the list stays for a moment
@@ -53,68 +47,23 @@ export class ListMotion extends Component<Props> {
     const { rows, containerRef: { current: container }, scrollElement } = this.props
     if (!snapshot || !container || !scrollElement) return
     for (const animation of this.#animations.splice(0)) animation.cancel()
-    const isAnimated = useUIStore.getState().layoutAnimations && !prefersReducedMotion()
+    const slides = useUIStore.getState().layoutAnimations && !prefersReducedMotion() ? rowSlides.get() : null
     if ('stuck' in snapshot) {
-      if (isAnimated) this.#fadeOut(snapshot.stuck, container)
+      slides?.fadeOutHeader(snapshot.stuck, container, this.#run)
       return
     }
     const header = snapshot.placed.get(rows[snapshot.change.nextHeaderIndex]!.key)
     // Closed while it was stuck: what the user looked at is gone, and the header is where they go on from.
     const wasStuck = header?.element.dataset.sidebarStuck !== undefined && header.start < snapshot.scrollTop
     if (wasStuck) scrollElement.scrollTop = header.start
-    else if (header && isAnimated) this.#slide(snapshot, readPlaces(container), container)
+    else if (header) slides?.slideRows(snapshot, readPlaces(container), this.props.starts, container, this.#run)
   }
 
   override render(): ReactNode {
     return this.props.children
   }
 
-  /** Asks the page for no size or position: it would have to be laid out once more. */
-  #slide(snapshot: Disclosure, now: Map<string, Placed>, container: HTMLElement): void {
-    const { change, placed: before, clientHeight } = snapshot
-    const { starts } = this.props
-    // A list that became shorter may have moved under the viewport.
-    const scrollTop = Math.max(0, Math.min(snapshot.scrollTop, starts.at(-1)! - clientHeight))
-    const scrolled = scrollTop - snapshot.scrollTop
-    const isSeen = (...way: number[]) => Math.max(...way) > scrollTop - highestRow && Math.min(...way) < scrollTop + clientHeight
-    const { opened, nextHeaderIndex, blockEnd } = change
-    const following = opened ? blockEnd : nextHeaderIndex + 1
-    const headerEnd = starts[nextHeaderIndex + 1]!
-    // How far what follows the block moves. Where that is out of sight, the viewport's height is far enough.
-    const [longer, followingInLonger] = opened ? [now, following] : [before, blockEnd]
-    const far = [...longer.values()].find(({ index }) => index === followingInLonger)?.start ?? headerEnd + clientHeight
-    const distance = (opened ? 1 : -1) * (far - headerEnd)
-    const move = (element: HTMLElement, from: number, to: number, opacity?: number[]) => {
-      return this.#run(element, { transform: [`translateY(${from}px)`, `translateY(${to}px)`], ...(opacity && { opacity }) }, slide)
-    }
-
-    for (const [key, { element, index, start }] of now) {
-      if (element.dataset.sidebarStuck !== undefined) continue
-      const old = before.get(key)?.start ?? (index >= following ? start - distance : start)
-      const isRevealed = opened && index > nextHeaderIndex && index < following
-      if (!isSeen(old + scrolled, start)) continue
-      if (isRevealed || old + scrolled !== start) move(element, old + scrolled, start, isRevealed ? [0, 1] : undefined)
-    }
-    for (const [key, { element, index, start }] of before) {
-      if (now.has(key) || index <= change.previousHeaderIndex || !isSeen(start + scrolled)) continue
-      const ghost = makeGhost(element)
-      // Rows that were hidden lie under those that slide over them; rows that are pushed out of sight lie over the new ones.
-      container[opened ? 'append' : 'prepend'](ghost)
-      removeAfter(ghost, opened ? move(ghost, start, start + distance) : move(ghost, start + scrolled, start, [1, 0]))
-    }
-  }
-
-  #fadeOut(header: HTMLElement, container: HTMLElement): void {
-    const layer = Object.assign(document.createElement('div'), { className: 'pointer-events-none sticky top-0 z-2 h-0' })
-    layer.dataset.sidebarCrossfadeLayer = 'true'
-    const ghost = copyRowFrame(header)
-    ghost.style.transform = ''
-    layer.append(ghost)
-    container.prepend(layer)
-    removeAfter(layer, this.#run(ghost, { opacity: [1, 0] }, crossFade))
-  }
-
-  #run(element: HTMLElement, keyframes: PropertyIndexedKeyframes, timing: KeyframeAnimationOptions): Animation {
+  readonly #run = (element: HTMLElement, keyframes: PropertyIndexedKeyframes, timing: KeyframeAnimationOptions): Animation => {
     const animation = element.animate(keyframes, timing)
     this.#animations.push(animation)
     return animation
@@ -126,9 +75,4 @@ function readPlaces(container: HTMLElement): Map<string, Placed> {
     const { sidebarRowKey, index, sidebarVirtualStart } = element.dataset
     return [sidebarRowKey!, { element, index: Number(index), start: Number(sidebarVirtualStart) }]
   }))
-}
-
-function removeAfter(element: HTMLElement, animation: Animation): void {
-  const remove = () => element.remove()
-  void animation.finished.then(remove, remove)
 }
