@@ -63,7 +63,9 @@ export const applicationScripts: Script[] = [
     name: 'drop-note',
     title: 'Deletes the newest note of the project',
     async play(turn) {
-      const { notes: [note] } = JSON.parse((await turn.call('morvalen_knowledge', { action: 'list', kind: 'note' })).text) as { notes: { id: string }[] }
+      const list = await turn.call('morvalen_knowledge', { action: 'list', kind: 'note' })
+      if (!list.ok) return turn.say(list.text)
+      const { notes: [note] } = JSON.parse(list.text) as { notes: { id: string }[] }
       if (note) await turn.call('morvalen_knowledge', { action: 'remove', kind: 'note', id: note.id })
       await turn.say(note ? 'I have deleted it.' : 'There is no note.')
     },
