@@ -1,14 +1,12 @@
 import { isDesktopShell } from '../../runtime/platform'
 import type { ShortcutModifier } from './binding'
 
-/** Asked for every binding at every key. The browser makes the name of the platform anew each time it is read. */
-let known: { navigator?: Navigator; isApple: boolean } = { isApple: false }
+/** Asked for every binding at every key. */
+let known = { platform: '', isApple: false }
 
 export function isApplePlatform(): boolean {
-  const { navigator } = globalThis
-  if (navigator !== known.navigator) {
-    known = { navigator, isApple: /mac|iphone|ipad|ipod/i.test(navigator?.platform || navigator?.userAgent || '') }
-  }
+  const platform = globalThis.navigator?.platform || globalThis.navigator?.userAgent || ''
+  if (platform !== known.platform) known = { platform, isApple: /mac|iphone|ipad|ipod/i.test(platform) }
   return known.isApple
 }
 
