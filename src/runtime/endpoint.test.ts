@@ -141,6 +141,7 @@ test('another way to the same server: what runs ends on the old one, what hangs 
   const hanging = runtimeFetch('/api/slow')
   await vi.advanceTimersByTimeAsync(6_000)
   changeRuntimeRoute({ apiBaseUrl: 'http://192.168.1.7:4780', clientToken: 'mine' })
+  await vi.advanceTimersByTimeAsync(1)
   expect((await hanging).ok).toBe(true)
   vi.useRealTimers()
   await client.health.get().catch(() => {})
