@@ -75,18 +75,23 @@ export async function whileTyping<Result>(page: Page, run: () => Promise<Result>
 }
 
 /** From the moment the browser got each key until the frame that shows it has been drawn, in ms. */
-export async function timeKeys(page: Page, count = presses, delay = pause): Promise<number[]> {
+export async function timeKeys(
+  page: Page, count = presses, write: (text: string) => Promise<void> = (text) => page.keyboard.type(text, { delay: pause }),
+): Promise<number[]> {
   const times = await page.evaluateHandle(() => {
     const measured: number[] = []
-    addEventListener('keydown', ({ timeStamp }) => {
+    let pressedAt = 0
+    addEventListener('keydown', ({ timeStamp }) => void (pressedAt = timeStamp), { capture: true })
+    addEventListener('input', () => {
+      const from = pressedAt
       // A task that is posted from within a frame runs right after that frame's layout and paint.
       requestAnimationFrame(() => {
-        void scheduler.postTask(() => measured.push(performance.now() - timeStamp), { priority: 'user-blocking' })
+        void scheduler.postTask(() => measured.push(performance.now() - from), { priority: 'user-blocking' })
       })
     }, { capture: true })
     return measured
   })
-  await page.keyboard.type(words.repeat(count).slice(0, count), { delay })
+  await write(words.repeat(count).slice(0, count))
   return times.jsonValue()
 }
 

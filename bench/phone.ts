@@ -38,10 +38,10 @@ export async function figures(): Promise<Figure[]> {
     const field = await openPhone(browser, slowdown)
     await field.setContent('<textarea></textarea>')
     await field.getByRole('textbox').focus()
-    const plainKeys = await timeKeys(field, presses, thumbPause)
+    const plainKeys = await timeKeys(field, presses, (text) => writeOnGlass(field, text))
     await startStreaming(agent, session)
     await page.getByRole('textbox', { name: 'Message', exact: true }).focus()
-    return [{ name: `${title} until ready`, ...ready }, ...describeKeys(`${title}, key to paint`, await timeKeys(page, presses, thumbPause), plainKeys)]
+    return [{ name: `${title} until ready`, ...ready }, ...describeKeys(`${title}, key to paint`, await timeKeys(page, presses, (text) => writeOnGlass(page, text)), plainKeys)]
   } finally {
     await browser.close()
     await server.stop()
@@ -62,4 +62,23 @@ async function timeStart(page: Page, address: string): Promise<number> {
   await page.goto(address, { waitUntil: 'commit' })
   const ready = await page.waitForFunction(() => (window as { readyAt?: number }).readyAt)
   return (await ready.jsonValue()) ?? NaN
+}
+
+/** As keyboards on a screen do it: they name no key, and compose each word until it is done. */
+async function writeOnGlass(page: Page, text: string): Promise<void> {
+  const devtools = await page.context().newCDPSession(page)
+  const key = { key: 'Unidentified', windowsVirtualKeyCode: 229 }
+  let word = ''
+  for (const letter of text) {
+    word += letter
+    // Together: nothing comes between a key and its letter.
+    const pressed = devtools.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key })
+    const write = letter === ' '
+      ? devtools.send('Input.insertText', { text: word })
+      : devtools.send('Input.imeSetComposition', { text: word, selectionStart: word.length, selectionEnd: word.length })
+    await Promise.all([pressed, write])
+    await devtools.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key })
+    if (letter === ' ') word = ''
+    await page.waitForTimeout(thumbPause)
+  }
 }

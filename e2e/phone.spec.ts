@@ -179,8 +179,9 @@ test('a request that moves up or down below a finger never brings it the opposit
     const measure = (names: string[]) => Promise.all(names.map(async (name) => {
       const button = page.getByRole('button', { name, exact: true })
       await expect(button).toBeInViewport({ ratio: 1 })
-      const { x, width, height } = (await button.boundingBox())!
-      expect(height).toBeGreaterThanOrEqual(44)
+      // It still grows while it appears.
+      await expect.poll(async () => (await button.boundingBox())!.height).toBeGreaterThanOrEqual(44)
+      const { x, width } = (await button.boundingBox())!
       return { start: x, end: x + width }
     }))
     const [refusals, others] = [await measure(request.refusals), await measure(request.others)]

@@ -68,7 +68,6 @@ export function PlainEditor(props: PlainEditorProps) {
     const answerKey = (event: KeyboardEvent) => {
       isEnterAnswered = event.key === 'Enter'
       if (latest.current.onKeyDown?.(event) === true) event.preventDefault()
-      else if (isLetter(event)) event.stopPropagation()
     }
     // Some keyboards on a screen name no key, and only write the new line.
     const answerNewLine = (event: InputEvent) => {
@@ -82,14 +81,18 @@ export function PlainEditor(props: PlainEditorProps) {
     field.addEventListener('beforeinput', answerNewLine, { signal })
     // React would search the page for listeners, up to sixteen times for each letter.
     const answerFirst = (event: Event) => {
-      if (event.target !== field) return
+      if (event.target !== field || event.defaultPrevented) return
+      if (event.type === 'keydown' && !isLetter(event as KeyboardEvent)) return
       event.stopPropagation()
+      if (event.type === 'keydown') answerKey(event as KeyboardEvent)
       if (event.type === 'keyup') latest.current.onKeyUp?.(event as KeyboardEvent)
       if (event.type !== 'input') return
       const { data, inputType } = event as InputEvent
       report({ insertedText: data ?? '', fromPaste: inputType === 'insertFromPaste', fromValueProp: false })
     }
-    for (const type of ['keypress', 'textInput', 'input', 'keyup']) window.addEventListener(type, answerFirst, { capture: true, signal })
+    for (const type of ['keydown', 'keypress', 'compositionupdate', 'textInput', 'input', 'keyup']) {
+      window.addEventListener(type, answerFirst, { capture: true, signal })
+    }
     const noteSelection = () => document.activeElement === field && latest.current.onSelectionChange?.(handle.getSelection())
     document.addEventListener('selectionchange', noteSelection, { signal })
     return () => listening.abort()

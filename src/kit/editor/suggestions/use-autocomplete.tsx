@@ -35,17 +35,25 @@ export function useAutocomplete({
   const listRef = useRef<SuggestionListHandle>(null)
   const trigger = enabled ? typed : null
 
-  const closeAutocomplete = useCallback(() => setTyped(null), [])
+  const shown = useRef<Trigger | null>(null)
+  const show = useCallback((next: Trigger | null) => {
+    // Most letters ask for nothing, and React would look each time whether there is something to draw.
+    if (next === null && shown.current === null) return
+    shown.current = next
+    setTyped(next)
+  }, [])
+  const closeAutocomplete = useCallback(() => show(null), [show])
 
   const updateAutocomplete = ({ selection, fromPaste }: ComposerEditorChange) => {
     // What was pasted is complete as it is.
-    setTyped(fromPaste ? null : findTriggerIn(editorRef.current, selection.start))
+    show(fromPaste ? null : findTriggerIn(editorRef.current, selection.start))
   }
 
   /** Moving the caret never opens a list. It narrows an open one, or closes it by leaving the word. */
   const onSelectionChange = ({ start, end }: EditorSelection) => {
+    if (!shown.current) return
     const now = start === end ? findTriggerIn(editorRef.current, start) : null
-    setTyped((open) => (open && now?.start === open.start ? now : null))
+    show(now?.start === shown.current.start ? now : null)
   }
 
   const handleKeyDown = useCallback((event: KeyboardEvent) => passKeyToList(event, listRef.current), [])
