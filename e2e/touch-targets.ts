@@ -18,6 +18,8 @@ function findSmallTargets(smallest: number): string[] {
     const isHit = (dx: number, dy: number) => control.contains(document.elementFromPoint(x + dx, y + dy))
     // Covered, out of sight, or a word within a sentence.
     if (width < 3 || !isHit(0, 0) || control.closest('p')) return []
+    // Scrolled half out of a row.
+    if (!isHit(2 - width / 2, 0) || !isHit(width / 2 - 2, 0)) return []
     // So many share the width of the screen.
     const isInFullRow = control.closest('nav, [role="tablist"], [aria-label="Composer"]') !== null
     const reach = (dx: number, dy: number) => {
