@@ -18,10 +18,15 @@ function findSmallTargets(smallest: number): string[] {
     const isHit = (dx: number, dy: number) => control.contains(document.elementFromPoint(x + dx, y + dy))
     // Covered, out of sight, or a word within a sentence.
     if (width < 3 || !isHit(0, 0) || control.closest('p')) return []
-    // Scrolled half out of a row.
-    if (!isHit(2 - width / 2, 0) || !isHit(width / 2 - 2, 0)) return []
-    // So many share the width of the screen.
-    const isInFullRow = control.closest('nav, [role="tablist"], [aria-label="Composer"]') !== null
+    // A tab that is scrolled half out of its strip, or below the arrow at its end.
+    const strip = control.closest('[role="tablist"]')
+    if (strip && strip.scrollWidth > strip.clientWidth) {
+      const [{ left: from, right: to }, arrow] = [strip.getBoundingClientRect(), 32]
+      if (x - smallest / 2 < from + arrow || x + smallest / 2 > to - arrow) return []
+    }
+    // So many share the width of the screen, or on a tablet what a panel leaves of it.
+    const fullRows = innerWidth > 600 ? 'nav, [role="tablist"], [aria-label="Composer"]' : 'nav, [role="tablist"]'
+    const isInFullRow = control.closest(fullRows) !== null
     const reach = (dx: number, dy: number) => {
       let steps = 0
       while (steps < smallest && isHit(dx * (steps + 1), dy * (steps + 1))) steps += 1
