@@ -301,8 +301,29 @@ test('swipes lead to the sessions, to what is done with one of them, to the last
   await page.getByRole('dialog', { name: 'Archive this session?' }).getByRole('button', { name: 'Archive' }).tap()
   await expect(sessions).toBeVisible()
   await expect(old).toBeHidden()
+
+  const project = sessions.getByRole('button', { name: 'harbor', exact: true })
+  const editing = sessions.getByRole('button', { name: 'Edit project…' })
+  const { x, y } = (await project.boundingBox())!
+  await swipe(page, { x: x + 40, y: y + 20 }, { x: 150 })
+  await expect(editing).toBeInViewport()
+  await project.tap()
+  await expect(editing).toBeHidden()
+  await expect(project).toHaveAttribute('aria-expanded', 'true')
+
   await page.goBack()
   await expect(sessions).toBeHidden()
+
+  // Back after typing: the button that had opened the sheet has the focus, and no ring around it.
+  const opener = page.getByRole('button', { name: 'Sessions sidebar' })
+  await opener.tap()
+  await sessions.getByRole('button', { name: 'Search' }).tap()
+  await page.keyboard.type('New')
+  await expect(sessions.getByText('1 match')).toBeVisible()
+  await page.goBack()
+  await expect(sessions).toBeHidden()
+  await expect(opener).toBeFocused()
+  expect(await opener.evaluate((button) => button.matches(':focus-visible'))).toBe(false)
 
   await swipe(page, { x: 385, y: 300 }, { x: -150 })
   await expect(panel).toBeVisible()

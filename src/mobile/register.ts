@@ -4,4 +4,4 @@ import { registerBackgroundWork } from '../shell/window-parts'
 
 const hasTouch = () => navigator.maxTouchPoints > 0
 
-if (hasTouch()) registerBackgroundWork('main', () => import('./swipes/edge-swipes').then((module) => module.EdgeSwipes))
+if (hasTouch()) registerBackgroundWork('main', () => import('./fingers').then((module) => module.Fingers))

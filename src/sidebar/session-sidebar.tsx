@@ -20,13 +20,13 @@ type SessionSidebarProps = Partial<Omit<SidebarOptions, 'alwaysShowActions'>> & 
 /** Every session of the server, by project. It fills the height that it is given. */
 export function SessionSidebar(props: SessionSidebarProps) {
   const { isVisible = true, showOnlyMainWorkspace = false } = props
-  const { mobileVariant = false, allowReselect = false, hideDirectoryControls = false, onSessionSelected, SessionRowFrame } = props
+  const { mobileVariant = false, allowReselect = false, hideDirectoryControls = false, onSessionSelected, RowFrame } = props
   countStreamMetric('ui.session_sidebar.render')
   const sidebarRef = useRef<HTMLDivElement>(null)
   const alwaysShowActions = useDeviceInfo().isTablet || mobileVariant
   const options = useMemo(() => {
-    return { mobileVariant, alwaysShowActions, allowReselect, hideDirectoryControls, onSessionSelected, SessionRowFrame }
-  }, [mobileVariant, alwaysShowActions, allowReselect, hideDirectoryControls, onSessionSelected, SessionRowFrame])
+    return { mobileVariant, alwaysShowActions, allowReselect, hideDirectoryControls, onSessionSelected, RowFrame }
+  }, [mobileVariant, alwaysShowActions, allowReselect, hideDirectoryControls, onSessionSelected, RowFrame])
   return (
     <SidebarOptionsContext value={options}>
       <TooltipProvider delay={400} closeDelay={0} timeout={300}>

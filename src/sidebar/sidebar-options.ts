@@ -1,8 +1,7 @@
 import { createContext, useContext, type ComponentType, type ReactNode } from 'react'
-import type { FindFocus } from '../ui/row-focus'
-import type { SessionRow } from './model/sidebar-row'
+import type { SidebarRow } from './model/sidebar-row'
 
-export type SessionRowFrameProps = { row: SessionRow; onRename(): void; findFocus: FindFocus; children: ReactNode }
+export type RowFrameProps = { row: SidebarRow; children: ReactNode }
 
 /** How the place that holds the sidebar wants it to behave. */
 export type SidebarOptions = {
@@ -13,8 +12,8 @@ export type SidebarOptions = {
   /** `onSessionSelected` is also told of the session that is open already. */
   allowReselect: boolean
   onSessionSelected?: (sessionId: string) => void
-  /** Lies around each session's row. */
-  SessionRowFrame?: ComponentType<SessionRowFrameProps>
+  /** Lies around each row. */
+  RowFrame?: ComponentType<RowFrameProps>
   /** Nothing that adds, changes or closes projects and worktrees shows. */
   hideDirectoryControls: boolean
 }

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { mcpStatusKey, type McpServerStatus, useMcpStatusStore } from '../../config/catalogues/mcp-status-store'
 import { useConfigStore } from '../../config/config-store'
 import { useI18n } from '../../i18n/i18n-provider'
+import { explainFailure } from '../../sessions/describe-failure'
 import { useUIStore } from '../../shell/ui-store'
 import { toast } from '../../ui/toast'
 import { ToggleSwitch } from '../../ui/toggle-switch'
@@ -39,11 +40,14 @@ function ServerRow({ name, status, directory }: McpServerStatus & { directory: s
   const change = async (isWanted: boolean) => {
     if (isWanted && status.status === 'needs_auth') return askToSignIn()
     setBusy(true)
-    const { connect, disconnect, refresh } = useMcpStatusStore.getState()
+    const { connect, disconnect, refresh, getStatusForDirectory } = useMcpStatusStore.getState()
+    const tellFailure = (description?: string) => toast.error(t('chat.workStatus.mcp.failed', { name }), { description })
     try {
       await (isWanted ? connect : disconnect)(name, directory)
+      const now = getStatusForDirectory(directory)[name]?.status
+      if (isWanted && now?.status === 'failed') tellFailure('error' in now ? now.error : undefined)
     } catch (failure) {
-      console.warn(`The MCP server ${name} could not be switched:`, failure)
+      tellFailure(explainFailure(failure))
       await refresh({ directory, silent: true })
     } finally {
       setBusy(false)

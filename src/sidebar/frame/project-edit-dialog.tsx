@@ -1,5 +1,6 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { formatPathForDisplay } from '../../lib/paths'
+import { useDeviceInfo } from '../../runtime/platform'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { ProjectIcon } from '../../sessions/projects/project-icon'
 import { projectName } from '../../sessions/projects/project-records'
@@ -20,9 +21,17 @@ export function ProjectEditDialog() {
   const projectId = useSidebarViewStore((state) => state.editingProjectId)
   const project = useProjectsStore(({ projects }) => projects.find(({ id }) => id === projectId) ?? null)
   const shown = useLastShown(project)
+  const { hasTouchOnlyPointer } = useDeviceInfo()
+  const dialogRef = useRef<HTMLDivElement>(null)
   return (
     <Dialog open={project !== null} onOpenChange={(open) => !open && void leaveForms(close)}>
-      <DialogContent data-settings-view="true" className="h-[85dvh] max-h-180 max-w-3xl gap-0 overflow-hidden p-0">
+      <DialogContent
+        ref={dialogRef}
+        data-settings-view="true"
+        // The keyboard of a screen would hide most of what there is to choose.
+        initialFocus={hasTouchOnlyPointer ? dialogRef : undefined}
+        className="h-[85dvh] max-h-180 max-w-3xl gap-0 overflow-hidden p-0"
+      >
         {shown && <ProjectSettings key={shown.id} project={shown} />}
       </DialogContent>
     </Dialog>

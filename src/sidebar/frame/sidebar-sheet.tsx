@@ -1,4 +1,6 @@
+import { useEffect } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { resetSessionSearch } from '../../shell/sidebar-view-store'
 import { useUIStore } from '../../shell/ui-store'
 import { MobileOverlay } from '../../ui/dialogs/mobile-overlay'
 import { SwipedRow } from '../rows/swipe/swiped-row'
@@ -17,8 +19,15 @@ export function SidebarSheet() {
       onClose={() => setOpen(false)}
     >
       <div className="h-[72dvh] [--sidebar:var(--surface-elevated)]">
-        <SessionSidebar mobileVariant SessionRowFrame={SwipedRow} />
+        <SessionSidebar mobileVariant RowFrame={SwipedRow} />
+        <SearchEnd />
       </div>
     </MobileOverlay>
   )
+}
+
+/** Whoever opens the sheet again looks for another session. */
+function SearchEnd() {
+  useEffect(() => resetSessionSearch, [])
+  return null
 }

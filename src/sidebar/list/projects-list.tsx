@@ -1,8 +1,9 @@
-import { useCallback, useEffect, useLayoutEffect } from 'react'
+import { useCallback, useEffect, useLayoutEffect, type ReactNode } from 'react'
 import { countStreamMetric } from '../../lib/stream-metrics'
 import type { SidebarRow, SidebarRowModel } from '../model/sidebar-row'
 import { SidebarFolderHeader } from '../rows/folder-header'
 import { SidebarSessionNode } from '../rows/session-node'
+import { useSidebarOptions } from '../sidebar-options'
 import { setMenuPlace, useSidebarViewStore } from '../../shell/sidebar-view-store'
 import { EmptyState } from './empty-states'
 import { ActivitySectionHeader } from './headers/activity-header'
@@ -35,28 +36,34 @@ export function SidebarProjectsList({ model, scrollElement, confirm }: ProjectsL
 
   const openSessionRowKey = useRevealedSession(model, scrollElement)
 
+  const { RowFrame } = useSidebarOptions()
   const renderRow = useCallback((row: SidebarRow) => {
-    switch (row.kind) {
-      case 'activity-header':
-        return <ActivitySectionHeader row={row} />
-      case 'project-header':
-        return <ProjectSectionHeader row={row} confirm={confirm} />
-      case 'group-header':
-        return <SidebarGroupSection row={row} />
-      case 'folder-header':
-        return <SidebarFolderHeader row={row} onNewSession={openDraftInFolder} />
-      case 'run-header':
-        return <RunHeader row={row} />
-      case 'session':
-        return <SidebarSessionNode row={row} />
-      case 'show-control':
-        return <ShowControl row={row} />
-      case 'status':
-        return <GroupStatusRow row={row} />
-      case 'empty':
-        return <EmptyState row={row} />
-    }
-  }, [confirm])
+    const view = drawRow(row, confirm)
+    return RowFrame ? <RowFrame row={row}>{view}</RowFrame> : view
+  }, [confirm, RowFrame])
 
   return <VirtualSidebarList {...{ model, scrollElement, renderRow }} pinnedRowKeys={[editingRowKey, menuRowKey, renamedFolderKey, openSessionRowKey]} />
+}
+
+function drawRow(row: SidebarRow, confirm: Confirm): ReactNode {
+  switch (row.kind) {
+    case 'activity-header':
+      return <ActivitySectionHeader row={row} />
+    case 'project-header':
+      return <ProjectSectionHeader row={row} confirm={confirm} />
+    case 'group-header':
+      return <SidebarGroupSection row={row} />
+    case 'folder-header':
+      return <SidebarFolderHeader row={row} onNewSession={openDraftInFolder} />
+    case 'run-header':
+      return <RunHeader row={row} />
+    case 'session':
+      return <SidebarSessionNode row={row} />
+    case 'show-control':
+      return <ShowControl row={row} />
+    case 'status':
+      return <GroupStatusRow row={row} />
+    case 'empty':
+      return <EmptyState row={row} />
+  }
 }

@@ -25,7 +25,7 @@ export const SidebarSessionNode = memo(function SidebarSessionNode({ row }: { ro
   countStreamMetric('ui.sidebar_session_node.render')
   const { t } = useI18n()
   const { session } = row.node
-  const { alwaysShowActions, SessionRowFrame } = useSidebarOptions()
+  const { alwaysShowActions } = useSidebarOptions()
   const id = useId()
   const rowRef = useRef<HTMLDivElement>(null)
   const mainRef = useRef<HTMLDivElement>(null)
@@ -44,7 +44,7 @@ export const SidebarSessionNode = memo(function SidebarSessionNode({ row }: { ro
   // Nobody points at a row there, so its chevron needs the place for itself.
   const hasMarkAtEnd = alwaysShowActions && hasChildren && isSelected === undefined
   const hasActions = !isEditing && (menuPlace !== null || ((wasVisited || alwaysShowActions) && isSelected === undefined))
-  const content = (
+  return (
     <div
       ref={rowRef}
       data-session-row={session.id}
@@ -108,7 +108,6 @@ export const SidebarSessionNode = memo(function SidebarSessionNode({ row }: { ro
       {hasActions && !menuPlace && !isVSCodeWebView() && <HoverCard mainRef={mainRef} row={row} state={state} />}
     </div>
   )
-  return SessionRowFrame ? <SessionRowFrame {...{ row, findFocus }} onRename={startRename}>{content}</SessionRowFrame> : content
 })
 
 function colorsOf({ isCurrent, isSelected, mark }: RowState): string {

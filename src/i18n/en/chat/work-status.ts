@@ -62,6 +62,7 @@ export const workStatus = {
   'chat.workStatus.subagent.untitled': 'Untitled subagent',
 
   'chat.workStatus.mcp.toggle': 'Connect {name}',
+  'chat.workStatus.mcp.failed': 'The connection to {name} could not be changed',
   'chat.workStatus.mcp.needsAuth': 'Sign in',
   'chat.workStatus.mcp.needsAuthHint': '{name} wants you to sign in',
   'chat.workStatus.mcp.openSettings': 'Open settings',

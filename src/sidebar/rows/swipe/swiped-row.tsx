@@ -1,140 +1,51 @@
-import { useEffect, useLayoutEffect, useRef, useState, type MouseEvent, type TouchEvent, type TransitionEvent } from 'react'
-import { create } from 'zustand'
+import type { ReactNode } from 'react'
+import { useWorktreeRemoving } from '../../../git/worktrees/worktree-removals'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { isSessionInWork } from '../../../sessions/metadata/session-work'
 import { isUnpinnableSession } from '../../../sessions/lists/pinned-sessions-store'
-import { useSidebarSelectionStore } from '../../../sessions/lists/sidebar-selection-store'
-import { mergeClassNames } from '../../../ui/class-names'
-import { Icon, type IconName } from '../../../ui/icons/icon'
+import { isSessionInWork } from '../../../sessions/metadata/session-work'
+import type { WorktreeRecord } from '../../../sessions/worktrees/worktree-records'
+import { setEditingProjectId, startSessionRename } from '../../../shell/sidebar-view-store'
+import type { FindFocus } from '../../../ui/row-focus'
 import { requestSessionRemoval } from '../../dialogs/ask-first'
+import { askToRemoveWorktree } from '../../dialogs/worktree-removal'
 import type { SessionRow } from '../../model/sidebar-row'
-import type { SessionRowFrameProps } from '../../sidebar-options'
+import { closeProject } from '../../projects/close-project'
+import type { RowFrameProps } from '../../sidebar-options'
 import { directoryOfRow, useWorkTracking } from '../row-facts'
-import { togglePin, toggleWorkState } from '../session-actions'
-import './swiped-row.css'
+import { copySessionId, togglePin, toggleWorkState } from '../session-actions'
+import { type RowAction, SwipeRevealRow } from './swipe-reveal-row'
 
-/** The row whose buttons show. */
-const useOpenRow = create<{ key: string | null }>()(() => ({ key: null }))
-
-const buttonWidth = 52
-/** In pixels. Until then it may still become a scroll. */
-const lockDistance = 8
-
-/** A row that a finger pushes aside: below it lie buttons for what is done with sessions most. */
-export function SwipedRow({ row, onRename, findFocus, children }: SessionRowFrameProps) {
-  const { direction } = useI18n()
-  const isOpen = useOpenRow(({ key }) => key === row.key)
-  const isSelecting = useSidebarSelectionStore((state) => state.enabled)
-  const [isTouched, setTouched] = useState(false)
-  const actions = useRowActions(row, { onRename, findFocus })
-  const width = actions.length * buttonWidth
-  const contentRef = useRef<HTMLDivElement>(null)
-  const drag = useRef<{ x: number; y: number; offset: number | null } | null>(null)
-  const sign = direction === 'rtl' ? -1 : 1
-
-  // Straight to the element: nothing is drawn anew while the finger moves.
-  const moveTo = (offset: number, isAnimated: boolean) => {
-    const { style } = contentRef.current!
-    style.transition = isAnimated ? '' : 'none'
-    style.transform = offset === 0 ? '' : `translateX(${offset * sign}px)`
-  }
-  useLayoutEffect(() => {
-    // Sessions at work are drawn anew at any time, and the finger keeps the row.
-    if (typeof drag.current?.offset !== 'number') moveTo(isOpen ? width : 0, true)
-  })
-  useEffect(() => () => close(row.key), [row.key])
-
-  const start = ({ touches, target }: TouchEvent) => {
-    const finger = touches[0]
-    // There it moves the cursor.
-    const isInField = target instanceof HTMLInputElement
-    const mayDrag = touches.length === 1 && !isSelecting && !isInField && width > 0
-    drag.current = mayDrag && finger ? { x: finger.clientX, y: finger.clientY, offset: null } : null
-  }
-  const move = ({ touches }: TouchEvent) => {
-    const { current } = drag
-    const finger = touches[0]
-    if (!current || !finger) return
-    const way = (finger.clientX - current.x) * sign
-    const isSideways = Math.abs(way) >= lockDistance && Math.abs(way) > Math.abs(finger.clientY - current.y)
-    if (current.offset === null && !isSideways) return
-    if (current.offset === null) setTouched(true)
-    current.offset = Math.min(width, Math.max(0, (isOpen ? width : 0) + way))
-    moveTo(current.offset, false)
-  }
-  const end = () => {
-    const offset = drag.current?.offset ?? null
-    drag.current = null
-    if (offset === null) return
-    const opens = offset > width / 2
-    moveTo(opens ? width : 0, true)
-    if (opens) useOpenRow.setState({ key: row.key })
-    else close(row.key)
-  }
-  /** Colours within the row change slowly, too, and say so here. */
-  const endTransition = ({ target, currentTarget }: TransitionEvent) => {
-    if (target === currentTarget && !isOpen && !drag.current) setTouched(false)
-  }
-  /** Whoever taps beside the buttons wants the row back, and not the session. */
-  const closeInstead = (event: MouseEvent) => {
-    if (!isOpen) return
-    event.stopPropagation()
-    event.preventDefault()
-    close(row.key)
-  }
-  return (
-    // The sheet around it moves up and down only, and leaves it what goes sideways.
-    <div data-base-ui-swipe-ignore="x" className="mv-swiped-row" onTouchStart={start} onTouchMove={move} onTouchEnd={end} onTouchCancel={end}>
-      {(isOpen || isTouched) && (
-        <div className="mv-swiped-row-actions" inert={!isOpen} style={{ width }}>
-          {actions.map((action) => <RowAction key={action.icon} {...action} onDone={() => close(row.key)} />)}
-        </div>
-      )}
-      <div ref={contentRef} className="mv-swiped-row-content" onClickCapture={closeInstead} onTransitionEnd={endTransition}>
-        {children}
-      </div>
-    </div>
-  )
+/** Gives sessions, projects and worktrees the buttons that a finger finds below them. */
+export function SwipedRow({ row, children }: RowFrameProps) {
+  if (row.kind === 'session') return <SwipedSession row={row}>{children}</SwipedSession>
+  if (row.kind === 'project-header') return <SwipedProject rowKey={row.key} projectId={row.section.project.id}>{children}</SwipedProject>
+  if (row.kind !== 'group-header' || !row.group.worktree) return children
+  return <SwipedWorktree rowKey={row.key} worktree={row.group.worktree}>{children}</SwipedWorktree>
 }
 
-function close(rowKey: string): void {
-  if (useOpenRow.getState().key === rowKey) useOpenRow.setState({ key: null })
+function SwipedSession({ row, children }: { row: SessionRow; children: ReactNode }) {
+  return <SwipeRevealRow rowKey={row.key} actions={useSessionActions(row)}>{children}</SwipeRevealRow>
 }
 
-type Action = { icon: IconName; label: string; isDestructive?: boolean; run(): void }
-
-function RowAction({ icon, label, isDestructive = false, run, onDone }: Action & { onDone(): void }) {
-  return (
-    <button
-      type="button"
-      aria-label={label}
-      className={mergeClassNames('grid place-items-center active:bg-active', isDestructive ? 'text-error' : 'text-muted-foreground')}
-      onClick={() => {
-        onDone()
-        run()
-      }}
-    >
-      <Icon name={icon} className="size-4.5" />
-    </button>
-  )
-}
-
-function useRowActions(row: SessionRow, { onRename, findFocus }: Omit<SessionRowFrameProps, 'row' | 'children'>): Action[] {
+function useSessionActions(row: SessionRow): RowAction[] {
   const { t } = useI18n()
   const { session } = row.node
   const directory = directoryOfRow(row)
   const canTrack = useWorkTracking(row)
   const isInWork = isSessionInWork(session)
-  const rename: Action = { icon: 'pencil', label: t('sessions.sidebar.session.menu.rename'), run: onRename }
-  const remove = (mode: 'archive' | 'delete') => () => requestSessionRemoval(mode, session, { findFocus })
-  const deletion: Action = { icon: 'delete-bin', label: t('sessions.sidebar.bulkActions.delete'), isDestructive: true, run: remove('delete') }
-  if (row.archived) return [rename, deletion]
-  const pin: Action = {
+  const remove = (mode: 'archive' | 'delete') => (findFocus: FindFocus) => requestSessionRemoval(mode, session, { findFocus })
+  const always: RowAction[] = [
+    { icon: 'pencil', label: t('sessions.sidebar.session.menu.rename'), run: () => startSessionRename(session.id, row.key) },
+    { icon: 'file-copy', label: t('sessions.sidebar.session.menu.copyId'), run: () => void copySessionId(session.id) },
+    { icon: 'delete-bin', label: t('sessions.sidebar.bulkActions.delete'), isDestructive: true, run: remove('delete') },
+  ]
+  if (row.archived) return always
+  const pin: RowAction = {
     icon: row.pinned ? 'unpin' : 'pushpin',
     label: t(`sessions.sidebar.session.menu.${row.pinned ? 'unpin' : 'pin'}`),
     run: () => void togglePin(session.id, directory),
   }
-  const work: Action = {
+  const work: RowAction = {
     icon: isInWork ? 'check' : 'eye',
     label: t(`sessions.sidebar.session.work.${isInWork ? 'markDone' : 'track'}`),
     run: () => void toggleWorkState(session, directory),
@@ -143,7 +54,24 @@ function useRowActions(row: SessionRow, { onRename, findFocus }: Omit<SessionRow
     { icon: 'inbox-archive', label: t('sessions.sidebar.bulkActions.archive'), run: remove('archive') },
     ...(isUnpinnableSession(session) ? [] : [pin]),
     ...(canTrack ? [work] : []),
-    rename,
-    deletion,
+    ...always,
   ]
+}
+
+function SwipedProject({ rowKey, projectId, children }: { rowKey: string; projectId: string; children: ReactNode }) {
+  const { t } = useI18n()
+  const actions: RowAction[] = [
+    { icon: 'pencil', label: t('sessions.sidebar.project.actions.edit'), run: () => setEditingProjectId(projectId) },
+    { icon: 'close', label: t('sessions.sidebar.project.actions.closeProject'), isDestructive: true, run: () => void closeProject(projectId) },
+  ]
+  return <SwipeRevealRow isHeader {...{ rowKey, actions }}>{children}</SwipeRevealRow>
+}
+
+function SwipedWorktree({ rowKey, worktree, children }: { rowKey: string; worktree: WorktreeRecord; children: ReactNode }) {
+  const { t } = useI18n()
+  const removal: RowAction = {
+    icon: 'delete-bin', label: t('sessions.sidebar.group.actions.deleteWorktree'), isDestructive: true, run: () => askToRemoveWorktree(worktree),
+  }
+  const actions = useWorktreeRemoving(worktree.path) ? [] : [removal]
+  return <SwipeRevealRow isHeader {...{ rowKey, actions }}>{children}</SwipeRevealRow>
 }
