@@ -74,16 +74,22 @@ export async function whileTyping<Result>(page: Page, run: () => Promise<Result>
   }
 }
 
+type Pressed = { pressedAt?: number }
+
+/** Runs in the page. Only what listens before the application hears of all keys. */
+export function notePresses(): void {
+  addEventListener('keydown', ({ timeStamp }) => void ((window as Pressed).pressedAt = timeStamp), { capture: true })
+}
+
 /** From the moment the browser got each key until the frame that shows it has been drawn, in ms. */
 export async function timeKeys(
   page: Page, count = presses, write: (text: string) => Promise<void> = (text) => page.keyboard.type(text, { delay: pause }),
 ): Promise<number[]> {
+  await page.evaluate(notePresses)
   const times = await page.evaluateHandle(() => {
     const measured: number[] = []
-    let pressedAt = 0
-    addEventListener('keydown', ({ timeStamp }) => void (pressedAt = timeStamp), { capture: true })
     addEventListener('input', () => {
-      const from = pressedAt
+      const from = (window as Pressed).pressedAt ?? NaN
       // A task that is posted from within a frame runs right after that frame's layout and paint.
       requestAnimationFrame(() => {
         void scheduler.postTask(() => measured.push(performance.now() - from), { priority: 'user-blocking' })

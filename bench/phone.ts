@@ -2,7 +2,7 @@ import { type Browser, chromium, type Page } from '@playwright/test'
 import { connectAgent } from '../e2e/prompt'
 import { findChromium, withoutOwnPages } from '../scripts/chromium.mjs'
 import { openProject } from './application'
-import { describeKeys, timeKeys } from './composer'
+import { describeKeys, notePresses, timeKeys } from './composer'
 import { type Figure, median } from './figure'
 import { benchProject, startBuiltServer } from './processes'
 import { startStreaming } from './transcript'
@@ -52,6 +52,7 @@ async function openPhone(browser: Browser, rate: number): Promise<Page> {
   const context = await browser.newContext({ viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true })
   const page = await context.newPage()
   await (await context.newCDPSession(page)).send('Emulation.setCPUThrottlingRate', { rate })
+  await page.addInitScript(notePresses)
   await page.addInitScript(() => {
     addEventListener('morvalen:app-ready', () => Object.assign(window, { readyAt: performance.now() }))
   })

@@ -31,7 +31,8 @@ export function useGivesWay(target: ComposerTarget): boolean {
 function useIsTyping({ identity }: ComposerTarget): boolean {
   const [typedIn, setTypedIn] = useState<string | null>(null)
   const key = draftKey(identity)
-  useEffect(() => followTyping(() => setTypedIn(key)), [key])
+  const begin = useEffectEvent(() => typedIn !== key && setTypedIn(key))
+  useEffect(() => followTyping(() => begin()), [])
   const endIfEmpty = useEffectEvent(() => getComposerText(identity).text === '' && setTypedIn(null))
   useEffect(() => subscribeComposerTexts(() => endIfEmpty()), [])
   return typedIn === key

@@ -1,6 +1,7 @@
 import { type CSSProperties, type MouseEvent, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
 import { enterComposerField } from '../../shell/composer-fields'
 import { mergeClassNames } from '../../ui/class-names'
+import { answerNamelessKeys } from '../../ui/nameless-keys'
 import type { ComposerEditorProps } from './composer-editor'
 import './composer-editor.css'
 import { keepWithinAncestor } from './height-bound'
@@ -13,7 +14,7 @@ type PlainEditorProps = ComposerEditorProps & {
 
 /** Looks and answers like the prompt editor, without its styling, chips and library. */
 export function PlainEditor(props: PlainEditorProps) {
-  const { ref, value, historyKey, editable = true, fillContainer = false, minLines = 1, maxLines = 8, onComposingChange } = props
+  const { ref, value, historyKey, editable = true, fillContainer = false, minLines = 1, maxLines = 8 } = props
   const { boundSelector, boundGapPx = 0 } = props
   const wrapperRef = useRef<HTMLDivElement>(null)
   const fieldRef = useRef<HTMLTextAreaElement>(null)
@@ -75,6 +76,18 @@ export function PlainEditor(props: PlainEditorProps) {
       const key = new KeyboardEvent('keydown', { key: 'Enter', code: 'Enter', keyCode: 13, bubbles: true, cancelable: true })
       if (!field.dispatchEvent(key)) event.preventDefault()
     }
+    // Some input methods begin the next syllable in the moment they end one.
+    let compositionEnd: ReturnType<typeof setTimeout> | undefined
+    const startComposing = () => {
+      clearTimeout(compositionEnd)
+      isComposing.current = true
+      latest.current.onComposingChange(true)
+    }
+    const endComposing = () => {
+      isComposing.current = false
+      given.showWithheld()
+      latest.current.onComposingChange(false)
+    }
     const listening = new AbortController()
     const { signal } = listening
     field.addEventListener('keydown', answerKey, { signal })
@@ -86,20 +99,24 @@ export function PlainEditor(props: PlainEditorProps) {
       event.stopPropagation()
       if (event.type === 'keydown') answerKey(event as KeyboardEvent)
       if (event.type === 'keyup') latest.current.onKeyUp?.(event as KeyboardEvent)
+      if (event.type === 'compositionstart') startComposing()
+      if (event.type === 'compositionend') compositionEnd = setTimeout(endComposing)
       if (event.type !== 'input') return
       const { data, inputType } = event as InputEvent
       report({ insertedText: data ?? '', fromPaste: inputType === 'insertFromPaste', fromValueProp: false })
     }
-    for (const type of ['keydown', 'keypress', 'compositionupdate', 'textInput', 'input', 'keyup']) {
+    for (const type of ['keydown', 'keypress', 'compositionstart', 'compositionupdate', 'compositionend', 'textInput', 'input', 'keyup']) {
       window.addEventListener(type, answerFirst, { capture: true, signal })
     }
+    const stopAnswering = answerNamelessKeys(field, answerFirst)
     const noteSelection = () => document.activeElement === field && latest.current.onSelectionChange?.(handle.getSelection())
     document.addEventListener('selectionchange', noteSelection, { signal })
-    return () => listening.abort()
-  }, [handle, report])
+    return () => {
+      listening.abort()
+      stopAnswering()
+    }
+  }, [handle, given, report])
 
-  // Some input methods begin the next syllable in the moment they end one.
-  const compositionEnd = useRef<ReturnType<typeof setTimeout>>(undefined)
   const pressBesideText = (event: MouseEvent) => {
     if (event.target !== event.currentTarget) return
     event.preventDefault()
@@ -129,18 +146,6 @@ export function PlainEditor(props: PlainEditorProps) {
         onFocus={({ nativeEvent }) => props.onFocus?.(nativeEvent)}
         onBlur={({ nativeEvent }) => props.onBlur?.(nativeEvent)}
         onPaste={({ nativeEvent }) => props.onPaste?.(nativeEvent)}
-        onCompositionStart={() => {
-          clearTimeout(compositionEnd.current)
-          isComposing.current = true
-          onComposingChange(true)
-        }}
-        onCompositionEnd={() => {
-          compositionEnd.current = setTimeout(() => {
-            isComposing.current = false
-            given.showWithheld()
-            onComposingChange(false)
-          })
-        }}
       />
       {!growsByItself && !fillContainer && <div aria-hidden="true" className="mv-prompt-copy" />}
     </div>
