@@ -125,6 +125,7 @@ test('an extension is installed, approved by name and adds its panel, actions, c
   await expect(composer).toContainText('Look after the lamp.')
 
   // What is attached goes along with the message that it was chosen for.
+  await composer.click()
   await composer.fill('/lamp is it broken?')
   await composer.press('Enter')
   await expect(page.getByText('lamp The lamp', { exact: true })).toBeVisible()
@@ -316,6 +317,8 @@ test('an extension says what a session is about, shows a commit, and edits a fil
   await page.getByRole('button', { name: 'Open with Bytes' }).click()
   const field = page.locator('[data-open-file]').frameLocator('iframe').frameLocator('iframe').getByRole('textbox', { name: 'Bytes' })
   await expect(field).toHaveValue('00 ff')
+  // In Firefox only a click brings the focus into a page within the page.
+  await field.click()
   await field.fill('00 11 ff')
   await expect(page.getByText('not saved yet')).toBeVisible()
   await page.reload()
@@ -349,6 +352,7 @@ test('people look at the screen of an extension, take it over from the agent and
   // Input methods and keyboards on the screen know no keys.
   await page.keyboard.insertText('港')
   await expect(page.getByText('HarborHarbor港', { exact: true })).toBeVisible()
+  await page.bringToFront()
   await page.keyboard.press('Control+i')
   await expect(page.locator('[data-chat-input] [contenteditable=true]')).toBeFocused()
   await page.getByRole('button', { name: 'Hand back' }).click()

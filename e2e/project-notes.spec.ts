@@ -117,11 +117,16 @@ test('a plan is written, carried out and followed, though its file is changed me
 
   await expect.poll(async () => (await call('GET')).plans[0].session?.sessionId).toBeTruthy()
   const { plans: [plan] } = await call('GET')
-  const { raw, version } = await call('GET', `/plans/${plan.id}`)
+  let { raw, version } = await call('GET', `/plans/${plan.id}`)
   expect(raw).toContain('- [ ] Lamp')
   await editor.press('Control+End')
   await page.keyboard.type(', bright')
-  await call('PUT', `/plans/${plan.id}`, { raw: raw.replace('[ ] Walls', '[x] Walls'), version })
+  await expect(async () => {
+    const answer = await call('PUT', `/plans/${plan.id}`, { raw: raw.replace('[ ] Walls', '[x] Walls'), version })
+    // On a slow machine the editor has saved first.
+    if (!answer.raw) ({ raw, version } = await call('GET', `/plans/${plan.id}`))
+    expect(answer.raw).toContain('[x] Walls')
+  }).toPass()
   await expect(editor).toContainText('[x] Walls')
   await expect(panel.getByRole('img', { name: '1 of 2 steps are done' })).toBeVisible()
   await expect.poll(async () => (await call('GET', `/plans/${plan.id}`)).raw).toContain('- [x] Walls\n- [ ] Lamp, bright')

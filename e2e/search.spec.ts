@@ -30,8 +30,9 @@ test('a match comes into view, also one that is not loaded, folded away or deep 
   await openWindow(page, session)
   await expect(page.getByRole('heading', { name: 'Answer 100' })).toBeVisible()
   await page.keyboard.press('ControlOrMeta+f')
-  await page.keyboard.type('LIGHTHOUSE')
   const search = page.getByRole('search').filter({ has: page.getByRole('textbox', { name: 'Search this session' }) })
+  // At once: a slow machine would search for the first letters, too, and a step through their matches is forgotten with them.
+  await search.getByRole('textbox').fill('LIGHTHOUSE')
   const steps = [['3/3', 'is south', 'Enter'], ['1/3', 'Where is', 'Enter'], ['2/3', 'may be north', 'Escape']] as const
   for (const [position, text, key] of steps) {
     await expect(search.getByRole('status')).toHaveText(position)

@@ -53,16 +53,19 @@ test('a worktree from a branch: the draft goes there with its text, and the page
 })
 
 test('a draft goes on waiting for its worktree over a reload, and so does its first message', async ({ page, workspace }) => {
-  const chat = await openChat(page)
   let answer!: () => void
   const held = new Promise<void>((resolve) => (answer = resolve))
-  await page.route(/\/api\/git\/worktrees(\?|$)/, async (route) => {
-    if (route.request().method() !== 'POST') return route.continue()
-    const response = await route.fetch()
-    await held
-    // The page that asked first is gone.
-    await route.fulfill({ response }).catch(() => {})
+  await page.exposeFunction('waitForAnswer', () => held)
+  // In the page, as only Chromium lets a test send a request in its place.
+  await page.addInitScript(() => {
+    const send = window.fetch
+    window.fetch = async (...request) => {
+      const response = await send(...request)
+      if (request[1]?.method === 'POST' && /\/api\/git\/worktrees(\?|$)/.test(response.url)) await (window as unknown as { waitForAnswer(): Promise<void> }).waitForAnswer()
+      return response
+    }
   })
+  const chat = await openChat(page)
   await page.getByRole('button', { name: 'New worktree' }).click()
   const branch = page.getByRole('combobox', { name: 'Branch' })
   await expect(branch).toContainText('Creating a worktree')

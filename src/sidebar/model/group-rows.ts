@@ -59,7 +59,9 @@ export function addGroupBody(list: RowList, body: GroupBody): void {
     list.addTree(node, { ...place, depth: ownDepth })
   })
 
-  if (state !== 'ready' && !(hasContent && state === 'loading')) addStatus(list, group, groupKey, depth)
+  // Most people have no chats: a line that only says so for a moment would move all projects down and up again.
+  const isQuiet = state === 'loading' && (hasContent || projectId === null)
+  if (state !== 'ready' && !isQuiet) addStatus(list, group, groupKey, depth)
   else if (!hasContent && group.isArchivedBucket) {
     list.add({ kind: 'empty', key: `${groupKey}:empty`, estimateSize: rowSizes.control, emptyKind: 'archived', depth })
   }

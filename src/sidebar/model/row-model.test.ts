@@ -67,6 +67,13 @@ describe('the rows', () => {
     expect(createTestSidebar([])([], { viewMode, groupStatusByKey: status('a:root', 'loading') }).outline).toBe('[a] <loading> [b]')
   })
 
+  test('projects stay in their places while nobody knows whether there are chats', () => {
+    const build = createTestSidebar([])
+    const chatGroup = build([]).sections[0]!.groups[0]!
+    const show = (state: SidebarGroupStatus['state']) => build([], { chatGroup, groupStatusByKey: status('activity:chats', state) }).outline
+    expect([show('loading'), show('ready'), show('load-failed')]).toEqual(['[chats] [a] [b]', '[chats] [a] [b]', '[chats] <load-failed> [a] [b]'])
+  })
+
   test('sessions that are each other\'s parents, or lost theirs, show once', () => {
     const odd = [session('p', { parentID: 'q' }), session('q', { parentID: 'p' }), session('orphan', { parentID: 'gone' })]
     expect(createTestSidebar([])(odd, { expandedParents: new Set(['project:active:p']) }).outline).toBe('[a] orphan p .q [b]')
