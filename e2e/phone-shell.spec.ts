@@ -1,8 +1,9 @@
 import type { Page } from '@playwright/test'
+import { pairingCreated } from '../src/contract/devices'
 import type { PhoneControls } from '../src/entries/hosts/phone'
 import { chatOf, shownSession } from './composer'
 import { callsOf, useHost } from './hosts'
-import { expect, test } from './workspace'
+import { expect, startWorkspace, test } from './workspace'
 
 // The application as a part of the phone, whose pages come from no server.
 
@@ -10,6 +11,11 @@ test.use({ viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true
 
 const send = (page: Page, event: string, payload?: unknown) =>
   page.evaluate(([name, detail]) => (Reflect.get(window, '__morvalenHost') as PhoneControls).send(name as string, detail), [event, payload])
+
+const showCode = (page: Page, text: string) =>
+  page.evaluate((rawValue) => {
+    (Reflect.get(window, '__morvalenHost') as PhoneControls).answer('BarcodeScanner.scan', { barcodes: [{ rawValue }] })
+  }, text)
 
 test('a phone finds its server by a code, comes back to it, and a notice leads to its session', async ({ page, workspace, expectedErrors }) => {
   // Before it has a server.
@@ -22,9 +28,7 @@ test('a phone finds its server by a code, comes back to it, and a notice leads t
   await page.goto('/')
   const scan = page.getByRole('button', { name: 'Scan the code' })
   await expect(scan).toBeVisible()
-  await page.evaluate((rawValue) => {
-    (Reflect.get(window, '__morvalenHost') as PhoneControls).answer('BarcodeScanner.scan', { barcodes: [{ rawValue }] })
-  }, address)
+  await showCode(page, address)
   await page.getByRole('button', { name: 'Connection log' }).tap()
   await expect(page.getByRole('dialog')).toContainText(/start servers=0/)
   await page.keyboard.press('Escape')
@@ -70,4 +74,45 @@ test('a phone finds its server by a code, comes back to it, and a notice leads t
   expect(await callsOf(page, 'App.minimizeApp')).toHaveLength(0)
   await send(page, 'backButton')
   await expect.poll(() => callsOf(page, 'App.minimizeApp')).toHaveLength(1)
+})
+
+test('a phone works with several servers, each with its own projects, until one is deleted', async ({ page, workspace, expectedErrors }) => {
+  // While it has no server.
+  expectedErrors.push(/ERR_UNSAFE_PORT/)
+  const office = await startWorkspace({ MORVALEN_ALLOWED_ORIGINS: workspace.address })
+  try {
+    await useHost(page, 'phone')
+    await page.goto('/')
+    const scan = page.getByRole('button', { name: 'Scan the code' })
+    await expect(scan).toBeVisible()
+    await showCode(page, 'WIFI:S:Attic;;')
+    await scan.tap()
+    await expect(page.getByRole('alert')).toHaveText('This code is not one of Morvalen.')
+    await showCode(page, workspace.address)
+    await scan.tap()
+    const expectToBeAt = async (address: string) => {
+      await expect.poll(() => page.evaluate(() => String(Reflect.get(window, '__MORVALEN_API_BASE_URL__')))).toBe(address)
+      await expect(page.getByRole('heading', { name: /work on in harbor/ })).toBeVisible()
+    }
+    await expectToBeAt(workspace.address)
+
+    await send(page, 'appUrlOpen', { url: 'morvalen://view/instances' })
+    await page.getByRole('button', { name: 'Add a server' }).tap()
+    const link = await fetch(`${office.address}/api/client-auth/pairing/sessions`, {
+      method: 'POST', body: JSON.stringify({ label: 'Office', serverUrl: office.address }),
+    })
+    await showCode(page, pairingCreated.parse(await link.json()).connectUrl)
+    await scan.tap()
+    await expectToBeAt(office.address)
+
+    await send(page, 'appUrlOpen', { url: 'morvalen://view/instances' })
+    await page.getByRole('button', { name: 'Delete Office' }).tap()
+    await page.getByRole('button', { name: 'Delete', exact: true }).tap()
+    await expect(scan).toBeVisible()
+    await page.getByRole('button', { name: new URL(workspace.address).host }).tap()
+    await expectToBeAt(workspace.address)
+  } finally {
+    await page.close()
+    await office.stop()
+  }
 })

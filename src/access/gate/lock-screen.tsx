@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
 import { hasHostKeeper } from '../../runtime/hosts/host-keeper'
+import { isPhoneShell } from '../../runtime/platform'
 import { SessionAuthState } from '../../runtime/session-auth-store'
 import { Button } from '../../ui/button'
 import { AnimatedLogo } from '../../ui/icons/animated-logo'
@@ -54,6 +55,7 @@ function titleOf({ kind }: Entrance) {
 function describe(entrance: Entrance, server: string, t: ReturnType<typeof useI18n>['t']): string {
   // A browser has an address for the link, and can't be let in by one for devices.
   if (entrance.kind === 'tunnel') return t(`sessionAuth.locked.${hasHostKeeper() ? 'tunnelPaste' : 'tunnelDescription'}`, { server })
+  if (entrance.kind === 'removed' && isPhoneShell()) return t('sessionAuth.removed.descriptionPhone', { server })
   if (entrance.kind === 'removed') return hasHostKeeper() ? t('sessionAuth.removed.description', { server }) : t('sessionAuth.noPassword.description')
   if (entrance.kind !== 'limited') return t('sessionAuth.locked.passwordDescription')
   const minutes = Math.max(1, Math.ceil(entrance.retryAfter / 60))

@@ -3,9 +3,12 @@ import { NoteRow } from '../../kit/settings/note-row'
 import { RetryRow } from '../../kit/settings/retry-row'
 import { SettingsCard, SettingsCardRow } from '../../kit/settings/settings-card'
 import { useI18n } from '../../i18n/i18n-provider'
+import { getRuntimeKey } from '../../runtime/endpoint'
 import { chooseDefaultHost, type DesktopHost, removeDesktopHost } from '../../runtime/hosts/desktop-hosts'
 import { hostApiUrl, hostDisplayLabel, isRelayOnly } from '../../runtime/hosts/host-addresses'
+import { leaveServer } from '../../runtime/hosts/host-routes'
 import { isDesktopShell, isPhoneShell } from '../../runtime/platform'
+import { returnToChat } from '../../shell/show-chat'
 import { StatusBadge } from '../../ui/badges'
 import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
@@ -14,9 +17,12 @@ import { toast } from '../../ui/toast'
 import { useProbeCache } from './probe-cache'
 import { useOpener } from '../use-opener'
 import { ConnectionLogButton } from './connection-log-button'
+import { connectBy } from './go-to-server'
+import { ConnectingProblem, ScanButton } from './scan-button'
 import { ServerForm } from './server-form'
 import { describeProbe } from './server-status'
 import { StatusDot } from './status-dot'
+import { useConnecting } from './use-connecting'
 import type { Servers } from './use-servers'
 
 /** Servers elsewhere that the desktop application can work with. */
@@ -29,6 +35,14 @@ export function ServersCard({ servers }: { servers: Servers }) {
     setAdding(false)
     returnFocus()
   }
+  const connecting = useConnecting(async (text, isWanted) => {
+    const before = getRuntimeKey()
+    const problem = await connectBy(text, isWanted)
+    // Whoever holds the phone before a server's screen wants to work there.
+    if (getRuntimeKey() !== before) await returnToChat()
+    else if (problem === null && isWanted()) await servers.reload().then(close)
+    return problem
+  })
   return (
     <SettingsCard
       title={t('settings.remoteInstances.direct.title')}
@@ -37,7 +51,11 @@ export function ServersCard({ servers }: { servers: Servers }) {
       headerEnd={!isAdding && <Button ref={opener} size="sm" onClick={() => setAdding(true)}>{t('settings.remoteInstances.direct.actions.add')}</Button>}
     >
       {isAdding && (
-        <div className="px-3.5 py-3"><ServerForm submitLabel={t('settings.remoteInstances.direct.actions.add')} onSaved={() => servers.reload().then(close)} onCancel={close} /></div>
+        <div className="flex flex-col gap-4 px-3.5 py-3">
+          {isPhoneShell() && <ScanButton connecting={connecting} variant="outline" />}
+          <ConnectingProblem connecting={connecting} />
+          <ServerForm submitLabel={t('settings.remoteInstances.direct.actions.add')} onSaved={() => servers.reload().then(close)} onCancel={close} />
+        </div>
       )}
       {servers.failure && <RetryRow problem={servers.failure} onRetry={servers.reload} />}
       {saved.map((host) => <ServerRow key={host.id} host={host} servers={servers} />)}
@@ -68,14 +86,21 @@ function ServerRow({ host, servers }: { host: DesktopHost; servers: Servers }) {
     await servers.reload()
     setBusy(false)
   }
+  const isCurrent = servers.current?.id === host.id
   const remove = async () => {
     const isMeant = await confirmQuestion.ask({
       title: t('settings.remoteInstances.direct.remove.question', { label }),
-      message: t(`settings.remoteInstances.direct.remove.${servers.current?.id === host.id ? 'messageCurrent' : 'message'}`),
+      message: t(`settings.remoteInstances.direct.remove.${isCurrent && !isPhoneShell() ? 'messageCurrent' : 'message'}`),
       action: t('settings.common.actions.delete'),
       destructive: true,
     })
-    if (isMeant) await change(() => removeDesktopHost(host.id))
+    if (!isMeant) return
+    await change(async () => {
+      await removeDesktopHost(host.id)
+      if (!isCurrent || !isPhoneShell()) return
+      await returnToChat()
+      leaveServer()
+    })
   }
   return (
     <SettingsCardRow

@@ -14,7 +14,7 @@ import { captureRuntime } from '../../runtime/runtime-guard'
 import { type SignInAnswer, signInWithPassword } from '../../runtime/sign-in/password'
 
 /** A window of a shell shares no cookies with other servers: there it needs a token, and keeps it with the server. */
-const needsToken = () => isPhoneShell() || (isDesktopShell() && !isDesktopLocalRuntime())
+export const needsToken = () => isPhoneShell() || (isDesktopShell() && !isDesktopLocalRuntime())
 
 /** What to ask for while signing in. */
 export function describeClient(): ClientRequest {

@@ -5,6 +5,7 @@ import { Checkbox } from '../../ui/checkbox'
 import { Icon } from '../../ui/icons/icon'
 import { Input } from '../../ui/input'
 import { Spinner } from '../../ui/spinner'
+import { needsToken } from './enter-server'
 import { isDeviceTrusted, rememberTrust } from './trusted-device'
 import { useSignIn } from './use-sign-in'
 
@@ -80,17 +81,20 @@ export function SignInForm({ server, onLimited }: { server: string; onLimited: (
         </Button>
       </div>
       {error !== null && <p id={errorId} role="alert" className="text-ui text-error">{error}</p>}
-      <label className="flex min-h-7 items-center gap-2 text-ui pointer-coarse:min-h-touch">
-        <Checkbox
-          checked={trustDevice}
-          ariaLabel={t('sessionAuth.actions.trustDeviceAria')}
-          onChange={(isTrusted) => {
-            setTrustDevice(isTrusted)
-            rememberTrust(isTrusted)
-          }}
-        />
-        {t('sessionAuth.actions.trustDevice')}
-      </label>
+      {/* A token lasts until somebody takes it back. */}
+      {!needsToken() && (
+        <label className="flex min-h-7 items-center gap-2 text-ui pointer-coarse:min-h-touch">
+          <Checkbox
+            checked={trustDevice}
+            ariaLabel={t('sessionAuth.actions.trustDeviceAria')}
+            onChange={(isTrusted) => {
+              setTrustDevice(isTrusted)
+              rememberTrust(isTrusted)
+            }}
+          />
+          {t('sessionAuth.actions.trustDevice')}
+        </label>
+      )}
       {passkeys.canAdd && (
         <Button variant="ghost" className="w-full" disabled={isBusy} onClick={step === 'registration' ? cancel : () => send(addPasskey)}>
           {t(step === 'registration' ? 'sessionAuth.actions.cancelPasskeySetup' : 'sessionAuth.actions.addPasskey')}

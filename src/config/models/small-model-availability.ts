@@ -37,9 +37,9 @@ export const useSmallModelAvailabilityStore = create<SmallModelAvailabilityState
   },
 }))
 
-/** Empty: no folder. */
+/** Empty: no folder. A window that has just moved to another server is at "/" until it knows its own. */
 function keyOf(directory: string | null | undefined): string {
-  return directory?.trim() ?? ''
+  return (directory?.trim() ?? '').replace(/^\/$/, '')
 }
 
 async function readAvailability(directory: string): Promise<SmallModelAvailability | null> {

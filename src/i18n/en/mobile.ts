@@ -12,6 +12,7 @@ export const mobile = {
   'mobile.connect.scan.action': 'Scan the code',
   'mobile.connect.scan.forbidden': 'Morvalen may not use the camera.',
   'mobile.connect.scan.failed': 'The camera could not read a code.',
+  'mobile.connect.scan.strange': 'This code is not one of Morvalen.',
   'mobile.connectionDebug.title': 'Connection log',
   'mobile.connectionDebug.empty': 'Nothing has been tried yet.',
   'mobile.connectionDebug.copy': 'Copy',

@@ -15,6 +15,8 @@ export const sessionAuth = {
   'sessionAuth.removed.title': 'Add this device again',
   'sessionAuth.removed.description':
     '{server} does not know this device any more, and has no password to sign in with. Choose “Add a device” in the settings there, under “Devices and servers”, and paste the link here.',
+  'sessionAuth.removed.descriptionPhone':
+    '{server} does not know this phone any more, and has no password to sign in with. Choose “Add a device” in the settings there, under “Devices and servers”, and scan the code.',
   'sessionAuth.removed.link': 'Link from there',
   'sessionAuth.removed.connect': 'Connect',
   'sessionAuth.locked.hostSwitcherHint': 'Or work with another server:',

@@ -1,3 +1,4 @@
+import { connectBy, goToServer } from '../../access/servers/go-to-server'
 import { translateNow as t } from '../../i18n/translate-now'
 import { isRecord } from '../../lib/is-record'
 import { normalizePath } from '../../lib/paths'
@@ -16,7 +17,7 @@ import { returnToChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
-import { connectBy, goToServer, useOfferedLink } from '../connect/connect'
+import { useOfferedLink } from '../connect/offered-link'
 import { followOpenedLinks } from './opened-links'
 import { parsePhoneLink, type PhoneLink } from './phone-link'
 

@@ -1,5 +1,5 @@
 import {
-  changeRuntimeRoute, getApiBaseUrl, getRelayTunnel, isSshForwarded, type RuntimeRoute, setRuntimeEndpoint,
+  changeRuntimeRoute, disconnectedRuntimeKey, getApiBaseUrl, getRelayTunnel, isSshForwarded, type RuntimeRoute, setRuntimeEndpoint,
 } from '../endpoint'
 import { adoptRelayTunnel } from '../relay/runtime-tunnel'
 import type { RelayTunnelClient } from '../relay/relay-tunnel-client'
@@ -34,6 +34,11 @@ export function isConnectedThroughRelay(host: DesktopHost): boolean {
 /** The window stays with its server, but sends nothing until there is a sure way to it again. */
 export function cutOff(): void {
   if (!isCutOff()) changeRuntimeRoute({ apiBaseUrl: nowhere, sshForwarded: isSshForwarded() })
+}
+
+/** For phones, which can do without: the window asks for a server then. */
+export function leaveServer(): void {
+  setRuntimeEndpoint({ apiBaseUrl: nowhere, runtimeKey: disconnectedRuntimeKey })
 }
 
 export function isCutOff(): boolean {

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { normalizeCandidatePath } from '../../lib/paths'
+import { getRuntimeKey } from '../../runtime/endpoint'
 import { isMiniChatWindow } from '../../runtime/platform'
 import { readJson, writeText } from '../browser-storage'
 import type { NewSessionDraft } from '../session-ui-store'
@@ -7,7 +8,8 @@ import type { NewSessionDraft } from '../session-ui-store'
 /** Where the last draft was meant to go: the next one begins there. */
 export type LastDraftTarget = { projectId: string | null; directory: string | null; target: NewSessionDraft['target'] | null }
 
-const storageKey = 'mv.chatInput.lastDraftTarget'
+/** Each server has projects of its own. */
+const storageKey = () => `mv.chatInput.lastDraftTarget.${getRuntimeKey()}`
 
 const storedTarget = z.object({
   projectId: z.string().nullable().catch(null),
@@ -16,10 +18,10 @@ const storedTarget = z.object({
 })
 
 export function readLastDraftTarget(): LastDraftTarget | null {
-  return storedTarget.safeParse(readJson(storageKey)).data ?? null
+  return storedTarget.safeParse(readJson(storageKey())).data ?? null
 }
 
 export function writeLastDraftTarget({ projectId, directory, target }: LastDraftTarget): void {
   if (isMiniChatWindow()) return
-  writeText(storageKey, JSON.stringify({ projectId, directory, target }))
+  writeText(storageKey(), JSON.stringify({ projectId, directory, target }))
 }

@@ -1,11 +1,14 @@
 import { isRecord } from '../../lib/is-record'
 import { callPhone } from '../../runtime/phone-plugins'
+import { isConnectLink } from './add-server'
 
 export type Scan =
   | { kind: 'read'; text: string }
   /** The user has closed the camera. */
   | { kind: 'cancelled' }
   | { kind: 'forbidden' }
+  /** A code for something else. */
+  | { kind: 'strange' }
   | { kind: 'failed' }
 
 /** Reads the code that a server shows, with the camera of the phone. */
@@ -17,7 +20,8 @@ export async function scanCode(): Promise<Scan> {
     const answer = await callPhone('BarcodeScanner', 'scan', { formats: ['QR_CODE'] })
     const [code] = isRecord(answer) && Array.isArray(answer.barcodes) ? (answer.barcodes as { rawValue?: string; displayValue?: string }[]) : []
     const text = (code?.rawValue || code?.displayValue || '').trim()
-    return text ? { kind: 'read', text } : { kind: 'cancelled' }
+    if (!text) return { kind: 'cancelled' }
+    return isConnectLink(text) || /^https?:\/\//i.test(text) ? { kind: 'read', text } : { kind: 'strange' }
   } catch {
     return { kind: 'failed' }
   }
