@@ -40,8 +40,8 @@ export function chatOf(page: Page | Locator) {
     attachments: card.getByRole('list', { name: 'Attachments' }).getByRole('listitem'),
     paste: (what: Clipboard) => handOver(field, 'paste', what),
     drop: (images: string[]) => handOver(field, 'drop', { images }),
-    /** Until then there is no model to send to. */
-    ready: () => expect(card.getByRole('button', { name: /Instant|Steady/ })).toBeVisible(),
+    /** Until then there is no model to send to. A phone shows it to whoever writes. */
+    ready: () => expect(card.getByRole('button', { name: /Instant|Steady/, includeHidden: true })).toBeAttached(),
     expectEmpty: () => expect(field.locator('.cm-placeholder')).toBeVisible(),
     async send(text: string, key = 'Enter') {
       await field.fill(text)

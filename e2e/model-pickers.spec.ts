@@ -74,7 +74,9 @@ test.describe('on a phone', () => {
   test('sheets take the place of the menus', async ({ page, workspace }) => {
     await openWindow(page, await workspace.agent.createSession())
     // The keyboard would cover the chat that was just opened.
-    await expect(page.getByRole('region', { name: 'Composer' }).getByRole('textbox')).not.toBeFocused()
+    const field = page.getByRole('region', { name: 'Composer' }).getByRole('textbox')
+    await expect(field).not.toBeFocused()
+    await field.tap()
     await page.getByRole('button', { name: 'Model: Instant' }).tap()
     const sheet = page.getByRole('dialog', { name: 'Choose a model' })
     await sheet.getByRole('textbox').fill('steady')

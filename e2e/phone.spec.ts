@@ -248,6 +248,56 @@ test('an answer of one\'s own shows above the keyboard while it is written, and 
   expect(await firstSteps.jsonValue()).toEqual([])
 })
 
+test('the composer is one row for who reads, and grows for who writes, without moving what they read or press', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession({ title: 'Reads' })
+  for (let turn = 0; turn < 4; turn += 1) {
+    await agent.prompt(session, 'read README.md')
+    await agent.idle(session)
+  }
+  await openWindow(page, session)
+  const { card, field } = chatOf(page)
+  const suggestion = page.getByRole('button', { name: 'Dismiss the suggestion' })
+  await suggestion.tap()
+  await expect(suggestion).toBeHidden()
+  const model = card.getByRole('button', { name: 'Model: Instant' })
+  const topOf = (what: Locator) => what.evaluate((element) => Math.round(element.getBoundingClientRect().top))
+  const answer = page.getByRole('article').last()
+  const room = async () => (await topOf(card)) - (await answer.evaluate((element) => Math.round(element.getBoundingClientRect().bottom)))
+  const send = card.getByRole('button', { name: 'Send' })
+  await expect(model).toBeHidden()
+  const [atRest, sendAtRest, roomAtRest] = [await topOf(card), await topOf(send), await room()]
+
+  // Who reads at the end stays there.
+  await field.tap()
+  await expect(model).toBeVisible()
+  await expect.poll(() => topOf(card)).toBeLessThan(atRest - 30)
+  await expect.poll(room).toBe(roomAtRest)
+  expect(Math.abs(await topOf(send) - sendAtRest)).toBeLessThanOrEqual(3)
+
+  // Whoever has chosen something goes on choosing.
+  await field.fill('First line\nSecond line')
+  await model.tap()
+  await page.getByRole('dialog').getByRole('button', { name: 'Close' }).tap()
+  await expect(page.getByRole('dialog')).toHaveCount(0)
+  await card.getByRole('button', { name: 'Agent: Build' }).tap()
+
+  await answer.tap()
+  await expect(model).toBeHidden()
+  await expect.poll(() => topOf(card)).toBe(atRest)
+  await expect.poll(room).toBe(roomAtRest)
+  await send.tap({ trial: true })
+
+  // Who reads further up keeps that in sight, and a draft goes on where it ended.
+  const first = page.getByRole('article').nth(1)
+  await first.scrollIntoViewIfNeeded()
+  const place = await topOf(first)
+  await field.tap()
+  await expect(model).toBeVisible()
+  await page.keyboard.type('!')
+  await expect(field).toHaveValue('First line\nSecond line!')
+  expect(await topOf(first)).toBe(place)
+})
+
 test('a tap brings no keyboard over what it leads to', async ({ page }) => {
   await openWindow(page)
   const panels = page.getByRole('navigation', { name: 'Panels' })

@@ -8,7 +8,7 @@ import { globalFormSessionId } from '../../sync/events/event-directory'
 import { useSessionForms } from '../../sync/sync-hooks'
 import { mergeClassNames } from '../../ui/class-names'
 import { Icon } from '../../ui/icons/icon'
-import { LateView } from '../../ui/late-view'
+import { lateView, LateView } from '../../ui/late-view'
 import { loadFloatingPanels } from '../session-views'
 import { DraftTargetRow } from '../start/draft-target-row'
 import { Chips, Strips } from './composer-surroundings'
@@ -16,6 +16,7 @@ import type { Composer } from './composer-types'
 import { ComposerFooter } from './footer/composer-footer'
 import { useFileDrop } from './intake/use-file-drop'
 import { PromptField } from './prompt-field'
+import './rest/composer-at-rest.css'
 import { useSendMode } from './submit/send-mode'
 import { useComposer } from './use-composer'
 import { useComposerShortcuts } from './use-composer-shortcuts'
@@ -23,6 +24,8 @@ import { useComposerTarget } from './use-composer-target'
 import { useHandoffs } from './use-handoffs'
 import { useKeptContent } from './use-kept-content'
 import { useOwnSelection } from './use-own-selection'
+
+const RestWhileReading = lateView(() => import('./rest/rest-while-reading').then((module) => module.RestWhileReading), { isInFirstPicture: true })
 
 type ChatInputProps = {
   /** It is on screen and takes input. */
@@ -46,6 +49,8 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
   const { isDragOver, handlers: dropHandlers } = useFileDrop(composer)
   const mode = useSendMode(target)
   const cardRef = useRef<HTMLElement>(null)
+  // Whoever begins a session comes to write.
+  const rests = useDeviceInfo().hasCoarsePointer && target.sessionId !== null && !isExpanded
   // Of several composers on screen, files are added to and removed from the one that was touched last.
   const takeAttachments = () => useComposerInputStore.getState().selectAttachmentDraft(target.identity)
   useKeptContent(target, isPinned)
@@ -60,6 +65,7 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
         {(target.sessionId || isAsked) && <LateView load={loadFloatingPanels} props={{ target, sessionId: target.sessionId, sidePanel }} />}
         <section
           ref={cardRef}
+          data-at-rest={rests ? '' : undefined}
           data-btw-composer={target.side?.isActive || undefined}
           aria-label={t('chat.chatInput.composer')}
           className={mergeClassNames(
@@ -95,6 +101,7 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
             <ComposerFooter composer={composer} selection={selection} />
           </div>
           {isDragOver && <DropHint />}
+          {rests && <RestWhileReading cardRef={cardRef} composer={composer} />}
         </section>
       </div>
     </div>

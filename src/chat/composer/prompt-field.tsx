@@ -97,7 +97,7 @@ export const PromptField = memo(function PromptField({ composer }: { composer: C
   }
 
   return (
-    <div ref={containerRef} dir={isShell ? 'ltr' : undefined} className={mergeClassNames('relative flex', isExpanded && 'min-h-0 grow')}>
+    <div ref={containerRef} data-text dir={isShell ? 'ltr' : undefined} className={mergeClassNames('relative flex', isExpanded && 'min-h-0 grow')}>
       {isShell && <span aria-hidden="true" className="ps-3.5 pt-3 font-mono text-markdown text-primary select-none">$</span>}
       <LateEditor
         ref={editorRef}

@@ -139,6 +139,7 @@ function useReturnFocus(isOpen: boolean, layerRef: RefObject<Element | null>): (
   return useCallback(() => {
     const { activeElement, body } = document
     const isLeftBehind = !activeElement || activeElement === body || layerRef.current?.contains(activeElement) === true
-    return isLeftBehind && !isTextEntryTarget(openerRef.current)
+    // A finger often leaves the focus nowhere, and the field that had it last is no better.
+    return isLeftBehind && openerRef.current !== body && !isTextEntryTarget(openerRef.current)
   }, [layerRef])
 }

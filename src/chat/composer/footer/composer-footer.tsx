@@ -47,7 +47,7 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
         </>
       )}
       {!isMobile && hint}
-      <div className={`flex min-w-0 ${isMobile ? 'me-auto' : 'ms-auto me-1.5 justify-end @max-[22rem]/footer:me-0'}`}>
+      <div className={`mv-while-writing flex min-w-0 ${isMobile ? 'me-auto' : 'ms-auto me-1.5 justify-end @max-[22rem]/footer:me-0'}`}>
         {selection
           ? <ModelControls sessionId={target.identity.sessionId} selection={selection} agentSelectable={!isSide} />
           : <ModelControls hidesModel={hasMode} />}
@@ -59,7 +59,7 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
   if (!isMobile) return controls
   return (
     <>
-      <div className="flex shrink-0 items-center px-2">{hint}</div>
+      <div data-waiting-hint className="flex shrink-0 items-center px-2">{hint}</div>
       {controls}
     </>
   )
@@ -70,7 +70,7 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
  * model. One that is on stays for longer.
  */
 function WhereThereIsRoom({ children }: { children: ReactNode }) {
-  const classes = 'contents @max-[22rem]/footer:not-has-[[aria-pressed=true]]:hidden @max-[17rem]/footer:hidden pointer-coarse:@max-[26rem]/footer:hidden'
+  const classes = 'mv-while-writing contents @max-[22rem]/footer:not-has-[[aria-pressed=true]]:hidden @max-[17rem]/footer:hidden pointer-coarse:@max-[26rem]/footer:hidden'
   return <div className={classes}>{children}</div>
 }
 

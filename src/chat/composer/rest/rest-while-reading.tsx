@@ -1,0 +1,113 @@
+import { type RefObject, useLayoutEffect } from 'react'
+import { countOverlays } from '../../../ui/dialogs/overlay-stack'
+import { isTextEntryTarget } from '../../../ui/text-entry'
+import type { Composer } from '../composer-types'
+import { subscribeComposerTexts } from '../content/composer-texts'
+import { isSpokenInto, useSpokenTexts } from '../content/spoken-texts'
+import { glideBetween } from './glide-between'
+
+/** Set on the composer's card; "cut" when there is more text than its one line shows. What it looks like is in composer-at-rest.css. */
+const mark = 'data-at-rest'
+/** In milliseconds. A tap is over by then, and has put the caret where it belongs. */
+const timeOfTap = 50
+/** In milliseconds. Whoever leaves the text for one of the buttons around it is back by then, or holds the composer by what has opened. */
+const timeToRest = 250
+
+type RestWhileReadingProps = { cardRef: RefObject<HTMLElement | null>; composer: Composer }
+
+/** Makes a phone's composer small while the user reads, and large again when they write. Draws nothing, and no view anew. */
+export function RestWhileReading({ cardRef, composer }: RestWhileReadingProps) {
+  useLayoutEffect(() => (cardRef.current ? restWhileReading(cardRef.current, composer) : undefined), [cardRef, composer])
+  return null
+}
+
+function restWhileReading(card: HTMLElement, { editor, target }: Composer): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let isPressed = false
+  /** A sheet or menu was open. Whoever has chosen an agent there may choose a model next, until they turn to something else. */
+  let isChoosing = false
+  /** How far, when the text was last written in. At first the caret stands at its end. */
+  let scrolledTo = Number.MAX_SAFE_INTEGER
+  const isAtRest = () => card.hasAttribute(mark)
+  const isSpoken = () => isSpokenInto(useSpokenTexts.getState(), target)
+
+  const isWriting = () => {
+    const focused = document.activeElement
+    // Who goes through the buttons by keys needs them all.
+    const isOurs = card.contains(focused) && (isTextEntryTarget(focused) || focused!.matches('[data-covers-chat-input], :focus-visible'))
+    return isOurs || isSpoken()
+  }
+  /** Nothing may move away from below a finger, nor from what lies open above the composer. */
+  const isHeld = () => isPressed || isChoosing || isWriting()
+    || card.querySelector('.mv-glass-popover') !== null || card.closest('[data-has-composer-panel]') !== null
+
+  const showCut = () => {
+    const text = editor.current?.getScrollDOM()
+    if (!text || !isAtRest() || !isOneRow(text)) return
+    text.scrollTop = 0
+    card.setAttribute(mark, text.scrollHeight > text.clientHeight * 1.5 ? 'cut' : '')
+  }
+  const change = (toRest: boolean, isWithKeyboard = false) => {
+    clearTimeout(timer)
+    if (toRest === isAtRest()) return
+    isChoosing = false
+    const text = editor.current?.getScrollDOM()
+    if (toRest) scrolledTo = text?.scrollTop ?? 0
+    glideBetween(card, isWithKeyboard, () => card.toggleAttribute(mark, toRest))
+    if (toRest) showCut()
+    else if (text) text.scrollTop = scrolledTo
+  }
+  const grow = () => {
+    timer = setTimeout(() => (isPressed ? grow() : change(false)), timeOfTap)
+  }
+  const rest = () => {
+    timer = setTimeout(() => {
+      isChoosing ||= countOverlays() > 0
+      if (isHeld()) rest()
+      else change(true)
+    }, timeToRest)
+  }
+  const update = () => {
+    clearTimeout(timer)
+    const isWanted = !isWriting()
+    if (isWanted === isAtRest()) return
+    if (isWanted) rest()
+    else grow()
+  }
+
+  card.toggleAttribute(mark, !isWriting())
+  showCut()
+  const stopped = new AbortController()
+  const { signal } = stopped
+  const notePress = ({ type, target }: Event) => {
+    isPressed = type === 'pointerdown'
+    if (isPressed && countOverlays() === 0 && !card.contains(target as Node)) isChoosing = false
+  }
+  for (const type of ['pointerdown', 'pointerup', 'pointercancel']) window.addEventListener(type, notePress, { capture: true, passive: true, signal })
+  card.addEventListener('focusin', update, { signal })
+  card.addEventListener('focusout', update, { signal })
+  // Where a tap can't point at what it means, one goes on where one has left off.
+  card.addEventListener('mousedown', (event) => {
+    if (card.getAttribute(mark) !== 'cut' || !(event.target as Element).closest('[data-text]')) return
+    event.preventDefault()
+    event.stopPropagation()
+    editor.current?.focus({ preventScroll: true })
+  }, { capture: true, signal })
+  window.addEventListener('resize', showCut, { signal })
+  // In step with the keyboard that goes.
+  window.addEventListener('mv:keyboard-anim', (event) => {
+    if ((event as CustomEvent<{ phase: string }>).detail.phase === 'hide' && !isHeld()) change(true, true)
+  }, { signal })
+  const stopFollowing = [useSpokenTexts.subscribe(update), subscribeComposerTexts(() => isAtRest() && queueMicrotask(showCut))]
+  return () => {
+    clearTimeout(timer)
+    stopped.abort()
+    for (const stop of stopFollowing) stop()
+  }
+}
+
+/** Tablets have room for all of it. */
+function isOneRow(text: HTMLElement): boolean {
+  const row = text.closest('[data-text-and-footer]')
+  return row !== null && getComputedStyle(row).flexDirection === 'row'
+}
