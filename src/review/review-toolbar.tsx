@@ -54,7 +54,10 @@ export function ReviewToolbar({ scope, counts, files, onScopeChange, picker, pro
       <span className={`flex h-9 min-w-0 grow items-center gap-1 pointer-coarse:h-10 ${picker ? 'basis-64' : ''}`}>
         <ScopeSelector scope={scope} counts={counts} provider={provider} onScopeChange={onScopeChange} />
         {picker}
-        <DiffCountsText {...total} />
+        {/* The counts come late and push nothing down: without room beside the buttons they stay out of sight. */}
+        <span className={picker ? 'contents' : 'flex h-full w-0 grow flex-wrap content-start items-center overflow-y-clip before:h-full'}>
+          <DiffCountsText {...total} />
+        </span>
       </span>
       <span className="ms-auto flex h-9 items-center gap-1 pointer-coarse:h-10">
         <span ref={controls} className="contents" />

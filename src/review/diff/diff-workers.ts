@@ -19,12 +19,16 @@ class DiffWorkers extends WorkerPoolManager {
   }
 }
 
+/** In ms. A slow phone takes long to start workers, and those that are given up leave the code without colours. Failures are told at once. */
+const longestStart = 600_000
+
 let pool: DiffWorkers | null = null
 
 /** Without workers the viewer colours on its own. */
 export function getDiffWorkers(): WorkerPoolManager {
   if (pool) return pool
   const workerFactory = () => new Worker(scriptAddress, { type: 'module', name: 'diffs' })
-  pool = new DiffWorkers({ workerFactory, poolSize: 2, totalASTLRUCacheSize: 60 }, { theme: diffTheme, lineDiffType: 'word-alt' })
+  const options = { workerFactory, poolSize: 2, totalASTLRUCacheSize: 60, workerInitializationTimeout: longestStart }
+  pool = new DiffWorkers(options, { theme: diffTheme, lineDiffType: 'word-alt' })
   return pool
 }

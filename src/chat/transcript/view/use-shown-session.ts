@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useMemo } from 'react'
+import { useEffect, useLayoutEffect, useMemo, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { MessageRecord } from '../../../runtime/opencode/records'
 import { useSessionIdle } from '../../../sessions/metadata/session-assist'
@@ -49,7 +49,12 @@ export function useShownSession(sessionId: string, directory: string) {
     const flag = sessionAbortFlags.get(sessionId)
     return flag && !flag.acknowledged ? flag.timestamp : null
   })
-  const isAbortOver = abortedAt !== null && (!status || status.type === 'idle' || newestAt > abortedAt)
+  // Only a prompt begins a run: the one that is being stopped may still take another step. By time it can't be told, clocks differ.
+  const newestPromptId = messages.findLast(({ info }) => info.role === 'user')?.info.id
+  const [stopped, setStopped] = useState({ abortedAt, newestPromptId })
+  if (stopped.abortedAt !== abortedAt) setStopped({ abortedAt, newestPromptId })
+  const hasNextBegun = stopped.abortedAt === abortedAt && stopped.newestPromptId !== undefined && stopped.newestPromptId !== newestPromptId
+  const isAbortOver = abortedAt !== null && (!status || status.type === 'idle' || hasNextBegun)
   useEffect(() => {
     if (isAbortOver) useSessionUiStore.getState().acknowledgeSessionAbort(sessionId)
   }, [isAbortOver, sessionId])
