@@ -388,6 +388,13 @@ test('swipes lead to the sessions, to what is done with one of them, to the last
   await expect(panel).toBeHidden()
   await swipe(page, { x: 10, y: 600 }, { x: 150 })
   await expect(sessions).toBeVisible()
+
+  const searchOfSettings = page.getByPlaceholder('Search settings')
+  await sessions.getByRole('button', { name: 'Settings' }).tap()
+  await page.getByRole('button', { name: 'Appearance' }).tap()
+  await expect(searchOfSettings).toBeHidden()
+  await swipe(page, { x: 10, y: 600 }, { x: 150 })
+  await expect(searchOfSettings).toBeVisible()
 })
 
 test('fingers find everything large enough', async ({ page, context, workspace: { agent, project } }) => {

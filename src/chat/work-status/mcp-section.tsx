@@ -4,12 +4,15 @@ import { useConfigStore } from '../../config/config-store'
 import { useI18n } from '../../i18n/i18n-provider'
 import { explainFailure } from '../../sessions/describe-failure'
 import { useUIStore } from '../../shell/ui-store'
+import { LinkButton } from '../../ui/link-button'
 import { toast } from '../../ui/toast'
 import { ToggleSwitch } from '../../ui/toggle-switch'
 import { CollapsibleWorkStatusSection, WorkStatusPillButton, WorkStatusRow } from '../../kit/panels/panel-parts'
 import type { SectionProps } from './section-props'
 
 const maxAgeMs = 30_000
+
+const openSettings = () => useUIStore.getState().requestSettingsJump('mcp')
 
 export function McpSection({ directory }: Pick<SectionProps, 'directory'>) {
   const { t } = useI18n()
@@ -25,6 +28,9 @@ export function McpSection({ directory }: Pick<SectionProps, 'directory'>) {
   return (
     <CollapsibleWorkStatusSection id="mcp" icon="plug-2" title={t('chat.workStatus.section.mcp')} summary={`${connected}/${sorted.length}`}>
       {sorted.map((server) => <ServerRow key={server.name} directory={directory} {...server} />)}
+      <div className="px-2 py-1 text-meta">
+        <LinkButton className="pointer-coarse:min-h-touch" onClick={openSettings}>{t('chat.workStatus.mcp.setUp')}</LinkButton>
+      </div>
     </CollapsibleWorkStatusSection>
   )
 }
@@ -54,7 +60,6 @@ function ServerRow({ name, status, directory }: McpServerStatus & { directory: s
     }
   }
   const askToSignIn = () => {
-    const openSettings = () => useUIStore.getState().requestSettingsJump('mcp')
     toast.info(t('chat.workStatus.mcp.needsAuthHint', { name }), {
       action: { label: t('chat.workStatus.mcp.openSettings'), onClick: openSettings },
     })

@@ -4,7 +4,9 @@ import { operatingSystem } from '../../runtime/platform'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { contextPanelDirectoryKey, getActiveZoneTab } from '../../shell/context-panel/context-panel'
 import { closeTopLayer, countOpenLayers } from '../../shell/history-places'
+import { countStepsOutOfSettings } from '../../shell/settings-steps'
 import { useUIStore } from '../../shell/ui-store'
+import { consumeOverlayBack } from '../../ui/dialogs/overlay-stack'
 import { classifyEdgeTouch, type Edge, findEdge, isSwipe, listScrollers } from './edge-swipe'
 
 /** A finger from the side where lines begin leads back, or to the sessions; from the other side to the panel that was open last. */
@@ -15,26 +17,30 @@ export function EdgeSwipes() {
 }
 
 function goBack(): void {
-  if (closeTopLayer()) return
-  const { isMobile, setSessionSwitcherOpen, setSidebarOpen } = useUIStore.getState()
+  const { isMobile, isSettingsDialogOpen, setSessionSwitcherOpen, setSidebarOpen } = useUIStore.getState()
+  if (isSettingsDialogOpen && countStepsOutOfSettings() > 0) return history.back()
+  if (closeTopLayer() || consumeOverlayBack()) return
   if (isMobile) setSessionSwitcherOpen(true)
   else setSidebarOpen(true)
 }
 
 function openLastPanel(): void {
   const directory = getChatDirectory()
-  if (!directory || countOpenLayers() > 0) return
-  const { contextPanelByDirectory, contextSurfaceZones, showContextSurface } = useUIStore.getState()
+  const { isSettingsDialogOpen, contextPanelByDirectory, contextSurfaceZones, showContextSurface } = useUIStore.getState()
+  if (!directory || isSettingsDialogOpen || countOpenLayers() > 0) return
   const panel = contextPanelByDirectory[contextPanelDirectoryKey(directory)]
   showContextSurface(directory, (panel && getActiveZoneTab(panel, contextSurfaceZones, 'right')?.mode) ?? 'git')
 }
 
-/** What the finger moves itself: a diagram that is larger than its place, and the borders of panels. */
-const movedByFinger = '[data-mermaid-zoomed], [role="separator"]'
+/** Sheets lie outside of it: they are drawn away downwards, and the rows in them are pushed aside. */
+const swipedPlaces = '.mv-main-layout, [data-slot="dialog-content"]'
+
+/** What the finger moves itself: a diagram that is larger than its place, the borders of panels, and sliders. */
+const movedByFinger = '[data-mermaid-zoomed], [role="separator"], input[type="range"]'
 
 const isSelecting = () => getSelection()?.isCollapsed === false
 
-/** Sheets and dialogs lie outside of the layout, and have ways of their own to close. Answers how to stop. */
+/** Answers how to stop. */
 function watchSwipes(act: (edge: Edge) => void): () => void {
   const stopped = new AbortController()
   const options = { signal: stopped.signal, passive: true }
@@ -46,10 +52,10 @@ function watchSwipes(act: (edge: Edge) => void): () => void {
   document.addEventListener('touchstart', ({ touches, target }) => {
     forget()
     const [finger] = touches
-    const layout = target instanceof Element && !target.closest(movedByFinger) ? target.closest('.mv-main-layout') : null
-    if (!layout || !finger || touches.length > 1 || isSelecting()) return
+    const place = target instanceof Element && !target.closest(movedByFinger) ? target.closest(swipedPlaces) : null
+    if (!place || !finger || touches.length > 1 || isSelecting()) return
     const edge = findEdge(finger.clientX, window.innerWidth, isAndroid)
-    if (edge) swipe = { edge, touch: classifyEdgeTouch(listScrollers(target as Element, layout), edge), x: finger.clientX, y: finger.clientY }
+    if (edge) swipe = { edge, touch: classifyEdgeTouch(listScrollers(target as Element, place), edge), x: finger.clientX, y: finger.clientY }
   }, options)
   document.addEventListener('touchend', ({ changedTouches: [finger] }) => {
     const started = swipe

@@ -66,6 +66,7 @@ export const workStatus = {
   'chat.workStatus.mcp.needsAuth': 'Sign in',
   'chat.workStatus.mcp.needsAuthHint': '{name} wants you to sign in',
   'chat.workStatus.mcp.openSettings': 'Open settings',
+  'chat.workStatus.mcp.setUp': 'Set up servers',
 
   'chat.workStatus.pinned.unpin': 'Unpin',
   'chat.workStatus.pinned.unpinFailed': 'The message could not be unpinned',
