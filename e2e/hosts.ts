@@ -23,8 +23,8 @@ export async function useHost(page: Page, host: keyof Controls, kept: Record<str
 }
 
 /** The phone has worked with the server of its page before. */
-export async function usePairedPhone(page: Page): Promise<void> {
-  await useHost(page, 'phone')
+export async function usePairedPhone(page: Page, kept: Record<string, unknown> = {}): Promise<void> {
+  await useHost(page, 'phone', kept)
   await page.addInitScript(() => {
     if (origin === 'null' || localStorage.getItem('morvalen.servers')) return
     localStorage.setItem('morvalen.servers', JSON.stringify([{ id: 'home', label: 'Home', url: origin, apiUrl: origin }]))

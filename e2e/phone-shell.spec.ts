@@ -2,7 +2,8 @@ import type { Page } from '@playwright/test'
 import { pairingCreated } from '../src/contract/devices'
 import type { PhoneControls } from '../src/entries/hosts/phone'
 import { chatOf, shownSession } from './composer'
-import { callsOf, useHost } from './hosts'
+import { projectIdForPath } from '../src/contract/projects'
+import { callsOf, useHost, usePairedPhone } from './hosts'
 import { expect, startWorkspace, test } from './workspace'
 
 // The application as a part of the phone, whose pages come from no server.
@@ -115,4 +116,11 @@ test('a phone works with several servers, each with its own projects, until one 
     await page.close()
     await office.stop()
   }
+})
+
+test('what somebody says to a shortcut of an iPhone begins a session in its project', async ({ page, workspace }) => {
+  await usePairedPhone(page, { shortcutRequest: { projectId: projectIdForPath(workspace.project), text: 'Water the plants' } })
+  await page.goto('/?platform=ios')
+  await expect(chatOf(page).prompts).toContainText('Water the plants')
+  await expect(page).toHaveURL(/session=/)
 })

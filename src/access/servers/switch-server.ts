@@ -2,6 +2,7 @@ import { isRecord } from '../../lib/is-record'
 import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
 import { getRuntimeKey, setRuntimeEndpoint } from '../../runtime/endpoint'
 import { type DesktopHost, readDesktopHosts } from '../../runtime/hosts/desktop-hosts'
+import { findUsableAddress } from '../../runtime/hosts/find-way'
 import { hostApiUrl, hostRuntimeKey, hostServerId, isRelayOnly, normalizeHostUrl } from '../../runtime/hosts/host-addresses'
 import { connectDirectly, connectThroughRelay } from '../../runtime/hosts/host-routes'
 import { initialLocalOrigin, isLocalServerStopped } from '../../runtime/hosts/instances'
@@ -80,6 +81,13 @@ async function connect(host: DesktopHost, isCurrent: () => boolean): Promise<Swi
   const address = isRelayOnly(host) ? null : normalizeHostUrl(hostApiUrl(host))
   let result: HostProbeResult = { status: 'unreachable', latencyMs: 0 }
 
+  // Which of them leads there changes with every network.
+  if (address && host.otherUrls?.length && !relay) {
+    const found = await findUsableAddress(host)
+    if (!isCurrent()) return { kind: 'cancelled' }
+    if (found) connectDirectly(host, found)
+    return found ? { kind: 'switched' } : { kind: 'unusable', result }
+  }
   if (address) {
     const isKnownWay = known?.status === 'ok' && known.via !== 'relay' && !host.sshForwarded
     const probe = () => probeDesktopHost(address, { clientToken, requestHeaders, expectedServerId: hostServerId(host) })

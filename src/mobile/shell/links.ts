@@ -7,9 +7,8 @@ import { parseConnectLink } from '../../runtime/hosts/connect-link'
 import { currentHostId } from '../../runtime/hosts/current-host'
 import { readDesktopHosts } from '../../runtime/hosts/desktop-hosts'
 import { hostServerId } from '../../runtime/hosts/host-addresses'
-import { callPhone, followPhone } from '../../runtime/phone-plugins'
+import { followPhone } from '../../runtime/phone-plugins'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
-import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { findWorktreeOf } from '../../sessions/worktrees/find-worktree'
 import { useSettingsPages, type SettingsPageSlug } from '../../shell/settings-pages'
@@ -28,15 +27,12 @@ export function followLinks(): () => void {
     followPhone<{ notification?: { data?: unknown } }>('PushNotifications', 'pushNotificationActionPerformed', ({ notification }) => {
       if (isRecord(notification?.data)) void openNotice(notification.data)
     }),
-    followPhone('ShortcutRequests', 'pending', () => void takeShortcut()),
     onRuntimeEndpointChanged(() => {
       const link = waiting
       waiting = null
       if (link) void follow(link)
-      void takeShortcut()
     }),
   ]
-  void takeShortcut()
   return () => {
     for (const stop of stops) stop()
   }
@@ -118,18 +114,4 @@ async function showPanel(show: (directory: string) => void): Promise<void> {
 function isKnown(directory: string): boolean {
   const path = normalizePath(directory)
   return useProjectsStore.getState().projects.some((project) => normalizePath(project.path) === path) || findWorktreeOf(path) !== undefined
-}
-
-/**
- * Only iPhones have shortcuts. What was dictated there is read again before it goes to the agent. The phone keeps the request until
- * there is a server that it can go to.
- */
-async function takeShortcut(): Promise<void> {
-  if (getRuntimeKey() === disconnectedRuntimeKey) return
-  const answer = await callPhone('ShortcutRequests', 'takePending').catch(() => null)
-  const request = isRecord(answer) && isRecord(answer.request) ? answer.request : null
-  if (!request) return
-  const { projectId, text } = request
-  tellWindow('morvalen:open-draft-session', { projectId: typeof projectId === 'string' ? projectId : null })
-  if (typeof text === 'string' && text.trim()) useComposerInputStore.getState().setPendingInputText(text.trim(), 'append')
 }

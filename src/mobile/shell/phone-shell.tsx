@@ -9,6 +9,7 @@ import { followKeyboard } from './keyboard'
 import { followLinks } from './links'
 import { followReturn } from './return'
 import { usePhonePush } from './push'
+import { followShortcuts } from './shortcuts'
 import { followStatusBar } from './status-bar'
 import { useMobileUpdateToast } from './update-toast'
 
@@ -18,7 +19,7 @@ export function PhoneShell() {
   useMobileUpdateToast()
   useFontsOfServer()
   useEffect(() => {
-    const stops = [followBackButton(), followKeyboard(), subscribeHardwareKeyboard(), followLinks(), followReturn(), followStatusBar(), feedHomeScreen()]
+    const stops = [followBackButton(), followKeyboard(), subscribeHardwareKeyboard(), followLinks(), followShortcuts(), followReturn(), followStatusBar(), feedHomeScreen()]
     return () => {
       for (const stop of stops) stop()
     }

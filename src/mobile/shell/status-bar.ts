@@ -1,22 +1,20 @@
 import { callPhone, followPhone, isAndroid } from '../../runtime/phone-plugins'
-import { getLocalStorage } from '../../runtime/storage'
+import { selectCurrentTheme, useThemeStore } from '../../theme/theme-store'
 
 type Step = [method: string, options?: object]
 
-/** Before a theme was chosen. */
-const plainColors = { dark: '#171515', light: '#fffdf4' }
-
-const isDark = () => document.documentElement.classList.contains('dark')
+const readTheme = () => selectCurrentTheme(useThemeStore.getState())
 
 function listSteps(): Step[] {
   // There the page lies below the bar and keeps its own edge free.
-  if (!isAndroid()) return [['setStyle', { style: 'DEFAULT' }], ['setOverlaysWebView', { overlay: true }]]
-  const stored = getLocalStorage().getItem(isDark() ? 'splashBgDark' : 'splashBgLight') ?? ''
-  const color = /^#[\da-f]{6}$/i.test(stored) ? stored : plainColors[isDark() ? 'dark' : 'light']
+  if (!isAndroid()) return [['setStyle', { style: 'DEFAULT' }], ['setOverlaysWebView', { overlay: true }], ['show']]
+  const { metadata, colors } = readTheme()
+  const isDark = metadata.variant === 'dark'
+  const color = colors.surface.background
   return [
     ['setOverlaysWebView', { overlay: false }],
-    ['setBackgroundColor', { color }],
-    ['setStyle', { style: isDark() ? 'DARK' : 'LIGHT' }],
+    ['setBackgroundColor', { color: /^#[\da-f]{6}$/i.test(color) ? color : isDark ? '#171515' : '#fffdf4' }],
+    ['setStyle', { style: isDark ? 'DARK' : 'LIGHT' }],
     ['show'],
   ]
 }
@@ -27,18 +25,18 @@ async function paint(): Promise<void> {
 
 /** The bar of the system above the page has the colour of the page. */
 export function followStatusBar(): () => void {
-  let wasDark = isDark()
-  const followTheme = new MutationObserver(() => {
-    if (isDark() === wasDark) return
-    wasDark = isDark()
-    void paint()
-  })
-  followTheme.observe(document.documentElement, { attributes: true, attributeFilter: ['class'] })
+  let painted = readTheme()
+  const stops = [
+    useThemeStore.subscribe(() => {
+      if (readTheme() === painted) return
+      painted = readTheme()
+      void paint()
+    }),
+    // Some phones forget it while the application is away.
+    followPhone<{ isActive: boolean }>('App', 'appStateChange', ({ isActive }) => isActive && void paint()),
+  ]
   void paint()
-  // Some phones forget it while the application is away.
-  const stop = followPhone<{ isActive: boolean }>('App', 'appStateChange', ({ isActive }) => isActive && void paint())
   return () => {
-    stop()
-    followTheme.disconnect()
+    for (const stop of stops) stop()
   }
 }

@@ -4,7 +4,7 @@ import { onRuntimeEndpointChanged, setRuntimeEndpoint } from '../endpoint'
 import { nowhere } from '../server-address'
 import { currentHostId } from './current-host'
 import { readDesktopHosts } from './desktop-hosts'
-import { findUsable } from './find-way'
+import { findUsableAddress } from './find-way'
 import { hostApiUrl, hostRuntimeKey, hostServerId } from './host-addresses'
 import { connectDirectly } from './host-routes'
 import { lastServerKey } from './phone-keeper'
@@ -25,8 +25,8 @@ export async function connectToLastServer(): Promise<void> {
   if (!host) return
   if (host.relay) return reconnectRelayHost(host.id)
   // Without knowing who it is, nobody could tell it from another one later either.
-  const isThere = !hostServerId(host) || (await Promise.race([findUsable(host, hostApiUrl(host)), pause(patience)]))
-  if (isThere) connectDirectly(host)
+  const address = hostServerId(host) ? await Promise.race([findUsableAddress(host), pause(patience)]) : hostApiUrl(host)
+  if (address) connectDirectly(host, address)
   // What the window knows of it shows all the same, and the way to it is looked for again and again.
   else setRuntimeEndpoint({ apiBaseUrl: nowhere, runtimeKey: hostRuntimeKey(host.id) })
 }

@@ -16,6 +16,8 @@ export type DesktopHost = {
   url: string
   /** Where it can be reached directly, if at all and elsewhere. */
   apiUrl?: string
+  /** Further addresses of the same server, the best first. Only phones keep them, and only of a server whose id they know. */
+  otherUrls?: string[]
   clientToken?: string
   requestHeaders?: Record<string, string>
   relay?: RelayDescriptor
@@ -55,9 +57,10 @@ export function parseDesktopHost(value: unknown): DesktopHost | null {
   const serverId = read('serverId', 'server_id')
   const requestHeaders = headers.safeParse(value.requestHeaders).data
   const relay = relayDescriptor.safeParse(value.relay).data
+  const otherUrls = z.array(z.string()).safeParse(value.otherUrls).data
   return {
     id, label, url, ...(apiUrl && { apiUrl }), ...(clientToken && { clientToken }), ...(requestHeaders && { requestHeaders }),
-    ...(relay && { relay }), ...(serverId && { serverId }), ...(value.sshForwarded === true && { sshForwarded: true as const }),
+    ...(otherUrls && { otherUrls }), ...(relay && { relay }), ...(serverId && { serverId }), ...(value.sshForwarded === true && { sshForwarded: true as const }),
   }
 }
 

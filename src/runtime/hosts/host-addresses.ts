@@ -15,6 +15,12 @@ export function hostApiUrl({ apiUrl, url }: Pick<DesktopHost, 'apiUrl' | 'url'>)
   return apiUrl || url
 }
 
+/** Every address at which a saved server may answer, the best first. */
+export function listHostAddresses(host: DesktopHost): string[] {
+  if (isRelayOnly(host)) return []
+  return [...new Set([hostApiUrl(host), ...(host.otherUrls ?? [])].flatMap((address) => normalizeHostUrl(address) ?? []))]
+}
+
 /** Whoever answers with another one is another server, and learns no secret. Undefined: nobody knows it yet. */
 export function hostServerId({ relay, serverId }: Pick<DesktopHost, 'relay' | 'serverId'>): string | undefined {
   return relay?.serverId ?? serverId

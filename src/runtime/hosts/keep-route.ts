@@ -10,10 +10,11 @@ import { holdRequests } from '../route-check'
 import { onRouteTrouble } from '../route-trouble'
 import { findCurrentHost, isCurrentHost } from './current-host'
 import { type DesktopHost, updateDesktopHost } from './desktop-hosts'
-import { findUsable, findWay } from './find-way'
+import { findUsable, findUsableAddress, findWay } from './find-way'
 import { followSsh } from './follow-ssh'
-import { hostApiUrl, hostServerId, normalizeHostUrl } from './host-addresses'
+import { hostApiUrl, hostServerId, listHostAddresses, normalizeHostUrl } from './host-addresses'
 import { connectDirectly, connectThroughRelay, cutOff, isConnectedThroughRelay, isCutOff } from './host-routes'
+import { learnAddresses } from './learn-addresses'
 import { learnServerIds } from './learn-server-ids'
 
 // A notebook that is carried home can reach its server directly, and on the train through the relay only.
@@ -83,12 +84,21 @@ async function checkRoute({ isSure = false, isRegular = false }: Reason, signal:
     if (way.kind === 'relay') way.tunnel?.close()
   } else if (way.kind === 'relay') connectThroughRelay(host, way.tunnel)
   else if (way.kind === 'address') {
-    if (isCutOff()) connectDirectly(host, address)
+    if (isCutOff() || way.address !== before) connectDirectly(host, way.address)
+    await takeBetterAddress(host, way.address, signal)
   } else if (way.isStranger || !isSure) {
     // Somebody else may have its address here, who must learn neither the token nor what is typed.
     if (host.relay) connectThroughRelay(host)
     else cutOff()
   }
+}
+
+/** Whoever comes home leaves the address that leads there from everywhere. */
+async function takeBetterAddress(host: DesktopHost, current: string, signal: AbortSignal): Promise<void> {
+  const addresses = listHostAddresses(host)
+  const better = addresses.slice(0, Math.max(0, addresses.indexOf(current)))
+  const address = better.length > 0 ? await findUsableAddress(host, better) : null
+  if (address && !signal.aborted && isCurrentHost(host) && getApiBaseUrl() === current) connectDirectly(host, address)
 }
 
 /**
@@ -135,6 +145,7 @@ export function keepRoute(): () => void {
     onReturn(checkSoon),
     onRouteTrouble(checkSoon),
     learnServerIds(),
+    learnAddresses(),
     subscribeRelayTunnelStatus((status) => {
       if (status?.state === 'connected') void findCurrentHost().then((host) => host && scheduleRelayLanUpgrade(host.id))
       // At home it may be reached without the relay.

@@ -93,7 +93,13 @@ export async function probeHostRoute(host: DesktopHost, localClientToken?: strin
   if (isRelayOnly(host)) return probeRelay()
   const address = normalizeHostUrl(hasHostKeeper() ? hostApiUrl(host) : host.url)
   if (!address) return unreachable
-  const direct = await probeDesktopHost(address, { clientToken, requestHeaders, expectedServerId: hostServerId(host) }).catch(() => unreachable)
+  const probe = (at: string) => probeDesktopHost(at, { clientToken, requestHeaders, expectedServerId: hostServerId(host) }).catch(() => unreachable)
+  const probes = [address, ...(host.otherUrls ?? [])].map(probe)
+  const direct = await Promise.any(probes.map(async (running) => {
+    const result = await running
+    if (!isUsableStatus(result.status)) throw new Error(result.status)
+    return result
+  })).catch(() => probes[0]!)
   if (isUsableStatus(direct.status) || !relay) return direct
   const relayed = await probeRelay()
   return relayed.status === 'ok' || relayed.status === 'relay-limit' ? relayed : direct

@@ -2,7 +2,7 @@ import { type ConnectionCandidate, pairingRedeemed, type PairingRedemption } fro
 import { randomId } from '../../lib/random-id'
 import { readInstallId } from '../app-descriptor'
 import { recordConnectionDebug } from '../connection-log'
-import { operatingSystem } from '../platform'
+import { isPhoneShell, operatingSystem } from '../platform'
 import { platformFetch } from '../platform-fetch'
 import { createRelayTunnelClient } from '../relay/relay-tunnel-client'
 import { joinServerPath } from '../server-address'
@@ -110,21 +110,26 @@ export function describePairedHost(
   hosts: readonly DesktopHost[],
 ): DesktopHost | null {
   const relay = relayOf(candidate.type === 'relay' ? candidate : link.candidates.find(({ type }) => type === 'relay'))
-  const direct = candidate.type === 'relay' ? link.candidates.find(({ type }) => type !== 'relay') : candidate
-  const apiUrl = direct && direct.type !== 'relay' ? direct.url : undefined
+  const serverId = relay?.serverId ?? link.fingerprint
+  const addresses = link.candidates.flatMap((way) => (way.type === 'relay' ? [] : [way]))
+  // A phone leaves the house, and comes back: it keeps them all.
+  const keepsAll = isPhoneShell() && serverId !== undefined
+  const direct = candidate.type === 'relay' || (candidate.type === 'tunnel' && keepsAll) ? addresses[0] : candidate
+  const apiUrl = direct?.url
+  const otherUrls = keepsAll ? addresses.map((way) => way.url).filter((address) => address !== apiUrl) : []
   const url = apiUrl ?? (relay && relayDisplayAddress(relay.serverId))
   if (!url) return null
-  const serverId = relay?.serverId ?? link.fingerprint
   const known = hosts.find((host) =>
     hostServerId(host) ? hostServerId(host) === serverId : !relay && normalizeHostUrl(hostApiUrl(host)) === url)
   // An earlier address is gone with the link that named it.
-  const { apiUrl: _former, ...kept } = known ?? {}
+  const { apiUrl: _former, otherUrls: _others, ...kept } = known ?? {}
   return {
     ...kept,
     id: known?.id ?? randomId(),
     label: link.label ?? known?.label ?? (serverName || hostDisplayLabel(url)),
     url,
     ...(apiUrl && { apiUrl }),
+    ...(otherUrls.length > 0 && { otherUrls }),
     clientToken: token,
     ...(relay && { relay }),
     ...(serverId && !relay && { serverId }),

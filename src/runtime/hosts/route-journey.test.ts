@@ -13,7 +13,7 @@ import { runtimeFetch } from '../request'
 import { reportRouteTrouble } from '../route-trouble'
 import { ensureRealtimeAuthToken } from '../url-token'
 import { parseConnectLink } from './connect-link'
-import { type DesktopHost, saveDesktopHost } from './desktop-hosts'
+import { type DesktopHost, readDesktopHosts, saveDesktopHost } from './desktop-hosts'
 import { keepRoute } from './keep-route'
 import { phoneKeeper } from './phone-keeper'
 import { probeHostRoute } from './probes'
@@ -178,6 +178,32 @@ test('over SSH the window goes along to another port, and says nothing to the on
   stop()
   shell.remove()
   await Promise.all([first.close(), second.close()])
+})
+
+test('a phone without a relay goes on by the tunnel when it leaves the house, and at home by the network again', async () => {
+  const tunnel = home.address.replace('localhost', '127.0.0.1')
+  home.services.reach.add(() => [{ type: 'tunnel', url: tunnel }])
+  let isAtHome = true
+  installPhone(async ({ url, method, headers }) => {
+    if (!isAtHome && url.startsWith(home.address)) throw new Error('No way')
+    const answer = await fetch(url, { method, headers })
+    return { status: answer.status, data: await answer.json() }
+  })
+  const page = new EventTarget()
+  vi.stubGlobal('window', page)
+  await saveDesktopHost({ id: 'home', label: 'Home', url: home.address, serverId: home.services.serverId })
+  setRuntimeEndpoint({ apiBaseUrl: home.address, runtimeKey: 'host:home' })
+  const stop = keepRoute()
+  await vi.waitFor(async () => expect((await readDesktopHosts()).hosts).toMatchObject([{ otherUrls: [tunnel] }]))
+
+  isAtHome = false
+  page.dispatchEvent(new Event('online'))
+  await vi.waitFor(() => expect(getApiBaseUrl()).toBe(tunnel), 10_000)
+  isAtHome = true
+  page.dispatchEvent(new Event('online'))
+  await vi.waitFor(() => expect(getApiBaseUrl()).toBe(home.address), 10_000)
+  stop()
+  vi.stubGlobal('Capacitor', undefined)
 })
 
 /** One address, which leads to another server in each network. `heard`: what the present one was told there. */
