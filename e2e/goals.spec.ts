@@ -13,6 +13,7 @@ test('a message becomes a goal, which is pursued, paused, changed and reached', 
   const strip = page.getByRole('group', { name: 'Goal', exact: true })
   await expect(strip).toContainText('Bake until it is brown')
   await expect(strip).toContainText('Stuck', { timeout: 45_000 })
+  await expect(page.locator('[data-session-row]').getByRole('img', { name: 'Goal: Stuck' })).toBeVisible()
   expect(await findBarriers(page)).toEqual([])
   await strip.getByRole('button', { name: /Bake until/ }).click()
   const dialog = page.getByRole('dialog', { name: 'Goal of this session' })

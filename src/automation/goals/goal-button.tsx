@@ -3,10 +3,11 @@ import type { Composer } from '../../chat/composer/composer-types'
 import { changeComposerText, useComposerText } from '../../chat/composer/content/composer-texts'
 import { FooterButton } from '../../chat/composer/footer/footer-button'
 import { useI18n } from '../../i18n/i18n-provider'
+import { goalLooks } from '../../sessions/metadata/session-goal-looks'
 import { Icon } from '../../ui/icons/icon'
 import { openGoalDialog } from './goal-dialog'
 import { usualBudget } from './usual-budget'
-import { goalLooks, useSessionGoal } from './use-session-goal'
+import { useSessionGoal } from './use-session-goal'
 
 /** Makes the next message a goal, or shows the one that the session has. */
 export function GoalButton({ composer: { target } }: { composer: Composer }) {

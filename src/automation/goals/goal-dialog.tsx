@@ -3,6 +3,7 @@ import { create } from 'zustand'
 import { longestObjective } from '../../contract/session-goals'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { SessionGoal } from '../../sessions/metadata/session-goal'
+import { goalLooks } from '../../sessions/metadata/session-goal-looks'
 import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { NumberInput } from '../../ui/number-input'
@@ -11,7 +12,7 @@ import { toast } from '../../ui/toast'
 import { ToggleSwitch } from '../../ui/toggle-switch'
 import { useLastShown } from '../../ui/use-last-shown'
 import { changeGoal, type GoalPlace, removeGoal } from './goal-actions'
-import { describeReason, describeUsage, goalLooks, useObjective, useSessionGoal } from './use-session-goal'
+import { describeReason, describeUsage, useObjective, useSessionGoal } from './use-session-goal'
 
 const useOpenGoal = create<{ place: GoalPlace | null }>()(() => ({ place: null }))
 

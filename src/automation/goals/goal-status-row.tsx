@@ -1,8 +1,9 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import { WorkStatusRow, WorkStatusText } from '../../kit/panels/panel-parts'
+import { goalLooks } from '../../sessions/metadata/session-goal-looks'
 import type { WorkStatusScope } from '../../shell/chat/work-status-parts'
 import { openGoalDialog } from './goal-dialog'
-import { goalLooks, useObjective, useSessionGoal } from './use-session-goal'
+import { useObjective, useSessionGoal } from './use-session-goal'
 
 export function GoalStatusRow({ sessionId, directory }: WorkStatusScope) {
   const { t } = useI18n()

@@ -1,5 +1,6 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import { StripButton, StripCloseButton, StripRow, stripMainClasses, useStripAction } from '../../kit/panels/strip-parts'
+import { goalLooks } from '../../sessions/metadata/session-goal-looks'
 import type { StripProps } from '../../shell/chat/session-strips'
 import { useSessionBusy } from '../../sync/sync-hooks'
 import { Icon } from '../../ui/icons/icon'
@@ -8,7 +9,7 @@ import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { removeGoal, setGoalStatus } from './goal-actions'
 import { openGoalDialog } from './goal-dialog'
-import { describeReason, describeUsage, goalLooks, useObjective, useSessionGoal } from './use-session-goal'
+import { describeReason, describeUsage, useObjective, useSessionGoal } from './use-session-goal'
 
 /** What the session works towards, and how that stands. */
 export function GoalStrip({ sessionId, directory }: StripProps) {

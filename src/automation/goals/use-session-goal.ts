@@ -41,14 +41,6 @@ export function useObjective(place: GoalPlace, goal: SessionGoal | null): string
 
 // ---- how it stands
 
-export const goalLooks = {
-  active: { tone: 'info', color: 'text-info', label: 'chat.goal.status.active' },
-  paused: { tone: 'muted', color: 'text-muted-foreground', label: 'chat.goal.status.paused' },
-  blocked: { tone: 'error', color: 'text-error', label: 'chat.goal.status.blocked' },
-  budgetLimited: { tone: 'warning', color: 'text-warning', label: 'chat.goal.status.budgetLimited' },
-  complete: { tone: 'success', color: 'text-success', label: 'chat.goal.status.complete' },
-} as const satisfies Record<SessionGoal['status'], { tone: string; color: string; label: TranslationKey }>
-
 const knownReasons: Record<string, TranslationKey> = {
   aborted: 'chat.goal.reason.aborted', reverted: 'chat.goal.reason.reverted', archived: 'chat.goal.reason.archived',
   'paused in fork': 'chat.goal.reason.forked',

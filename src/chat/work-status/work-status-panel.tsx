@@ -33,14 +33,6 @@ export function WorkStatusPanel() {
     >
       <h2 className="sr-only">{t('chat.workStatus.ariaLabel')}</h2>
       <Sections key={sessionId ?? 'draft'} sessionId={sessionId} directory={directory} onChoose={() => setChoosing(true)} />
-      <IconButton
-        icon="checkbox-multiple"
-        label={t('chat.workStatus.sections.open')}
-        tooltipSide="left"
-        className="absolute end-2 top-2 size-6 pointer-coarse:size-touch"
-        iconClassName="size-3.5"
-        onClick={() => setChoosing(true)}
-      />
       {isChoosing && (
         <LateDialog load={loadDialog} props={{ open: true, onOpenChange: setChoosing }} onFailure={() => setChoosing(false)} />
       )}
@@ -55,7 +47,7 @@ function Sections({ sessionId, directory, onChoose }: SectionsProps) {
   const folder = useFolder(directory)
   const visible = useWorkStatusSections().filter(({ isVisible }) => isVisible)
   return (
-    <div className="min-h-0 overflow-y-auto overscroll-contain p-2">
+    <div className="relative min-h-0 overflow-y-auto overscroll-contain p-2">
       {/* The button in the corner lies over the first heading. */}
       <div className="peer flex flex-col gap-2.5 [&>section:first-child>[data-work-status-heading]]:pe-8">
         {visible.map(({ id, View }) => <View key={id} sessionId={sessionId} directory={folder} />)}
@@ -64,6 +56,14 @@ function Sections({ sessionId, directory, onChoose }: SectionsProps) {
         {t(visible.length > 0 ? 'chat.workStatus.sections.nothingNow' : 'chat.workStatus.sections.allHidden')}{' '}
         <LinkButton onClick={onChoose}>{t('chat.workStatus.sections.open')}</LinkButton>
       </p>
+      <IconButton
+        icon="checkbox-multiple"
+        label={t('chat.workStatus.sections.open')}
+        tooltipSide="left"
+        className="absolute end-2 top-2 size-6 pointer-coarse:size-touch"
+        iconClassName="size-3.5"
+        onClick={onChoose}
+      />
     </div>
   )
 }

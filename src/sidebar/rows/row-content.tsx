@@ -3,6 +3,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { ProjectIcon } from '../../sessions/projects/project-icon'
 import { listLinkedWork, workIcons } from '../../sessions/metadata/linked-work'
+import { readMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
 import { sessionActivityTime } from '../../sessions/lists/session-records'
 import { SessionTurnDuration } from '../../sessions/lists/session-turn-duration'
 import { formatRelativeTimeCompact } from '../../sessions/lists/time-labels'
@@ -11,11 +12,14 @@ import { Icon } from '../../ui/icons/icon'
 import { ProviderLogo } from '../../ui/icons/provider-logo'
 import { BranchIcon } from '../../kit/rows/branch-icon'
 import { useWantedBranchPull } from '../../shell/branch-pulls'
+import { lateView } from '../../ui/late-view'
 import { useMinuteClock } from '../../ui/use-ticker'
 import { isCompactContext, type SessionRow } from '../model/sidebar-row'
 import { branchOfRow, directoryOfRow, projectLabelOfRow } from './row-facts'
 import type { RowState } from './row-state'
 import { Mark, RequestLabel, StatusGlyph } from './session-status'
+
+const SessionGoalMark = lateView(() => import('./session-goal-mark').then((module) => module.SessionGoalMark))
 
 type RowProps = { row: SessionRow; state: RowState }
 
@@ -35,6 +39,7 @@ export function RowMarks({ row, state, id, hasMark }: RowProps & { id: string; h
   return (
     <span id={id} className="mv-row-marks ms-auto flex shrink-0 items-center gap-1 text-micro text-faint-foreground tabular-nums">
       {hasMark && <StatusGlyph mark={state.mark} />}
+      {readMorvalenMetadata(row.node.session).goal && <SessionGoalMark session={row.node.session} />}
       {works[0] && <Mark icon={workIcons[works[0].kind]} label={works.map(({ label }) => label).join(', ')} />}
       {state.showsPin && <Mark icon="pushpin" label={t('sessions.sidebar.session.status.pinned')} />}
       {state.runsAction && <Mark icon="pulse" label={t('sessions.sidebar.projectAction.active')} className="text-info" />}

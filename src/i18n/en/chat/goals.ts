@@ -5,6 +5,7 @@ export const goals = {
   'chat.goal.button.disarmHint': 'Press again to send it as usual.',
   'chat.goal.button.manageAria': 'Goal of this session',
   'chat.goal.button.noSmallModel': 'Goals need a small model, which checks them. Choose one in the settings.',
+  'chat.goal.mark': 'Goal: {status}',
   'chat.goal.status.active': 'Active',
   'chat.goal.status.paused': 'Paused',
   'chat.goal.status.blocked': 'Stuck',
