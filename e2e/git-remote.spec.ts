@@ -112,6 +112,10 @@ test('a push is found again by another window, and after a restart its end is to
   await writeFile(join(remote, 'hooks/pre-receive'), wait, { mode: 0o755 })
   await sync(page).click()
   await expect.poll(() => existsSync(begun)).toBe(true)
+  // Above the files it would push them away from under the finger.
+  const [cancel, history] = [notice(page).getByRole('button', { name: 'Cancel' }), page.getByRole('heading', { name: 'History' })]
+  await expect(cancel).toBeInViewport()
+  expect((await cancel.boundingBox())!.y).toBeGreaterThan((await history.boundingBox())!.y)
   const other = await context.newPage()
   await other.goto(page.url())
   await page.close()

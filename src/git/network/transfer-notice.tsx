@@ -28,11 +28,13 @@ export function TransferNotice({ directory: path, visible, onConfigure }: Transf
   const shown = useTransfersStore((state) => state.transfers.get(directory))
   const { transfer } = shown ?? {}
   const isOver = transfer ? hasOperationEnded(transfer) : false
+  const isRunning = shown !== undefined && !isOver
   return (
-    <section aria-label={t('gitView.transfer.title')} className="shrink-0">
+    // What only comes for a moment lies over the end of the panel: files that moved down and up again would be pressed by mistake.
+    <section aria-label={t('gitView.transfer.title')} className={isRunning ? 'sticky bottom-0 z-10 order-last shrink-0' : 'shrink-0'}>
       {/* With the attribute "aria-live" in its place, open dialogs would hide the panel only piece by piece, and miss what comes later. */}
-      <div role="status" aria-atomic="false">
-        {shown && !isOver && <Running directory={directory} shown={shown} />}
+      <div role="status" aria-atomic="false" className={isRunning ? 'absolute inset-x-0 bottom-0 bg-elevated' : undefined}>
+        {isRunning && <Running directory={directory} shown={shown} />}
         {/* The button shows it. */}
         {transfer?.state === 'succeeded' && <p className="sr-only">{describeSuccess(transfer)}</p>}
         {/* A merge that stopped has a notice of its own. */}
@@ -57,6 +59,7 @@ function Running({ directory, shown }: { directory: string; shown: ShownTransfer
   if (!isLong) return null
   return (
     <PanelNotice
+      side="bottom"
       icon={<Spinner className="size-3.5" />}
       actions={(
         <>
