@@ -17,7 +17,9 @@ export function quietFocus(): () => void {
 
   const { focus } = HTMLElement.prototype
   HTMLElement.prototype.focus = function focusQuietly(options) {
-    focus.call(this, usesKeys || isTextEntryTarget(this) ? options : { focusVisible: false, ...options })
+    const isDecided = usesKeys || options?.focusVisible !== undefined || isTextEntryTarget(this)
+    // Inherited and not copied: the library of the popups finds out which options a browser reads.
+    focus.call(this, isDecided ? options : Object.create(options ?? null, { focusVisible: { value: false } }))
   }
   return () => {
     stopped.abort()
