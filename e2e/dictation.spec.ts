@@ -19,13 +19,16 @@ test.use({
   launchOptions: { executablePath: findHeadlessShell() ?? findChromium() ?? undefined, args: [...withoutOwnPages, ...fakeMicrophone] },
 })
 
+test.skip(({ browserName }) => browserName !== 'chromium', 'only Chromium takes a file for a microphone')
+
 let service: Awaited<ReturnType<typeof openSpeechService>>
 
 test.beforeAll(async () => {
   recordNumbers(recording, 58)
   service = await openSpeechService(({ samples }) => hearNumbers(samples))
 })
-test.afterAll(() => service.close())
+// Where all is skipped it was never opened.
+test.afterAll(() => service?.close())
 
 const refuse: typeof service.answer = (_, response) => {
   response.writeHead(500).end()

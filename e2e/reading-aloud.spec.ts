@@ -27,6 +27,7 @@ function readerOf(page: Page) {
   return {
     notice: page.getByText('Reading aloud', { exact: true }),
     async start() {
+      await page.bringToFront()
       await pressOnMessage(page.getByRole('article').last(), 'More actions')
       await page.getByRole('menuitem', { name: 'Read aloud' }).click()
     },
@@ -44,6 +45,8 @@ test.beforeEach(async ({ context }) => {
       construct(target, args) {
         const player = Reflect.construct(target, args) as HTMLAudioElement
         players.push(player)
+        // Firefox complains of a machine without loudspeakers, and plays on.
+        player.addEventListener('error', (event) => player.error?.message === 'OnMediaSinkAudioError' && event.stopImmediatePropagation())
         return player
       },
     })

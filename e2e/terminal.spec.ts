@@ -136,8 +136,10 @@ test('tabs are made and changed by keyboard, and the panel closes with the last 
   await page.keyboard.type('echo number $((3))\n')
   await expect(output).toContainText(/number 1.*number 3/)
 
-  const tabs = panel(page).getByRole('tab', { name: /^Terminal/ })
-  await tabs.evaluateAll((all) => all.forEach((tab) => tab.dispatchEvent(new MouseEvent('auxclick', { button: 1, bubbles: true }))))
+  // All at once, and within the page: Firefox crashes when the list of these tabs is handed to a test.
+  await panel(page).evaluate((node) => {
+    for (const tab of node.querySelectorAll('[role=tab]')) tab.dispatchEvent(new MouseEvent('auxclick', { button: 1, bubbles: true }))
+  })
   await expect(panel(page)).toBeHidden()
 })
 
