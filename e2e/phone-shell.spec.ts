@@ -107,6 +107,13 @@ test('a phone works with several servers, each with its own projects, until one 
     await expectToBeAt(office.address)
 
     await send(page, 'appUrlOpen', { url: 'morvalen://view/instances' })
+    await page.getByRole('button', { name: 'Connect', exact: true }).tap()
+    await expectToBeAt(workspace.address)
+    await send(page, 'appUrlOpen', { url: 'morvalen://view/instances' })
+    await page.getByRole('button', { name: 'Connect', exact: true }).tap()
+    await expectToBeAt(office.address)
+
+    await send(page, 'appUrlOpen', { url: 'morvalen://view/instances' })
     await page.getByRole('button', { name: 'Delete Office' }).tap()
     await page.getByRole('button', { name: 'Delete', exact: true }).tap()
     await expect(scan).toBeVisible()

@@ -17,7 +17,7 @@ import { toast } from '../../ui/toast'
 import { useProbeCache } from './probe-cache'
 import { useOpener } from '../use-opener'
 import { ConnectionLogButton } from './connection-log-button'
-import { connectBy } from './go-to-server'
+import { connectBy, goToServer } from './go-to-server'
 import { ConnectingProblem, ScanButton } from './scan-button'
 import { ServerForm } from './server-form'
 import { describeProbe } from './server-status'
@@ -87,6 +87,13 @@ function ServerRow({ host, servers }: { host: DesktopHost; servers: Servers }) {
     setBusy(false)
   }
   const isCurrent = servers.current?.id === host.id
+  const go = async () => {
+    setBusy(true)
+    const problem = await goToServer(host)
+    setBusy(false)
+    if (problem) toast.error(label, { description: problem })
+    else await returnToChat()
+  }
   const remove = async () => {
     const isMeant = await confirmQuestion.ask({
       title: t('settings.remoteInstances.direct.remove.question', { label }),
@@ -108,6 +115,7 @@ function ServerRow({ host, servers }: { host: DesktopHost; servers: Servers }) {
         <span className="flex items-center gap-2">
           <StatusDot tone={tone} />
           <bdi className="truncate">{label}</bdi>
+          {isCurrent && isPhoneShell() && <StatusBadge tone="info">{t('settings.remoteInstances.direct.current')}</StatusBadge>}
           {isDefault && isDesktopShell() && <StatusBadge tone="info">{t('settings.remoteInstances.direct.default')}</StatusBadge>}
         </span>
       )}
@@ -134,6 +142,7 @@ function ServerRow({ host, servers }: { host: DesktopHost; servers: Servers }) {
             onClick={() => void change(() => chooseDefaultHost(host.id))}
           />
         )}
+        {isPhoneShell() && !isCurrent && <Button size="sm" variant="outline" disabled={isBusy} onClick={() => void go()}>{t('mobile.connect.action')}</Button>}
         {!isRelayOnly(host) && <IconButton ref={opener} icon="pencil" label={t('settings.remoteInstances.direct.editAria', { label })} disabled={isBusy} onClick={() => setEditing(!isEditing)} />}
         <IconButton icon="delete-bin" label={t('settings.remoteInstances.direct.removeAria', { label })} disabled={isBusy} onClick={() => void remove()} />
       </span>

@@ -17,6 +17,7 @@ import { Icon } from '../../ui/icons/icon'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popups/popover'
 import { UpdateDialog } from '../updates/update-dialog'
 import { followServerUpdates, type ServerUpdate, unknownUpdate } from './follow-server-updates'
+import { openServers } from './open-servers'
 import { RemoteUpdate } from './remote-update'
 
 /** With which server the window works, and the way to another one. */
@@ -38,9 +39,7 @@ export function ServicesMenu() {
   useShortcutActions({ toggle_services_menu: toggle })
   const add = () => {
     setOpen(false)
-    const { setSettingsPage, setSettingsDialogOpen } = useUIStore.getState()
-    setSettingsPage('remote-instances')
-    setSettingsDialogOpen(true)
+    openServers()
   }
   const openUpdate = () => {
     setOpen(false)

@@ -26,5 +26,6 @@ export const startup = {
   'startup.connection.serverUnreachable': 'The server does not answer',
   'startup.connection.openCodeUnavailable': 'OpenCode does not answer',
   'startup.openRequest.otherServer': 'That belongs to another server, which can’t be reached now',
+  'startup.connection.otherServer': 'Other server',
   'startup.connection.description': 'Morvalen keeps trying.',
 } as const

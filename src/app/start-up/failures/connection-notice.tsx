@@ -2,9 +2,11 @@ import { useEffect } from 'react'
 import { type ConfigState, useConfigStore } from '../../../config/config-store'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { getRelayTunnel } from '../../../runtime/endpoint'
+import { isPhoneShell } from '../../../runtime/platform'
 import { refreshRuntimeConnection } from '../../../runtime/refresh-connection'
 import { isRelayLimitStatus, subscribeRelayTunnelStatus } from '../../../runtime/relay-status'
 import { toast } from '../../../ui/toast'
+import { openServers } from '../../servers/open-servers'
 import { StartFailure } from './start-failure'
 import { fetchStartupDiagnostics } from './startup-diagnostics'
 
@@ -43,9 +45,10 @@ export function ConnectionNotice({ hasFailed }: { hasFailed: boolean }) {
       }
       const relay = getRelayTunnel()?.getStatus()
       const action = { label: t('common.tryAgain'), onClick: () => void refreshRuntimeConnection() }
+      const cancel = isPhoneShell() ? { label: t('startup.connection.otherServer'), onClick: openServers } : undefined
       if (relay?.terminal) {
         const reason = isRelayLimitStatus(relay) ? 'limitReached' : 'refused'
-        toast.error(t(`relayConnection.${reason}.title`), { id, description: t(`relayConnection.${reason}.description`), duration: Infinity, action })
+        toast.error(t(`relayConnection.${reason}.title`), { id, description: t(`relayConnection.${reason}.description`), duration: Infinity, action, cancel })
         return
       }
       const description = t('startup.connection.description')
@@ -53,6 +56,7 @@ export function ConnectionNotice({ hasFailed }: { hasFailed: boolean }) {
         id,
         description: diagnostics?.error ? `${diagnostics.error.replace(/\.$/, '')}. ${description}` : description,
         action,
+        cancel,
       })
     }
     // Nothing goes on by itself from then on.

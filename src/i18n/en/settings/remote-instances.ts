@@ -56,6 +56,7 @@ export const remoteInstances = {
   'settings.remoteInstances.direct.title': 'Other servers',
   'settings.remoteInstances.direct.description': 'Work from here with a server that runs on another machine.',
   'settings.remoteInstances.direct.default': 'Default',
+  'settings.remoteInstances.direct.current': 'In use',
   'settings.remoteInstances.direct.relayOnly': 'through the relay only',
   'settings.remoteInstances.direct.state.empty': 'None yet. Add one by its address, or by a link that was made there.',
   'settings.remoteInstances.direct.actions.add': 'Add a server',
