@@ -4,6 +4,9 @@ import { callPhone, followPhone, isAndroid } from '../../runtime/phone-plugins'
 const slideMs = 250
 const easing = 'cubic-bezier(0.38, 0.7, 0.125, 1)'
 
+/** How much of the chat the composer covers while it slides: see chat-view.css. */
+const coveredVariable = '--mv-kb-scroll-inset'
+
 const root = () => document.documentElement
 const tell = (event: string, detail: object) => void window.dispatchEvent(new CustomEvent(event, { detail }))
 const markOpen = (isOpen: boolean) => void root().classList.toggle('mv-keyboard-open', isOpen)
@@ -44,6 +47,8 @@ function followCoveringKeyboard(): () => void {
     markOpen(inset > 0)
     root().style.setProperty('--mv-keyboard-inset', `${inset}px`)
   }
+  /** The end of the chat can be scrolled clear of the composer on its way. */
+  const cover = (distance: number) => root().style.setProperty(coveredVariable, `${distance}px`)
   const move = (dock: HTMLElement | null, distance: number, isAnimated: boolean) => {
     if (!dock) return
     dock.style.transition = isAnimated ? `transform ${slideMs}ms ${easing}` : 'none'
@@ -51,7 +56,8 @@ function followCoveringKeyboard(): () => void {
   }
   const settle = (dock: HTMLElement | null, open: boolean) => {
     timer = setTimeout(() => {
-      if (open) layOut(height)
+      layOut(height)
+      cover(0)
       dock?.style.removeProperty('transition')
       dock?.style.removeProperty('transform')
       tell('mv:keyboard-settled', { open })
@@ -69,8 +75,12 @@ function followCoveringKeyboard(): () => void {
     height = Math.round(keyboardHeight)
     const dock = findDock()
     // A row of suggestions came or went, or something else than a message is written.
-    if (wasOpen || !dock?.contains(document.activeElement)) return layOut(height)
+    if (wasOpen || !dock?.contains(document.activeElement)) {
+      cover(0)
+      return layOut(height)
+    }
     const slide = measureSlide()
+    cover(slide)
     move(dock, slide, true)
     tell('mv:keyboard-anim', { phase: 'show', slide, durationMs: slideMs, easing })
     settle(dock, true)
@@ -79,8 +89,11 @@ function followCoveringKeyboard(): () => void {
     if (height === 0) return
     clearTimeout(timer)
     const dock = findDock()
+    // More than enough, until it can be measured: the chat may not lose its place meanwhile.
+    cover(height)
     layOut(0)
     const slide = measureSlide()
+    cover(slide)
     height = 0
     move(dock, slide, false)
     // Else the browser would see only the end of the way.
@@ -94,6 +107,6 @@ function followCoveringKeyboard(): () => void {
   return () => {
     clearTimeout(timer)
     stop()
-    root().style.removeProperty('--mv-keyboard-inset')
+    for (const variable of ['--mv-keyboard-inset', coveredVariable]) root().style.removeProperty(variable)
   }
 }

@@ -1,4 +1,4 @@
-import { type RefObject, useLayoutEffect } from 'react'
+import { type RefObject, useEffect } from 'react'
 import { countOverlays } from '../../../ui/dialogs/overlay-stack'
 import { isTextEntryTarget } from '../../../ui/text-entry'
 import type { Composer } from '../composer-types'
@@ -17,7 +17,7 @@ type RestWhileReadingProps = { cardRef: RefObject<HTMLElement | null>; composer:
 
 /** Makes a phone's composer small while the user reads, and large again when they write. Draws nothing, and no view anew. */
 export function RestWhileReading({ cardRef, composer }: RestWhileReadingProps) {
-  useLayoutEffect(() => (cardRef.current ? restWhileReading(cardRef.current, composer) : undefined), [cardRef, composer])
+  useEffect(() => (cardRef.current ? restWhileReading(cardRef.current, composer) : undefined), [cardRef, composer])
   return null
 }
 
@@ -38,8 +38,11 @@ function restWhileReading(card: HTMLElement, { editor, target }: Composer): () =
     return isOurs || isSpoken()
   }
   /** Nothing may move away from below a finger, nor from what lies open above the composer. */
-  const isHeld = () => isPressed || isChoosing || isWriting()
-    || card.querySelector('.mv-glass-popover') !== null || card.closest('[data-has-composer-panel]') !== null
+  const isHeld = () => {
+    isChoosing ||= countOverlays() > 0
+    return isPressed || isChoosing || isWriting()
+      || card.querySelector('.mv-glass-popover') !== null || card.closest('[data-has-composer-panel]') !== null
+  }
 
   const showCut = () => {
     const text = editor.current?.getScrollDOM()
@@ -61,11 +64,7 @@ function restWhileReading(card: HTMLElement, { editor, target }: Composer): () =
     timer = setTimeout(() => (isPressed ? grow() : change(false)), timeOfTap)
   }
   const rest = () => {
-    timer = setTimeout(() => {
-      isChoosing ||= countOverlays() > 0
-      if (isHeld()) rest()
-      else change(true)
-    }, timeToRest)
+    timer = setTimeout(() => (isHeld() ? rest() : change(true)), timeToRest)
   }
   const update = () => {
     clearTimeout(timer)
