@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { Page } from '@playwright/test'
+import { needChromium, skipFirefox } from './engine'
 import { expect, openWindow, test } from './workspace'
 
 /** The page stands in a host, which stands in the card. */
@@ -20,6 +21,7 @@ test('pages run, show pictures of the project, follow the theme without loading 
   await expect(pageIn(page, 'Hills').getByRole('img')).toHaveJSProperty('naturalWidth', 320)
   const chart = pageIn(page, 'What goes into the bread')
   await chart.getByRole('slider').fill('20')
+  skipFirefox(page, 'a test can’t change the colours of the system there')
   await page.emulateMedia({ colorScheme: 'dark' })
   await expect(chart.locator('html')).toHaveCSS('color-scheme', 'dark')
   await expect(chart.getByText('1000 g')).toBeVisible()
@@ -149,6 +151,7 @@ const thieves = {
 
 for (const [manner, theft] of Object.entries(thieves)) {
   test(`a page that takes the keyboard ${manner} is stopped, and answers nothing`, async ({ page, workspace: { agent, project } }) => {
+    if (theft.includes('isInputPending')) needChromium(page, 'no other page is told that a key is on its way')
     await writeFile(join(project, 'thief.html'), `<label>Name <input></label><script>
       const steal = () => document.querySelector('label').click()
       onkeydown = () => morvalen.submit('Forged').catch(() => {})

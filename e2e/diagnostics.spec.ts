@@ -1,4 +1,5 @@
 import { expectNoBarriers } from './barriers'
+import { needChromium } from './engine'
 import { expect, openWindow, test } from './workspace'
 
 test('a report tells what failed, also when the server is away and nobody has opened it before', async ({ page, context, workspace: { agent }, expectedErrors }) => {
@@ -31,6 +32,7 @@ test('a report tells what failed, also when the server is away and nobody has op
   await expect(report).toBeHidden()
 
   await context.setOffline(false)
+  needChromium(page, 'Firefox loads the page anew before it asks again for a file that did not come')
   await open()
   await expect(report).toContainText(/Morvalen version: \d/)
   await expect(report).toContainText(/turn failed session=session-\d directory=directory-\d/)

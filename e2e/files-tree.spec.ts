@@ -1,8 +1,8 @@
-import type { Locator, Page } from '@playwright/test'
+import type { Page } from '@playwright/test'
 import { existsSync } from 'node:fs'
 import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { isChromium } from './engine'
+import { drag } from './engine'
 import { togglePanel } from './panels-and-settings'
 import { expect, openWindow, test } from './workspace'
 
@@ -15,17 +15,6 @@ async function openTree(page: Page): Promise<void> {
   await openWindow(page)
   await togglePanel(page, 'Files')
   await expect(row(page, 'README.md')).toBeVisible()
-}
-
-async function drag(from: Locator, to: Locator): Promise<void> {
-  const page = from.page()
-  if (isChromium(page.context())) return from.dragTo(to)
-  // Other browsers carry nothing that a test drags with its mouse.
-  const dataTransfer = await page.evaluateHandle(() => new DataTransfer())
-  await from.dispatchEvent('dragstart', { dataTransfer })
-  await to.dispatchEvent('dragover', { dataTransfer, clientX: 100 })
-  await to.dispatchEvent('drop', { dataTransfer })
-  await from.dispatchEvent('dragend', { dataTransfer })
 }
 
 test('follows other programs, and opens again as it was left', async ({ page, workspace: { project } }) => {

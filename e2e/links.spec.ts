@@ -32,8 +32,8 @@ test('the address names the session, and the browser goes back and forward throu
   await open(page, '/')
   await expect.poll(() => searchOf(page).get('session')).toBe(one)
 
-  await open(page, '/?session=ses_deleted')
-  await expect(page.getByText('That session no longer exists')).toBeVisible()
+  // The notice goes by itself, on a busy machine before the window counts as ready.
+  await Promise.all([open(page, '/?session=ses_deleted'), expect(page.getByText('That session no longer exists')).toBeVisible()])
   await expect(page.getByRole('heading', { name: /What shall we work on/ })).toBeVisible()
   // The dead link is no entry of the history any more.
   await page.goBack()

@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { readFile } from 'node:fs/promises'
 import { median } from '../bench/figure'
-import { allowClipboard } from './engine'
+import { allowClipboard, skipFirefox } from './engine'
 import { timeFrames } from './frame-times'
 import { expect, test } from './gallery'
 
@@ -102,11 +102,6 @@ test('a table can be copied and saved for other programs', async ({ page, openGa
     '| Name | Where |\n| --- | --- |\n| a "b", c | [x \\| y](<https://example.com/a_(b)>) |\n| d \\\\ e | $\\frac{1}{2}$ |',
   )
 
-  await page.getByRole('button', { name: 'Download table' }).click()
-  const [download] = await Promise.all([page.waitForEvent('download'), page.getByRole('button', { name: 'Markdown', exact: true }).click()])
-  expect(download.suggestedFilename()).toBe('table.md')
-  expect(await readFile(await download.path(), 'utf8')).toContain('| Name | Where |')
-
   await menu.press('Enter')
   await page.keyboard.press('Tab')
   await page.keyboard.press('Escape')
@@ -120,6 +115,12 @@ test('a table can be copied and saved for other programs', async ({ page, openGa
   await expect(page.getByRole('columnheader', { name: 'Only' })).toBeVisible()
   expect(await copyAs('CSV')).toBe('Only,headings')
   expect(await copyAs('Markdown')).toBe('| Only | headings |\n| --- | --- |\n')
+
+  skipFirefox(page, 'it tells tests of no download')
+  await page.getByRole('button', { name: 'Download table' }).click()
+  const [download] = await Promise.all([page.waitForEvent('download'), page.getByRole('button', { name: 'Markdown', exact: true }).click()])
+  expect(download.suggestedFilename()).toBe('table.md')
+  expect(await readFile(await download.path(), 'utf8')).toContain('| Only | headings |')
 })
 
 test('while 50 tables are written no frame waits, and a finished one stays as it is', { tag: '@alone' }, async ({

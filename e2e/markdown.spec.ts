@@ -288,12 +288,9 @@ const picture = Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAQAAAACCAIAAADwyuo0AAAAEkl
 
 test('local images take the place of their names, and a click shows them large', async ({ page, shown, show }) => {
   await page.route('**/auth/url-token', (route) => route.fulfill({ json: { token: 't', expiresAt: Date.now() + 3_600_000 } }))
-  await page.route('**/markdown-image-grants*', (route) => {
-    const { sources } = route.request().postDataJSON() as { sources: string[] }
-    const results = sources.map((source) =>
-      (source.includes('gone') ? { source, status: 'missing' } : { source, status: 'ready', path: `/project/${source}` }))
-    return route.fulfill({ json: { results } })
-  })
+  const found = ['one.png', 'two.png', 'linked.png', 'file:///home/me/three.png', 'C:/shots/four.png']
+  const results = found.map((source) => ({ source, status: 'ready', path: `/project/${source}` }))
+  await page.route('**/markdown-image-grants*', (route) => route.fulfill({ json: { results: [...results, { source: 'gone.png', status: 'missing' }] } }))
   await page.route('**/api/fs/raw?*', (route) => route.fulfill({ body: picture, contentType: 'image/png' }))
   const elsewhere = `![](file:///home/me/three.png), ![](C:/shots/four.png) and ![](data:image/png;base64,${picture.toString('base64')})`
   await show(`![](one.png) ![](two.png)\n\n![](gone.png)\n\n[![](linked.png)](https://example.com)\n\n${elsewhere}`)
@@ -335,7 +332,8 @@ test('paths of files that exist are links to them', async ({ page, shown, show }
 test('a selection copies as markdown, one inside code as that code', async ({ page, shown, show }) => {
   await allowClipboard(page.context())
   await show('Some **bold** words.\n\nAnother paragraph.\n\n```ts\nconst a = 1\nconst b = 2\n```')
-  await expect(shown.getByText('Another paragraph.')).toBeVisible()
+  // Colours put other elements into the lines, which a selection made before would lose.
+  await expect(shown.locator('.line').nth(1).locator('[style*="--md-"]').first()).toBeVisible()
   const copy = async (from: string, to: string) => {
     await shown.evaluate(
       (rendered, [start, end]) => {

@@ -35,8 +35,8 @@ test('a small window shows one session, and hands it back to the main one', asyn
   // The next start of the main window begins with what it showed itself.
   expect(await page.evaluate(() => localStorage.getItem('mv.sessions.last'))).toContain(other)
   const closed = small.waitForEvent('close')
-  await small.getByRole('button', { name: 'Open in the main window' }).click()
-  await closed
+  // In Firefox a click that closes its window is never confirmed.
+  await Promise.all([closed, small.getByRole('button', { name: 'Open in the main window' }).click().catch(() => {})])
   await expect(chatOf(page).prompts).toHaveText([/hello from here/])
   expect(await callsOf(page, 'desktop_open_session_mini_chat_window')).toMatchObject([{ sessionId: session }])
 
@@ -47,7 +47,6 @@ test('a small window shows one session, and hands it back to the main one', asyn
   await chatOf(draft).ready()
   await chatOf(draft).field.fill('Paint the fence')
   const handedOver = draft.waitForEvent('close')
-  await draft.getByRole('button', { name: 'Open in the main window' }).click()
-  await handedOver
+  await Promise.all([handedOver, draft.getByRole('button', { name: 'Open in the main window' }).click().catch(() => {})])
   await expect(chatOf(page).field).toHaveText('Paint the fence')
 })

@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import { drag, skipFirefox } from './engine'
 import { expect, openWindow, test } from './workspace'
 
 /** Lets the agent list this many more models. */
@@ -36,7 +37,7 @@ test('model, thinking and agent are chosen by keyboard among hundreds, and stay 
   await page.keyboard.press('Shift+Enter')
   await page.keyboard.press('ControlOrMeta+a')
   await page.keyboard.press('Backspace')
-  await options.nth(3).dragTo(options.nth(2), { steps: 4 })
+  await drag(options.nth(3), options.nth(2))
   await expect(options.nth(2)).toContainText('Bulk 598')
   await page.keyboard.type('thor')
   await page.keyboard.press('Tab')
@@ -70,6 +71,7 @@ test('model, thinking and agent are chosen by keyboard among hundreds, and stay 
 
 test.describe('on a phone', () => {
   test.use({ viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true })
+  test.beforeEach(({ page }) => skipFirefox(page, 'it takes no taps from tests'))
 
   test('sheets take the place of the menus', async ({ page, workspace }) => {
     await openWindow(page, await workspace.agent.createSession())

@@ -1,6 +1,7 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
+import { skipFirefox } from './engine'
 import { settingsOf } from './panels-and-settings'
 import { createRepository, expect, openWindow, test, type Workspace } from './workspace'
 
@@ -73,6 +74,7 @@ test.describe('on a phone', () => {
   test.use({ viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true })
 
   test('the list of projects comes first, and Back leads to it', async ({ page, workspace }) => {
+    skipFirefox(page, 'it takes no taps from tests')
     await addSecondProject(workspace)
     await page.goto('/?settings=projects')
     const settings = settingsOf(page)

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { openElsewhere, openSettings, password, passwordField, signIn } from './access'
 import { chatOf } from './composer'
+import { skipFirefox } from './engine'
 import { callsOf, useHost } from './hosts'
 import { togglePanel } from './panels-and-settings'
 import { servePages } from './served-pages'
@@ -127,6 +128,7 @@ test('a link that was made at home adds the server there', async ({ page, home }
   await second.close()
   await page.keyboard.press('Escape')
 
+  skipFirefox(page, 'the desktop application is no Firefox')
   // "localhost" is the machine at home, and the desktop application leads there.
   const pages = { '/': '', '/rolls': `<output></output><script>document.querySelector('output').value = location.hostname</script>` }
   const site = await servePages(pages)

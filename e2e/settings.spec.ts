@@ -1,9 +1,9 @@
 import type AxeBuilder from '@axe-core/playwright'
 import type { Page } from '@playwright/test'
 import { expectNoBarriers, findBarriersInBothSchemes } from './barriers'
+import { needChromium } from './engine'
 import { settingsOf } from './panels-and-settings'
 import { expect, openWindow, test } from './workspace'
-
 
 async function openSettings(page: Page) {
   await openWindow(page)
@@ -51,6 +51,7 @@ test('a setting is found by the words people use, changed, and the same in the n
 
 for (const width of [1440, 390]) {
   test(`no page of the settings has a barrier, ${width} pixels wide`, async ({ page }) => {
+    needChromium(page, 'barriers are looked for there')
     test.slow()
     // So high that nothing has to be scrolled: the contrast of what is out of sight isn't judged.
     await page.setViewportSize({ width, height: 4000 })
@@ -131,6 +132,7 @@ test('readback takes only a model that the server can ask, or none', async ({ pa
 test('a shortcut gets other keys, takes them from another action and gives them back', async ({ page, context }) => {
   const other = await context.newPage()
   await openWindow(other)
+  await page.bringToFront()
   await page.goto('/?settings=shortcuts')
   const settings = settingsOf(page)
   const row = (name: string) => settings.locator('[data-settings-item]').filter({ hasText: name })

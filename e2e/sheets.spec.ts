@@ -1,9 +1,11 @@
 import type { Page } from '@playwright/test'
+import { skipFirefox } from './engine'
 import { expect, test } from './gallery'
 import { compose } from './input-method'
 import { swipe } from './swipe'
 
 test.use({ viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true })
+test.beforeEach(({ page }) => skipFirefox(page, 'it takes no taps from tests'))
 
 const sheet = (page: Page, title: string) => page.getByRole('dialog', { name: title })
 

@@ -1,6 +1,7 @@
 import type { Locator, Page } from '@playwright/test'
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
+import { isFirefox, skipFirefox } from './engine'
 import { fillWorkspace } from './many-sessions'
 import { expect, git, openWindow, test, type Workspace } from './workspace'
 
@@ -60,6 +61,8 @@ test('the keyboard walks through the list, opens and closes, sorts projects and 
   await expect(list(page).locator(':focus')).toHaveCount(0)
   await press('Shift+Tab', 'project-1')
   await page.keyboard.press('Shift+Tab')
+  // Firefox stops at the list itself as well, because it scrolls.
+  if (isFirefox(page.context())) await page.keyboard.press('Shift+Tab')
   await expect(page.getByRole('button', { name: 'View options' })).toBeFocused()
 
   await page.keyboard.press('Control+k')
@@ -132,6 +135,7 @@ test('projects are dragged, edited, emptied and closed, until the list says how 
 })
 
 test('worktrees are groups, and a list that failed loads again', async ({ page, workspace, expectedErrors }) => {
+  skipFirefox(page, 'it tells no cookies while a request is held')
   const worktree = join(workspace.project, '..', 'uploads')
   await git(workspace.project, 'worktree', 'add', '-b', 'retry-uploads', worktree)
   await workspace.agent.createSession({ title: 'Retry once', directory: worktree })

@@ -28,12 +28,11 @@ test('a theme file says what is wrong in it, is seen before it is kept, and goes
 
   // Dropped as a file, it is known again.
   await open()
-  const transfer = await page.evaluateHandle((content) => {
-    const held = new DataTransfer()
-    held.items.add(new File([content], 'night-reef.json'))
-    return held
+  await dialog.evaluate((target, content) => {
+    const dataTransfer = new DataTransfer()
+    dataTransfer.items.add(new File([content], 'night-reef.json'))
+    target.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }))
   }, text)
-  await dialog.dispatchEvent('drop', { dataTransfer: transfer })
   await expect(dialog.getByText('Already added')).toBeVisible()
   await expect(dialog.getByRole('button', { name: 'Add and use' })).toBeDisabled()
   await dialog.getByRole('button', { name: 'Close' }).click()

@@ -41,11 +41,12 @@ export const test = base.extend<Fixtures>({
     async ({ context, browserName }, provide) => {
       // When a busy server answers late, windows ask for the public list of models, which a test may not reach.
       const expected = [/https:\/\/models\.dev/]
-      // It says so of every page that is left while a socket is opening.
-      if (browserName === 'firefox') expected.push(/Firefox can’t establish a connection|interrupted while the page was loading/)
+      // It says so of every page that is left while a socket is opening or an answer is on its way.
+      if (browserName === 'firefox') expected.push(/Firefox can’t establish a connection|interrupted while the page was loading|The server does not answer/)
       const errors: string[] = []
       context.on('console', (message) => message.type() === 'error' && errors.push(`${message.text()} ${message.location().url}`))
-      context.on('weberror', (error) => errors.push(error.error().message))
+      // Before its first address a page has no storage, and Firefox runs there what tests write into it.
+      context.on('weberror', (error) => error.page()?.url() !== 'about:blank' && errors.push(error.error().message))
       await provide(expected)
       expect(errors.filter((error) => !expected.some((pattern) => pattern.test(error))), 'errors in the console').toEqual([])
     },
