@@ -1,8 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { LockedWindow } from '../access/gate/locked-window'
 import { type SessionLock, useSessionLock } from '../access/gate/session-lock'
-import { useConfigStore } from '../config/config-store'
-import { useI18n } from '../i18n/i18n-provider'
 import { type RuntimeApis, RuntimeApisContext } from '../runtime/apis'
 import { isDesktopLocalRuntime } from '../runtime/desktop-bridge'
 import { isStartupGateOpen, restartToDefaultHost, shouldUseDesktopCliRecovery } from '../runtime/desktop-windows'
@@ -15,7 +13,7 @@ import { resetStoresForRuntimeSwitch } from '../runtime/switch-reset'
 import { blockWindowWhile } from '../shell/busy-store'
 import { ErrorBoundary } from '../ui/error-boundary'
 import { LateView, leaveOut } from '../ui/late-view'
-import { toast, ToastHost } from '../ui/toast'
+import { ToastHost } from '../ui/toast'
 import { WindowEffects } from './effects/window-effects'
 import { ConnectionNotice } from './start-up/failures/connection-notice'
 import { ReadySignal } from './start-up/ready-signal'
@@ -43,7 +41,6 @@ export function App({ apis }: { apis: RuntimeApis }) {
 
   useTraceOfMount()
   useSplash(boot, start.hasFailed)
-  useFallbackNotice(boot)
   useRestoredSessionCheck()
   useOpenRequests()
   useFirstEntrance(lock, beginAnew)
@@ -51,7 +48,7 @@ export function App({ apis }: { apis: RuntimeApis }) {
   return (
     <RuntimeApisContext value={apis}>
       <ReadySignal />
-      {boot.isDesktopShell && <LateView load={loadFramelessWindow} props={{}} onFailure={leaveOut} />}
+      {boot.isDesktopShell && <LateView load={loadDesktopWindow} props={boot} onFailure={leaveOut} />}
       <ErrorBoundary>
         {bootScreen && loadBootScreen ? (
           <LateView load={loadBootScreen} props={{ screen: bootScreen, onCliAvailable: startAnew }} />
@@ -76,7 +73,7 @@ export function App({ apis }: { apis: RuntimeApis }) {
 
 const loadConnectScreen = () => import('../mobile/connect/connect-screen').then((module) => module.ConnectScreen)
 const loadPhoneShell = () => import('../mobile/shell/phone-shell').then((module) => module.PhoneShell)
-const loadFramelessWindow = () => import('../desktop/window-controls/frameless-window').then((module) => module.FramelessWindow)
+const loadDesktopWindow = () => import('./start-up/desktop-window').then((module) => module.DesktopWindow)
 const loadLockScreen = () => import('../access/gate/lock-screen').then((module) => module.LockScreen)
 
 /** Raised with every announcement of a server: what hangs on it is made anew. */
@@ -118,19 +115,6 @@ function useSplash({ isDesktopShell, status }: DesktopBoot, hasFailed: boolean):
     if (hasFailed) return void fadeSplash(0)
     if (isOpen) return fadeSplash(150)
   }, [isOpen, hasFailed])
-}
-
-/** The window's usual server was out of reach, so the shell took the one on this computer. */
-function useFallbackNotice({ outcome }: DesktopBoot): void {
-  const { t } = useI18n()
-  const isInitialized = useConfigStore((state) => state.isInitialized)
-  const isTold = useRef(false)
-  const isFallback = outcome?.target === 'local' && outcome.status === 'ok' && Boolean(outcome.sshStartupFallbackHostId)
-  useEffect(() => {
-    if (!isInitialized || !isFallback || isTold.current) return
-    isTold.current = true
-    toast.error(t('desktopHostSwitcher.startup.title'), { description: t('desktopHostSwitcher.startup.fellBackToLocal') })
-  }, [isInitialized, isFallback, t])
 }
 
 /** OpenCode's command-line tool is there now. */
