@@ -53,6 +53,9 @@ test('a terminal that is still coming gets pastes and arrows, too', async ({ pag
   const { agent, project } = workspace
   await openWindow(page, await agent.createSession())
   await page.evaluate(() => navigator.clipboard.writeText('echo pasted'))
+  let arrive!: () => void
+  const arrival = new Promise<void>((resolve) => (arrive = resolve))
+  await page.route('**/assets/*.js', (route) => arrival.then(() => route.continue()))
   await page.keyboard.press('ControlOrMeta+j')
   await page.keyboard.press('ControlOrMeta+Shift+v')
   await page.keyboard.type(' >> ahead.txt wrong')
@@ -60,6 +63,7 @@ test('a terminal that is still coming gets pastes and arrows, too', async ({ pag
   await page.keyboard.press('Escape')
   await page.keyboard.press('Backspace')
   await page.keyboard.press('Enter')
+  arrive()
   await expect.poll(() => contentOf(join(project, 'ahead.txt'))).toBe('pasted\n')
   await page.reload()
   await page.waitForFunction(() => Reflect.get(window, '__morvalenAppReady') === true)

@@ -63,6 +63,7 @@ function isWaiting(): boolean {
 }
 
 function forget(): void {
+  dropPasteField()
   openings.clear()
   keys = []
   layerBefore = null
@@ -82,7 +83,7 @@ function keep(event: KeyboardEvent): void {
   if (!isWaiting()) return forget()
   event.stopImmediatePropagation()
   // Only the browser may read the clipboard unasked, and it does so where the focus is.
-  if (isPasteKey(event)) return
+  if (isPasteKey(event)) return offerPasteField()
   event.preventDefault()
   // An input method, such as the keyboard on a phone's screen, writes where the focus is, whatever becomes of the key.
   if (isImeComposing(event)) return (document.activeElement as HTMLElement | null)?.blur()
@@ -99,7 +100,27 @@ function isPasteKey({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean
   return ((ctrlKey || metaKey) && key.toLowerCase() === 'v') || (shiftKey && key === 'Insert')
 }
 
+let dropPasteField = () => {}
+
+/** Firefox pastes with Shift held only into a field. This one goes with the paste, or when nothing is waited for any more. */
+function offerPasteField(): void {
+  dropPasteField()
+  const before = document.activeElement as HTMLElement | null
+  if (isTextEntryTarget(before)) return
+  const field = document.createElement('textarea')
+  field.className = 'sr-only'
+  // Beside the former focus, where dialogs let it be.
+  before?.closest('div, body')?.append(field)
+  field.focus({ preventScroll: true })
+  dropPasteField = () => {
+    dropPasteField = () => {}
+    if (document.activeElement === field) before?.focus({ preventScroll: true })
+    field.remove()
+  }
+}
+
 function keepPaste(event: ClipboardEvent): void {
+  dropPasteField()
   if ((openings.size === 0 && !isPlaying) || !event.isTrusted || !isWaiting()) return
   event.preventDefault()
   event.stopImmediatePropagation()
