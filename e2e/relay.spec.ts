@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { connectionCandidates, pairingCreated } from '../src/contract/devices'
 import { chatOf } from './composer'
+import { skipFirefox } from './engine'
 import { useHost } from './hosts'
 import { pairThroughRelay, wayThroughRelay } from './relay-way'
 import { startServer } from './server'
@@ -14,6 +15,7 @@ const typed = 'every letter of a long line that somebody writes while the notebo
 test('a window works with its server through the relay, and on its own network directly, without losing a letter', async ({
   page, workspace, expectedErrors,
 }) => {
+  skipFirefox(page, 'the sockets of the relay end there, too, when a test cuts off the address')
   test.slow()
   expectedErrors.push(/ERR_FAILED/)
   const home = await startWorkspace({ MORVALEN_RELAY_SERVICE: 'on', MORVALEN_ALLOWED_ORIGINS: workspace.address })
