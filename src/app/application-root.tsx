@@ -105,7 +105,7 @@ function useTraceOfMount(): void {
   useEffect(() => {
     recordStartupTrace('App:mounted')
     if (!isStartupTraceEnabled()) return
-    console.info('[startup-trace] enabled. Run console.table(__MORVALEN_STARTUP_TRACE__) once the window has started.')
+    console.info('Once the window has started: console.table(__MORVALEN_STARTUP_TRACE__)')
   }, [])
 }
 
