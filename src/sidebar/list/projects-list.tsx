@@ -10,16 +10,16 @@ import { ActivitySectionHeader } from './headers/activity-header'
 import { SidebarGroupSection } from './headers/group-header'
 import { ProjectSectionHeader } from './headers/project-header'
 import { RunHeader } from './headers/run-header'
-import { openDraftInFolder, type Confirm } from './sidebar-actions'
+import { openDraftInFolder } from './sidebar-actions'
 import { GroupStatusRow, ShowControl } from './small-rows'
 import { useRevealedSession } from './virtual-list/reveal-sessions'
 import { revealRow } from './virtual-list/row-frames'
 import { VirtualSidebarList } from './virtual-list/virtual-list'
 
-type ProjectsListProps = { model: SidebarRowModel; scrollElement: HTMLElement | null; confirm: Confirm }
+type ProjectsListProps = { model: SidebarRowModel; scrollElement: HTMLElement | null }
 
 /** Gives each kind of row its view, and keeps those mounted that the user is busy with. */
-export function SidebarProjectsList({ model, scrollElement, confirm }: ProjectsListProps) {
+export function SidebarProjectsList({ model, scrollElement }: ProjectsListProps) {
   countStreamMetric('ui.sidebar_projects_list.render')
   const editingRowKey = useSidebarViewStore((view) => view.editingRowKey)
   const openSidebarMenuKey = useSidebarViewStore((view) => view.openSidebarMenuKey)
@@ -38,19 +38,19 @@ export function SidebarProjectsList({ model, scrollElement, confirm }: ProjectsL
 
   const { RowFrame } = useSidebarOptions()
   const renderRow = useCallback((row: SidebarRow) => {
-    const view = drawRow(row, confirm)
+    const view = drawRow(row)
     return RowFrame ? <RowFrame row={row}>{view}</RowFrame> : view
-  }, [confirm, RowFrame])
+  }, [RowFrame])
 
   return <VirtualSidebarList {...{ model, scrollElement, renderRow }} pinnedRowKeys={[editingRowKey, menuRowKey, renamedFolderKey, openSessionRowKey]} />
 }
 
-function drawRow(row: SidebarRow, confirm: Confirm): ReactNode {
+function drawRow(row: SidebarRow): ReactNode {
   switch (row.kind) {
     case 'activity-header':
       return <ActivitySectionHeader row={row} />
     case 'project-header':
-      return <ProjectSectionHeader row={row} confirm={confirm} />
+      return <ProjectSectionHeader row={row} />
     case 'group-header':
       return <SidebarGroupSection row={row} />
     case 'folder-header':

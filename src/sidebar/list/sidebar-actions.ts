@@ -8,7 +8,6 @@ import { useSessionFoldersStore } from '../../sessions/folders/session-folders-s
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { showChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
-import type { ConfirmDialogOptions } from '../../ui/dialogs/confirm-dialog'
 import { toast } from '../../ui/toast'
 import { activityContainerKey } from '../model/sidebar-group'
 import { expansionKey, type FolderRow, type SidebarRow } from '../model/sidebar-row'
@@ -65,5 +64,3 @@ export async function revealProjectFolder(path: string, t: Translate): Promise<v
   const answer = await getRuntimeApis()?.files?.revealPath?.(path).catch(() => null)
   if (!answer?.success) toast.error(t('sessions.sidebar.project.actions.openFolderFailed'))
 }
-
-export type Confirm = (options: ConfirmDialogOptions) => Promise<boolean>

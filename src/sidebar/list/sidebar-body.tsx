@@ -2,7 +2,6 @@ import { memo, useEffect, useLayoutEffect, useRef, useState, type ComponentProps
 import { useCurrentBranchByDirectory } from '../../git/state/use-branches'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useSidebarSelectionStore } from '../../sessions/lists/sidebar-selection-store'
-import { useConfirmDialog } from '../../ui/dialogs/confirm-dialog'
 import { lateModule, useLateModule } from '../../ui/late-module'
 import { lateView } from '../../ui/late-view'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
@@ -37,7 +36,6 @@ export function SessionSidebarBody(props: BodyProps) {
   // Not while it is put into the page: React would draw the list again before the first picture is painted.
   useEffect(() => setScrollElement(scrollRef.current), [])
   const selectionRef = useRef(noSelectionSource)
-  const { confirm, dialog } = useConfirmDialog()
   return (
     <SelectionSourceContext value={selectionRef}>
       <SidebarBulkActions />
@@ -51,11 +49,10 @@ export function SessionSidebarBody(props: BodyProps) {
         hideTopScrollShadow
       >
         <RowClock>
-          <SessionList {...props} {...{ scrollElement, selectionRef, confirm }} />
+          <SessionList {...props} {...{ scrollElement, selectionRef }} />
         </RowClock>
       </ScrollableOverlay>
       {!props.showOnlyMainWorkspace && <WaitingOutOfSight scrollElement={scrollElement} />}
-      {dialog}
     </SelectionSourceContext>
   )
 }
@@ -71,7 +68,7 @@ function SidebarBulkActions() {
 type SessionListProps = BodyProps & Omit<ComponentProps<typeof SidebarProjectsList>, 'model'> & { selectionRef: RefObject<SelectionSource> }
 
 /** This component runs with every change of a session, and lets only what changed be drawn. */
-function SessionList({ isVisible, showOnlyMainWorkspace, scrollElement, selectionRef, confirm }: SessionListProps) {
+function SessionList({ isVisible, showOnlyMainWorkspace, scrollElement, selectionRef }: SessionListProps) {
   const isInUse = useListInUse(scrollElement)
   const projects = useSidebarProjects(isInUse)
   const gitBranches = useCurrentBranchByDirectory()
@@ -86,7 +83,7 @@ function SessionList({ isVisible, showOnlyMainWorkspace, scrollElement, selectio
   return (
     <>
       <ProjectChecks {...{ projects, isVisible }} />
-      <SidebarProjectsList {...{ model, scrollElement, confirm }} />
+      <SidebarProjectsList {...{ model, scrollElement }} />
       <ProjectSessionMemory {...sections} />
       {isVisible && <NeighbourPrefetch rows={model.rows} />}
     </>

@@ -6,8 +6,8 @@ import { isSessionInWork } from '../../sessions/metadata/session-work'
 import { archiveSessions } from '../../sessions/operations/session-lifecycle'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
-import type { Confirm } from '../list/sidebar-actions'
 import { isPinnedIn } from '../model/project-sections'
 import { listInPreorder, type SessionNode } from '../model/session-node'
 import { offerArchiveUndo, reportBatch } from '../session-tree-removal'
@@ -24,12 +24,12 @@ function listArchivable(roots: readonly SessionNode[]): string[] {
 }
 
 /** Always asks first. */
-export async function archiveAllInProject(project: string, roots: readonly SessionNode[], confirm: Confirm, t: Translate): Promise<void> {
+export async function archiveAllInProject(project: string, roots: readonly SessionNode[], t: Translate): Promise<void> {
   const { runtimeKey } = captureRuntime()
   const asked = new Set(listArchivable(roots))
   const count = asked.size
   if (count === 0) return void toast.info(t('sessions.sidebar.project.archiveAll.nothing'))
-  const isConfirmed = await confirm({
+  const isConfirmed = await confirmQuestion.ask({
     title: t('sessions.sidebar.project.archiveAll.title', { project }),
     message: t(`sessions.sidebar.project.archiveAll.description${byCount(count, 'Single', 'Plural')}`, { count }),
     action: t('sessions.sidebar.bulkActions.archive'),

@@ -10,7 +10,7 @@ import { ActionMenu } from '../../../kit/rows/action-menu'
 import type { FindFocus } from '../../../ui/row-focus'
 import { useSidebarOptions } from '../../sidebar-options'
 import { setMenuPlace, type MenuPlace } from '../../../shell/sidebar-view-store'
-import { openDraft, openDraftInNewWorktree, type Confirm } from '../sidebar-actions'
+import { openDraft, openDraftInNewWorktree } from '../sidebar-actions'
 
 type ProjectActionsProps = {
   rowKey: string
@@ -18,14 +18,13 @@ type ProjectActionsProps = {
   label: string
   menuPlace: MenuPlace | null
   rootsRef: RefObject<readonly SessionNode[]>
-  confirm: Confirm
   findFocus: FindFocus
 }
 
 const lateItems = lateModule(() => import('./project-menu-items'))
 
 /** The buttons at the end of a project's header. */
-export function ProjectActions({ rowKey, project, label, menuPlace, rootsRef, confirm, findFocus }: ProjectActionsProps) {
+export function ProjectActions({ rowKey, project, label, menuPlace, rootsRef, findFocus }: ProjectActionsProps) {
   const { t } = useI18n()
   const { id, normalizedPath: path } = project
   const { hideDirectoryControls, alwaysShowActions } = useSidebarOptions()
@@ -49,7 +48,7 @@ export function ProjectActions({ rowKey, project, label, menuPlace, rootsRef, co
           findFocus={findFocus}
           className="mv-row-action"
         >
-          {items && <items.ProjectMenuItems {...{ project, isRepo, label, rootsRef, confirm }} />}
+          {items && <items.ProjectMenuItems {...{ project, isRepo, label, rootsRef }} />}
         </ActionMenu>
       )}
       <IconButton

@@ -19,7 +19,6 @@ import { Mark } from '../../rows/session-status'
 import { useSidebarOptions } from '../../sidebar-options'
 import { setMenuPlace, useSidebarViewStore } from '../../../shell/sidebar-view-store'
 import { useProjectFolderMissing } from '../missing-folders'
-import type { Confirm } from '../sidebar-actions'
 import { useSingleProjectId } from '../use-row-model'
 import { HiddenActivity } from './collapsed-activity-icon'
 import { HeaderButton, HeaderCount, HeaderRow } from './header-parts'
@@ -29,7 +28,7 @@ import { ProjectPicker } from './project-picker'
 /** The row changes with every session of the project. Only the header's button hears of it: tooltip and menu are dear to draw. */
 const RowContext = createContext<ProjectRow | null>(null)
 
-export const ProjectSectionHeader = memo(function ProjectSectionHeader({ row, confirm }: { row: ProjectRow; confirm: Confirm }) {
+export const ProjectSectionHeader = memo(function ProjectSectionHeader({ row }: { row: ProjectRow }) {
   const { project, roots } = row.section
   const rootsRef = useRef(roots)
   useLayoutEffect(() => {
@@ -37,14 +36,14 @@ export const ProjectSectionHeader = memo(function ProjectSectionHeader({ row, co
   }, [roots])
   return (
     <RowContext value={row}>
-      <ProjectHeader {...{ project, rootsRef, confirm }} rowKey={row.key} />
+      <ProjectHeader {...{ project, rootsRef }} rowKey={row.key} />
     </RowContext>
   )
 })
 
-type ProjectHeaderProps = { rowKey: string; project: SidebarProject; rootsRef: RefObject<readonly SessionNode[]>; confirm: Confirm }
+type ProjectHeaderProps = { rowKey: string; project: SidebarProject; rootsRef: RefObject<readonly SessionNode[]> }
 
-const ProjectHeader = memo(function ProjectHeader({ rowKey, project, rootsRef, confirm }: ProjectHeaderProps) {
+const ProjectHeader = memo(function ProjectHeader({ rowKey, project, rootsRef }: ProjectHeaderProps) {
   countStreamMetric('ui.sidebar_project_header.render')
   const { t, direction } = useI18n()
   const { id, normalizedPath: path } = project
@@ -57,7 +56,7 @@ const ProjectHeader = memo(function ProjectHeader({ rowKey, project, rootsRef, c
   const { findFocus, onFocus, onBlur } = useRowFocus(rowRef)
   const menuPlace = useSidebarViewStore((view) => (view.openSidebarMenuKey === rowKey ? view.menuPlace : null))
 
-  const actions = <ProjectActions {...{ rowKey, project, label, menuPlace, rootsRef, confirm, findFocus }} />
+  const actions = <ProjectActions {...{ rowKey, project, label, menuPlace, rootsRef, findFocus }} />
   const button = <ProjectButton {...{ label, isMissing, isPicker }} />
   return (
     <HeaderRow

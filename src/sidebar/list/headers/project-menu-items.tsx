@@ -12,7 +12,7 @@ import { archiveAllInProject } from '../../projects/archive-all'
 import { closeProject } from '../../projects/close-project'
 import { moveProject, readManualProjectOrder } from '../../sidebar-projects'
 import { setEditingProjectId } from '../../../shell/sidebar-view-store'
-import { type Confirm, openDraft, openDraftInNewWorktree, revealProjectFolder } from '../sidebar-actions'
+import { openDraft, openDraftInNewWorktree, revealProjectFolder } from '../sidebar-actions'
 import { useCanReorder } from '../virtual-list/reordering'
 
 type ProjectAction =
@@ -40,10 +40,9 @@ type ProjectMenuItemsProps = {
   isRepo: boolean
   label: string
   rootsRef: RefObject<readonly SessionNode[]>
-  confirm: Confirm
 }
 
-export function ProjectMenuItems({ project, isRepo, label, rootsRef, confirm }: ProjectMenuItemsProps) {
+export function ProjectMenuItems({ project, isRepo, label, rootsRef }: ProjectMenuItemsProps) {
   const { t } = useI18n()
   const { id, normalizedPath: path } = project
   // The folder opens on the machine of the server, which is not the phone.
@@ -75,7 +74,7 @@ export function ProjectMenuItems({ project, isRepo, label, rootsRef, confirm }: 
       {above && <Item icon="arrow-up" action="moveUp" keys="alt+arrowup" onSelect={() => moveProject(id, above)} />}
       {below && <Item icon="arrow-down" action="moveDown" keys="alt+arrowdown" onSelect={() => moveProject(id, below)} />}
       <DropdownMenuSeparator />
-      <Item icon="archive" action="archiveAll" onSelect={() => archiveAllInProject(label, rootsRef.current, confirm, t)} />
+      <Item icon="archive" action="archiveAll" onSelect={() => archiveAllInProject(label, rootsRef.current, t)} />
       <Item icon="close" action="closeProject" isDestructive onSelect={() => closeProject(id)} />
     </>
   )
