@@ -6,7 +6,7 @@ import { togglePanel } from '../e2e/panels-and-settings'
 import { git, openWindow, startWorkspace } from '../e2e/workspace'
 import { findChromium, withoutOwnPages } from '../scripts/chromium.mjs'
 import { type Figure, median } from './figure'
-import { scrollDown, type Scrolling } from './shown-frames'
+import { scrollArea, type Scrolling } from './shown-frames'
 
 const rounds = 9
 const changedFiles = 5_000
@@ -122,7 +122,7 @@ export async function scrollGraph(page: Page): Promise<Scrolling> {
   await page.waitForTimeout(2000)
   const devtools = await page.context().newCDPSession(page)
   const scroller = page.getByRole('dialog').locator('.overlay-scrollbar-target').filter({ has: page.getByRole('list', { name: 'Commits' }) })
-  const scrolling = await scrollDown(page, devtools, scroller, scrollingTime, 'li:has([data-commit])')
+  const scrolling = await scrollArea(page, devtools, scroller, { time: scrollingTime, filled: 'li:has([data-commit])' })
   await page.keyboard.press('Escape')
   return scrolling
 }

@@ -1,11 +1,13 @@
 import { type Browser, chromium, type Page } from '@playwright/test'
-import { connectAgent } from '../e2e/prompt'
+import { importLongSession } from '../e2e/long-session'
+import { type Agent, connectAgent } from '../e2e/prompt'
 import { findChromium, withoutOwnPages } from '../scripts/chromium.mjs'
 import { openProject } from './application'
 import { describeKeys, notePresses, timeKeys } from './composer'
 import { type Figure, median } from './figure'
 import { benchProject, startBuiltServer } from './processes'
-import { startStreaming } from './transcript'
+import { scrollArea } from './shown-frames'
+import { allowNamedFunctions, startStreaming } from './transcript'
 
 const visits = 5
 const presses = 150
@@ -13,6 +15,8 @@ const presses = 150
 const thumbPause = 131
 /** So much slower than this machine is a phone. */
 const slowdown = 4
+/** In milliseconds. */
+const scrollingTime = 1_200
 const title = 'Phone at a quarter of the speed'
 
 /** The application in a hand: until it is ready, and while somebody types as an answer streams. */
@@ -41,17 +45,40 @@ export async function figures(): Promise<Figure[]> {
     const plainKeys = await timeKeys(field, presses, (text) => writeOnGlass(field, text))
     await startStreaming(agent, session)
     await page.getByRole('textbox', { name: 'Message', exact: true }).focus()
-    return [{ name: `${title} until ready`, ...ready }, ...describeKeys(`${title}, key to paint`, await timeKeys(page, presses, (text) => writeOnGlass(page, text)), plainKeys)]
+    const keys = await timeKeys(page, presses, (text) => writeOnGlass(page, text))
+    return [
+      { name: `${title} until ready`, ...ready },
+      ...describeKeys(`${title}, key to paint`, keys, plainKeys),
+      ...await scrollBack(page, server.address, agent),
+    ]
   } finally {
     await browser.close()
     await server.stop()
   }
 }
 
+/** Back through a long session while its answer is written. */
+async function scrollBack(page: Page, address: string, agent: Agent): Promise<Figure[]> {
+  const session = await importLongSession(agent, 500, 'Long')
+  await page.goto(`${address}/?session=${session}`)
+  await startStreaming(agent, session)
+  await page.getByText('The bread of the day').first().waitFor()
+  // By then all has been loaded that comes after the start.
+  await page.waitForTimeout(10_000)
+  const area = page.getByRole('region', { name: 'Conversation' })
+  const { stood, white } = await scrollArea(page, await page.context().newCDPSession(page), area, { time: scrollingTime, filled: '[data-turn-id], .mv-chat-dock', isBack: true })
+  const none = { unit: 'frames', baseline: 0, against: 'none' }
+  return [
+    { name: `${title}, scrolling back while an answer streams: frames that stood still in 1.2 s`, value: stood, ...none },
+    { name: 'The same: frames with white where messages belong', value: white, ...none },
+  ]
+}
+
 async function openPhone(browser: Browser, rate: number): Promise<Page> {
   const context = await browser.newContext({ viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true })
   const page = await context.newPage()
   await (await context.newCDPSession(page)).send('Emulation.setCPUThrottlingRate', { rate })
+  await allowNamedFunctions(page)
   await page.addInitScript(notePresses)
   await page.addInitScript(() => {
     addEventListener('morvalen:app-ready', () => Object.assign(window, { readyAt: performance.now() }))

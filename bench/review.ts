@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { git, openWindow, startWorkspace } from '../e2e/workspace'
 import { findChromium, withoutOwnPages } from '../scripts/chromium.mjs'
 import type { Figure } from './figure'
-import { scrollDown, type Scrolling } from './shown-frames'
+import { scrollArea, type Scrolling } from './shown-frames'
 
 const fileCount = 300
 const changedLines = 100
@@ -102,7 +102,7 @@ async function scroll(page: Page, devTools: CDPSession, time: number): Promise<S
   const area = page.locator('#finished, [data-review-list] .overlay-scrollbar-target').last()
   await area.evaluate((element) => element.scrollTo(0, 0))
   await page.waitForTimeout(500)
-  return scrollDown(page, devTools, area, time, '[data-content] > *, h2')
+  return scrollArea(page, devTools, area, { time, filled: '[data-content] > *, h2' })
 }
 
 /** Lays the lines of a diff over the list, again and again, with nothing left to work out: so much the browser itself takes. */

@@ -14,11 +14,19 @@ export type Scrolling = {
   work: number
 }
 
+type Turning = {
+  /** A selector of what has to be everywhere. */
+  filled: string
+  /** In milliseconds. */
+  time: number
+  isBack?: boolean
+}
+
 /**
  * Turns the mouse wheel over an area, and counts what somebody sees. The browser scrolls beside the page's own work: a page that is
- * late loses no frame by that, unless the lines are missing that come into view. `filled`: a selector of what has to be everywhere.
+ * late loses no frame by that, unless the lines are missing that come into view.
  */
-export async function scrollDown(page: Page, devTools: CDPSession, area: Locator, time: number, filled: string): Promise<Scrolling> {
+export async function scrollArea(page: Page, devTools: CDPSession, area: Locator, { filled, time, isBack = false }: Turning): Promise<Scrolling> {
   const { x, y, width, height } = (await area.boundingBox())!
   await devTools.send('Performance.enable', { timeDomain: 'threadTicks' })
   const readWork = async () => (await devTools.send('Performance.getMetrics')).metrics.find(({ name }) => name === 'TaskDuration')!.value * 1_000
@@ -27,7 +35,7 @@ export async function scrollDown(page: Page, devTools: CDPSession, area: Locator
   await browser.startTracing(page, { categories: ['disabled-by-default-devtools.timeline.frame'] })
   const before = await readWork()
   await devTools.send('Input.synthesizeScrollGesture', {
-    x: x + width / 2, y: y + height / 2, yDistance: (-speed * time) / 1_000, speed, gestureSourceType: 'mouse', preventFling: true,
+    x: x + width / 2, y: y + height / 2, yDistance: ((isBack ? speed : -speed) * time) / 1_000, speed, gestureSourceType: 'mouse', preventFling: true,
   })
   const work = ((await readWork()) - before) / (time / 1_000)
   const { traceEvents } = JSON.parse(String(await browser.stopTracing())) as { traceEvents: Frame[] }
