@@ -139,10 +139,12 @@ test('selected words become quotes, stay marked until they are sent, and lead ba
   await comment.getByRole('button', { name: /Remove/ }).click()
   await expect.poll(() => marked(page)).toEqual(['two decimals'])
 
+  const answered = await answers(page).count()
   await page.getByRole('textbox', { name: 'Message' }).fill('Please explain')
   await page.keyboard.press('Enter')
   const prompt = prompts(page).filter({ hasText: 'Please explain' })
   await expect(prompt).toContainText('Quote from this chat: Why two, not three?')
+  await expect(answers(page)).toHaveCount(answered + 1)
   await expect.poll(() => marked(page)).toEqual([])
   await expect(answers(page).last().getByRole('button', { name: 'Copy answer' })).toBeVisible()
   await prompt.getByRole('button', { name: /^Quote from this chat/ }).press('Enter')

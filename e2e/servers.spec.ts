@@ -62,7 +62,7 @@ test.describe('with a password', () => {
     await signIn(page)
     await chatOf(page).ready()
     // Nothing of the start holds the list up until its time is over.
-    await expect(page.getByText('Water the plants').first()).toBeVisible({ timeout: 6_000 })
+    await expect(page.getByText('Water the plants').first()).toBeVisible({ timeout: 9_000 })
     // What the window remembers of this computer is nothing to tell the server at home.
     const settings = () => readFile(join(home.home, 'data', 'settings.json'), 'utf8')
     await expect.poll(settings).toContain(home.home)

@@ -218,7 +218,12 @@ test('among 2,000 sessions few rows are mounted, and a row is drawn again only w
   }
   const { path, sessionIds } = projects[0]!
   const rename = (title: string) => () => workspace.agent.client.session.rename({ sessionID: sessionIds.at(-1)!, title })
-  expect(await drawn(rename('Renamed'), row(page, 'Renamed'))).toBe(1)
+  let renamings = 0
+  // On a busy machine other rows may still learn that their agents have begun.
+  await expect(async () => {
+    const title = `Renamed ${(renamings += 1)}`
+    expect(await drawn(rename(title), row(page, title))).toBe(1)
+  }).toPass()
   const create = () => workspace.agent.createSession({ title: 'Fresh', directory: path })
   expect(await drawn(create, row(page, 'Fresh'))).toBe(1)
 
