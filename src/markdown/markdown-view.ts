@@ -160,7 +160,8 @@ export class MarkdownView {
     const hadTables = input.tableLayoutSettled && content.querySelector('[data-md-table-layout="fixed"]') !== null
     const disclosures = /<details/i.test(text) ? readDisclosures(content) : []
     const counts = { entered: 0 }
-    const fades = performance.now() - this.grewAt > calmPace && !isTyping()
+    // What was written before somebody came to look is there at once.
+    const fades = this.shownBlocks.length > 0 && performance.now() - this.grewAt > calmPace && !isTyping()
     if (blocks.length > elements.length) this.grewAt = performance.now()
     let touchesDiagrams = false
     blocks.forEach((block, index) => {
