@@ -40,8 +40,9 @@ test('the window gets ready, twice, and has nothing to complain about', async ({
   expect(await page.evaluate(async () => (await navigator.serviceWorker.ready).active?.scriptURL)).toContain('/sw.js')
 })
 
-test('a browser that refuses to keep anything shows the window all the same', async ({ page }) => {
+test('an older browser that refuses to keep anything shows the window all the same', async ({ page }) => {
   await page.addInitScript(() => {
+    for (const [owner, name] of [[URL, 'canParse'], [AbortSignal, 'any'], [Element.prototype, 'checkVisibility']] as const) Reflect.deleteProperty(owner, name)
     const refuse = () => {
       throw new DOMException('The operation is insecure.', 'SecurityError')
     }
@@ -51,6 +52,14 @@ test('a browser that refuses to keep anything shows the window all the same', as
   await page.goto('/')
   await expectReady(page)
   await expect(page.getByRole('textbox', { name: 'Message' })).toBeVisible()
+  // What is asked for with a time limit can still be given up before.
+  const reason = await page.evaluate(() => {
+    const question = new AbortController()
+    const limited = AbortSignal.any([question.signal, AbortSignal.timeout(600_000)])
+    question.abort('given up')
+    return limited.reason as string
+  })
+  expect(reason).toBe('given up')
 })
 
 test('the first screen is drawn whole, from files that the page names itself', async ({ page, server }) => {
