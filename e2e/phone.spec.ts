@@ -373,7 +373,7 @@ test('swipes lead to the sessions, to what is done with one of them, to the last
   await page.goBack()
   await expect(sessions).toBeHidden()
   await expect(opener).toBeFocused()
-  expect(await opener.evaluate((button) => button.matches(':focus-visible'))).toBe(false)
+  await expect(opener).toHaveCSS('outline-style', 'none')
 
   await swipe(page, { x: 385, y: 300 }, { x: -150 })
   await expect(panel).toBeVisible()

@@ -1,9 +1,9 @@
 import { useEffect } from 'react'
-import { quietFocus } from './focus/quiet-focus'
+import { hideFocusRing } from './focus-ring'
 import { EdgeSwipes } from './swipes/edge-swipes'
 
 /** What is different where a finger does most of the work. */
 export function Fingers() {
-  useEffect(() => (matchMedia('(pointer: coarse)').matches ? quietFocus() : undefined), [])
+  useEffect(() => (matchMedia('(pointer: coarse)').matches ? hideFocusRing() : undefined), [])
   return <EdgeSwipes />
 }

@@ -9,7 +9,7 @@ export function CommandLine({ command }: { command: string }) {
   return (
     <div className="flex w-full items-center gap-2 rounded-lg border bg-background py-1 ps-3 pe-1">
       <code dir="ltr" className="min-w-0 grow text-start font-mono text-code wrap-anywhere select-all">{command}</code>
-      <IconButton icon={isCopied ? 'check' : 'file-copy'} label={t(isCopied ? 'common.copy.done' : 'common.copy.command')} onClick={() => copy(command)} />
+      <IconButton icon={isCopied ? 'check' : 'file-copy'} label={t(isCopied ? 'common.copy.done' : 'common.copy.command')} className="mv-touch-target" onClick={() => copy(command)} />
     </div>
   )
 }

@@ -15,7 +15,7 @@ export function ToggleSwitch({ loading = false, className, ...props }: ToggleSwi
       data-slot="switch"
       aria-busy={loading || undefined}
       className={mergeClassNames(
-        'mv-touch-target inline-flex h-[20px] w-[36px] shrink-0 items-center rounded-full p-[2px] transition-colors',
+        'mv-touch-target inline-flex h-5 w-9 shrink-0 items-center rounded-full p-0.5 transition-colors',
         'bg-border hover:bg-border-strong data-checked:bg-primary data-checked:hover:bg-primary-hover data-checked:active:bg-primary-active',
         'data-disabled:pointer-events-none data-disabled:opacity-50',
         // Where the system chooses the colours, the areas of switch and knob are the page's own.

@@ -90,7 +90,7 @@ function ProjectNotes({ project, directory, isVisible }: { project: ScopeProject
               onClick={() => useNotesPanelStore.setState({ section: name })}
             >
               <Icon name={icon} className="size-3.5" />
-              <span className={isCurrent ? '' : '@max-[26rem]:hidden'}>{t(label)}</span>
+              <span className={isCurrent ? '@max-[14rem]:hidden' : '@max-[26rem]:hidden'}>{t(label)}</span>
               {counts[name] > 0 && <span className="text-meta text-muted-foreground tabular-nums">{counts[name]}</span>}
               {name === 'memory' && unseen > 0 && !isCurrent && (
                 <span className="size-1.5 rounded-full bg-primary" role="img" aria-label={t('rightSidebar.contextNotesTodo.memory.unseenTitle', { count: unseen })} />

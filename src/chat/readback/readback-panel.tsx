@@ -33,8 +33,8 @@ export function ReadbackPanel({ pending, onAccept, onRegenerate, onDismiss }: Re
         <span className="grow font-medium">{t('chat.readback.title')}</span>
         {readings.length > 0 && editedIndex === null && (
           <>
-            <Button variant="ghost" size="xs" onClick={() => onAccept(originalText)}>{t('chat.readback.sendAsTyped')}</Button>
-            <Button variant="ghost" size="xs" onClick={onRegenerate}>{t('chat.readback.regenerate')}</Button>
+            <Button variant="ghost" size="sm" onClick={() => onAccept(originalText)}>{t('chat.readback.sendAsTyped')}</Button>
+            <Button variant="ghost" size="sm" onClick={onRegenerate}>{t('chat.readback.regenerate')}</Button>
           </>
         )}
         <IconButton icon="close" label={t('chat.readback.closeAria')} className="-me-1" onClick={onDismiss} />

@@ -69,10 +69,10 @@ export function ReadbackReadingEditor({ reading, onAccept, onCancel }: ReadingPr
         onChange={(event) => setDraft(event.target.value)}
         onKeyDown={onKeyDown}
       />
-      <div className="flex items-center gap-1.5">
-        <span className="grow px-1 text-meta text-muted-foreground">{t('chat.readback.editHint')}</span>
-        <Button variant="ghost" size="xs" onClick={onCancel}>{t('chat.readback.editCancel')}</Button>
-        <Button size="xs" disabled={!text} onClick={() => text && onAccept(text)}>{t('chat.readback.editSend')}</Button>
+      <div className="flex items-center justify-end gap-1.5">
+        <span className="grow px-1 text-meta text-muted-foreground pointer-coarse:hidden">{t('chat.readback.editHint')}</span>
+        <Button variant="ghost" size="sm" onClick={onCancel}>{t('chat.readback.editCancel')}</Button>
+        <Button size="sm" disabled={!text} onClick={() => text && onAccept(text)}>{t('chat.readback.editSend')}</Button>
       </div>
     </div>
   )

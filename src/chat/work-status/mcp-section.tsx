@@ -29,7 +29,7 @@ export function McpSection({ directory }: Pick<SectionProps, 'directory'>) {
     <CollapsibleWorkStatusSection id="mcp" icon="plug-2" title={t('chat.workStatus.section.mcp')} summary={`${connected}/${sorted.length}`}>
       {sorted.map((server) => <ServerRow key={server.name} directory={directory} {...server} />)}
       <div className="px-2 py-1 text-meta">
-        <LinkButton className="pointer-coarse:min-h-touch" onClick={openSettings}>{t('chat.workStatus.mcp.setUp')}</LinkButton>
+        <LinkButton isAlone onClick={openSettings}>{t('chat.workStatus.mcp.setUp')}</LinkButton>
       </div>
     </CollapsibleWorkStatusSection>
   )

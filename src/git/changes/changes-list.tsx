@@ -28,7 +28,7 @@ const mostPlainRows = 150
 export function ChangesList({ directory, files, changedLines, onView, isVisible }: ChangesListProps) {
   const { t } = useI18n()
   const isTree = useUIStore((state) => state.gitChangesViewMode === 'tree')
-  const rowHeight = useDeviceInfo().hasCoarsePointer ? 44 : 28
+  const rowHeight = (useDeviceInfo().hasCoarsePointer ? 44 : 28) * (useUIStore((state) => state.fontSize) / 100)
   const [closed, setClosed] = useState<ReadonlySet<string>>(new Set())
   const [chosenKey, setChosenKey] = useState<string | null>(null)
   const groups = useMemo(() => groupChanges(files), [files])

@@ -103,7 +103,7 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
         autoCapitalize={hasCoarsePointer ? 'sentences' : 'off'}
         aria-label={t('gitView.commit.messageAria')}
         placeholder={t(isMerge ? 'gitView.commit.mergePlaceholder' : 'gitView.commit.messagePlaceholder')}
-        className="max-h-50 min-h-6 px-1"
+        className="max-h-50 min-h-6 px-1 pointer-coarse:py-2.5"
       />
       {highlights.length > 0 && (
         <div className="flex items-start gap-2 rounded-md bg-muted px-2 py-1.5 text-muted-foreground">
@@ -121,7 +121,7 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
           <IconButton icon="close" label={t('gitView.commit.dismiss')} onClick={() => changeCommitWork(key, { highlights: [] })} />
         </div>
       )}
-      <div className="mv-touch-buttons flex items-center gap-1">
+      <div className="mv-touch-buttons flex flex-wrap items-center justify-end gap-1">
         <IconButton
           icon={running === 'generate' ? 'loader-4' : 'sparkling'}
           iconClassName={running === 'generate' ? 'animate-spin' : undefined}

@@ -54,7 +54,7 @@ export function CommitFiles({ directory, hash }: { directory: string; hash: stri
       {files.length === 0 && <p className="py-1 text-muted-foreground">{t('gitView.history.noFiles')}</p>}
       <ul>{files.slice(0, count).map((file) => <FileRow key={file.path} directory={directory} hash={hash} file={file} />)}</ul>
       {files.length > count && (
-        <LinkButton className="py-1" onClick={() => setCount(count + shownAtOnce)}>
+        <LinkButton isAlone className="py-1" onClick={() => setCount(count + shownAtOnce)}>
           {t('gitView.history.moreFiles', { count: Math.min(shownAtOnce, files.length - count) })}
         </LinkButton>
       )}

@@ -39,9 +39,8 @@ export const GitHeader = memo(function GitHeader({ directory, onOpen }: { direct
   const canIntegrate = useCanIntegrate(directory)
   const isMobile = useUIStore((state) => state.isMobile)
   return (
-    <PanelToolbar className="@container">
-      <BranchPicker directory={directory} />
-      <span className="flex-1" />
+    <PanelToolbar canWrap={isMobile} className="@container">
+      <span className="flex min-w-0 flex-1 @max-[17rem]:basis-full"><BranchPicker directory={directory} /></span>
       <UpstreamChip directory={directory} onUpdate={() => onOpen('update')} />
       <RepositoryIdentityMenu directory={directory} onConfigure={() => onOpen('remotes')} />
       {!isMobile && <IconButton icon="history" label={t('gitView.history.title')} onClick={() => onOpen('history')} />}

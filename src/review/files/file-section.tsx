@@ -118,7 +118,7 @@ const FileTools = memo(function FileTools(props: FileToolsProps) {
     <>
       {!isOfPull && <CommentCount file={props.file} folder={props.directory} />}
       {lines && lines.insertions + lines.deletions > 0 && (
-        <span className={drawnLate}><DiffCountsText added={lines.insertions} removed={lines.deletions} /></span>
+        <span className={`@max-[15rem]:hidden ${drawnLate}`}><DiffCountsText added={lines.insertions} removed={lines.deletions} /></span>
       )}
       <StatusLetter status={status} />
       {scope && change && change.nested !== 'repository' && change.index !== 'U' && (
@@ -133,7 +133,7 @@ const FileTools = memo(function FileTools(props: FileToolsProps) {
         />
       )}
       {!isDeleted && !change?.nested && !isOfPull && (
-        <IconButton icon="file-edit" label={t('diffView.actions.openFile')} className="size-6 pointer-coarse:size-touch" iconClassName="size-3.5" onClick={() => void openAtChange(props)} />
+        <IconButton icon="file-edit" label={t('diffView.actions.openFile')} className="size-6 @max-[15rem]:hidden pointer-coarse:size-touch" iconClassName="size-3.5" onClick={() => void openAtChange(props)} />
       )}
     </>
   )

@@ -132,7 +132,7 @@ export function SettingsView({ onClose }: { onClose: () => void }) {
         </div>
       )}
       {isNavigation && <ScrollableOverlay outerClassName="min-h-0 grow" className="pt-2">{navigation}</ScrollableOverlay>}
-      {!hasOneColumn && <CloseButton className="absolute end-2.5 top-2.5" onClose={onClose} />}
+      {!hasOneColumn && <CloseButton className="absolute end-2.5 top-2.5 pointer-coarse:size-touch" onClose={onClose} />}
     </div>
   )
 }

@@ -54,7 +54,7 @@ function Details({ run: { output, annotations, steps, detailsUrl } }: { run: CiR
   const shown = annotations.slice(0, shownAnnotations)
   return (
     <div className="flex flex-col gap-3 px-3 pb-4 ps-9.5 wrap-anywhere">
-      {detailsUrl && <div><LinkButton onClick={() => void openExternalLink(detailsUrl)}>{t('gitView.pr.checks.openRun')}</LinkButton></div>}
+      {detailsUrl && <div><LinkButton isAlone onClick={() => void openExternalLink(detailsUrl)}>{t('gitView.pr.checks.openRun')}</LinkButton></div>}
       {output?.title && <p className="font-medium">{output.title}</p>}
       {output?.summary && <p className="whitespace-pre-wrap">{output.summary}</p>}
       {output?.text && <pre dir="ltr" tabIndex={0} className="max-h-64 overflow-auto rounded-md bg-muted p-2 font-mono text-meta whitespace-pre-wrap">{output.text}</pre>}

@@ -62,7 +62,7 @@ export function ItemView({ item, context, directory, isReadOnly = false, onChang
     return (
       <div className="flex flex-col gap-3 p-4">
         <FailureLine onTryAgain={reload}>{failure}</FailureLine>
-        {item.url && <div><LinkButton onClick={() => void openExternalLink(item.url!)}>{t('references.picker.preview.open')}</LinkButton></div>}
+        {item.url && <div><LinkButton isAlone onClick={() => void openExternalLink(item.url!)}>{t('references.picker.preview.open')}</LinkButton></div>}
       </div>
     )
   }

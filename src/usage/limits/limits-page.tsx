@@ -37,6 +37,7 @@ export function LimitsPage() {
       <IconButton
         icon="refresh"
         label={t('settings.usage.refresh')}
+        className="mv-touch-target"
         iconClassName={isLoading ? 'animate-spin' : undefined}
         aria-disabled={isLoading}
         onClick={refresh}

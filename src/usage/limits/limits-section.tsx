@@ -73,7 +73,7 @@ function Limits({ providers }: { providers: readonly LimitProvider[] }) {
     >
       {providers.map((provider) => <Provider key={provider.id} provider={provider} showsRest={showsRest} />)}
       <div className="px-2 py-1 text-meta">
-        <LinkButton onClick={() => useUIStore.getState().requestSettingsJump('usage')}>{t('chat.workStatus.usage.setUp')}</LinkButton>
+        <LinkButton isAlone onClick={() => useUIStore.getState().requestSettingsJump('usage')}>{t('chat.workStatus.usage.setUp')}</LinkButton>
       </div>
     </CollapsibleWorkStatusSection>
   )

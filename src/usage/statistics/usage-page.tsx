@@ -81,6 +81,7 @@ function Freshness({ entry: { stats, fetchedAt, isLoading, error }, onRefresh }:
       <IconButton
         icon="refresh"
         label={t('usageStats.refresh.action')}
+        className="mv-touch-target"
         iconClassName={isLoading ? 'animate-spin' : undefined}
         aria-disabled={isLoading}
         onClick={onRefresh}

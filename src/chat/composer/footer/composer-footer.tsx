@@ -23,6 +23,8 @@ type ComposerFooterProps = {
   selection: ComposerSelection | null
 }
 
+const ownRowInLargeText = 'flex-1 @max-[17rem]/footer:order-first @max-[17rem]/footer:basis-full'
+
 export const ComposerFooter = memo(function ComposerFooter({ composer, selection }: ComposerFooterProps) {
   const { target } = composer
   const isSide = target.side?.isActive ?? false
@@ -32,7 +34,7 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
   const hasMode = useSendMode(target) !== undefined
   const hint = <WaitingHint draftId={target.draftId} />
   const controls = (
-    <div data-chat-input-footer="true" className="@container/footer flex shrink-0 items-center gap-0.5 px-2 pt-1.5 pb-2">
+    <div data-chat-input-footer="true" className={`@container/footer flex shrink-0 items-center gap-0.5 px-2 pt-1.5 pb-2 ${isMobile ? 'flex-wrap' : ''}`}>
       {isMobile || hasCoarsePointer ? (
         <>
           <TouchOptions target={target} />
@@ -47,7 +49,7 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
         </>
       )}
       {!isMobile && hint}
-      <div className={`mv-while-writing flex min-w-0 ${isMobile ? 'me-auto' : 'ms-auto me-1.5 justify-end @max-[22rem]/footer:me-0'}`}>
+      <div className={`mv-while-writing flex min-w-0 ${isMobile ? ownRowInLargeText : 'ms-auto me-1.5 justify-end @max-[22rem]/footer:me-0'}`}>
         {selection
           ? <ModelControls sessionId={target.identity.sessionId} selection={selection} agentSelectable={!isSide} />
           : <ModelControls hidesModel={hasMode} />}

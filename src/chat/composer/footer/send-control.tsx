@@ -15,6 +15,8 @@ import { queueComposerMessage, submitComposer } from '../submit/submit-composer'
 import { FooterButton } from './footer-button'
 
 const mainLook = 'size-7.5 rounded-lg'
+/** In a row without the agent and the model, which take one of their own when the text is large. */
+const atEnd = '@max-[17rem]/footer:ms-auto'
 
 /** Send; while the agent works, stop, and above it the way into the queue. */
 export function ComposerSendControl({ composer }: { composer: Composer }) {
@@ -39,7 +41,7 @@ export function ComposerSendControl({ composer }: { composer: Composer }) {
         variant="default"
         label={sendLabel}
         disabled={!canSend || mode?.canSend === false}
-        className={`${mainLook} disabled:bg-active disabled:text-faint-foreground disabled:opacity-100`}
+        className={`${mainLook} ${atEnd} disabled:bg-active disabled:text-faint-foreground disabled:opacity-100`}
         onClick={() => void submitComposer(composer)}
       >
         {isStarting && !hasContent ? <Spinner /> : <Icon name="arrow-up" />}
@@ -47,7 +49,7 @@ export function ComposerSendControl({ composer }: { composer: Composer }) {
     )
   }
   return (
-    <div className="relative flex shrink-0">
+    <div className={`relative flex shrink-0 ${atEnd}`}>
       {hasContent && (
         <FooterButton
           variant="default"

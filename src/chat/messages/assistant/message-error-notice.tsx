@@ -1,4 +1,5 @@
 import { useI18n } from '../../../i18n/i18n-provider'
+import { useDeviceInfo } from '../../../runtime/platform'
 import { useUIStore } from '../../../shell/ui-store'
 import { Icon } from '../../../ui/icons/icon'
 import { LinkButton } from '../../../ui/link-button'
@@ -25,6 +26,7 @@ type MessageErrorNoticeProps = { error: MessageError; providerId?: string; isLat
 /** Why an answer did not come to its end, and what the user can do. */
 export function MessageErrorNotice({ error, providerId, isLatestTurn }: MessageErrorNoticeProps) {
   const { t } = useI18n()
+  const { hasTouchOnlyPointer } = useDeviceInfo()
   const { icon, iconColor, frame } = looks[error.kind]
   return (
     <div className={`flex gap-2 text-ui ${frame}`}>
@@ -32,10 +34,10 @@ export function MessageErrorNotice({ error, providerId, isLatestTurn }: MessageE
       <div className="min-w-0 flex-1">
         <LongErrorText text={error.text}>{(text) => <p dir="auto" className="wrap-anywhere whitespace-pre-wrap">{text}</p>}</LongErrorText>
         {error.isSignInRefused && providerId && (
-          <LinkButton className="mt-1 me-3 text-meta" onClick={() => openProvider(providerId)}>{t('chat.message.error.openProvider')}</LinkButton>
+          <LinkButton isAlone className="mt-1 me-3 text-meta" onClick={() => openProvider(providerId)}>{t('chat.message.error.openProvider')}</LinkButton>
         )}
         {isLatestTurn && error.kind === 'failed' && !error.isSignInRefused && (
-          <p className="mt-1 text-meta text-muted-foreground">{t('chat.message.error.sendAgain')}</p>
+          <p className="mt-1 text-meta text-muted-foreground">{t(`chat.message.error.sendAgain${hasTouchOnlyPointer ? 'ByTouch' : ''}`)}</p>
         )}
         {error.responseBody && <ErrorDetails body={error.responseBody} className="mt-1" />}
       </div>

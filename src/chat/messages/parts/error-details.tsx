@@ -11,7 +11,7 @@ export function ErrorDetails({ body, className }: { body: string; className?: st
   const [isOpen, setOpen] = useState(false)
   return (
     <div className={className}>
-      <LinkButton aria-expanded={isOpen} className="text-meta text-muted-foreground" onClick={() => setOpen(!isOpen)}>
+      <LinkButton isAlone aria-expanded={isOpen} className="text-meta text-muted-foreground" onClick={() => setOpen(!isOpen)}>
         {t(isOpen ? 'chat.errorDetails.hide' : 'chat.errorDetails.show')}
       </LinkButton>
       {isOpen && <pre dir="ltr" tabIndex={0} className={bodyClasses}>{body}</pre>}

@@ -27,6 +27,7 @@ export function LongErrorText({ text, children }: LongErrorTextProps) {
         {children(isExpanded ? text : preview)}
       </div>
       <LinkButton
+        isAlone
         aria-expanded={isExpanded}
         aria-controls={id}
         className="mt-1 text-meta text-muted-foreground"

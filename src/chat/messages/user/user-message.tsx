@@ -110,7 +110,7 @@ function UserMessageBody({ id, parts, onShowPopup }: { id: string; parts: readon
         />
       ))}
       {(isExpanded || cutParts.size > 0) && (
-        <LinkButton ref={toggleRef} aria-expanded={isExpanded} className="self-start text-meta text-muted-foreground" onClick={toggle}>
+        <LinkButton isAlone ref={toggleRef} aria-expanded={isExpanded} className="self-start text-meta text-muted-foreground" onClick={toggle}>
           {t(isExpanded ? 'chat.message.userText.showLess' : 'chat.message.userText.showFullMessage')}
         </LinkButton>
       )}

@@ -41,7 +41,7 @@ export function NewTabPage({ directory, visible, onOpen }: NewTabPageProps) {
           </section>
         )}
         {hiddenCount > 0 && (
-          <LinkButton className="mt-2 text-meta" onClick={() => changeHiddenPorts(() => [])}>
+          <LinkButton isAlone className="mt-2 text-meta" onClick={() => changeHiddenPorts(() => [])}>
             {t('contextPanel.browser.devServers.showHidden', { count: hiddenCount })}
           </LinkButton>
         )}

@@ -64,7 +64,7 @@ export function AddressField({ directory, address, mark, onOpen }: AddressFieldP
 
   return (
     <form
-      className="relative min-w-0 flex-1"
+      className="relative min-w-24 flex-1"
       onSubmit={(event) => {
         event.preventDefault()
         open(highlighted?.url ?? typed ?? address)

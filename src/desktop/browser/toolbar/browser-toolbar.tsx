@@ -21,7 +21,7 @@ export function BrowserToolbar(props: BrowserToolbarProps) {
   const { canGoBack, canGoForward, isLoading = false, onBack, onForward, onReload, children, ...field } = props
   const { t } = useI18n()
   return (
-    <PanelToolbar className="gap-0.5">
+    <PanelToolbar canWrap className="gap-0.5">
       <IconButton icon="arrow-left" label={t('contextPanel.browser.back')} disabled={!canGoBack} className="rtl:-scale-x-100" onClick={onBack} />
       <IconButton icon="arrow-right" label={t('contextPanel.browser.forward')} disabled={!canGoForward} className="rtl:-scale-x-100" onClick={onForward} />
       <IconButton

@@ -33,7 +33,7 @@ export function DeviceBar({ viewport, onViewportChange, colorScheme, onColorSche
     />
   )
   return (
-    <PanelToolbar className="h-auto min-h-9 flex-wrap gap-1.5 py-1 pointer-coarse:h-auto">
+    <PanelToolbar canWrap className="gap-1.5 py-1">
       <Select value={preset?.id ?? ''} onValueChange={(id) => onViewportChange(readViewport(id) ?? null)}>
         <SelectTrigger aria-label={t('contextPanel.browser.device.preset')} className="h-7">
           <SelectValue>{() => chosen}</SelectValue>

@@ -22,6 +22,7 @@ export const messages = {
     'The provider did not accept the sign-in. Sign in to it again or check its API key, then send the message once more.',
   'chat.message.error.openProvider': 'Open the provider’s settings',
   'chat.message.error.sendAgain': 'Arrow Up in the empty message field brings your message back.',
+  'chat.message.error.sendAgainByTouch': '“Revert to here” in the menu of your message brings it back.',
   'chat.message.error.aborted': 'Stopped before it was finished.',
   'chat.message.error.failed': 'The answer failed: {text}',
   'chat.message.ending.length': 'The answer ends here because the model reached its limit of length.',

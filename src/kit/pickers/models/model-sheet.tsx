@@ -49,7 +49,8 @@ export function ModelSheetContent({ choice, isWindowChoice, onClose, onMoreVaria
         aria-label={t(isUnfolded ? 'chat.modelControls.hideThinkingModes' : 'chat.modelControls.showThinkingModes')}
         onClick={() => setUnfolded(isUnfolded ? null : key)}
       >
-        {variantLabel(choice.variantFor(entry))}
+        {/* In large text the name of the model needs the room. */}
+        <span className="@max-[15rem]:hidden">{variantLabel(choice.variantFor(entry))}</span>
         <Icon name={isUnfolded ? 'arrow-up-s' : 'arrow-down-s'} className="size-3.5" />
       </Button>
     )
@@ -95,7 +96,7 @@ export function ModelSheetContent({ choice, isWindowChoice, onClose, onMoreVaria
   }
 
   return (
-    <div className="flex flex-col gap-1">
+    <div className="@container flex flex-col gap-1">
       <div className="flex h-touch items-center gap-2 rounded-lg border ps-3 focus-within:border-focus">
         <Icon name="search" className="text-muted-foreground" />
         <input
@@ -170,7 +171,7 @@ function ModelBadges({ metadata }: { metadata: ModelMetadata }) {
     }),
   ]
   return (
-    <span className="flex items-center gap-1.5 text-micro text-muted-foreground">
+    <span className="flex flex-wrap items-center gap-x-1.5 text-micro text-muted-foreground">
       {size && <span dir="ltr">{size} ctx</span>}
       {badges.map(
         ([isTrue, icon, label]) =>

@@ -40,8 +40,8 @@ export function GoalCheckerRow() {
       )}
       {!available && <span className={disabled ? 'text-muted-foreground' : ''}>{t('settings.morvalen.visual.goal.checker.smallModel')}</span>}
       <span className="flex basis-full flex-wrap justify-end gap-x-4 gap-y-1 text-meta">
-        {checker === 'small-model' && <LinkButton onClick={openSmallModel}>{t('settings.morvalen.visual.goal.checker.smallModelLink')}</LinkButton>}
-        {!available && !isBlocked && <LinkButton onClick={openSettings}>{t('settings.morvalen.visual.goal.checker.setUp')}</LinkButton>}
+        {checker === 'small-model' && <LinkButton isAlone onClick={openSmallModel}>{t('settings.morvalen.visual.goal.checker.smallModelLink')}</LinkButton>}
+        {!available && !isBlocked && <LinkButton isAlone onClick={openSettings}>{t('settings.morvalen.visual.goal.checker.setUp')}</LinkButton>}
       </span>
     </SettingsCardRow>
   )

@@ -89,9 +89,9 @@ function PermissionModeRow() {
         onChange={change}
       />
       <span className="flex basis-full flex-wrap justify-end gap-x-4 gap-y-1 text-meta">
-        {!available && !isBlocked && <LinkButton onClick={openSettings}>{t('settings.routing.offerSafety')}</LinkButton>}
-        {mode === 'safety' && <LinkButton onClick={openSettings}>{t('settings.sessions.permissions.judgeLink')}</LinkButton>}
-        <LinkButton onClick={openAgentRules}>{t('settings.sessions.permissions.agentPermissionsLink')}</LinkButton>
+        {!available && !isBlocked && <LinkButton isAlone onClick={openSettings}>{t('settings.routing.offerSafety')}</LinkButton>}
+        {mode === 'safety' && <LinkButton isAlone onClick={openSettings}>{t('settings.sessions.permissions.judgeLink')}</LinkButton>}
+        <LinkButton isAlone onClick={openAgentRules}>{t('settings.sessions.permissions.agentPermissionsLink')}</LinkButton>
       </span>
     </SettingsCardRow>
   )
