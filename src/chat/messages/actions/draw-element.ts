@@ -10,7 +10,7 @@ export async function drawElement(source: HTMLElement): Promise<string> {
     getComputedStyle(document.body).backgroundColor
   const copy = source.cloneNode(true) as HTMLElement
   copy.style.width = `${source.offsetWidth}px`
-  for (const control of copy.querySelectorAll('[data-message-actions="true"], [data-md-action]')) control.remove()
+  for (const control of copy.querySelectorAll('[data-message-actions="true"], [data-markdown="table-toolbar"], [data-md-action]')) control.remove()
   // A picture can't be scrolled.
   for (const code of copy.querySelectorAll('[data-code-wrap]')) code.setAttribute('data-code-wrap', 'true')
 
@@ -24,6 +24,9 @@ export async function drawElement(source: HTMLElement): Promise<string> {
   stage.inert = true
   stage.append(await describeLoadedFonts(), picture)
   document.body.append(stage)
+  // Nor can its tables: it is as wide as the widest of them.
+  const beyond = Array.from(copy.querySelectorAll('[data-markdown="table-scroll"]'), (table) => table.scrollWidth - table.clientWidth)
+  copy.style.width = `${source.offsetWidth + Math.max(0, ...beyond)}px`
   try {
     return await toPng(picture, { quality: 1, pixelRatio: 2, backgroundColor, preferredFontFormat: 'woff2' })
   } finally {
