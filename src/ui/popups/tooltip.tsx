@@ -21,6 +21,8 @@ export function TooltipProvider({ delay, closeDelay, delayDuration, skipDelayDur
 
 let lastKey = ''
 globalThis.window?.addEventListener('keydown', ({ key }) => (lastKey = key), { capture: true })
+// Safari takes every focus that a script gives after a press for one that keys have moved.
+globalThis.window?.addEventListener('pointerdown', () => (lastKey = 'none'), { capture: true })
 
 let lastPress = { clientX: -1, clientY: -1 }
 globalThis.window?.addEventListener('mousedown', ({ clientX, clientY }) => (lastPress = { clientX, clientY }), { capture: true })
