@@ -17,6 +17,9 @@ const thumbPause = 131
 const slowdown = 4
 /** In milliseconds. */
 const scrollingTime = 1_200
+const hand = { width: 390, height: 844 }
+/** What the keyboard of the screen leaves of it. */
+const aboveKeyboard = { width: 390, height: 508 }
 const title = 'Phone at a quarter of the speed'
 
 /** The application in a hand: until it is ready, and while somebody types as an answer streams. */
@@ -45,7 +48,9 @@ export async function figures(): Promise<Figure[]> {
     const plainKeys = await timeKeys(field, presses, (text) => writeOnGlass(field, text))
     await startStreaming(agent, session)
     await page.getByRole('textbox', { name: 'Message', exact: true }).focus()
+    await page.setViewportSize(aboveKeyboard)
     const keys = await timeKeys(page, presses, (text) => writeOnGlass(page, text))
+    await page.setViewportSize(hand)
     return [
       { name: `${title} until ready`, ...ready },
       ...describeKeys(`${title}, key to paint`, keys, plainKeys),
@@ -75,7 +80,7 @@ async function scrollBack(page: Page, address: string, agent: Agent): Promise<Fi
 }
 
 async function openPhone(browser: Browser, rate: number): Promise<Page> {
-  const context = await browser.newContext({ viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true })
+  const context = await browser.newContext({ viewport: hand, hasTouch: true, isMobile: true })
   const page = await context.newPage()
   await (await context.newCDPSession(page)).send('Emulation.setCPUThrottlingRate', { rate })
   await allowNamedFunctions(page)

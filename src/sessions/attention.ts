@@ -8,7 +8,7 @@ import { useSessionUiStore } from './session-ui-store'
 // chat or with a sentence, must not be moved: the rest of it would land in the wrong place.
 
 let inputCount = 0
-globalThis.window?.addEventListener('input', () => void (inputCount += 1), { capture: true })
+const noteInput = () => void (inputCount += 1)
 
 export type Attention = {
   /** The user shows another chat by now, or has written something since. */
@@ -19,6 +19,8 @@ export type Attention = {
 export function noteAttention(): Attention {
   const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
   const inputsBefore = inputCount
+  // The first input says it all: nobody else has to be asked about each letter.
+  globalThis.window?.addEventListener('input', noteInput, { capture: true, once: true })
   return {
     hasMoved() {
       const now = useSessionUiStore.getState()

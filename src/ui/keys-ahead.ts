@@ -1,5 +1,6 @@
 import { useEffectEvent, useLayoutEffect } from 'react'
 import { isImeComposing } from './ime-composing'
+import { passNamelessKey } from './nameless-keys'
 import { openLayers } from './open-layers'
 import { createPasteEvent } from './paste-event'
 import { isTextEntryTarget } from './text-entry'
@@ -79,7 +80,8 @@ export function callOffKeysAhead(): boolean {
 }
 
 function keep(event: KeyboardEvent): void {
-  if ((openings.size === 0 && !isPlaying) || !event.isTrusted || modifiers.has(event.key)) return
+  if (openings.size === 0 && !isPlaying) return passNamelessKey(event)
+  if (!event.isTrusted || modifiers.has(event.key)) return
   if (!isWaiting()) return forget()
   event.stopImmediatePropagation()
   // Only the browser may read the clipboard unasked, and it does so where the focus is.

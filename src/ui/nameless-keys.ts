@@ -1,10 +1,7 @@
-// These decide first whether a key is for what is about to open, and note that somebody types.
-import './keys-ahead'
-import './typing'
-
 type Answer = (event: KeyboardEvent) => void
 
 const fields = new WeakMap<EventTarget, Answer>()
+const followers: (() => void)[] = []
 
 /**
  * The keyboard on a phone's screen presses a key without a name for every letter. Only the field that it writes into can use that, so
@@ -15,12 +12,18 @@ export function answerNamelessKeys(field: HTMLElement, answer: Answer): () => vo
   return () => void fields.delete(field)
 }
 
-function pass(event: KeyboardEvent): void {
+/** Tells of each of them, and no more. */
+export function followNamelessKeys(follower: () => void): void {
+  followers.push(follower)
+}
+
+/** For the first who hears of a key. */
+export function passNamelessKey(event: KeyboardEvent): void {
   const answer = event.key === 'Unidentified' && event.target && fields.get(event.target)
   if (!answer) return
   event.stopImmediatePropagation()
+  if (event.type === 'keydown') followers.forEach((follower) => follower())
   answer(event)
 }
 
-globalThis.window?.addEventListener('keydown', pass, { capture: true })
-globalThis.window?.addEventListener('keyup', pass, { capture: true })
+globalThis.window?.addEventListener('keyup', passNamelessKey, { capture: true })

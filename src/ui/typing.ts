@@ -1,5 +1,6 @@
 import { pause } from '../lib/pause'
 import { afterPaint } from './after-paint'
+import { followNamelessKeys } from './nameless-keys'
 import { isTextEntryTarget } from './text-entry'
 
 // A page that was at rest draws a key at once. One that has just drawn something else waits for the screen's next frame, and so
@@ -44,15 +45,19 @@ export function betweenKeys(action: () => void): void {
   const stopListening = onTypingStep(run)
 }
 
-function noteKey({ key, target }: KeyboardEvent): void {
-  if (!isTextEntryTarget(target)) return
+function noteLetter(): void {
   const now = performance.now()
   const interval = now - lastKeyAt < burstGap ? stepIntervals.inBurst : stepIntervals.usual
-  // What is sent is followed by a look at the answer.
-  lastKeyAt = key === 'Enter' ? -Infinity : now
+  lastKeyAt = now
   if (listeners.size === 0 || now - lastStepAt < interval) return
   lastStepAt = now
   afterPaint(() => [...listeners].forEach((listener) => listener()))
 }
 
-globalThis.window?.addEventListener('keydown', noteKey, { capture: true })
+followNamelessKeys(noteLetter)
+globalThis.window?.addEventListener('keydown', ({ key, target }) => {
+  if (!isTextEntryTarget(target)) return
+  noteLetter()
+  // What is sent is followed by a look at the answer.
+  if (key === 'Enter') lastKeyAt = -Infinity
+}, { capture: true })

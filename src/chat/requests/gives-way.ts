@@ -31,11 +31,12 @@ export function useGivesWay(target: ComposerTarget): boolean {
 function useIsTyping({ identity }: ComposerTarget): boolean {
   const [typedIn, setTypedIn] = useState<string | null>(null)
   const key = draftKey(identity)
-  const begin = useEffectEvent(() => typedIn !== key && setTypedIn(key))
-  useEffect(() => followTyping(() => begin()), [])
+  const isTyping = typedIn === key
+  // Only until the first key: what listens to each of them makes letters show later.
+  useEffect(() => (isTyping ? undefined : followTyping(() => setTypedIn(key))), [isTyping, key])
   const endIfEmpty = useEffectEvent(() => getComposerText(identity).text === '' && setTypedIn(null))
   useEffect(() => subscribeComposerTexts(() => endIfEmpty()), [])
-  return typedIn === key
+  return isTyping
 }
 
 /** Answers how to stop. */
@@ -55,7 +56,6 @@ export function useCollapsed(givesWay: boolean): [collapsed: boolean, setCollaps
     setGaveWay(givesWay)
     setCollapsed(givesWay)
   }
-  const foldAgain = useEffectEvent(() => givesWay && setCollapsed(true))
-  useEffect(() => followTyping(() => foldAgain()), [])
+  useEffect(() => (givesWay ? followTyping(() => setCollapsed(true)) : undefined), [givesWay])
   return [collapsed, setCollapsed]
 }

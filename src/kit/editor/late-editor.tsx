@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
+import { createPauseTimer } from '../../lib/pause-timer'
 import { useLateModule } from '../../ui/late-module'
 import type { ComposerEditorProps } from './composer-editor'
 import type { ComposerEditorChange, ComposerEditorHandle, EditorSelection } from './editor-types'
@@ -58,24 +59,33 @@ export function LateEditor({ ref, prefersPlain = false, ...props }: LateEditorPr
     })
   }, [])
 
+  // oxlint-disable-next-line react/refs -- they are read when the pause comes
+  const [typing] = useState(() => createPauseTimer(pauseBeforeChange, choose))
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const stopWaiting = useCallback(() => {
+    clearTimeout(timer.current)
+    typing.stop()
+  }, [typing])
   const chooseSoon = useCallback(() => {
     const editor = handles.current[current.current]
-    clearTimeout(timer.current)
-    timer.current = setTimeout(choose, latest.current.prefersPlain && editor && holdsFocus(editor) ? pauseBeforeChange : 0)
-  }, [choose])
+    stopWaiting()
+    if (latest.current.prefersPlain && editor && holdsFocus(editor)) typing.note()
+    else timer.current = setTimeout(choose)
+  }, [choose, stopWaiting, typing])
   useEffect(() => fullEditor.subscribe(choose), [choose])
   useEffect(() => {
     chooseSoon()
-    return () => clearTimeout(timer.current)
-  }, [chooseSoon, prefersPlain, languageContext])
+    return stopWaiting
+  }, [chooseSoon, stopWaiting, prefersPlain, languageContext])
 
   const common = {
     ...props,
     onChange(change: ComposerEditorChange) {
       isTyped.current = !change.fromValueProp
       props.onChange(change)
-      if (prefersPlain) chooseSoon()
+      if (!prefersPlain) return
+      if (change.fromValueProp) chooseSoon()
+      else typing.note()
     },
     onBlur(event: FocusEvent) {
       props.onBlur?.(event)

@@ -103,7 +103,8 @@ export function PlainEditor(props: PlainEditorProps) {
       if (event.type === 'compositionend') compositionEnd = setTimeout(endComposing)
       if (event.type !== 'input') return
       const { data, inputType } = event as InputEvent
-      report({ insertedText: data ?? '', fromPaste: inputType === 'insertFromPaste', fromValueProp: false })
+      const fromPaste = inputType === 'insertFromPaste'
+      report({ insertedText: data ?? '', fromPaste, fromValueProp: false }, !fromPaste)
     }
     for (const type of ['keydown', 'keypress', 'compositionstart', 'compositionupdate', 'compositionend', 'textInput', 'input', 'keyup']) {
       window.addEventListener(type, answerFirst, { capture: true, signal })

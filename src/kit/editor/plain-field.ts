@@ -1,6 +1,7 @@
 import type { ComposerEditorChange, ComposerEditorHandle } from './editor-types'
 import { fullEditor } from './full-editor'
 import { GivenText } from './given-text'
+import { HeldHeight } from './held-height'
 import { moveMark } from './text-mark'
 
 type Edit = Pick<ComposerEditorChange, 'insertedText' | 'fromPaste' | 'fromValueProp'>
@@ -21,6 +22,7 @@ export function followText(field: HTMLTextAreaElement, { placeholder = '' }: Pic
 /** What a text area needs to answer like the prompt editor. `getOwner` is asked at every change. */
 export function createPlainField(getField: () => HTMLTextAreaElement | null, getOwner: () => Owner, isComposing: () => boolean) {
   let reported = getOwner().value
+  const height = new HeldHeight()
   const given = new GivenText({
     getText: () => handle.getValue(),
     isComposing,
@@ -31,13 +33,15 @@ export function createPlainField(getField: () => HTMLTextAreaElement | null, get
     },
   })
 
-  function report(edit: Edit): void {
+  function report(edit: Edit, isTyped = false): void {
     const field = getField()
     if (!field) return
     const { value, selectionStart: start, selectionEnd: end } = field
     // An input method that ends tells once more what it has written. By then the message may have been sent.
     if (value === reported) return
     reported = value
+    if (growsByItself && isTyped) height.noteLetter(field)
+    else height.release()
     void fullEditor.load()
     const owner = getOwner()
     followText(field, owner)

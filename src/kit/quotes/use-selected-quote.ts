@@ -27,9 +27,13 @@ export function useSelectedQuote(container: HTMLElement | null): SelectedQuote |
         isDragging = false
       }, options)
     }
+    let isAnything = true
     document.addEventListener('selectionchange', () => {
-      if (getSelection()?.isCollapsed !== false) setSelected(null)
-      else if (!isDragging) readAfter(settleTime)
+      const wasAnything = isAnything
+      isAnything = getSelection()?.isCollapsed === false
+      if (isAnything && !isDragging) readAfter(settleTime)
+      // Every letter that somebody types moves the caret.
+      else if (!isAnything && wasAnything) setSelected(null)
     }, options)
     return () => {
       listeners.abort()
