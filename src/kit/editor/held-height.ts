@@ -10,6 +10,7 @@ const held = { 'field-sizing': 'fixed', contain: 'strict' }
  */
 export class HeldHeight {
   private field: HTMLTextAreaElement | null = null
+  private isTallest = false
   private length = 0
   private readonly typing = createPauseTimer(longestPause, () => this.release())
 
@@ -19,8 +20,9 @@ export class HeldHeight {
     const isLonger = length > this.length
     this.length = length
     this.typing.note()
-    if (!this.field) this.hold(field)
-    else if (!isLonger || field.scrollHeight > field.clientHeight) this.release()
+    const scrolls = field.scrollHeight > field.clientHeight
+    if (!isLonger || (this.field && scrolls && !this.isTallest)) this.release()
+    else if (!this.field) this.hold(field, scrolls)
   }
 
   readonly release = (): void => {
@@ -30,8 +32,9 @@ export class HeldHeight {
     this.field = null
   }
 
-  private hold(field: HTMLTextAreaElement): void {
+  private hold(field: HTMLTextAreaElement, isTallest: boolean): void {
     this.field = field
+    this.isTallest = isTallest
     field.addEventListener('blur', this.release)
     field.style.setProperty('height', `${field.offsetHeight}px`)
     for (const [name, value] of Object.entries(held)) field.style.setProperty(name, value)
