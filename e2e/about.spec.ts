@@ -1,6 +1,6 @@
 import { devices } from '@playwright/test'
 import { expectNoBarriers } from './barriers'
-import { allowClipboard } from './engine'
+import { allowClipboard, needChromium } from './engine'
 import { expect, openWindow, test } from './workspace'
 
 test('the search for updates can be tried again, and what is copied for a report is what stands there', async ({ page, context, expectedErrors }) => {
@@ -30,6 +30,7 @@ test.describe('on a phone', () => {
   test.use(phone)
 
   test('nobody is sent to "localhost"', async ({ page }) => {
+    needChromium(page, 'no other browser takes itself for a phone')
     await openWindow(page)
     await page.goto('/?settings=about')
     await expect(page.getByText('Diagnostics')).toBeVisible()

@@ -4,7 +4,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
 import { expectNoBarriers } from './barriers'
-import { allowClipboard, openDevtools } from './engine'
+import { allowClipboard, needChromium, openDevtools } from './engine'
 import { compose } from './input-method'
 import { expect, git, openWindow, test } from './workspace'
 
@@ -285,6 +285,7 @@ test('an action that fails out of sight says so, and leads to its terminal', asy
 
 test.describe('on a phone', () => {
   test.use({ viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true })
+  test.beforeEach(({ page }) => needChromium(page, 'no other browser takes itself for a phone'))
 
   test('the keys that its keyboard lacks stand below the terminal', async ({ page, workspace }) => {
     const { agent, project } = workspace
