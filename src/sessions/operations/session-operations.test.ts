@@ -341,6 +341,13 @@ test('a fork keeps whole turns, and is free of what drove its parent', async () 
   expect(forkedGoal).toMatchObject({ ...goal, status: 'paused', statusReason: 'paused in fork' })
   expect(others).toEqual({})
   expect(await readKeptObjective(fork!.id, fork!.directory)).toBe(objective)
+
+  // The agent doesn't know it yet.
+  const sending = send(session, 'third')
+  const early = await forkSessionAtMessage(session.id, messageIds(session).at(-1)!)
+  expect(await read(early)).toBe('user,assistant,synthetic,user,assistant')
+  await sending
+  await comeToRest(page, session)
   await expectListsOfServer(page)
 })
 

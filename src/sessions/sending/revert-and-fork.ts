@@ -1,4 +1,6 @@
+import { pause } from '../../lib/pause'
 import { opencodeClient } from '../../runtime/opencode/client'
+import { OpenCodeApiError } from '../../runtime/opencode/errors'
 import type { FilePart, MessageRecord, SessionRecord } from '../../runtime/opencode/records'
 import { captureRuntime, type RuntimeGuard } from '../../runtime/runtime-guard'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
@@ -212,6 +214,22 @@ export async function refreshSessionMessages(sessionId: string): Promise<void> {
 
 // ---- forking
 
+/** In milliseconds. A message that was sent reaches its session a moment later, and only then can be found in it. */
+const longestDelivery = 5_000
+
+async function forkBefore(sessionId: string, before: string | undefined, { directory, runtime }: Place): Promise<SessionRecord> {
+  const givesUpAt = Date.now() + longestDelivery
+  for (;;) {
+    try {
+      return await opencodeClient.forkSession(sessionId, { directory, before })
+    } catch (error) {
+      const isTooEarly = error instanceof OpenCodeApiError && error.tag === 'MessageNotFoundError'
+      if (!isTooEarly || !runtime.isCurrent() || Date.now() > givesUpAt) throw error
+      await pause(250)
+    }
+  }
+}
+
 /** A new session that holds everything up to the end of this message's turn. Null when the window has changed its server. */
 export async function forkSessionAfterMessage(sessionId: string, messageID: string): Promise<SessionRecord | null> {
   const place = placeOf(sessionId)
@@ -219,10 +237,7 @@ export async function forkSessionAfterMessage(sessionId: string, messageID: stri
   const index = findMessageIndex(messages, messageID)
   if (index < 0) throw new Error('Fork source message is not loaded')
   const next = messages.slice(index + 1).find(({ role }) => role === 'user')
-  const fork = await opencodeClient.forkSession(sessionId, {
-    directory: place.directory,
-    before: next && findPromptStart(messages, next.id),
-  })
+  const fork = await forkBefore(sessionId, next && findPromptStart(messages, next.id), place)
   if (!place.runtime.isCurrent()) return null
   registerFork(fork, place)
   await finishFork(sessionId, fork, place)
@@ -237,7 +252,7 @@ export async function forkSessionAtMessage(sessionId: string, messageID: string)
   const message = messages[findMessageIndex(messages, messageID)]
   if (!message) throw new Error('Fork source message is not loaded')
   const { text, files } = readTypedPrompt(message, store.getState().part[messageID])
-  const fork = await opencodeClient.forkSession(sessionId, { directory, before: findPromptStart(messages, messageID) })
+  const fork = await forkBefore(sessionId, findPromptStart(messages, messageID), place)
   if (!runtime.isCurrent()) return null
 
   const target = draftIdentity(runtime.runtimeKey, fork.directory || directory, fork.id)
