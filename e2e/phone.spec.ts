@@ -267,9 +267,17 @@ test('the composer is one row for who reads, and grows for who writes, without m
   await expect(model).toBeHidden()
   const [atRest, sendAtRest, roomAtRest] = [await topOf(card), await topOf(send), await room()]
 
-  // Who reads at the end stays there.
+  // Who reads at the end stays there. A second quick tap on the text changes no agent, which has come in its place.
+  const pressedNext = await card.evaluateHandle((element) => {
+    const { left, top, height } = element.querySelector('[data-text]')!.getBoundingClientRect()
+    const buttons: string[] = []
+    const note = () => buttons.push(document.elementFromPoint(left + 30, top + height / 2)?.closest('button')?.textContent ?? 'none')
+    new MutationObserver(note).observe(element, { attributeFilter: ['data-at-rest'] })
+    return buttons
+  })
   await field.tap()
   await expect(model).toBeVisible()
+  expect(await pressedNext.jsonValue()).toEqual(['none'])
   await expect.poll(() => topOf(card)).toBeLessThan(atRest - 30)
   await expect.poll(room).toBe(roomAtRest)
   expect(Math.abs(await topOf(send) - sendAtRest)).toBeLessThanOrEqual(3)
@@ -296,6 +304,15 @@ test('the composer is one row for who reads, and grows for who writes, without m
   await page.keyboard.type('!')
   await expect(field).toHaveValue('First line\nSecond line!')
   expect(await topOf(first)).toBe(place)
+
+  // Android's Back puts the keyboard away, and leaves the focus in the text. Who scrolls after that reads.
+  for (const height of [450, 800]) {
+    await page.setViewportSize({ width: 390, height })
+    await page.waitForFunction((expected) => innerHeight === expected, height)
+  }
+  await expect(model).toBeVisible()
+  await swipe(page, { x: 200, y: 300 }, { y: 100 })
+  await expect(model).toBeHidden()
 })
 
 test('a tap brings no keyboard over what it leads to', async ({ page }) => {

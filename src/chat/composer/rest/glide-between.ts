@@ -26,7 +26,9 @@ export function glideBetween(card: HTMLElement, isWithKeyboard: boolean, change:
   // It may have broken off another glide.
   if (delta < 1) return tell('release')
 
-  const animate = (element: Element, keyframes: PropertyIndexedKeyframes) => element.animate(keyframes, { id, duration, easing })
+  // Chromium may begin one a frame late, which would show where it leads to.
+  const timing = { id, duration, easing, fill: 'backwards' } as const
+  const animate = (element: Element, keyframes: PropertyIndexedKeyframes) => element.animate(keyframes, timing)
   const tallest = Math.max(from.dock, to.dock)
   animate(row, { height: [`${from.row}px`, `${to.row}px`] })
   animate(text, { translate: [`${from.text.left - to.text.left}px ${from.text.top - to.text.top}px`, '0 0'] })

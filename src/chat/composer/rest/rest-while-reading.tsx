@@ -1,10 +1,12 @@
 import { type RefObject, useEffect } from 'react'
-import { countOverlays } from '../../../ui/dialogs/overlay-stack'
+import { countOverlays, followOverlays } from '../../../ui/dialogs/overlay-stack'
+import { keepFocus } from '../../../ui/keep-focus'
 import { isTextEntryTarget } from '../../../ui/text-entry'
 import type { Composer } from '../composer-types'
 import { subscribeComposerTexts } from '../content/composer-texts'
 import { isSpokenInto, useSpokenTexts } from '../content/spoken-texts'
 import { glideBetween } from './glide-between'
+import { leaveOnceKeyboardIsGone } from './leave-once-keyboard-is-gone'
 
 /** Set on the composer's card; "cut" when there is more text than its one line shows. What it looks like is in composer-at-rest.css. */
 const mark = 'data-at-rest'
@@ -12,6 +14,8 @@ const mark = 'data-at-rest'
 const timeOfTap = 50
 /** In milliseconds. Whoever leaves the text for one of the buttons around it is back by then, or holds the composer by what has opened. */
 const timeToRest = 250
+/** In milliseconds. Until then a finger goes for what stood there before. */
+const timeToSee = 350
 
 type RestWhileReadingProps = { cardRef: RefObject<HTMLElement | null>; composer: Composer }
 
@@ -38,15 +42,12 @@ function restWhileReading(card: HTMLElement, { editor, target }: Composer): () =
     return isOurs || isSpoken()
   }
   /** Nothing may move away from below a finger, nor from what lies open above the composer. */
-  const isHeld = () => {
-    isChoosing ||= countOverlays() > 0
-    return isPressed || isChoosing || isWriting()
-      || card.querySelector('.mv-glass-popover') !== null || card.closest('[data-has-composer-panel]') !== null
-  }
+  const isHeld = () =>
+    isPressed || isChoosing || isWriting() || card.querySelector('.mv-glass-popover') !== null || card.closest('[data-has-composer-panel]') !== null
 
   const showCut = () => {
     const text = editor.current?.getScrollDOM()
-    if (!text || !isAtRest() || !isOneRow(text)) return
+    if (!isAtRest() || !isOneRow(text)) return
     text.scrollTop = 0
     card.setAttribute(mark, text.scrollHeight > text.clientHeight * 1.5 ? 'cut' : '')
   }
@@ -55,10 +56,16 @@ function restWhileReading(card: HTMLElement, { editor, target }: Composer): () =
     if (toRest === isAtRest()) return
     isChoosing = false
     const text = editor.current?.getScrollDOM()
+    const wasOneRow = isOneRow(text)
     if (toRest) scrolledTo = text?.scrollTop ?? 0
     glideBetween(card, isWithKeyboard, () => card.toggleAttribute(mark, toRest))
-    if (toRest) showCut()
-    else if (text) text.scrollTop = scrolledTo
+    if (toRest) return showCut()
+    if (!wasOneRow) return
+    text.scrollTop = scrolledTo
+    // The second of two quick taps on the text would change the agent, which has come in its place.
+    for (const control of card.querySelectorAll('.mv-while-writing')) {
+      control.animate({ pointerEvents: ['none', 'none'] }, { duration: timeToSee, fill: 'backwards' })
+    }
   }
   const grow = () => {
     timer = setTimeout(() => (isPressed ? grow() : change(false)), timeOfTap)
@@ -92,12 +99,24 @@ function restWhileReading(card: HTMLElement, { editor, target }: Composer): () =
     event.stopPropagation()
     editor.current?.focus({ preventScroll: true })
   }, { capture: true, signal })
+  // Who misses a button writes on.
+  card.addEventListener('mousedown', (event) => {
+    const pressed = event.target as Element
+    if (pressed.closest('[data-chat-input-footer]') && !pressed.closest('button:enabled')) keepFocus(event)
+  }, { signal })
   window.addEventListener('resize', showCut, { signal })
+  leaveOnceKeyboardIsGone(card, signal)
   // In step with the keyboard that goes.
   window.addEventListener('mv:keyboard-anim', (event) => {
     if ((event as CustomEvent<{ phase: string }>).detail.phase === 'hide' && !isHeld()) change(true, true)
   }, { signal })
-  const stopFollowing = [useSpokenTexts.subscribe(update), subscribeComposerTexts(() => isAtRest() && queueMicrotask(showCut))]
+  const stopFollowing = [
+    followOverlays(() => {
+      isChoosing = true
+    }),
+    useSpokenTexts.subscribe(update),
+    subscribeComposerTexts(() => isAtRest() && queueMicrotask(showCut)),
+  ]
   return () => {
     clearTimeout(timer)
     stopped.abort()
@@ -106,7 +125,7 @@ function restWhileReading(card: HTMLElement, { editor, target }: Composer): () =
 }
 
 /** Tablets have room for all of it. */
-function isOneRow(text: HTMLElement): boolean {
-  const row = text.closest('[data-text-and-footer]')
-  return row !== null && getComputedStyle(row).flexDirection === 'row'
+function isOneRow(text: HTMLElement | null | undefined): text is HTMLElement {
+  const row = text?.closest('[data-text-and-footer]')
+  return Boolean(row) && getComputedStyle(row!).flexDirection === 'row'
 }
