@@ -3,9 +3,11 @@ import { getRuntimeKey, renewClientToken } from '../../runtime/endpoint'
 import type { DesktopHost } from '../../runtime/hosts/desktop-hosts'
 import { hostRuntimeKey } from '../../runtime/hosts/host-addresses'
 import { SessionAuthState } from '../../runtime/session-auth-store'
+import { noteAttention } from '../../sessions/attention'
+import { toast } from '../../ui/toast'
 import { isConnectLink, type SaveAnswer, saveServerByAddress, saveServerByLink } from './add-server'
 import { describeProbe } from './server-status'
-import { switchToServer } from './switch-server'
+import { noteChoice, switchToServer } from './switch-server'
 
 /** Works with the saved server from now on. Answers what stands in the way; null when nothing does. */
 export async function goToServer(host: DesktopHost): Promise<string | null> {
@@ -18,15 +20,29 @@ export async function goToServer(host: DesktopHost): Promise<string | null> {
   return answer.kind === 'unusable' ? describeProbe(t, answer.result).text : null
 }
 
+/** Whoever has gone on meanwhile, to another chat or with a sentence, is not moved: the rest of it would land at the new server. */
 async function connect(save: Promise<SaveAnswer>, isWanted: () => boolean): Promise<string | null> {
+  const [attention, hasChosen] = [noteAttention(), noteChoice()]
   try {
     const answer = await save
     if (answer.kind === 'cancelled' || !isWanted()) return null
-    if (answer.kind === 'saved') return await goToServer(answer.host)
+    if (answer.kind === 'saved') {
+      if (!attention.hasMoved() && !hasChosen()) return await goToServer(answer.host)
+      offerToGo(answer.host)
+      return null
+    }
     return answer.kind === 'problem' ? t(...answer.text) : describeProbe(t, answer.result).text
   } catch {
     return t('settings.remoteInstances.direct.error.notSaved')
   }
+}
+
+function offerToGo(host: DesktopHost): void {
+  const go = async () => {
+    const problem = await goToServer(host)
+    if (problem) toast.error(host.label, { description: problem })
+  }
+  toast.success(t('mobile.connect.added', { server: host.label }), { duration: 10_000, action: { label: t('mobile.connect.action'), onClick: () => void go() } })
 }
 
 export type Connect = (text: string, isWanted: () => boolean) => Promise<string | null>

@@ -2,12 +2,12 @@ import { isRecord } from '../../lib/is-record'
 import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
 import { getRuntimeKey, setRuntimeEndpoint } from '../../runtime/endpoint'
 import { type DesktopHost, readDesktopHosts } from '../../runtime/hosts/desktop-hosts'
-import { findUsableAddress } from '../../runtime/hosts/find-way'
-import { hostApiUrl, hostRuntimeKey, hostServerId, isRelayOnly, normalizeHostUrl } from '../../runtime/hosts/host-addresses'
+import { findWay, findWayThroughRelay, type Way } from '../../runtime/hosts/find-way'
+import { hostApiUrl, hostRuntimeKey, isRelayOnly, normalizeHostUrl } from '../../runtime/hosts/host-addresses'
 import { connectDirectly, connectThroughRelay } from '../../runtime/hosts/host-routes'
 import { initialLocalOrigin, isLocalServerStopped } from '../../runtime/hosts/instances'
 import { scheduleRelayLanUpgrade } from '../../runtime/hosts/keep-route'
-import { type HostProbeResult, isUsableStatus, probeDesktopHost, probeRelayHost } from '../../runtime/hosts/probes'
+import type { HostProbeResult } from '../../runtime/hosts/probes'
 import { restartWith } from '../../runtime/hosts/restart-with'
 import { connectSshInstance, disconnectSshInstance, readSshStatuses, sshWaitCancelled, waitForSshReady } from '../ssh/ssh-connections'
 import type { SshConnectionStatus } from '../ssh/ssh-instance'
@@ -29,6 +29,12 @@ let newestHostId: string | null = null
 export function cancelSwitch(): void {
   newest += 1
   newestHostId = null
+}
+
+/** For whoever moves the window only after a wait: answers whether it works with another server by now, or is on its way there. */
+export function noteChoice(): () => boolean {
+  const [own, runtimeKey] = [newest, getRuntimeKey()]
+  return () => own !== newest || getRuntimeKey() !== runtimeKey
 }
 
 /** Moves the window to another server, once that has answered. `onSshStatus`: for one that is reached over SSH. */
@@ -76,43 +82,24 @@ async function returnToLocal(isCurrent: () => boolean): Promise<SwitchAnswer> {
 }
 
 async function connect(host: DesktopHost, isCurrent: () => boolean): Promise<SwitchAnswer> {
-  const { clientToken, requestHeaders, relay } = host
   const known = readFreshProbe(host.id)
   const address = isRelayOnly(host) ? null : normalizeHostUrl(hostApiUrl(host))
-  let result: HostProbeResult = { status: 'unreachable', latencyMs: 0 }
-
-  // Which of them leads there changes with every network.
-  if (address && host.otherUrls?.length && !relay) {
-    const found = await findUsableAddress(host)
-    if (!isCurrent()) return { kind: 'cancelled' }
-    if (found) connectDirectly(host, found)
-    return found ? { kind: 'switched' } : { kind: 'unusable', result }
+  // Of several addresses another one may have answered.
+  const isKnownWay = known?.status === 'ok' && known.via !== 'relay' && !host.sshForwarded && !host.otherUrls?.length
+  const way: Way = !address ? await findWayThroughRelay(host) : isKnownWay ? { kind: 'address', address } : await findWay(host, address)
+  if (!isCurrent()) {
+    if (way.kind === 'relay') way.tunnel?.close()
+    return { kind: 'cancelled' }
   }
-  if (address) {
-    const isKnownWay = known?.status === 'ok' && known.via !== 'relay' && !host.sshForwarded
-    const probe = () => probeDesktopHost(address, { clientToken, requestHeaders, expectedServerId: hostServerId(host) })
-    result = isKnownWay ? known : await probe().catch(() => result)
-    if (!isCurrent()) return { kind: 'cancelled' }
-    if (isUsableStatus(result.status)) {
-      recordProbe(host.id, result)
-      connectDirectly(host, address)
-      return { kind: 'switched' }
-    }
+  if (way.kind === 'none') {
+    const result = { status: way.status, latencyMs: 0 }
+    recordProbe(host.id, result)
+    return { kind: 'unusable', result }
   }
-  if (relay) {
-    const { tunnel, ...relayed } = await probeRelayHost(relay, { clientToken, requestHeaders, keepTunnel: true })
-    if (!isCurrent()) {
-      tunnel?.close()
-      return { kind: 'cancelled' }
-    }
-    if (isUsableStatus(relayed.status)) {
-      recordProbe(host.id, { ...relayed, via: 'relay' })
-      connectThroughRelay(host, tunnel)
-      scheduleRelayLanUpgrade(host.id)
-      return { kind: 'switched' }
-    }
-    if (relayed.status === 'relay-limit' || !address) result = relayed
+  if (way.kind === 'address') connectDirectly(host, way.address)
+  else {
+    connectThroughRelay(host, way.tunnel)
+    scheduleRelayLanUpgrade(host.id)
   }
-  recordProbe(host.id, result)
-  return { kind: 'unusable', result }
+  return { kind: 'switched' }
 }

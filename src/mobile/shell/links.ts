@@ -72,7 +72,10 @@ async function offerServer(text: string): Promise<void> {
   const isMeant = await confirmQuestion.ask({
     title: t('mobile.connect.question', { server }), message: t('mobile.connect.questionDescription'), action: t('mobile.connect.action'),
   })
-  const problem = isMeant ? await connectBy(text, () => true) : null
+  if (!isMeant) return
+  const notice = toast.loading(t('mobile.connect.connecting'))
+  const problem = await connectBy(text, () => true)
+  toast.dismiss(notice)
   if (problem) toast.error(server, { description: problem })
 }
 

@@ -33,17 +33,23 @@ export type Way =
   | { kind: 'address'; address: string }
   /** `tunnel`: it stands already. */
   | { kind: 'relay'; tunnel?: RelayTunnelClient }
-  /** `isStranger`: another server has the address. */
-  | { kind: 'none'; isStranger: boolean }
+  /** "wrong-service": another server has the address. */
+  | { kind: 'none'; status: HostStatus }
+
+export async function findWayThroughRelay({ relay, clientToken, requestHeaders }: DesktopHost): Promise<Way> {
+  if (!relay) return { kind: 'none', status: 'unreachable' }
+  const { status, tunnel } = await probeRelayHost(relay, { clientToken, requestHeaders, keepTunnel: true })
+  return isUsableStatus(status) ? { kind: 'relay', tunnel } : { kind: 'none', status }
+}
 
 /** By which way the server answers first. In another network its address may keep silent for long. */
 export async function findWay(host: DesktopHost, address: string): Promise<Way> {
-  const { relay, clientToken, requestHeaders } = host
+  const { relay } = host
   const first = probeAddress(host, address)
   const others = listHostAddresses(host).filter((other) => other !== address)
   const early = await (relay || others.length > 0 ? Promise.race([first, pause(headStart())]) : first)
   if (early && isUsableStatus(early)) return { kind: 'address', address }
-  if (!relay && others.length === 0) return { kind: 'none', isStranger: early === 'wrong-service' }
+  if (!relay && others.length === 0) return { kind: 'none', status: early ?? 'unreachable' }
 
   let status: HostStatus = 'unreachable'
   let isOver = false
@@ -60,15 +66,18 @@ export async function findWay(host: DesktopHost, address: string): Promise<Way> 
     if (!other) throw new Error('The server has no other address')
     return { kind: 'address', address: other }
   }
-  const relayed = relay && probeRelayHost(relay, { clientToken, requestHeaders, keepTunnel: true })
+  const relayed = findWayThroughRelay(host)
   const findRelay = async (): Promise<Way> => {
-    const { status: answer, tunnel } = (await relayed) ?? { status: 'unreachable' }
+    const found = await relayed
     isOver = true
-    if (answer === 'unreachable') throw new Error('The relay does not lead there')
-    return { kind: 'relay', tunnel }
+    if (found.kind === 'none') throw new Error('The relay does not lead there')
+    return found
   }
-  const way = await Promise.any([findAddress(), findOther(), findRelay()]).catch((): Way => ({ kind: 'none', isStranger: status === 'wrong-service' }))
+  const way = await Promise.any([findAddress(), findOther(), findRelay()]).catch(async (): Promise<Way> => {
+    const found = await relayed
+    return found.kind === 'none' && found.status === 'relay-limit' ? found : { kind: 'none', status }
+  })
   isOver = true
-  if (way.kind === 'address') void relayed?.then(({ tunnel }) => tunnel?.close())
+  if (way.kind === 'address') void relayed.then((found) => found.kind === 'relay' && found.tunnel?.close())
   return way
 }

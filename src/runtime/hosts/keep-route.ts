@@ -22,19 +22,21 @@ import { learnServerIds } from './learn-server-ids'
 /** A new connection has other things to do first. */
 const upgradeDelay = 3_000
 const longestAnswer = 10_000
+/** On a poor line a server may be there that has not answered for so long. */
+const slowAnswer = 3_000
 /** Not every change of network is told. Phones go from one to the other all day. */
 const regularCheck = () => (isPhoneShell() ? 30_000 : 5 * 60_000)
 const shortestPause = 5_000
 
 // ---- from the relay to an address
 
-/** Leaves the relay when the server answers at the address that is saved, or at one that it names itself. */
+/** Leaves the relay when the server answers at an address that is saved, or at one that it names itself. */
 async function leaveRelay(host: DesktopHost, isRegular: boolean, signal: AbortSignal): Promise<void> {
-  const saved = normalizeHostUrl(host.apiUrl)
-  const address = saved && (await findUsable(host, saved)) ? saved : isRegular ? null : await findNewAddress(host)
+  const saved = await findUsableAddress(host)
+  const address = saved ?? (isRegular ? null : await findNewAddress(host))
   if (!address || signal.aborted || !isConnectedThroughRelay(host)) return
   connectDirectly(host, address)
-  if (address !== saved) await updateDesktopHost(host.id, { apiUrl: address })
+  if (!saved) await updateDesktopHost(host.id, { apiUrl: address })
 }
 
 async function findNewAddress(host: DesktopHost): Promise<string | null> {
@@ -78,6 +80,7 @@ async function checkRoute({ isSure = false, isRegular = false }: Reason, signal:
   if (isConnectedThroughRelay(host)) return leaveRelay(host, isRegular, signal)
   const before = getApiBaseUrl()
   const address = before && !isCutOff() ? before : hostApiUrl(host)
+  const askedAt = Date.now()
   const way = await findWay(host, address)
   recordConnectionDebug('route:found', { way: way.kind, isOutdated: signal.aborted })
   if (signal.aborted || !isCurrentHost(host) || isConnectedThroughRelay(host) || getApiBaseUrl() !== before) {
@@ -86,10 +89,13 @@ async function checkRoute({ isSure = false, isRegular = false }: Reason, signal:
   else if (way.kind === 'address') {
     if (isCutOff() || way.address !== before) connectDirectly(host, way.address)
     await takeBetterAddress(host, way.address, signal)
-  } else if (way.isStranger || !isSure) {
+  } else if (way.status === 'wrong-service' || !isSure) {
     // Somebody else may have its address here, who must learn neither the token nor what is typed.
     if (host.relay) connectThroughRelay(host)
     else cutOff()
+  } else if (isPhoneShell() && !isProven() && Date.now() - askedAt < slowAnswer) {
+    // Its program has ended, or the phone has no network. Another one may begin there, and must say first who it is.
+    cutOff()
   }
 }
 

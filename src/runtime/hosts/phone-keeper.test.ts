@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { readDesktopHosts, updateDesktopHost } from './desktop-hosts'
 import { endNotices } from './phone-farewells'
 import { phoneKeeper } from './phone-keeper'
 import { installPhone, type SentByPhone } from './test-phone'
@@ -60,4 +61,16 @@ test('one that is away when it is removed hears of it once it is back, unless th
   isAway = false
   await endNotices()
   expect(told()).toBe(1)
+})
+
+test('a server keeps its token when the phone is locked while something else about it is noted', async () => {
+  playPhone('server-desk')
+  await phoneKeeper.writeHosts({ hosts: [desk], ...choice })
+  const { SecureStorage } = (globalThis as unknown as { Capacitor: { Plugins: Record<string, { get: unknown }> } }).Capacitor.Plugins
+  const { get } = SecureStorage!
+  SecureStorage!.get = () => Promise.reject(new Error('Locked'))
+  await expect(updateDesktopHost('desk', { label: 'Study' })).rejects.toThrow()
+  SecureStorage!.get = get
+  await updateDesktopHost('desk', { label: 'Study' })
+  expect((await readDesktopHosts()).hosts).toMatchObject([{ label: 'Study', clientToken: 'secret' }])
 })

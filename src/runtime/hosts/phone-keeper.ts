@@ -29,8 +29,11 @@ function readEntries(): Entry[] {
 
 const tokenKey = (id: string) => `token.${id}`
 
+/** Servers whose tokens the system did not hand out, as while the phone is locked: they look as if they had none. */
+const withheld = new Set<string>()
+
 async function withToken(entry: Entry): Promise<Entry> {
-  const answer = await callPhone('SecureStorage', 'get', { key: tokenKey(entry.id) }).catch(() => null)
+  const answer = await callPhone('SecureStorage', 'get', { key: tokenKey(entry.id) }).catch(() => void withheld.add(entry.id))
   return isRecord(answer) && typeof answer.value === 'string' ? { ...entry, clientToken: answer.value } : entry
 }
 
@@ -58,6 +61,8 @@ export const phoneKeeper: HostKeeper = {
 
   async writeHosts({ hosts }) {
     const entries = hosts as Entry[]
+    // It would be lost for good, and with it the right to work with the server.
+    if (entries.some(({ id, clientToken }) => clientToken === undefined && withheld.has(id))) throw new Error('The phone keeps a token to itself')
     const gone = await Promise.all(readEntries().filter(({ id }) => !entries.some((entry) => entry.id === id)).map(withToken))
     // A server without its token would be lost: the list changes once all of them are safe.
     await Promise.all([...entries, ...gone.map(({ id }) => ({ id }))].map(keepToken))

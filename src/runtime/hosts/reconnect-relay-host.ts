@@ -1,8 +1,8 @@
 import { pause } from '../../lib/pause'
 import { getRuntimeKey } from '../endpoint'
 import { type DesktopHost, readDesktopHosts } from './desktop-hosts'
-import { findUsable, headStart } from './find-way'
-import { hostApiUrl, hostRuntimeKey, normalizeHostUrl } from './host-addresses'
+import { findUsableAddress, headStart } from './find-way'
+import { hostRuntimeKey, isRelayOnly } from './host-addresses'
 import { hasHostKeeper } from './host-keeper'
 import { connectDirectly, connectThroughRelay } from './host-routes'
 import { scheduleRelayLanUpgrade } from './keep-route'
@@ -25,16 +25,15 @@ export async function reconnectRelayHost(hostId?: string | null, { reconnectActi
   const isWanted = () => isNewest() && getRuntimeKey() === keyBefore
   if (!host?.relay || !isWanted() || (keyBefore === hostRuntimeKey(host.id) && !reconnectActive)) return
 
-  const address = host.apiUrl && normalizeHostUrl(hostApiUrl(host))
-  if (!address) return relayed(host)
-  const probe = findUsable(host, address)
-  const isUsable = await Promise.race([probe, pause(headStart())])
+  if (isRelayOnly(host)) return relayed(host)
+  const probe = findUsableAddress(host)
+  const address = await Promise.race([probe, pause(headStart())])
   if (!isWanted()) return
-  if (isUsable) return connectDirectly(host, address)
+  if (address) return connectDirectly(host, address)
   relayed(host)
   // Nobody waits for this one.
-  void probe.then((isLateUsable) => {
-    if (isLateUsable && isNewest() && getRuntimeKey() === hostRuntimeKey(host.id)) connectDirectly(host, address)
+  void probe.then((lateAddress) => {
+    if (lateAddress && isNewest() && getRuntimeKey() === hostRuntimeKey(host.id)) connectDirectly(host, lateAddress)
   })
 }
 

@@ -206,6 +206,32 @@ test('a phone without a relay goes on by the tunnel when it leaves the house, an
   vi.stubGlobal('Capacitor', undefined)
 })
 
+test('whatever program begins at the address of a server that has ended learns nothing from a phone', async () => {
+  installPhone(async ({ url, method, headers }) => {
+    const answer = await fetch(url, { method, headers })
+    return { status: answer.status, data: await answer.json() }
+  })
+  vi.stubGlobal('window', new EventTarget())
+  const network = await startNetwork(home)
+  await saveDesktopHost({ id: 'desk', label: 'Desk', url: network.address, clientToken: 'secret', serverId: home.services.serverId })
+  setRuntimeEndpoint({ apiBaseUrl: network.address, clientToken: 'secret', runtimeKey: 'host:desk' })
+  const stop = keepRoute()
+  network.move({ address: 'http://127.0.0.1:9' })
+  const lookUntil = (check: () => void) => vi.waitFor(() => {
+    reportRouteTrouble()
+    check()
+  }, 20_000)
+  await lookUntil(() => expect(getApiBaseUrl()).not.toBe(network.address))
+  network.move(stranger)
+  await expect(runtimeFetch('/api/version')).rejects.toThrow()
+  expect(network.heard()).not.toMatch(/secret|\/api\//)
+  network.move(home)
+  await lookUntil(() => expect(getApiBaseUrl()).toBe(network.address))
+  stop()
+  vi.stubGlobal('Capacitor', undefined)
+  await network.close()
+})
+
 /** One address, which leads to another server in each network. `heard`: what the present one was told there. */
 async function startNetwork(first: RunningServer) {
   let { port } = new URL(first.address)
@@ -232,7 +258,7 @@ async function startNetwork(first: RunningServer) {
   return {
     address: `http://127.0.0.1:${(listener.address() as AddressInfo).port}`,
     heard: () => heard,
-    move(server: RunningServer) {
+    move(server: { address: string }) {
       hangUp()
       heard = ''
       port = new URL(server.address).port
