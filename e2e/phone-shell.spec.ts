@@ -36,8 +36,10 @@ test('a phone finds its server by a code, comes back to it, and a notice leads t
   await scan.tap()
   await expect(page.getByRole('textbox', { name: 'Message', exact: true })).toBeVisible()
 
-  await expect(page.getByText('Morvalen 99.1.0 can be downloaded.')).toBeVisible()
-  await page.getByRole('button', { name: 'Not this one' }).tap()
+  const notice = page.locator('[data-sonner-toast][data-mounted="true"]', { hasText: 'Morvalen 99.1.0 can be downloaded.' })
+  // A tap on its way in would miss the button.
+  await notice.evaluate((node) => Promise.all(node.getAnimations().map(({ finished }) => finished.catch(() => null))))
+  await notice.getByRole('button', { name: 'Not this one' }).tap()
 
   // The server reaches the phone from then on.
   await page.waitForFunction(() => localStorage.getItem('morvalen.push.token') === 'stand-in-device')

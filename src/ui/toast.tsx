@@ -52,6 +52,8 @@ function show(kind: 'success' | 'error' | 'warning' | 'info' | 'message' | 'load
 }
 
 function dismiss(id?: ToastId): void {
+  // The library would take away what gets the same id in the next moment.
+  if (connected && id !== undefined && connected.getToasts().every((shown) => shown.id !== id)) return
   if (connected) connected.dismiss(id)
   else useWaiting.setState(({ toasts }) => ({ toasts: toasts.filter((other) => id !== undefined && other.id !== id) }))
 }
