@@ -7,6 +7,7 @@ import type { SignedIn } from '../../src/contract/access'
 import { portTunnelPath } from '../../src/contract/browser-control'
 import type { Client, ClientCreated, PairingCreated, PairingRedeemed } from '../../src/contract/devices'
 import { messageStreamPath } from '../../src/contract/opencode'
+import { hashToken, proveToken } from '../../src/lib/token-proof'
 import { readEnvironment } from '../environment'
 import type { Arrival } from '../services'
 import { type RunningServer, startServer } from '../start'
@@ -228,13 +229,17 @@ describe('a connect link', () => {
     const [one, two] = await Promise.all([redeem({ dedupeKey: 'a' }), redeem({ dedupeKey: 'b' })])
     expect([one.status, two.status].sort()).toEqual([200, 410])
     const winner = one.status === 200 ? 'a' : 'b'
-    const again = await redeem({ dedupeKey: winner })
+    const again = await redeem({ dedupeKey: winner, challenge: 'c' })
     const device = visit('network', again.body.clientToken)
     expect(await device.isIn()).toBe(true)
 
     const { clients } = (await device.ask<{ clients: Client[] }>('GET', '/api/client-auth/clients')).body
     await owner.ask('DELETE', `/api/client-auth/clients/${clients.find(({ isCaller }) => isCaller)!.id}`)
     expect((await redeem({ dedupeKey: winner })).status).toBe(410)
+
+    // A device that comes back knows by the proof that this server has let it in before.
+    const { body: { proof } } = await (await pair(owner)).redeem({ dedupeKey: winner, challenge: 'c' })
+    expect(proof).toBe(proveToken(hashToken(again.body.clientToken), 'c'))
   })
 
   it.each([

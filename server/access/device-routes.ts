@@ -75,8 +75,8 @@ export const pairingRoom: Room = ({ http }, services) => {
 export const redeemRoom: Room = ({ http }, services) => {
   const { pairings } = services.authority as AccessControl
   http.post('/api/client-auth/pairing/redeem', async ({ req }) => {
-    const clientToken = await pairings.redeem(await readBody(req.raw, pairingRedemption, largestBody))
-    return answerJson({ clientToken, server: describeServer(services) } satisfies PairingRedeemed)
+    const redeemed = await pairings.redeem(await readBody(req.raw, pairingRedemption, largestBody))
+    return answerJson({ ...redeemed, server: describeServer(services) } satisfies PairingRedeemed)
   })
 }
 

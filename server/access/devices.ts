@@ -45,6 +45,11 @@ export class Devices {
     return this.file.value.find((one) => one.hash === hash && !one.revokedAt) ?? null
   }
 
+  /** Of the token that this device was given last. */
+  hashOf(dedupeKey: string | undefined): string | undefined {
+    return this.file.value.find((one) => dedupeKey !== undefined && one.dedupeKey === dedupeKey)?.hash
+  }
+
   isValid(id: string): boolean {
     return this.file.value.some((one) => one.id === id && !one.revokedAt)
   }

@@ -1,6 +1,7 @@
 import { randomUUID, timingSafeEqual } from 'node:crypto'
 import type { ClientKind } from '../../src/contract/access'
 import type { PairingRedemption } from '../../src/contract/devices'
+import { proveToken } from '../../src/lib/token-proof'
 import { HttpFailure } from '../http/failure'
 import type { Caller } from '../services'
 import type { Devices } from './devices'
@@ -20,7 +21,7 @@ type Pairing = {
   ended: AbortSignal
   wrongSecrets: number
   /** The device that came by it. */
-  redeemedBy: { id: string; dedupeKey: string | undefined } | null
+  redeemedBy: { id: string; dedupeKey: string | undefined; formerHash: string | undefined } | null
 }
 
 /** Invitations for one device each. */
@@ -51,8 +52,8 @@ export class Pairings {
     return isPending && this.#pairings.delete(id)
   }
 
-  /** Answers the token. Whoever lost the answer on the way may ask again, as the same device and while that has its right. */
-  async redeem({ pairingId, secret, ...wish }: PairingRedemption, now = Date.now()): Promise<string> {
+  /** Answers the token, and a proof of the one that the device had before. Whoever lost the answer on the way may ask again, as the same device and while that has its right. */
+  async redeem({ pairingId, secret, challenge, ...wish }: PairingRedemption, now = Date.now()): Promise<{ clientToken: string; proof?: string }> {
     const pairing = this.#pairings.get(pairingId)
     if (!pairing || pairing.ended.aborted) throw new HttpFailure(404, 'This link is not valid any more. Make a new one.')
     if (!timingSafeEqual(Buffer.from(hashSecret(secret)), Buffer.from(pairing.hash))) {
@@ -69,12 +70,13 @@ export class Pairings {
     if (former && !isSameDevice) throw new HttpFailure(410, 'This link has been used already. Make a new one.')
 
     // Taken before anything is written: of two devices at the same time one is let in.
-    pairing.redeemedBy = { id: former?.id ?? '', dedupeKey: wish.dedupeKey }
+    const formerHash = former?.formerHash ?? this.devices.hashOf(wish.dedupeKey)
+    pairing.redeemedBy = { id: former?.id ?? '', dedupeKey: wish.dedupeKey, formerHash }
     try {
       const { clientLabel, ...details } = wish
       const { device, token } = await this.devices.add({ ...details, label: clientLabel, isByPassword: false })
       pairing.redeemedBy.id = device.id
-      return token
+      return { clientToken: token, ...(challenge && formerHash && { proof: proveToken(formerHash, challenge) }) }
     } catch (error) {
       pairing.redeemedBy = former
       throw error

@@ -122,7 +122,9 @@ export const pairingRedemption = z.object({
   devicePlatform: name,
   /** Whoever lost the answer gets another one with the same secret and key. */
   dedupeKey: name.optional(),
+  /** The device may have a token of this server already: the answer proves with it that the server is the same. */
+  challenge: z.string().max(100).optional(),
 })
 export type PairingRedemption = z.input<typeof pairingRedemption>
-export const pairingRedeemed = z.object({ clientToken: z.string(), server: serverName })
+export const pairingRedeemed = z.object({ clientToken: z.string(), server: serverName, proof: z.string().optional() })
 export type PairingRedeemed = z.output<typeof pairingRedeemed>

@@ -1,4 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { toBase64Url } from '../../lib/base64url'
+import { hashToken, proveToken } from '../../lib/token-proof'
 import type { DesktopHost } from '../../runtime/hosts/desktop-hosts'
 import { installDesktopShell } from '../../runtime/hosts/test-desktop-shell'
 import { saveServerByAddress, saveServerByLink } from './add-server'
@@ -7,12 +9,13 @@ afterEach(() => vi.unstubAllGlobals())
 
 const relay = { relayUrl: 'wss://relay.test', serverId: 'desk', hostEncPubJwk: { kty: 'EC', crv: 'P-256', x: 'x', y: 'y' } } as const
 const there = 'http://10.0.0.1:4780'
-const saved: DesktopHost = { id: 'a', label: 'Desk', url: there, apiUrl: there, clientToken: 'secret', requestHeaders: { 'x-key': 'k' }, serverId: 'desk' }
+const saved: DesktopHost = { id: 'a', label: 'Desk', url: there, apiUrl: there, clientToken: 'secret', requestHeaders: { 'x-key': 'k' }, serverId: 'desk', otherUrls: ['http://10.0.0.3'] }
 
 /** `by`: the saved server that the form changes, else one is added. */
 test.each<[string, { answers: string | null; address: string; by?: DesktopHost }, object]>([
   ['a new name, far from home', { answers: null, address: there, by: saved }, saved],
   ['the same server once more', { answers: 'desk', address: there }, saved],
+  ['it by an address that it has named', { answers: 'desk', address: 'http://10.0.0.3' }, { ...saved, url: 'http://10.0.0.3', apiUrl: 'http://10.0.0.3', otherUrls: [there] }],
   ['one whose address another server has by now', { answers: 'other', address: there }, { id: 'a', label: 'Desk', url: there, apiUrl: there, serverId: 'other' }],
   ['another address', { answers: 'desk', address: 'http://10.0.0.2', by: saved }, { id: 'a', label: 'Desk', url: 'http://10.0.0.2', apiUrl: 'http://10.0.0.2', serverId: 'desk' }],
   ['another address of a server with a relay', { answers: 'desk', address: 'http://10.0.0.2', by: { ...saved, relay } }, { id: 'a', relay, serverId: 'desk' }],
@@ -23,6 +26,26 @@ test.each<[string, { answers: string | null; address: string; by?: DesktopHost }
   const [host] = shell.config.hosts as DesktopHost[]
   expect(host?.clientToken).toBe('clientToken' in expected ? 'secret' : undefined)
   expect(host?.requestHeaders).toEqual('requestHeaders' in expected ? saved.requestHeaders : undefined)
+  shell.remove()
+})
+
+test.each<[string, string, object[]]>([
+  ['moved', 'secret', [{ id: 'a', url: 'http://10.0.0.7', clientToken: 'new', requestHeaders: saved.requestHeaders }]],
+  ['only named by a stranger', 'guessed', [{ url: 'http://10.0.0.7', clientToken: 'new' }, saved]],
+])('the link of a server that was %s changes what it may', async (_name, knownToken, expected) => {
+  const shell = installDesktopShell({ hosts: [saved], defaultHostId: 'local' })
+  for (const address of [there, ...saved.otherUrls!]) shell.away.add(address)
+  vi.stubGlobal('fetch', async (_address: string, init?: RequestInit) => {
+    if (init?.method !== 'POST') return Response.json({ serverId: 'desk' })
+    const { challenge } = JSON.parse(String(init.body)) as { challenge: string }
+    return Response.json({ clientToken: 'new', server: { serverId: 'desk', label: 'desk' }, proof: proveToken(hashToken(knownToken), challenge) })
+  })
+  const payload = { v: 2, pairingId: 'p', secret: 's', fingerprint: 'desk', candidates: [{ type: 'lan', url: 'http://10.0.0.7' }] }
+  const link = `morvalen://connect?v=2&p=${toBase64Url(new TextEncoder().encode(JSON.stringify(payload)))}`
+  expect(await saveServerByLink(link, () => true)).toMatchObject({ kind: 'saved' })
+  expect(shell.config.hosts).toMatchObject(expected)
+  const [added] = shell.config.hosts as DesktopHost[]
+  expect(added!.requestHeaders).toEqual(knownToken === 'secret' ? saved.requestHeaders : undefined)
   shell.remove()
 })
 

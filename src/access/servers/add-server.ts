@@ -2,9 +2,9 @@ import type { TranslationKey, TranslationParams } from '../../i18n/translate'
 import { randomId } from '../../lib/random-id'
 import { parseConnectLink } from '../../runtime/hosts/connect-link'
 import { type DesktopHost, readDesktopHosts, saveDesktopHost } from '../../runtime/hosts/desktop-hosts'
-import { hostApiUrl, hostDisplayLabel, hostServerId, normalizeHostUrl } from '../../runtime/hosts/host-addresses'
+import { hostDisplayLabel, hostServerId, listHostAddresses } from '../../runtime/hosts/host-addresses'
 import { isUsableStatus, probeDesktopHost, type HostProbeResult } from '../../runtime/hosts/probes'
-import { describePairedHost, redeemInvitation, type Redemption } from '../../runtime/hosts/redeem-pairing'
+import { describePairedHost, redeemInvitation, type Redemption, withoutClaimed } from '../../runtime/hosts/redeem-pairing'
 import { readServerId } from '../../runtime/hosts/server-id'
 import { parseServerAddress, redeemTunnelLink } from '../../runtime/hosts/tunnel-link'
 import { thisDevice } from '../../runtime/hosts/this-device'
@@ -32,7 +32,7 @@ export async function saveServerByLink(text: string, isWanted: IsWanted): Promis
   const redemption = await redeemInvitation(link, thisDevice())
   if (redemption.kind !== 'success') return { kind: 'problem', text: describeRedemption(redemption) }
   const { hosts } = await readDesktopHosts()
-  const host = describePairedHost(link, redemption, hosts)
+  const host = describePairedHost(link, redemption, await withoutClaimed(hosts, link, redemption))
   if (!host) return { kind: 'problem', text: ['settings.remoteInstances.direct.error.invalidConnectLink'] }
   if (!isWanted()) return { kind: 'cancelled' }
   await saveDesktopHost(host)
@@ -58,8 +58,8 @@ export async function saveServerByAddress(
   if (!parsed) return { kind: 'problem', text: ['settings.remoteInstances.direct.error.invalidAddress'] }
   const { persistedUrl: address, redeemUrl } = parsed
   const { hosts } = await readDesktopHosts()
-  const former = known ?? hosts.find((host) => normalizeHostUrl(hostApiUrl(host)) === address)
-  const isSameAddress = former !== undefined && normalizeHostUrl(hostApiUrl(former)) === address
+  const former = known ?? hosts.find((host) => listHostAddresses(host).includes(address))
+  const isSameAddress = former !== undefined && listHostAddresses(former).includes(address)
   let kept: Partial<DesktopHost> = former ?? {}
   // Whoever changes only the name may be far from the server.
   if (!known || !isSameAddress || redeemUrl) {
@@ -76,6 +76,8 @@ export async function saveServerByAddress(
     if (!clientToken) return { kind: 'problem', text: ['desktopHostSwitcher.error.pairingRejected'] }
     kept = { ...kept, clientToken }
   }
+  // The server has named it before, among others by which it is found elsewhere.
+  if (kept.otherUrls && former) kept = { ...kept, otherUrls: listHostAddresses(former).filter((other) => other !== address) }
   const host: DesktopHost = {
     ...kept, id: kept.id ?? randomId(), label: label.trim() || former?.label || hostDisplayLabel(address), url: address, apiUrl: address,
   }

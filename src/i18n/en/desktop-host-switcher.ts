@@ -28,6 +28,6 @@ export const desktopHostSwitcher = {
   'desktopHostSwitcher.toast.instanceUnreachable': '{host} does not answer. The window stays where it is.',
   'desktopHostSwitcher.toast.relayLimit': '{host} has too many devices connected through the relay.',
   'desktopHostSwitcher.error.pairingRejected': 'The server does not take this link any more. Make a new one there.',
-  'desktopHostSwitcher.error.pairingFailed': 'The server could not add this computer (error {status}).',
+  'desktopHostSwitcher.error.pairingFailed': 'The server could not add this device (error {status}).',
   'desktopHostSwitcher.error.pairingInvalidResponse': 'What answered is no server of Morvalen.',
 } as const

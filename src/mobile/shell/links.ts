@@ -53,7 +53,8 @@ function openLink(url: string): void {
 async function openNotice({ url, deeplink, sessionId, serverId }: Record<string, unknown>): Promise<void> {
   if (typeof serverId === 'string') {
     const { hosts } = await readDesktopHosts().catch(() => ({ hosts: [] }))
-    const sender = hosts.find((host) => hostServerId(host) === serverId)
+    // The oldest: whoever was added later may only claim to be this server.
+    const sender = hosts.findLast((host) => hostServerId(host) === serverId)
     if (sender && sender.id !== currentHostId()) {
       const problem = await goToServer(sender)
       if (problem) return void toast.error(sender.label, { description: problem })

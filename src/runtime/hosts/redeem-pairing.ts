@@ -1,5 +1,6 @@
 import { type ConnectionCandidate, pairingRedeemed, type PairingRedemption } from '../../contract/devices'
 import { randomId } from '../../lib/random-id'
+import { hashToken, proveToken } from '../../lib/token-proof'
 import { readInstallId } from '../app-descriptor'
 import { recordConnectionDebug } from '../connection-log'
 import { isPhoneShell, operatingSystem } from '../platform'
@@ -8,7 +9,8 @@ import { createRelayTunnelClient } from '../relay/relay-tunnel-client'
 import { joinServerPath } from '../server-address'
 import { type ConnectLinkPayload, relayOf } from './connect-link'
 import type { DesktopHost } from './desktop-hosts'
-import { hostApiUrl, hostDisplayLabel, hostServerId, normalizeHostUrl, relayDisplayAddress } from './host-addresses'
+import { hostApiUrl, hostDisplayLabel, hostServerId, listHostAddresses, normalizeHostUrl, relayDisplayAddress } from './host-addresses'
+import { probeHostRoute } from './probes'
 import { readServerId } from './server-id'
 
 // A device gets its own token for the secret of a link.
@@ -17,7 +19,7 @@ const redeemPath = '/api/client-auth/pairing/redeem'
 const longestAttempt = 15_000
 
 type RedeemAnswer =
-  | { kind: 'success'; token: string; serverName: string }
+  | { kind: 'success'; token: string; serverName: string; proof?: string }
   /** The server doesn't take this link. */
   | { kind: 'rejected' }
   | { kind: 'http-error'; status: number }
@@ -28,11 +30,12 @@ export async function classifyRedeemAnswer(answer: Response): Promise<RedeemAnsw
   if (!answer.ok) return { kind: 'http-error', status: answer.status }
   const { data } = pairingRedeemed.safeParse(await answer.json().catch(() => null))
   const token = data?.clientToken.trim()
-  return token ? { kind: 'success', token, serverName: data?.server.label.trim() ?? '' } : { kind: 'invalid-response' }
+  if (!data || !token) return { kind: 'invalid-response' }
+  return { kind: 'success', token, serverName: data.server.label.trim(), ...(data.proof && { proof: data.proof }) }
 }
 
 export type Redemption =
-  | { kind: 'success'; token: string; serverName: string; candidate: ConnectionCandidate }
+  | { kind: 'success'; token: string; serverName: string; candidate: ConnectionCandidate; proof?: string; challenge?: string }
   | Exclude<RedeemAnswer, { kind: 'success' }>
   /** Nobody has answered on any way. */
   | { kind: 'unreachable' }
@@ -42,7 +45,9 @@ type Device = Pick<PairingRedemption, 'clientKind' | 'clientLabel' | 'deviceName
 /** Tries one way after the other, and the relay last: it has few places. Of several failures it answers the one that says most. */
 export async function redeemInvitation(link: ConnectLinkPayload, device: Device): Promise<Redemption> {
   const dedupeKey = readDeviceKey(device.clientKind)
+  const challenge = randomId()
   const request: PairingRedemption = {
+    challenge,
     pairingId: link.pairingId,
     secret: link.secret,
     clientLabel: link.label ?? device.clientLabel,
@@ -58,7 +63,7 @@ export async function redeemInvitation(link: ConnectLinkPayload, device: Device)
   for (const candidate of [...(await findAddresses(link, serverId)), ...relays]) {
     const answer = await redeemBy(candidate, request).catch(() => null)
     recordConnectionDebug('pairing:redeem', { way: candidate.type, answer: answer?.kind ?? 'none' })
-    if (answer?.kind === 'success') return { ...answer, candidate }
+    if (answer?.kind === 'success') return { ...answer, candidate, challenge }
     if (answer && (answer.kind === 'rejected' || failure.kind === 'unreachable')) failure = answer
   }
   return failure
@@ -103,10 +108,33 @@ async function redeemBy(candidate: ConnectionCandidate, request: PairingRedempti
 
 // ---- keeping it
 
+type Redeemed = Omit<Extract<Redemption, { kind: 'success' }>, 'kind'>
+
+/** The saved servers without those that the link names and does not lead to: any code can hold the id of another server. */
+export async function withoutClaimed(hosts: readonly DesktopHost[], link: ConnectLinkPayload, redeemed: Redeemed): Promise<DesktopHost[]> {
+  const named = new Set([link.fingerprint, ...link.candidates.map((way) => relayOf(way)?.serverId)])
+  const kept = hosts.map(async (host) => {
+    const serverId = hostServerId(host)
+    return serverId === undefined || !named.has(serverId) || (await isFrom(host, redeemed)) ? [host] : []
+  })
+  return (await Promise.all(kept)).flat()
+}
+
+/** Whether the token is one of this saved server. */
+async function isFrom(host: DesktopHost, { token, candidate, proof, challenge }: Redeemed): Promise<boolean> {
+  const isKnownWay = candidate.type === 'relay'
+    ? host.relay?.hostEncPubJwk.x === candidate.hostEncPubJwk.x && host.relay.hostEncPubJwk.y === candidate.hostEncPubJwk.y
+    : listHostAddresses(host).includes(candidate.url)
+  if (isKnownWay) return true
+  if (host.clientToken && challenge && proof === proveToken(hashToken(host.clientToken), challenge)) return true
+  // It may know this device by another token, or be of an earlier version.
+  return (await probeHostRoute({ ...host, clientToken: token })).status === 'ok'
+}
+
 /** The saved server that a link leads to, with the new token. Null: the link names no way that could be kept. */
 export function describePairedHost(
   link: ConnectLinkPayload,
-  { token, serverName, candidate }: Omit<Extract<Redemption, { kind: 'success' }>, 'kind'>,
+  { token, serverName, candidate }: Redeemed,
   hosts: readonly DesktopHost[],
 ): DesktopHost | null {
   const relay = relayOf(candidate.type === 'relay' ? candidate : link.candidates.find(({ type }) => type === 'relay'))
