@@ -99,6 +99,17 @@ test('a panel over the chat does not hide that the agent asks there', async ({ p
   const { x, y } = (await notice.boundingBox())!
   await swipe(page, { x: x + 20, y: y + 5 }, { y: -60 })
   await expect(notice).toBeHidden()
+
+  // A tablet held upright has no room for the sessions, the chat and a panel.
+  const other = await agent.createSession({ title: 'Asks on a tablet' })
+  await page.setViewportSize({ width: 820, height: 1180 })
+  await openWindow(page, other)
+  await panels.getByRole('button', { name: 'Files' }).tap()
+  await page.getByRole('button', { name: 'Sessions sidebar' }).tap()
+  await expect(page.locator('[data-chat-area]')).toHaveAttribute('inert')
+  await agent.show(other, 'permission')
+  await page.getByRole('button', { name: 'Open session' }).tap()
+  await page.getByRole('button', { name: 'Deny' }).tap({ trial: true })
 })
 
 test('a panel made large on a wide screen gives the chat back on a narrow one', async ({ page, workspace: { agent } }) => {

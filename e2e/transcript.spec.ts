@@ -234,29 +234,33 @@ test('links, the timeline and the navigator lead to a message, also one that is 
   await expect(page).not.toHaveURL(/#/)
 })
 
-test('a picture that arrives above the reader moves nothing, and following stops at a tall page', async ({ page, workspace }) => {
+test('a picture that arrives above what is read moves nothing, and following stops at a tall page', async ({ page, workspace }) => {
   const { agent, project } = workspace
   const session = await agent.createSession()
   for (const script of ['images', 'stream seconds=0.1 rate=1500']) {
     await agent.show(session, script)
     await agent.idle(session)
   }
-  let deliver = () => {}
-  const delivered = new Promise<void>((resolve) => (deliver = resolve))
-  await page.route('**/api/fs/raw?*', (route) => delivered.then(() => route.continue()))
-  const asked = page.waitForRequest('**/api/fs/raw?*')
-  await openWindow(page, session)
-  await expect(page.getByText('Then it cools.').last()).toBeInViewport()
-  await transcript(page).press('Home')
-  await asked
-  await wheel(page, 450)
-  const place = await watchPlace(await firstInView(page))
-  const before = await heightOf(page)
-  deliver()
-  await expect.poll(() => heightOf(page)).toBeGreaterThan(before + 50)
-  await expect(transcript(page).getByText('Hills at noon')).not.toBeInViewport()
-  await untilAtRest(page)
-  expect(await place()).toBeLessThan(1)
+  const missing = transcript(page).getByText('And a picture that is not there')
+  for (const { distance, isInSight } of [{ distance: 450, isInSight: false }, { distance: 40, isInSight: true }]) {
+    let deliver = () => {}
+    const delivered = new Promise<void>((resolve) => (deliver = resolve))
+    await page.route('**/api/fs/raw?*', (route) => delivered.then(() => route.continue()))
+    const asked = page.waitForRequest('**/api/fs/raw?*')
+    await openWindow(page, session)
+    await transcript(page).press('End')
+    await expect(page.getByText('Then it cools.').last()).toBeInViewport()
+    await transcript(page).press('Home')
+    await asked
+    await wheel(page, distance)
+    const place = await watchPlace(isInSight ? missing : await firstInView(page))
+    const before = await heightOf(page)
+    deliver()
+    await expect.poll(() => heightOf(page)).toBeGreaterThan(before + 50)
+    if (!isInSight) await expect(transcript(page).getByText('Hills at noon')).not.toBeInViewport()
+    await untilAtRest(page)
+    expect(await place()).toBeLessThan(1)
+  }
 
   await transcript(page).press('End')
   await writeFile(join(project, 'tall.html'), '<h1>Top</h1><div style="height:1100px"></div>')

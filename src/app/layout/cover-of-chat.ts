@@ -7,11 +7,11 @@ import { markSessionNotificationsViewed } from '../../sync/activity/session-noti
 import { usePanelDirectory } from '../panels/panel-directory'
 import { useCoveringZone } from '../panels/zones/zone-view'
 
-/** Says whether something hides the whole chat, as panels, pages and the list of sessions do on phones. */
+/** Says whether something hides the whole chat: a panel that has no room beside it, and on phones pages and the list of sessions, too. */
 export function CoverOfChat({ isPhone }: { isPhone: boolean }) {
   const isBelowPanel = useCoveringZone(usePanelDirectory()) !== null
   const isBelowPage = useUIStore((state) => getOpenMainSurface(state) !== null || state.isSettingsDialogOpen || state.isSessionSwitcherOpen)
-  const isCovered = isPhone && (isBelowPanel || isBelowPage)
+  const isCovered = isBelowPanel || (isPhone && isBelowPage)
   useEffect(() => {
     useChatCoverStore.setState({ isCovered })
     const { currentSessionId } = useSessionUiStore.getState()

@@ -2,7 +2,7 @@ import { type Range, useVirtualizer } from '@tanstack/react-virtual'
 import { useCallback, useLayoutEffect, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { toggleSetMember } from '../../lib/collections'
-import { useUIStore } from '../../shell/ui-store'
+import { useDeviceInfo } from '../../runtime/platform'
 import { LoadFailure, TryAgainButton } from '../../ui/load-failure'
 import { PanelNotice } from '../../ui/panel-notice'
 import { Placeholder } from '../../ui/placeholder'
@@ -33,7 +33,8 @@ export function CommitHistoryList({ directory, history, hasGraph, forkPoint, onN
   const { t } = useI18n()
   const now = useMinuteClock()
   const { rows, total, failure, refresh } = history
-  const height = useUIStore((state) => state.isMobile) ? 44 : 30
+  const { hasCoarsePointer } = useDeviceInfo()
+  const height = hasCoarsePointer ? 44 : 30
   const [opened, setOpened] = useState<ReadonlySet<string>>(new Set())
   const isOpen = useCallback((index: number) => opened.has(rows?.[index]?.commit.hash ?? ''), [opened, rows])
   const scroller = useRef<HTMLDivElement>(null)

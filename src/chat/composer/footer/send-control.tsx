@@ -1,3 +1,4 @@
+import { useEffect, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { abortSessionRun } from '../../../sessions/sending/abort-session-run'
 import { sendableOf, useSessionQueue } from '../../../sessions/queue/message-queue-store'
@@ -60,14 +61,29 @@ export function ComposerSendControl({ composer }: { composer: Composer }) {
           <Icon name="arrow-up" />
         </FooterButton>
       )}
-      <FooterButton
-        variant="secondary"
-        label={t('chat.chatInput.actions.stopGeneratingAria')}
-        className={`${mainLook} text-error in-data-keeps-running:pointer-events-none hover:text-error`}
-        onClick={() => abortSessionRun(sessionId)}
-      >
-        <span className="size-2.5 rounded-[2px] bg-current" />
-      </FooterButton>
+      <StopButton sessionId={sessionId} />
     </div>
+  )
+}
+
+/** A press that comes sooner was a second one for the button that sends, which stood here until now. */
+const sendingTime = 500
+
+function StopButton({ sessionId }: { sessionId: string }) {
+  const { t } = useI18n()
+  const [isFresh, setFresh] = useState(true)
+  useEffect(() => {
+    const timer = setTimeout(setFresh, sendingTime, false)
+    return () => clearTimeout(timer)
+  }, [])
+  return (
+    <FooterButton
+      variant="secondary"
+      label={t('chat.chatInput.actions.stopGeneratingAria')}
+      className={`${mainLook} text-error in-data-keeps-running:pointer-events-none hover:text-error ${isFresh ? 'pointer-events-none' : ''}`}
+      onClick={() => abortSessionRun(sessionId)}
+    >
+      <span className="size-2.5 rounded-[2px] bg-current" />
+    </FooterButton>
   )
 }

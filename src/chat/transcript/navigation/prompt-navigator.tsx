@@ -144,7 +144,12 @@ export function PromptNavigator({ items, activeIndex, canLoadEarlier, isLoadingO
           style={{ height: ticks * tickHeight, maskImage: edgeMask(start > 0, start + ticks < count, 14) }}
           onMouseMove={point}
           onMouseLeave={() => setEdge(0)}
-          onClick={({ clientY }) => choose(start + rowAt(clientY))}
+          onClick={({ clientY, nativeEvent }) => {
+            const index = start + rowAt(clientY)
+            // A finger has not pointed before, and the ticks are smaller than it is: it chooses in the list.
+            if (selection === null && (nativeEvent as PointerEvent).pointerType === 'touch') select(index)
+            else choose(index)
+          }}
           onKeyDown={press}
           onFocus={({ relatedTarget }) => (focusedBefore.current = relatedTarget)}
           onBlur={close}

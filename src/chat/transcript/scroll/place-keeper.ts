@@ -1,4 +1,4 @@
-import { findPlaceMarks, type MarkedElement } from './place-marks'
+import { findPictureEnd, findPlaceMarks, type MarkedElement } from './place-marks'
 
 export type ScrollElements = {
   /** What scrolls. */
@@ -129,6 +129,7 @@ export class PlaceKeeper {
     this.#restTimer = setTimeout(() => {
       this.#restTimer = undefined
       this.#onRest()
+      this.#markBelowPictures()
     }, restTime)
   }
 
@@ -160,6 +161,16 @@ export class PlaceKeeper {
   #markView(): void {
     this.#marks = this.#measure(findPlaceMarks(this.#elements.rows, this.#elements.node.getBoundingClientRect()))
     this.#markedAt = this.#top
+  }
+
+  /** A picture moves either what is above it or what is below when it comes: the text that is read now is mostly below. */
+  #markBelowPictures(): void {
+    const { rows, node } = this.#elements
+    const view = node.getBoundingClientRect()
+    const top = findPictureEnd(rows, view)
+    if (top === undefined) return
+    const below = findPlaceMarks(rows, { top, bottom: view.bottom }).filter(({ isCut }) => !isCut)
+    this.#marks = this.#measure([...below, ...this.#marks])
   }
 
   /** Leaves out those that are no longer in the page. */

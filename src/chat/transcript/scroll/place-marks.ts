@@ -23,6 +23,15 @@ export function findPlaceMarks(parent: Element, view: { top: number; bottom: num
   return marks
 }
 
+/** Shown by its name so far. */
+const awaitedPicture = '[data-morvalen-markdown-image-source]:not(:has(img, video))'
+
+/** How far down pictures that are still to come end in the upper half of the view, if there are any. */
+export function findPictureEnd(parent: Element, view: { top: number; bottom: number }): number | undefined {
+  const ends = [...parent.querySelectorAll(awaitedPicture)].map((picture) => picture.getBoundingClientRect().bottom)
+  return ends.findLast((end) => end > view.top && end < (view.top + view.bottom) / 2)
+}
+
 /** A long answer has thousands of blocks, one below the other. */
 function firstCandidate({ children }: Element, viewTop: number): Element | null {
   let [low, high] = [0, children.length]
