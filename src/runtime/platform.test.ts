@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { writeHostGlobal } from './host-globals'
-import { classifyDevice, type DeviceFacts, normalizeArch } from './platform'
+import { classifyDevice, type DeviceFacts, normalizeArch, operatingSystem } from './platform'
 
 afterEach(() => {
   writeHostGlobal('__MORVALEN_DESKTOP_SHELL__', undefined)
@@ -36,4 +36,14 @@ test.each([
   writeHostGlobal('__MORVALEN_DESKTOP_SHELL__', shell)
   vi.stubGlobal('navigator', { userAgent, userAgentData: { architecture } })
   expect(normalizeArch()).toBe(expected)
+})
+
+test.each([
+  ['an iPhone', 'Mozilla/5.0 (iPhone; CPU iPhone OS 16_4 like Mac OS X)', 5, 'ios'],
+  ['an iPad, which calls itself a Mac', 'Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7)', 5, 'ios'],
+  ['a Mac', 'Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7)', 0, 'darwin'],
+  ['an Android phone', 'Mozilla/5.0 (Linux; Android 14; Pixel 7)', 5, 'android'],
+])('%s is known by its system', (_, userAgent, maxTouchPoints, expected) => {
+  vi.stubGlobal('navigator', { userAgent, maxTouchPoints })
+  expect(operatingSystem()).toBe(expected)
 })

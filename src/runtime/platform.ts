@@ -49,7 +49,8 @@ export function operatingSystem(): string {
   if (agent.includes('android')) return 'android'
   if (/iphone|ipad|ipod/.test(agent)) return 'ios'
   if (agent.includes('windows')) return 'win32'
-  if (agent.includes('mac os')) return 'darwin'
+  // iPads call themselves Macs, and no Mac has a touch screen.
+  if (agent.includes('mac os')) return navigator.maxTouchPoints > 1 ? 'ios' : 'darwin'
   return agent.includes('linux') ? 'linux' : 'unknown'
 }
 
