@@ -257,6 +257,21 @@ test('an answer of one\'s own shows above the keyboard while it is written, and 
   await page.getByRole('button', { name: 'Submit' }).tap()
   await expect(dock).toHaveCount(0)
   expect(await firstSteps.jsonValue()).toEqual([])
+
+  // The line that is written in a long message stays in sight when the next question takes some of its room.
+  await agent.idle(session)
+  const { field } = chatOf(page)
+  await field.tap()
+  await page.keyboard.insertText('Weigh all of it first. '.repeat(20))
+  const measure = () => field.evaluate((text) => {
+    const { scrollTop, scrollHeight, clientHeight } = text.closest('.cm-scroller') ?? text
+    return { height: clientHeight, isAtEnd: scrollHeight - scrollTop - clientHeight <= 1 }
+  })
+  const heightOfSixLines = 140
+  await expect.poll(async () => (await measure()).height).toBeGreaterThan(heightOfSixLines)
+  await agent.show(session, 'question')
+  await expect.poll(async () => (await measure()).height).toBeLessThan(heightOfSixLines)
+  await expect.poll(async () => (await measure()).isAtEnd).toBe(true)
 })
 
 test('the composer is one row for who reads, and grows for who writes, without moving what they read or press', async ({ page, workspace: { agent } }) => {

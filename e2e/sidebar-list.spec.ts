@@ -150,6 +150,8 @@ test('worktrees are groups, and a list that failed loads again', async ({ page, 
   await expect(list(page).getByText('The sessions could not be loaded.').first()).toBeVisible({ timeout: 20_000 })
   await row(page, 'Try again').first().click()
   await expect(row(page, 'Retry once')).toContainText('retry-uploads')
+  // A request of the last moment would ask for cookies when the test has ended.
+  await page.unrouteAll({ behavior: 'wait' })
 
   await chooseView(page, 'Layout', 'A list for each worktree')
   await row(page, 'retry-uploads').click()

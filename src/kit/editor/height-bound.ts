@@ -18,9 +18,22 @@ export function keepWithinAncestor(wrapper: HTMLElement, scroller: HTMLElement, 
   })
   observer.observe(bound)
   observer.observe(branch)
+  const lastLine = new ResizeObserver(() => {
+    if (isWritingAtEnd(scroller)) scroller.scrollTop = scroller.scrollHeight
+  })
+  lastLine.observe(scroller)
   return () => {
     cancelAnimationFrame(frame)
     observer.disconnect()
+    lastLine.disconnect()
     wrapper.style.removeProperty(variable)
   }
+}
+
+/** An editor that gets lower would hide the line that is being written until the next key. */
+function isWritingAtEnd(scroller: HTMLElement): boolean {
+  const field = document.activeElement
+  if (!field || !scroller.contains(field)) return false
+  if (field instanceof HTMLTextAreaElement) return field.selectionEnd === field.value.length
+  return field.lastElementChild?.contains(getSelection()?.focusNode ?? null) ?? false
 }

@@ -39,7 +39,8 @@ export function RowActions({ row, menuPlace, onRename, findFocus }: RowActionsPr
           onClick={() => void toggleWorkState(session, directoryOfRow(row))}
         />
       )}
-      {!row.archived && !mobileVariant && <ArchiveOrDeleteButton session={session} findFocus={findFocus} />}
+      {/* The menu has it, too. Where the buttons always show, the title needs the room. */}
+      {!row.archived && !mobileVariant && !alwaysShowActions && <ArchiveOrDeleteButton session={session} findFocus={findFocus} />}
       {editor && (
         <IconButton
           icon="external-link"
