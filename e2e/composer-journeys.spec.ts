@@ -97,8 +97,18 @@ test('queueing and steering while the agent works', async ({ page, workspace: { 
   await chat.field.press('Escape')
   await expect(chat.queue).toContainText('Later, please')
 
-  await chat.card.getByRole('button', { name: 'Stop' }).click()
-  await expect(chat.card.getByRole('button', { name: 'Stop' })).toBeHidden()
+  // The second of two quick clicks finds "Send" in its place, and sends nothing.
+  const stop = chat.card.getByRole('button', { name: 'Stop' })
+  const pressedNext = await stop.evaluateHandle((button) => {
+    const { x, y } = button.getBoundingClientRect()
+    const buttons: string[] = []
+    const note = () => button.isConnected || buttons.push(document.elementFromPoint(x + 9, y + 9)?.closest('button')?.ariaLabel ?? 'none')
+    new MutationObserver(note).observe(button.closest('section')!, { childList: true, subtree: true })
+    return buttons
+  })
+  await stop.click()
+  await expect(stop).toBeHidden()
+  expect((await pressedNext.jsonValue())[0]).toBe('none')
   await expect(async () => {
     if (await chat.queue.isVisible()) await chat.field.press('Enter')
     expect((await readPromptTexts(agent, session)).slice(1)).toEqual(['First in line\n\nSteer at once', 'Later, please'])

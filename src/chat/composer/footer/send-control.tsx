@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { abortSessionRun } from '../../../sessions/sending/abort-session-run'
 import { sendableOf, useSessionQueue } from '../../../sessions/queue/message-queue-store'
@@ -34,11 +34,19 @@ export function ComposerSendControl({ composer }: { composer: Composer }) {
   const hasReceiver = target.sessionId !== null || target.draftId !== null
   const canSend = hasReceiver && (hasContent || (sendableOf(queue).length > 0 && !queue.held && !isReverted))
   const mode = useSendMode(target)
+  const sendRef = useRef<HTMLButtonElement>(null)
+  const couldAbort = useRef(false)
+  useLayoutEffect(() => {
+    // A finger on its way to "Stop" when the answer ends would send what isn't finished.
+    if (couldAbort.current && !canAbort) sendRef.current?.animate({ pointerEvents: ['none', 'none'] }, { duration: 300, fill: 'backwards' })
+    couldAbort.current = canAbort
+  }, [canAbort])
   const sendLabel = mode?.label ?? t('chat.chatInput.actions.sendMessageAria')
 
   if (!canAbort || !sessionId) {
     return (
       <FooterButton
+        ref={sendRef}
         variant="default"
         label={sendLabel}
         disabled={!canSend || mode?.canSend === false}

@@ -30,6 +30,8 @@ function restWhileReading(card: HTMLElement, { editor, target }: Composer): () =
   let isPressed = false
   /** A sheet or menu was open. Whoever has chosen an agent there may choose a model next, until they turn to something else. */
   let isChoosing = false
+  /** Whoever has spoken reads what came of it, until they turn to something else. */
+  let hasSpoken = false
   /** How far, when the text was last written in. At first the caret stands at its end. */
   let scrolledTo = Number.MAX_SAFE_INTEGER
   const isAtRest = () => card.hasAttribute(mark)
@@ -43,7 +45,8 @@ function restWhileReading(card: HTMLElement, { editor, target }: Composer): () =
   }
   /** Nothing may move away from below a finger, nor from what lies open above the composer. */
   const isHeld = () =>
-    isPressed || isChoosing || isWriting() || card.querySelector('.mv-glass-popover') !== null || card.closest('[data-has-composer-panel]') !== null
+    isPressed || isChoosing || isWriting() || (hasSpoken && editor.current?.getValue() !== '')
+    || card.querySelector('.mv-glass-popover') !== null || card.closest('[data-has-composer-panel]') !== null
 
   const showCut = () => {
     const text = editor.current?.getScrollDOM()
@@ -57,7 +60,10 @@ function restWhileReading(card: HTMLElement, { editor, target }: Composer): () =
     isChoosing = false
     const text = editor.current?.getScrollDOM()
     const wasOneRow = isOneRow(text)
-    if (toRest) scrolledTo = text?.scrollTop ?? 0
+    if (toRest) {
+      hasSpoken = false
+      scrolledTo = text?.scrollTop ?? 0
+    }
     glideBetween(card, isWithKeyboard, () => card.toggleAttribute(mark, toRest))
     if (toRest) return showCut()
     if (!wasOneRow) return
@@ -87,7 +93,7 @@ function restWhileReading(card: HTMLElement, { editor, target }: Composer): () =
   const { signal } = stopped
   const notePress = ({ type, target }: Event) => {
     isPressed = type === 'pointerdown'
-    if (isPressed && countOverlays() === 0 && !card.contains(target as Node)) isChoosing = false
+    if (isPressed && countOverlays() === 0 && !card.contains(target as Node)) isChoosing = hasSpoken = false
   }
   for (const type of ['pointerdown', 'pointerup', 'pointercancel']) window.addEventListener(type, notePress, { capture: true, passive: true, signal })
   card.addEventListener('focusin', update, { signal })
@@ -114,7 +120,10 @@ function restWhileReading(card: HTMLElement, { editor, target }: Composer): () =
     followOverlays(() => {
       isChoosing = true
     }),
-    useSpokenTexts.subscribe(update),
+    useSpokenTexts.subscribe(() => {
+      hasSpoken ||= isSpoken()
+      update()
+    }),
     subscribeComposerTexts(() => isAtRest() && queueMicrotask(showCut)),
   ]
   return () => {
