@@ -1,20 +1,8 @@
 import { useEffect, useState, type RefObject } from 'react'
-import { useI18n } from '../../i18n/i18n-provider'
-import { listLinkedWork } from '../../sessions/metadata/linked-work'
-import { getSessionAssistSuggestion } from '../../sessions/metadata/session-assist'
-import { sessionActivityTime } from '../../sessions/lists/session-records'
-import { formatRelativeTimeShort } from '../../sessions/lists/time-labels'
-import { useUIStore } from '../../shell/ui-store'
-import { describePull } from '../../kit/rows/branch-icon'
-import { lookOfPull } from '../../shell/branch-pulls'
-import { Icon } from '../../ui/icons/icon'
 import { lateView } from '../../ui/late-view'
-import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
-import type { SessionRow } from '../model/sidebar-row'
-import { branchOfRow, projectLabelOfRow } from './row-facts'
-import type { RowState } from './row-state'
+import type { RowFactsProps } from './row-facts-card'
 
-const LinkedWorkLines = lateView(() => import('./linked-work-lines').then((module) => module.LinkedWorkLines))
+const RowFactsCard = lateView(() => import('./row-facts-card').then((module) => module.RowFactsCard))
 
 const restTime = 600
 
@@ -48,59 +36,7 @@ function useRestingPointer(ref: RefObject<HTMLElement | null>): boolean {
   return isResting
 }
 
-type CardProps = { row: SessionRow; state: RowState }
-
 /** Beside the row: its whole title, where it works, and what happened last. */
-export function HoverCard({ mainRef, ...card }: CardProps & { mainRef: RefObject<HTMLElement | null> }) {
-  const { direction } = useI18n()
-  if (!useRestingPointer(mainRef)) return null
-  return (
-    <Tooltip open disableHoverablePopup>
-      <TooltipTrigger render={<span className="pointer-events-none absolute inset-0" />} />
-      <TooltipContent
-        side={direction === 'rtl' ? 'left' : 'right'}
-        align="start"
-        sideOffset={8}
-        className="flex flex-col gap-1 px-2.5 py-2"
-      >
-        <Card {...card} />
-      </TooltipContent>
-    </Tooltip>
-  )
-}
-
-function Card({ row, state: { title, isWorking, project, pull } }: CardProps) {
-  const { t } = useI18n()
-  const { session } = row.node
-  const projectLabel = projectLabelOfRow(row, project)
-  const recap = useUIStore((state) => state.sessionRecapEnabled) && !isWorking && getSessionAssistSuggestion(session)?.recap
-  const works = listLinkedWork(session, pull)
-  const lines = [
-    ['folder', projectLabel], ['git-branch', branchOfRow(row)], ['time', formatRelativeTimeShort(sessionActivityTime(session))],
-  ] as const
-  return (
-    <>
-      <p dir="auto" className="line-clamp-4 text-ui font-medium wrap-anywhere">
-        {title}
-      </p>
-      {lines.map(([icon, text]) => text && (
-        <p key={icon} className="flex items-center gap-1.5 text-muted-foreground">
-          <Icon name={icon} className="size-3.5" />
-          <bdi className="truncate">{text}</bdi>
-        </p>
-      ))}
-      {pull && (
-        <p className="flex items-center gap-1.5 text-muted-foreground">
-          <Icon name={lookOfPull(pull).icon} className={`size-3.5 ${lookOfPull(pull).color}`} />
-          <span className="line-clamp-2">{describePull(pull, t)} · <bdi>{pull.title}</bdi></span>
-        </p>
-      )}
-      {works.length > 0 && <LinkedWorkLines works={works} />}
-      {recap && (
-        <p dir="auto" className="mt-1 line-clamp-4 border-t pt-1.5">
-          {recap}
-        </p>
-      )}
-    </>
-  )
+export function HoverCard({ mainRef, ...row }: RowFactsProps & { mainRef: RefObject<HTMLElement | null> }) {
+  return useRestingPointer(mainRef) ? <RowFactsCard {...row} /> : null
 }
