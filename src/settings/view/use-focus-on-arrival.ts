@@ -24,13 +24,14 @@ export function useFocusOnArrival(view: RefObject<HTMLElement | null>, { page, i
     const isWanted = hasOneColumn || byKeyboardRef.current
     byKeyboardRef.current = false
     if (!view.current || !isWanted || (left.page === page && left.isList === isList)) return undefined
-    if (!page) return focusWhenThere(view.current, `[data-settings-page="${left.page}"]`)
+    // The list of all pages is new and begins at its top: it scrolls to where it was left.
+    if (!page) return focusWhenThere(view.current, `[data-settings-page="${left.page}"]`, { preventScroll: false })
     return focusWhenThere(view.current, isList ? 'nav button' : '[data-settings-page-heading]')
   }, [view, page, isList, hasOneColumn, byKeyboardRef])
 }
 
 /** Whoever goes on meanwhile is left alone. Answers how to stop. */
-export function focusWhenThere(view: HTMLElement, selector: string): () => void {
+export function focusWhenThere(view: HTMLElement, selector: string, options: FocusOptions = { preventScroll: true }): () => void {
   const controller = new AbortController()
   const { signal } = controller
   const stop = () => controller.abort()
@@ -38,7 +39,7 @@ export function focusWhenThere(view: HTMLElement, selector: string): () => void 
     const element = view.querySelector<HTMLElement>(selector)
     if (!element || signal.aborted) return
     stop()
-    element.focus({ preventScroll: true })
+    element.focus(options)
   }
   const observer = new MutationObserver(look)
   const timer = setTimeout(stop, patience)
