@@ -42,6 +42,7 @@ export function ComposerSendControl({ composer }: { composer: Composer }) {
     couldAbort.current = canAbort
   }, [canAbort])
   const sendLabel = mode?.label ?? t('chat.chatInput.actions.sendMessageAria')
+  const look = useHasChangedPlaces(canAbort) ? `${mainLook} pointer-events-none` : mainLook
 
   if (!canAbort || !sessionId) {
     return (
@@ -50,7 +51,7 @@ export function ComposerSendControl({ composer }: { composer: Composer }) {
         variant="default"
         label={sendLabel}
         disabled={!canSend || mode?.canSend === false}
-        className={`${mainLook} ${atEnd} disabled:bg-active disabled:text-faint-foreground disabled:opacity-100`}
+        className={`${look} ${atEnd} disabled:bg-active disabled:text-faint-foreground disabled:opacity-100`}
         onClick={() => void submitComposer(composer)}
       >
         {isStarting && !hasContent ? <Spinner /> : <Icon name="arrow-up" />}
@@ -69,29 +70,26 @@ export function ComposerSendControl({ composer }: { composer: Composer }) {
           <Icon name="arrow-up" />
         </FooterButton>
       )}
-      <StopButton sessionId={sessionId} />
+      <FooterButton
+        variant="secondary"
+        label={t('chat.chatInput.actions.stopGeneratingAria')}
+        className={`${look} text-error in-data-keeps-running:pointer-events-none hover:text-error`}
+        onClick={() => abortSessionRun(sessionId)}
+      >
+        <span className="size-2.5 rounded-[2px] bg-current" />
+      </FooterButton>
     </div>
   )
 }
 
-/** A press that comes sooner was a second one for the button that sends, which stood here until now. */
-const sendingTime = 500
+/** A press that comes sooner after sending and stopping have changed places was meant for the other. */
+const aimingTime = 500
 
-function StopButton({ sessionId }: { sessionId: string }) {
-  const { t } = useI18n()
-  const [isFresh, setFresh] = useState(true)
+function useHasChangedPlaces(canAbort: boolean): boolean {
+  const [settled, setSettled] = useState(canAbort)
   useEffect(() => {
-    const timer = setTimeout(setFresh, sendingTime, false)
+    const timer = setTimeout(setSettled, aimingTime, canAbort)
     return () => clearTimeout(timer)
-  }, [])
-  return (
-    <FooterButton
-      variant="secondary"
-      label={t('chat.chatInput.actions.stopGeneratingAria')}
-      className={`${mainLook} text-error in-data-keeps-running:pointer-events-none hover:text-error ${isFresh ? 'pointer-events-none' : ''}`}
-      onClick={() => abortSessionRun(sessionId)}
-    >
-      <span className="size-2.5 rounded-[2px] bg-current" />
-    </FooterButton>
-  )
+  }, [canAbort])
+  return settled !== canAbort
 }
