@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { abortSessionRun } from '../../../sessions/sending/abort-session-run'
 import { sendableOf, useSessionQueue } from '../../../sessions/queue/message-queue-store'
@@ -34,20 +34,12 @@ export function ComposerSendControl({ composer }: { composer: Composer }) {
   const hasReceiver = target.sessionId !== null || target.draftId !== null
   const canSend = hasReceiver && (hasContent || (sendableOf(queue).length > 0 && !queue.held && !isReverted))
   const mode = useSendMode(target)
-  const sendRef = useRef<HTMLButtonElement>(null)
-  const couldAbort = useRef(false)
-  useLayoutEffect(() => {
-    // A finger on its way to "Stop" when the answer ends would send what isn't finished.
-    if (couldAbort.current && !canAbort) sendRef.current?.animate({ pointerEvents: ['none', 'none'] }, { duration: 300, fill: 'backwards' })
-    couldAbort.current = canAbort
-  }, [canAbort])
   const sendLabel = mode?.label ?? t('chat.chatInput.actions.sendMessageAria')
   const look = useHasChangedPlaces(canAbort) ? `${mainLook} pointer-events-none` : mainLook
 
   if (!canAbort || !sessionId) {
     return (
       <FooterButton
-        ref={sendRef}
         variant="default"
         label={sendLabel}
         disabled={!canSend || mode?.canSend === false}
@@ -83,7 +75,7 @@ export function ComposerSendControl({ composer }: { composer: Composer }) {
 }
 
 /** A press that comes sooner after sending and stopping have changed places was meant for the other. */
-const aimingTime = 500
+const aimingTime = 300
 
 function useHasChangedPlaces(canAbort: boolean): boolean {
   const [settled, setSettled] = useState(canAbort)
