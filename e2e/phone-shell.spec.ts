@@ -112,7 +112,10 @@ test('a phone works with several servers, each with its own projects, until one 
     await page.getByRole('button', { name: 'Connect', exact: true }).tap()
     await expectToBeAt(workspace.address)
     await send(page, 'appUrlOpen', { url: 'morvalen://view/instances' })
+    await page.getByRole('button', { name: 'Add a server' }).tap()
+    await page.getByLabel('Address or link of the server').fill('attic')
     await page.getByRole('button', { name: 'Connect', exact: true }).tap()
+    await page.getByRole('dialog', { name: 'Leave without saving?' }).getByRole('button', { name: 'Leave' }).tap()
     await expectToBeAt(office.address)
 
     await send(page, 'appUrlOpen', { url: 'morvalen://view/instances' })

@@ -9,6 +9,7 @@ import { hostApiUrl, hostDisplayLabel, isRelayOnly } from '../../runtime/hosts/h
 import { leaveServer } from '../../runtime/hosts/host-routes'
 import { isDesktopShell, isPhoneShell } from '../../runtime/platform'
 import { returnToChat } from '../../shell/show-chat'
+import { leaveForms } from '../../shell/unsaved-forms'
 import { StatusBadge } from '../../ui/badges'
 import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
@@ -88,6 +89,8 @@ function ServerRow({ host, servers }: { host: DesktopHost; servers: Servers }) {
   }
   const isCurrent = servers.current?.id === host.id
   const go = async () => {
+    // All that is half typed here is meant for the present server.
+    if (!(await leaveForms(() => {}))) return
     setBusy(true)
     const problem = await goToServer(host)
     setBusy(false)

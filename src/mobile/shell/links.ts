@@ -56,6 +56,8 @@ async function openNotice({ url, deeplink, sessionId, serverId }: Record<string,
     // The oldest: whoever was added later may only claim to be this server.
     const sender = hosts.findLast((host) => hostServerId(host) === serverId)
     if (sender && sender.id !== currentHostId()) {
+      // What is half typed in the settings would be gone with this server.
+      if (!(await returnToChat())) return
       const problem = await goToServer(sender)
       if (problem) return void toast.error(sender.label, { description: problem })
     }
@@ -73,7 +75,7 @@ async function offerServer(text: string): Promise<void> {
   const isMeant = await confirmQuestion.ask({
     title: t('mobile.connect.question', { server }), message: t('mobile.connect.questionDescription'), action: t('mobile.connect.action'),
   })
-  if (!isMeant) return
+  if (!isMeant || !(await returnToChat())) return
   const notice = toast.loading(t('mobile.connect.connecting'))
   const problem = await connectBy(text, () => true)
   toast.dismiss(notice)

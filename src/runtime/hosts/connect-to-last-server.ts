@@ -2,11 +2,11 @@ import { pause } from '../../lib/pause'
 import { recordConnectionDebug } from '../connection-log'
 import { onRuntimeEndpointChanged, setRuntimeEndpoint } from '../endpoint'
 import { nowhere } from '../server-address'
-import { currentHostId } from './current-host'
+import { currentHostId, isCurrentHost } from './current-host'
 import { readDesktopHosts } from './desktop-hosts'
 import { findUsableAddress } from './find-way'
-import { hostApiUrl, hostRuntimeKey, hostServerId } from './host-addresses'
-import { connectDirectly } from './host-routes'
+import { hostRuntimeKey, hostServerId } from './host-addresses'
+import { connectDirectly, isCutOff } from './host-routes'
 import { lastServerKey } from './phone-keeper'
 import { reconnectRelayHost } from './reconnect-relay-host'
 
@@ -25,8 +25,11 @@ export async function connectToLastServer(): Promise<void> {
   if (!host) return
   if (host.relay) return reconnectRelayHost(host.id)
   // Without knowing who it is, nobody could tell it from another one later either.
-  const address = hostServerId(host) ? await Promise.race([findUsableAddress(host), pause(patience)]) : hostApiUrl(host)
-  if (address) connectDirectly(host, address)
+  if (!hostServerId(host)) return connectDirectly(host)
+  const probe = findUsableAddress(host)
+  const address = await Promise.race([probe, pause(patience)])
+  if (address) return connectDirectly(host, address)
   // What the window knows of it shows all the same, and the way to it is looked for again and again.
-  else setRuntimeEndpoint({ apiBaseUrl: nowhere, runtimeKey: hostRuntimeKey(host.id) })
+  setRuntimeEndpoint({ apiBaseUrl: nowhere, runtimeKey: hostRuntimeKey(host.id) })
+  void probe.then((lateAddress) => lateAddress && isCurrentHost(host) && isCutOff() && connectDirectly(host, lateAddress))
 }
