@@ -10,11 +10,12 @@ const smallestKeyboard = 130
 export function leaveOnceKeyboardIsGone(composer: HTMLElement, signal: AbortSignal): void {
   const viewport = window.visualViewport
   if (!viewport) return
-  let [width, lowest] = [0, 0]
+  let [width, lowest, highest] = [0, 0, 0]
   const measure = () => {
     // Turned to its other side, it has another height.
-    lowest = viewport.width === width ? Math.min(lowest, viewport.height) : viewport.height
-    width = viewport.width
+    if (viewport.width !== width) [width, lowest, highest] = [viewport.width, Infinity, 0]
+    lowest = Math.min(lowest, viewport.height)
+    highest = Math.max(highest, viewport.height)
   }
   composer.addEventListener('focusin', () => {
     width = 0
@@ -25,6 +26,7 @@ export function leaveOnceKeyboardIsGone(composer: HTMLElement, signal: AbortSign
   window.addEventListener('pointercancel', ({ target }) => {
     const field = document.activeElement
     if (composer.contains(target as Node) || !composer.contains(field) || !isTextEntryTarget(field)) return
-    if (viewport.height - lowest >= smallestKeyboard) (field as HTMLElement).blur()
+    // Keyboards grow and shrink, too, with what they offer.
+    if (highest - lowest >= smallestKeyboard && highest - viewport.height < smallestKeyboard) (field as HTMLElement).blur()
   }, { signal })
 }
