@@ -1,5 +1,6 @@
 import type { ConnectionCandidate } from '../../contract/devices'
 import { fromBase64Url } from '../../lib/base64url'
+import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { isRecord } from '../../lib/is-record'
 import { relayDescriptor } from './desktop-hosts'
 import { normalizeHostUrl } from './host-addresses'
@@ -7,6 +8,7 @@ import { normalizeHostUrl } from './host-addresses'
 // The link by which a server lets one more device in. People paste it, or read it as a QR code.
 
 const longestLink = 8192
+const longestName = 80
 
 export type ConnectLinkPayload = {
   v: 2
@@ -22,6 +24,9 @@ export type ConnectLinkPayload = {
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 
+/** People decide by the name whether they want to connect: it must neither read as another one nor fill the screen. */
+const readName = (value: unknown) => revealHiddenCharacters(textOf(value)).replace(/\s+/g, ' ').slice(0, longestName)
+
 function parseConnectionCandidate(value: unknown): ConnectionCandidate | null {
   if (!isRecord(value)) return null
   const priority = typeof value.priority === 'number' && Number.isFinite(value.priority) ? { priority: value.priority } : {}
@@ -36,7 +41,8 @@ function parseConnectionCandidate(value: unknown): ConnectionCandidate | null {
 
 function parseConnectLinkPayload(value: unknown): ConnectLinkPayload | null {
   if (!isRecord(value) || value.v !== 2 || !Array.isArray(value.candidates)) return null
-  const [pairingId, secret, label, fingerprint] = [value.pairingId, value.secret, value.label, value.fingerprint].map(textOf)
+  const [pairingId, secret, fingerprint] = [value.pairingId, value.secret, value.fingerprint].map(textOf)
+  const label = readName(value.label)
   const candidates = value.candidates.flatMap((candidate) => parseConnectionCandidate(candidate) ?? [])
   if (!pairingId || !secret || candidates.length === 0) return null
   const { expiresAt } = value

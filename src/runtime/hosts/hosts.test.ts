@@ -92,6 +92,7 @@ test.each([
   ['a link', linkTo(payload), payload],
   ['its beginning in capitals', ` ${linkTo(payload, 'MORVALEN://Connect/?v=2&p=')} `, payload],
   ['more to tell', linkTo({ ...payload, label: ' Büro ', fingerprint: 'abc', expiresAt: inAnHour }), { ...payload, label: 'Büro', fingerprint: 'abc', expiresAt: inAnHour }],
+  ['a name made to mislead', linkTo({ ...payload, label: `\u202eemoh\n\n${'x'.repeat(99)}` }), { ...payload, label: `<U+202E>emoh ${'x'.repeat(67)}` }],
   ['a way that nobody knows', linkTo({ ...payload, candidates: [{ type: 'pigeon' }, lan] }), { ...payload, candidates: [lan] }],
   ['no way at all', linkTo({ ...payload, candidates: [{ ...lan, url: 'ftp://x' }] }), null],
   ['a time that has passed', linkTo({ ...payload, expiresAt: '2020-01-01' }), null],

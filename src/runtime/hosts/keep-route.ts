@@ -89,8 +89,8 @@ async function checkRoute({ isSure = false, isRegular = false }: Reason, signal:
   else if (way.kind === 'address') {
     if (isCutOff() || way.address !== before) connectDirectly(host, way.address)
     await takeBetterAddress(host, way.address, signal)
-  } else if (way.status === 'wrong-service' || !isSure) {
-    // Somebody else may have its address here, who must learn neither the token nor what is typed.
+  } else if (way.status === 'wrong-service' || way.status === 'relay-limit' || !isSure) {
+    // Somebody else may have its address here, who must learn neither the token nor what is typed. The relay says why it takes nobody.
     if (host.relay) connectThroughRelay(host)
     else cutOff()
   } else if (isPhoneShell() && !isProven() && Date.now() - askedAt < slowAnswer) {

@@ -173,7 +173,7 @@ export function DialogFooter({ className, ...props }: ComponentProps<'div'>) {
 
 export function DialogTitle({ className, ...props }: WithClassName<BaseDialog.Title.Props>) {
   // The close button lies beside it.
-  const classes = mergeClassNames('px-6 text-ui-header font-semibold sm:ps-0', className)
+  const classes = mergeClassNames('px-6 text-ui-header font-semibold wrap-anywhere sm:ps-0', className)
   const { Dialog: BaseDialog } = popups()
   return <BaseDialog.Title data-slot="dialog-title" className={classes} {...props} />
 }
