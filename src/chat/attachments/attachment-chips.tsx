@@ -29,6 +29,9 @@ export function ChipButton({ icon, label, className, ...props }: ComponentProps<
   )
 }
 
+/** For fingers there is room beside the button that takes it away, which takes the taps around it, too. */
+const pictureSize = 'size-16 pointer-coarse:size-20'
+
 type ChipProps = { file: AttachedFile; onRemove(): void }
 
 /** A file that is still being converted is part of the message already. Pictures take the room that they will need. */
@@ -36,7 +39,7 @@ export function ConvertingChip({ file: { filename, mimeType }, onRemove }: ChipP
   const { t } = useI18n()
   const isPicture = mimeType.startsWith('image/')
   return (
-    <span title={filename} className={isPicture ? 'relative grid size-16 place-items-center rounded-lg border' : `${chipClasses} pe-1`}>
+    <span title={filename} className={isPicture ? `relative grid place-items-center rounded-lg border ${pictureSize}` : `${chipClasses} pe-1`}>
       <Spinner className="size-3.5" />
       {!isPicture && <bdi className="max-w-50 truncate">{filename}</bdi>}
       <span
@@ -90,7 +93,7 @@ export function ImageAttachmentChip({ file: { file, filename }, url, onRemove, o
     return () => URL.revokeObjectURL(address)
   }, [file])
   return (
-    <span className="group relative block size-16">
+    <span className={`group relative block ${pictureSize}`}>
       <button
         type="button"
         title={filename}
