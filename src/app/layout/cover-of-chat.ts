@@ -4,6 +4,9 @@ import { getOpenMainSurface } from '../../shell/ui-state/ui-main-surfaces'
 import { useUIStore } from '../../shell/ui-store'
 import { useChatCoverStore } from '../../sync/activity/chat-cover-store'
 import { markSessionNotificationsViewed } from '../../sync/activity/session-notification-store'
+import { usePendingRequestsStore } from '../../sync/requests/pending-requests-store'
+import { announceForm, announcePermission } from '../../sync/requests/request-toasts'
+import { listAncestors } from '../../sync/session-family'
 import { usePanelDirectory } from '../panels/panel-directory'
 import { useCoveringZone } from '../panels/zones/zone-view'
 
@@ -17,5 +20,17 @@ export function CoverOfChat({ isPhone }: { isPhone: boolean }) {
     const { currentSessionId } = useSessionUiStore.getState()
     if (!isCovered && currentSessionId && document.hasFocus()) markSessionNotificationsViewed(currentSessionId)
   }, [isCovered])
+  // This loads late: until now the chat was taken for one that is in sight.
+  useEffect(announceWhatWaits, [])
   return null
+}
+
+/** What the session of the chat and its subagents ask. */
+function announceWhatWaits(): void {
+  const { currentSessionId } = useSessionUiStore.getState()
+  for (const [id, { directory, permissions, forms }] of usePendingRequestsStore.getState().bySession) {
+    if (!currentSessionId || ![id, ...listAncestors(id)].includes(currentSessionId)) continue
+    permissions.forEach((request) => announcePermission(directory, request))
+    forms.forEach((form) => announceForm(directory, form))
+  }
 }
