@@ -65,8 +65,11 @@ export const connectionCandidate = z.discriminatedUnion('type', [
 ])
 export type ConnectionCandidate = z.output<typeof connectionCandidate>
 
+/** Phones outlive versions of their servers: a way that a later one has invented doesn't keep them from the others. */
+const knownCandidates = z.array(z.unknown()).transform((all) => all.flatMap((one) => connectionCandidate.safeParse(one).data ?? []))
+
 /** GET /api/client-auth/connection/candidates: as the server can be reached now, the best route first. */
-export const connectionCandidates = z.object({ serverId: z.string(), candidates: z.array(connectionCandidate) })
+export const connectionCandidates = z.object({ serverId: z.string(), candidates: knownCandidates })
 
 // ---- pairing
 
@@ -89,7 +92,7 @@ export const pairingCreated = z.object({
     secret: z.string(),
     label: z.string().optional(),
     expiresAt: isoTime,
-    candidates: z.array(connectionCandidate),
+    candidates: knownCandidates,
   }),
   now: serverNow,
   server: serverName,

@@ -182,7 +182,8 @@ test('over SSH the window goes along to another port, and says nothing to the on
 
 test('a phone without a relay goes on by the tunnel when it leaves the house, and at home by the network again', async () => {
   const tunnel = home.address.replace('localhost', '127.0.0.1')
-  home.services.reach.add(() => [{ type: 'tunnel', url: tunnel }])
+  // The other way is one that only a later version of the server knows.
+  home.services.reach.add(() => [{ type: 'pigeon' } as never, { type: 'tunnel', url: tunnel }])
   let isAtHome = true
   installPhone(async ({ url, method, headers }) => {
     if (!isAtHome && url.startsWith(home.address)) throw new Error('No way')
