@@ -176,7 +176,6 @@ test('held sideways, a request of the agent leaves the button that stops it, and
 })
 
 test('a request that moves up or down below a finger never brings it the opposite answer', async ({ page, workspace: { agent } }) => {
-  await page.setViewportSize({ width: 360, height: 740 })
   const ask = (sessionID: string) => agent.client.permission.create({ sessionID, action: 'shell', resources: ['npm test'], save: ['npm *'] })
   const requests = [
     { ask, refusals: ['Deny'], others: ['Allow once', 'Always allow npm *'] },
@@ -195,8 +194,12 @@ test('a request that moves up or down below a finger never brings it the opposit
       const { x, width } = (await button.boundingBox())!
       return { start: x, end: x + width }
     }))
-    const [refusals, others] = [await measure(request.refusals), await measure(request.others)]
-    expect(Math.max(...refusals.map(({ end }) => end))).toBeLessThan(Math.min(...others.map(({ start }) => start)))
+    // Text of twice the size leaves as little room as half the width.
+    for (const width of [360, 200]) {
+      await page.setViewportSize({ width, height: 740 })
+      const [refusals, others] = [await measure(request.refusals), await measure(request.others)]
+      expect(Math.max(...refusals.map(({ end }) => end))).toBeLessThan(Math.min(...others.map(({ start }) => start)))
+    }
   }
 })
 

@@ -23,7 +23,7 @@ export function AnswerButton({ isReady, looksReady = isReady, isStep = false, on
       aria-disabled={!isReady}
       // In a narrow card its words take a second line.
       className={mergeClassNames(
-        'h-auto min-h-7 px-3 py-0.5 @max-lg:px-2.5 leading-4 whitespace-normal transition-opacity pointer-coarse:min-h-touch',
+        'h-auto min-h-7 max-w-full px-3 py-0.5 @max-lg:px-2.5 leading-4 whitespace-normal transition-opacity pointer-coarse:min-h-touch',
         isMobile && 'min-h-touch',
         looksReady && 'aria-disabled:opacity-100',
         className,

@@ -88,7 +88,8 @@ export function AnswerRow({ refusals, className, children }: AnswerRowProps) {
   return (
     <div className={mergeClassNames('@container flex items-end justify-between gap-2', className)}>
       <div className="flex shrink-0 gap-2 @max-md:flex-col">{refusals}</div>
-      <div className="flex min-w-0 items-end justify-end gap-2">{children}</div>
+      {/* Below each other when the text is so large that they would lie over what refuses. */}
+      <div className="flex min-w-0 items-end justify-end gap-2 @max-[15rem]:flex-col">{children}</div>
     </div>
   )
 }
@@ -158,14 +159,14 @@ export function StepDots({ steps, current, onSelect }: StepDotsProps) {
   )
 }
 
-/** Scrolls where the room above the composer is too small for it. In a low window the whole panel does. */
+/** Scrolls where the room above the composer is too small for it, unless the whole panel does (`panelColumnClasses`). */
 export function DockBody({ label, children }: { label: string; children: ReactNode }) {
   return (
     <div
       role="group"
       aria-label={label}
       tabIndex={0}
-      className="max-h-[50vh] min-h-16 overflow-y-auto px-3 -outline-offset-2 [@media(max-height:26rem)]:max-h-none [@media(max-height:26rem)]:shrink-0"
+      className="max-h-[50vh] min-h-16 overflow-y-auto px-3 -outline-offset-2 @max-[13rem]:max-h-none @max-[13rem]:shrink-0 [@media(max-height:26rem)]:max-h-none [@media(max-height:26rem)]:shrink-0"
     >
       {children}
     </div>

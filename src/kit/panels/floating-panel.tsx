@@ -21,8 +21,8 @@ const headerClasses = 'flex shrink-0 items-center gap-x-1 px-1.5 has-[[role=tabl
  */
 const lowWindowClasses = '[@media(max-height:26rem)]:bottom-10'
 
-/** For what is between the panel and that in it which scrolls. */
-export const panelColumnClasses = 'flex min-h-0 flex-col [@media(max-height:26rem)]:shrink-0'
+/** For what is between the panel and that in it which scrolls. In a low window, and with very large text, the panel scrolls as a whole. */
+export const panelColumnClasses = 'flex min-h-0 flex-col @max-[13rem]:shrink-0 [@media(max-height:26rem)]:shrink-0'
 
 /**
  * A card above the composer, which scrolls where it finds too little room. It tells the chat how much it takes, so that the

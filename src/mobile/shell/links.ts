@@ -38,8 +38,10 @@ export function followLinks(): () => void {
   }
 }
 
+type FollowedLink = Exclude<PhoneLink, { kind: 'connect' }>
+
 /** What was asked for before the window had a server. */
-let waiting: PhoneLink | null = null
+let waiting: FollowedLink | null = null
 
 function openLink(url: string): void {
   const link = parsePhoneLink(url)
@@ -82,16 +84,13 @@ async function offerServer(text: string): Promise<void> {
   if (problem) toast.error(server, { description: problem })
 }
 
-type FollowedLink = Exclude<PhoneLink, { kind: 'connect' }>
-
-async function follow(link: PhoneLink): Promise<void> {
+async function follow(link: FollowedLink): Promise<void> {
   await actions[link.kind](link as never)
 }
 
 const tellWindow = (event: string, detail: object) => void window.dispatchEvent(new CustomEvent(event, { detail }))
 
-const actions: { [Kind in FollowedLink['kind']]: (link: Extract<FollowedLink, { kind: Kind }>) => unknown } & { connect(): void } = {
-  connect() {},
+const actions: { [Kind in FollowedLink['kind']]: (link: Extract<FollowedLink, { kind: Kind }>) => unknown } = {
   session: ({ sessionId, messageId }) => tellWindow('morvalen:open-session', { sessionId, messageId }),
   draft: ({ directory, projectId }) => tellWindow('morvalen:open-draft-session', { directory: directory && isKnown(directory) ? directory : null, projectId }),
   async sessions() {

@@ -43,7 +43,11 @@ export function useCommentableLines({ container, renderer, comments }: Drawing) 
       // The end of every choice of lines is told below. Without this the button could not be drawn over lines.
       onGutterUtilityClick: () => {},
       onLineEnter: () => nameCommentButton(container),
-      onLineSelectionEnd: (range) => range && latest.current?.begin(range),
+      onLineSelectionEnd: (range) => {
+        // A finger enters no line before.
+        nameCommentButton(container)
+        if (range) latest.current?.begin(range)
+      },
     }
     const takeDrawnLines = () => {
       offerLines(container)

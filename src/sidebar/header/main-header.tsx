@@ -113,7 +113,7 @@ export function MainHeader() {
         </SessionSwitcher>
       )}
       {!hasTabs && session && !editor && <TitleMenu session={session} commands={commands} findFocus={findOwnFocus} />}
-      {!isCovered && <WorkStatusToggle />}
+      {!isCovered && !(isPhone && editor) && <WorkStatusToggle />}
       {moveDialog && <moveDialog.MoveChatToProjectDialog chat={movingChat} onClose={() => setMovingChat(null)} />}
     </header>
   )
