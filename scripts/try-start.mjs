@@ -11,8 +11,19 @@ import { fail, root } from './run.mjs'
 
 const dataDirectory = mkdtempSync(join(tmpdir(), 'morvalen-start-'))
 const problem = (await tryOut(process.execPath, [join(root, 'dist', 'server', 'main.js')])) ?? (await tryOut('npm', ['start']))
-rmSync(dataDirectory, { recursive: true, force: true, maxRetries: 5 })
+await removeData()
 if (problem) fail(`The built server does not work: ${problem}`)
+
+/** The agent writes there until it has ended, which may be a moment after the server. */
+async function removeData(givesUpAt = Date.now() + 15_000) {
+  try {
+    rmSync(dataDirectory, { recursive: true, force: true })
+  } catch (error) {
+    if (Date.now() > givesUpAt) throw error
+    await pause(200)
+    await removeData(givesUpAt)
+  }
+}
 
 async function tryOut(command, args) {
   const env = { ...process.env, PORT: '0', MORVALEN_DATA_DIR: dataDirectory }
