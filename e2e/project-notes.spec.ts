@@ -77,6 +77,7 @@ test('to-dos are sorted, done and handed to an agent, and what others add meanwh
   }
   const rows = panel.getByRole('listitem')
   await expect(rows).toHaveText(['Paint the boat', 'Mend the net', 'Buy rope'])
+  await expect.poll(async () => (await call('GET')).todos.length).toBe(3)
   await call('POST', '/todos', { id: 'other', text: 'Feed the cat' })
   await expect(rows).toHaveCount(4)
   await panel.getByRole('checkbox', { name: 'Done: Paint the boat' }).click()

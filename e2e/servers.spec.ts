@@ -50,7 +50,8 @@ test.describe('with a password', () => {
     await atHome.goto('/')
     await signIn(atHome)
     await chatOf(atHome).send('Water the plants')
-    await expect(atHome.getByRole('article', { name: 'You', exact: true })).toBeVisible()
+    // Its session has the name once the agent has the message.
+    await expect(atHome.getByRole('tab', { name: 'Water the plants' })).toBeVisible()
     await atHome.context().close()
 
     await useHost(page, 'desktop')

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -14,14 +14,15 @@ const problem = (await tryOut(process.execPath, [join(root, 'dist', 'server', 'm
 await removeData()
 if (problem) fail(`The built server does not work: ${problem}`)
 
-/** The agent writes there until it has ended, which may be a moment after the server. */
-async function removeData(givesUpAt = Date.now() + 15_000) {
-  try {
-    rmSync(dataDirectory, { recursive: true, force: true })
-  } catch (error) {
-    if (Date.now() > givesUpAt) throw error
-    await pause(200)
-    await removeData(givesUpAt)
+/** The agent ends a moment after the server, and may make its folders only then. */
+async function removeData() {
+  for (let tries = 0; existsSync(dataDirectory) && tries < 20; tries += 1) {
+    try {
+      rmSync(dataDirectory, { recursive: true, force: true })
+    } catch {
+      // It is still writing.
+    }
+    await pause(500)
   }
 }
 
