@@ -1,3 +1,4 @@
+import { useIsPresent } from 'motion/react'
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { AppSurfaceContext, PinnedChatScopeContext } from '../../sessions/chat-scope'
@@ -91,9 +92,11 @@ function useBtwSessionView(sessionId: string, directory: string, boundaryMessage
   }, [messageLoader, sessionId, directory])
   const load = useSessionClickLoader()
   const isRenderable = useSessionRenderable(sessionId, directory)
+  // On its way out it may have been deleted already.
+  const isStaying = useIsPresent()
   useEffect(() => {
-    if (!isRenderable) load({ sessionID: sessionId, directory }).catch(() => {})
-  }, [load, isRenderable, sessionId, directory])
+    if (!isRenderable && isStaying) load({ sessionID: sessionId, directory }).catch(() => {})
+  }, [load, isRenderable, isStaying, sessionId, directory])
 
   const list = useSessionMessageList(sessionId, directory)
   // A boundary that is not loaded lies before all that is.
