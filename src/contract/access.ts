@@ -155,4 +155,3 @@ export const passkeyRegistered = z.object({ passkey })
 export const passkeySignIn = clientRequest.extend({
   requestId: z.string(), response: credentialAnswer, trustDevice: z.boolean().default(false),
 })
-export type PasskeySignIn = z.input<typeof passkeySignIn>

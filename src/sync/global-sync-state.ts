@@ -15,10 +15,8 @@ export type GlobalSync = {
 
 const initial: GlobalSync = { ready: false, path: { directory: '', worktree: '', home: '' }, projects: [], config: {} }
 
-export const GlobalSyncState = create<GlobalSync>()(() => initial)
-
-export const useGlobalSyncState = GlobalSyncState
+export const useGlobalSyncState = create<GlobalSync>()(() => initial)
 
 export function resetGlobalSyncState(): void {
-  GlobalSyncState.setState(initial, true)
+  useGlobalSyncState.setState(initial, true)
 }
