@@ -23,7 +23,8 @@ beforeEach(() => {
   vi.stubGlobal('fetch', async () => Response.json({}, { status: 503 }))
 })
 
-afterEach(() => {
+afterEach(async () => {
+  await vi.dynamicImportSettled()
   for (const name of Object.keys(injected)) writeHostGlobal(name as HostGlobal, undefined)
   reconnect.mockClear()
   keepRoute.mockClear()
@@ -67,7 +68,7 @@ test('in client mode nobody else is taken for the server that does not answer', 
   expect([getRuntimeKey(), getRuntimeUrls().api('/api')]).toEqual(['disconnected', 'http://127.0.0.1:1/api'])
 })
 
-test('a host that never answers holds the page for ten seconds only, and the best way to it is looked for later', async () => {
+test('a host that never answers holds the page for ten seconds only, and from then on its network is watched', async () => {
   reconnect.mockReturnValueOnce(new Promise(() => {}))
   start({ ...away, __MORVALEN_RELAY_HOST_ID__: 'h1' })
   let settled = false
@@ -76,7 +77,5 @@ test('a host that never answers holds the page for ten seconds only, and the bes
   expect(settled).toBe(false)
   await vi.advanceTimersByTimeAsync(200)
   expect(settled).toBe(true)
-  expect(keepRoute).not.toHaveBeenCalled()
-  await vi.advanceTimersByTimeAsync(3_000)
   await vi.waitFor(() => expect(keepRoute).toHaveBeenCalledOnce())
 })

@@ -50,7 +50,7 @@ function isWithoutServer(): boolean {
 }
 
 const reconnectLimit = 10_000
-const keepRouteDelay = 3_000
+const quietStart = 3_000
 
 let initialReconnect: Promise<void> = Promise.resolve()
 
@@ -104,7 +104,7 @@ async function startInitialReconnect(hostId: string, isExplicit: boolean): Promi
     clearTimeout(timer)
   }
   opencodeClient.reconnectToRuntimeBaseUrl()
-  setTimeout(() => void import('./hosts/keep-route').then(({ keepRoute }) => keepRoute(), () => {}), keepRouteDelay)
+  void import('./hosts/keep-route').then(({ keepRoute }) => keepRoute(quietStart), () => {})
 }
 
 async function reconnect(hostId: string): Promise<void> {

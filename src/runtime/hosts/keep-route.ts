@@ -144,10 +144,21 @@ function checkRegularly(): void {
   if (!isChecking() && globalThis.document?.visibilityState !== 'hidden') check({ isSure: true, isRegular: true })
 }
 
-/** Looks for a better way whenever there is reason for hope, or for doubt. Answers how to stop. */
-export function keepRoute(): () => void {
+/**
+ * Looks for a better way whenever there is reason for hope, or for doubt. `quietTime`, in milliseconds: so long it sends nothing unless
+ * the network changes, since a page that starts has other things to ask. Answers how to stop.
+ */
+export function keepRoute(quietTime = 0): () => void {
+  const stops = [onNewNetwork(() => check({ isSure: isProven() }))]
+  const timer = setTimeout(() => stops.push(lookForWays()), quietTime)
+  return () => {
+    clearTimeout(timer)
+    for (const stop of stops) stop()
+  }
+}
+
+function lookForWays(): () => void {
   const stops = [
-    onNewNetwork(() => check({ isSure: isProven() })),
     onReturn(checkSoon),
     onRouteTrouble(checkSoon),
     learnServerIds(),
@@ -178,5 +189,7 @@ function onNewNetwork(handler: () => void): () => void {
   const stop = new AbortController()
   const listening = { signal: stop.signal, capture: true }
   for (const event of ['online', 'morvalen:system-resume']) globalThis.window?.addEventListener(event, handler, listening)
+  // A phone shows the page before it tells that the application is back, and has been carried anywhere since.
+  globalThis.window?.addEventListener('visibilitychange', () => isPhoneShell() && document.visibilityState === 'visible' && handler(), listening)
   return () => stop.abort()
 }

@@ -233,6 +233,30 @@ test('whatever program begins at the address of a server that has ended learns n
   await network.close()
 })
 
+test.each(['online', 'visibilitychange'])('a phone that has only just begun says nothing to a stranger in the next network (%s)', async (event) => {
+  installPhone(async ({ url, method, headers }) => {
+    const answer = await fetch(url, { method, headers })
+    return { status: answer.status, data: await answer.json() }
+  })
+  const page = new EventTarget()
+  vi.stubGlobal('window', page)
+  vi.stubGlobal('document', { visibilityState: 'visible' })
+  const network = await startNetwork(home)
+  await saveDesktopHost({ id: 'desk', label: 'Desk', url: network.address, clientToken: 'secret', serverId: home.services.serverId })
+  setRuntimeEndpoint({ apiBaseUrl: network.address, clientToken: 'secret', runtimeKey: 'host:desk' })
+  await ensureRealtimeAuthToken().catch(() => {})
+  const stop = keepRoute(60_000)
+  network.move(stranger)
+  page.dispatchEvent(new Event(event))
+  await expect(runtimeFetch('/api/version')).rejects.toThrow()
+  expect(network.heard()).toContain('GET /health')
+  expect(network.heard()).not.toMatch(/secret|\/api\//)
+  stop()
+  vi.stubGlobal('document', undefined)
+  vi.stubGlobal('Capacitor', undefined)
+  await network.close()
+})
+
 /** One address, which leads to another server in each network. `heard`: what the present one was told there. */
 async function startNetwork(first: RunningServer) {
   let { port } = new URL(first.address)
