@@ -1,7 +1,6 @@
 export const multirun = {
   'multirun.overview.back': 'Back to the chat',
   'multirun.overview.missing': 'This comparison is over. Its sessions are in the sidebar or in the archive.',
-  'multirun.overview.lone': 'Only one attempt is left.',
   'multirun.overview.starting': 'Getting ready',
   'multirun.overview.startingHint': 'Its worktree is being made.',
   'multirun.overview.callOff': 'Call off',

@@ -34,7 +34,6 @@ export const references = {
   'references.picker.footer.hint': 'Enter attaches. Shift and Enter selects several.',
   'references.picker.footer.hintSingle': 'Enter chooses.',
   'references.picker.loading': 'Loading…',
-  'references.picker.error.load': 'It could not be loaded. {error}',
   'references.picker.error.refresh': 'This may be out of date. {error}',
   'references.picker.state.open': 'Open',
   'references.picker.state.completed': 'Completed',

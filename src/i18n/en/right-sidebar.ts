@@ -96,7 +96,6 @@ export const rightSidebar = {
   'rightSidebar.contextNotesTodo.memory.actions.editTitle': 'Title',
   'rightSidebar.contextNotesTodo.memory.actions.editBody': 'Text',
   'rightSidebar.contextNotesTodo.memory.selectHint': 'Choose an entry to read it',
-  'rightSidebar.contextNotesTodo.memory.empty.noProject': 'Open a project to see what the agent remembers of it',
   'rightSidebar.contextNotesTodo.memory.empty.unavailable': 'The memory can’t be read at the moment',
   'rightSidebar.contextNotesTodo.memory.empty.nothing': 'Nothing remembered yet',
   'rightSidebar.contextNotesTodo.memory.empty.hint': 'What the agent learns while it works, and wants to know next time, stands here.',

@@ -154,7 +154,6 @@ export const spaces = {
   'spaces.access.notRunning': 'This can be changed while the space is running.',
   'spaces.access.domains': 'Allowed domains',
   'spaces.access.open': 'This space reaches the whole internet.',
-  'spaces.access.none': 'None',
   'spaces.access.allow': 'Allow',
   'spaces.access.allowed': 'Allowed',
   'spaces.access.lasting': 'What is allowed can’t be taken back.',
