@@ -65,12 +65,13 @@ test('one that is away when it is removed hears of it once it is back, unless th
 
 test('a server keeps its token when the phone is locked while something else about it is noted', async () => {
   playPhone('server-desk')
-  await phoneKeeper.writeHosts({ hosts: [desk], ...choice })
+  const open = { id: 'open', label: 'Open', url: 'http://open.test' }
+  await phoneKeeper.writeHosts({ hosts: [desk, open], ...choice })
   const { SecureStorage } = (globalThis as unknown as { Capacitor: { Plugins: Record<string, { get: unknown }> } }).Capacitor.Plugins
   const { get } = SecureStorage!
   SecureStorage!.get = () => Promise.reject(new Error('Locked'))
   await expect(updateDesktopHost('desk', { label: 'Study' })).rejects.toThrow()
   SecureStorage!.get = get
   await updateDesktopHost('desk', { label: 'Study' })
-  expect((await readDesktopHosts()).hosts).toMatchObject([{ label: 'Study', clientToken: 'secret' }])
+  expect((await readDesktopHosts()).hosts).toMatchObject([{ label: 'Study', clientToken: 'secret' }, open])
 })

@@ -33,7 +33,9 @@ const tokenKey = (id: string) => `token.${id}`
 const withheld = new Set<string>()
 
 async function withToken(entry: Entry): Promise<Entry> {
-  const answer = await callPhone('SecureStorage', 'get', { key: tokenKey(entry.id) }).catch(() => void withheld.add(entry.id))
+  const answer = await callPhone('SecureStorage', 'get', { key: tokenKey(entry.id) }).catch(() => null)
+  if (answer === null) withheld.add(entry.id)
+  else withheld.delete(entry.id)
   return isRecord(answer) && typeof answer.value === 'string' ? { ...entry, clientToken: answer.value } : entry
 }
 
