@@ -24,7 +24,10 @@ type IsWanted = () => boolean
 
 const unreachable: HostProbeResult = { status: 'unreachable', latencyMs: 0 }
 
-/** Rejects when the desktop shell can't save it. */
+/**
+ * A link lets a device in once. So the server is saved, too, when whoever has used it has gone away meanwhile. Rejects when the shell
+ * can't save it.
+ */
 export async function saveServerByLink(text: string, isWanted: IsWanted): Promise<SaveAnswer> {
   if (parseServerAddress(text)?.redeemUrl) return saveServerByAddress(text, '', isWanted)
   const link = parseConnectLink(text)
@@ -34,7 +37,6 @@ export async function saveServerByLink(text: string, isWanted: IsWanted): Promis
   const { hosts } = await readDesktopHosts()
   const host = describePairedHost(link, redemption, await withoutClaimed(hosts, link, redemption))
   if (!host) return { kind: 'problem', text: ['settings.remoteInstances.direct.error.invalidConnectLink'] }
-  if (!isWanted()) return { kind: 'cancelled' }
   await saveDesktopHost(host)
   return { kind: 'saved', host }
 }
@@ -71,6 +73,7 @@ export async function saveServerByAddress(
     if (!isSameAddress || (formerId && serverId && formerId !== serverId)) kept = { id, ...(relay && formerId === serverId && { relay }) }
     kept = { ...kept, ...(serverId && { serverId }) }
   }
+  if (!isWanted()) return { kind: 'cancelled' }
   if (redeemUrl) {
     const clientToken = await redeemTunnelLink(redeemUrl)
     if (!clientToken) return { kind: 'problem', text: ['desktopHostSwitcher.error.pairingRejected'] }
@@ -81,7 +84,6 @@ export async function saveServerByAddress(
   const host: DesktopHost = {
     ...kept, id: kept.id ?? randomId(), label: label.trim() || former?.label || hostDisplayLabel(address), url: address, apiUrl: address,
   }
-  if (!isWanted()) return { kind: 'cancelled' }
   await saveDesktopHost(host)
   return { kind: 'saved', host }
 }

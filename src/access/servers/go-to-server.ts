@@ -25,19 +25,20 @@ async function connect(save: Promise<SaveAnswer>, isWanted: () => boolean): Prom
   const [attention, hasChosen] = [noteAttention(), noteChoice()]
   try {
     const answer = await save
-    if (answer.kind === 'cancelled' || !isWanted()) return null
     if (answer.kind === 'saved') {
-      if (!attention.hasMoved() && !hasChosen()) return await goToServer(answer.host)
+      if (isWanted() && !attention.hasMoved() && !hasChosen()) return await goToServer(answer.host)
       offerToGo(answer.host)
       return null
     }
+    if (answer.kind === 'cancelled' || !isWanted()) return null
     return answer.kind === 'problem' ? t(...answer.text) : describeProbe(t, answer.result).text
   } catch {
     return t('settings.remoteInstances.direct.error.notSaved')
   }
 }
 
-function offerToGo(host: DesktopHost): void {
+/** For a server that was saved while the user has gone on with something else. */
+export function offerToGo(host: DesktopHost): void {
   const go = async () => {
     const problem = await goToServer(host)
     if (problem) toast.error(host.label, { description: problem })

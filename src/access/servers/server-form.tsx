@@ -7,8 +7,10 @@ import { parseServerAddress } from '../../runtime/hosts/tunnel-link'
 import { Button } from '../../ui/button'
 import { Input } from '../../ui/input'
 import { isConnectLink, probeAddress, type SaveAnswer, saveServerByAddress, saveServerByLink } from './add-server'
+import { offerToGo } from './go-to-server'
 import { describeProbe } from './server-status'
 import { StatusDot } from './status-dot'
+import { noteChoice } from './switch-server'
 
 type ServerFormProps = {
   /** Changes this one. */
@@ -16,7 +18,8 @@ type ServerFormProps = {
   /** What the fields begin with, for one that isn't saved. */
   address?: string
   submitLabel: string
-  onSaved: (host: DesktopHost) => unknown
+  /** `hasChosen`: by then the window goes to another server. */
+  onSaved: (host: DesktopHost, hasChosen: boolean) => unknown
   onCancel?: () => void
 }
 
@@ -39,14 +42,18 @@ export function ServerForm({ host, address: initialAddress = host ? hostApiUrl(h
   const run = async (action: (isWanted: () => boolean) => Promise<SaveAnswer | HostProbeResult>) => {
     const own = (attempt.current += 1)
     const isWanted = () => own === attempt.current
+    const hasChosen = noteChoice()
     setBusy(true)
     setResult(null)
     setProblem(null)
     try {
       const answer = await action(isWanted)
-      if (!isWanted()) return
+      if (!isWanted()) {
+        if ('kind' in answer && answer.kind === 'saved') offerToGo(answer.host)
+        return
+      }
       if (!('kind' in answer)) setResult(answer)
-      else if (answer.kind === 'saved') await onSaved(answer.host)
+      else if (answer.kind === 'saved') await onSaved(answer.host, hasChosen())
       else if (answer.kind === 'unusable') setResult(answer.result)
       else if (answer.kind === 'problem') setProblem(t(...answer.text))
     } catch (error) {

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { ConnectionLogButton } from '../../access/servers/connection-log-button'
-import { connectBy, goToServer } from '../../access/servers/go-to-server'
+import { connectBy, goToServer, offerToGo } from '../../access/servers/go-to-server'
 import { ConnectingProblem, ScanButton } from '../../access/servers/scan-button'
 import { ServerForm } from '../../access/servers/server-form'
 import { ServerSwitcher } from '../../access/servers/server-switcher'
@@ -40,7 +40,11 @@ export function ConnectScreen() {
           <ConnectingProblem connecting={connecting} />
           <ServerSwitcher title={t('mobile.connect.saved')} />
           {isTyping ? (
-            <ServerForm submitLabel={t('mobile.connect.action')} onSaved={(host) => connecting.run(() => goToServer(host))} onCancel={() => setTyping(false)} />
+            <ServerForm
+              submitLabel={t('mobile.connect.action')}
+              onSaved={(host, hasChosen) => (hasChosen ? offerToGo(host) : connecting.run(() => goToServer(host)))}
+              onCancel={() => setTyping(false)}
+            />
           ) : (
             <Button variant="ghost" size="touch" onClick={() => setTyping(true)}>{t('mobile.connect.typeAddress')}</Button>
           )}
