@@ -57,6 +57,17 @@ test('the list says what git says, and staging and unstaging all of it leads the
   expect(git('diff', '--cached')).toBe('')
 })
 
+test.skipIf(process.platform !== 'linux')('what git could not be told by its name is not left out without a word', async () => {
+  const name = Buffer.concat([Buffer.from(`${room.project}/caf`), Buffer.from([0xe9])])
+  writeFileSync(name, 'new')
+  room.put({ 'project/a.txt': 'changed\n' })
+  const paths = (await get<GitStatus>('status')).files.map(({ path }) => path)
+  for (const [path, body] of [['stage', { paths }], ['unstage', { paths }], ['revert', { paths, scope: 'all' }], ['commit', { message: 'All', files: paths, stage: true }]] as const) {
+    expect(await post(path, body)).toMatchObject({ status: 409, body: { error: expect.stringContaining('not UTF-8') } })
+  }
+  expect([porcelain().length, text('a.txt'), existsSync(name)]).toEqual([2, 'changed\n', true])
+})
+
 test('the patches of all files are those of the single ones', async () => {
   changeEverything()
   room.put({ 'project/renamed.txt': 'always\nthe\nsame\nLINES\n' })

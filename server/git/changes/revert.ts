@@ -8,13 +8,14 @@ import type { Checkout } from '../checkout'
 import { runChange } from '../run/change-checkout'
 import { refuseOverwriting } from '../run/overwriting'
 import { stateOfChanges } from './changes-state'
-import { findChanges, joinPaths, unstageFiles } from './stage'
+import { findChanges, joinPaths, refuseUnreadableNames, unstageFiles } from './stage'
 import { findUnfinishedWork } from './status'
 
 /** Takes changes back. What git has no copy of is lost: callers have asked. */
 export async function revertFiles(checkout: Checkout, { paths, scope, state }: RevertRequest, signal?: AbortSignal): Promise<void> {
   const files = await findChanges(checkout, paths)
   refuseLosses(checkout, files)
+  refuseUnreadableNames(checkout, files)
   const formerPaths = files.flatMap(({ index, from }) => (index === 'R' && from ? { path: from } : []))
   const isNew = ({ index, working_dir: working }: ChangedFile) => {
     return index === '?' || working === 'A' || (scope === 'all' && ['A', 'R', 'C'].includes(index))

@@ -1,3 +1,5 @@
+import { lstatSync } from 'node:fs'
+import { join } from 'node:path'
 import type { ChangedFile } from '../../../src/contract/git'
 import { HttpFailure } from '../../http/failure'
 import type { Checkout } from '../checkout'
@@ -19,6 +21,7 @@ export async function stageFiles(checkout: Checkout, paths: readonly string[], {
   if (repository) {
     throw new HttpFailure(409, `"${repository.path}" is a repository of its own. Its files would not be in the commit.`)
   }
+  refuseUnreadableNames(checkout, files)
   await runChange(checkout.root, ['update-index', '--add', '--remove', '--replace', '-z', '--stdin'], { input: joinPaths(files), signal })
 }
 
@@ -35,7 +38,9 @@ async function withoutOutdated({ root }: Checkout, files: readonly ChangedFile[]
 /** The index as in the last commit. A renamed file gets its old name back, too. */
 export async function unstageFiles(checkout: Checkout, paths: readonly string[], signal?: AbortSignal): Promise<void> {
   const { root } = checkout
-  const renamed = (await findChanges(checkout, paths)).filter(({ index }) => index === 'R')
+  const files = await findChanges(checkout, paths)
+  refuseUnreadableNames(checkout, files)
+  const renamed = files.filter(({ index }) => index === 'R')
   const base = await findBase(root, 'HEAD')
   const differences = await askGit(root, ['diff-index', '--cached', '--no-renames', '--full-index', '-z', base])
   const wanted = new Set([...paths, ...renamed.map(({ from }) => from)])
@@ -51,6 +56,12 @@ export async function unstageFiles(checkout: Checkout, paths: readonly string[],
 export async function findChanges(checkout: Checkout, paths: readonly string[]): Promise<ChangedFile[]> {
   const wanted = new Set(paths)
   return (await readStatus(checkout)).files.filter(({ path }) => wanted.has(path))
+}
+
+/** Names from before UTF-8 can't be said back to git, which would do nothing without a word. */
+export function refuseUnreadableNames({ root }: Checkout, files: readonly ChangedFile[]): void {
+  const unreadable = files.find(({ path }) => path.includes('\ufffd') && !lstatSync(join(root, path), { throwIfNoEntry: false }))
+  if (unreadable) throw new HttpFailure(409, `Nothing was changed: the name "${unreadable.path}" holds letters that are not UTF-8. Rename this file, or leave it out.`)
 }
 
 export function joinPaths(files: readonly { path: string }[]): string {
