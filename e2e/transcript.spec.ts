@@ -97,6 +97,14 @@ test('the end is followed until the reader turns back, and then nothing moves th
   expect(await count('ui.message_list_entry.render.settled')).toBe(0)
   expect(await drift()).toBeLessThan(1)
 
+  // What is queued is not in the conversation yet, so there is nothing to go to.
+  await page.getByRole('textbox', { name: 'Message' }).press('Enter')
+  const removeQueued = page.getByRole('button', { name: 'Remove from the queue' })
+  await expect(removeQueued).toBeVisible()
+  await untilAtRest(page)
+  expect(await drift()).toBeLessThan(1)
+  await removeQueued.click()
+
   // Without a glide too.
   await page.emulateMedia({ reducedMotion: 'reduce' })
   await toLatest(page).click()

@@ -171,7 +171,7 @@ export function placeOf(composer: Composer, given?: WordsPlace) {
       if (shown) {
         const { activeElement: focused } = document
         const keepsFocus = focused !== null && focused !== document.body && !findCard(shown)?.contains(focused)
-        return void send({ ...composer, onSent: () => shown.onSent({ keepsFocus }) })
+        return void send({ ...composer, onSent: (options) => shown.onSent({ ...options, keepsFocus }) })
       }
       const offerToReadback = (_text: string, force: boolean) => {
         const isWanted = force || useUIStore.getState().readbackEnabled

@@ -32,8 +32,11 @@ export type Composer = {
   readChoice(): SendChoice | null
   /** Answers whether the readback took the message. */
   offerToReadback(text: string, force: boolean): boolean
-  /** A message left the composer: it shrinks, and the transcript goes to its end. `keepsFocus`: the user writes elsewhere by then. */
-  onSent(options?: { keepsFocus: boolean }): void
+  /**
+   * A message left the composer: it shrinks, and the transcript goes to its end, where the message is. `keepsPlace`: it isn't there yet.
+   * `keepsFocus`: the user writes elsewhere by then.
+   */
+  onSent(options?: { keepsFocus?: boolean; keepsPlace?: boolean }): void
   openTimeline(): void
   /** The draft that it was for, when the window shows something else by now. */
   leftDraft?: NewSessionDraft

@@ -41,12 +41,12 @@ export function useComposer(
       readText.current = text
       return latest.current.intercept(text, { force })
     },
-    onSent({ keepsFocus } = { keepsFocus: false }) {
+    onSent({ keepsFocus, keepsPlace } = {}) {
       if (useUIStore.getState().isMobile) editor.current?.blur()
       else if (!keepsFocus) editor.current?.focus()
       if (target.side?.isActive) return
       latest.current.setExpanded(false)
-      latest.current.onMessageSent?.()
+      if (!keepsPlace) latest.current.onMessageSent?.()
     },
   }), [target])
 

@@ -101,7 +101,7 @@ function post(
   const draft = target.draftId === null ? null : (leftDraft ?? useSessionUiStore.getState().newSessionDraft)
   const content = queuedOnly ? noContent : takeContent(target, presetText, leavesOpenComments)
   const posting = postMessage({ ...plan, target, draft, content })
-  onSent()
+  onSent({ keepsPlace: plan.road === 'queue' })
   return posting
 }
 
