@@ -129,7 +129,7 @@ test('what reviewers say goes to the agent with the answers to it, and checks th
   await expect(chat.card.getByRole('button', { name: 'Pull request comments 3' })).toBeVisible()
   await panel.getByRole('button', { name: 'Have these changes explained' }).click()
   await expect(panel.getByRole('button', { name: 'Explained change: Pull request #12' })).toBeVisible()
-  await expect(panel.getByText('1 changed parts in 1 files')).toBeVisible()
+  await expect(panel.getByText('1 changed part in 1 file')).toBeVisible()
   await panel.getByRole('tab', { name: /Pull requests/ }).click()
   await chat.send('Do what they ask for')
   await expect(chat.prompts).toHaveCount(1)

@@ -5,13 +5,11 @@ import { useUIStore } from './ui-store'
 // above, closed at first, and hiding it there says nothing about wider windows.
 
 type WorkStatusView = {
-  /** The window is wide enough for it and the chat side by side. */
-  hasRoom: boolean
   isFloating: boolean
   isFloatingOpen: boolean
 }
 
-export const useWorkStatusView = create<WorkStatusView>()(() => ({ hasRoom: false, isFloating: true, isFloatingOpen: false }))
+export const useWorkStatusView = create<WorkStatusView>()(() => ({ isFloating: true, isFloatingOpen: false }))
 
 export function useIsWorkStatusOpen(): boolean {
   const { isFloating, isFloatingOpen } = useWorkStatusView()

@@ -6,8 +6,8 @@ type FullPageProps = {
   title: string
   /** What the way back is called. */
   backLabel: string
-  /** The way back has the focus at first, where nothing on the page asks for it. */
-  isBackFocused?: boolean
+  /** The page itself has the focus at first, where nothing on it asks for it. */
+  isFocused?: boolean
   /** It has several columns. */
   isWide?: boolean
   /** Beside the title. */
@@ -17,8 +17,10 @@ type FullPageProps = {
   children: ReactNode
 }
 
+const focusAtFirst = (page: HTMLElement | null) => page?.focus()
+
 /** A page in the place of the chat. Escape leaves it. */
-export function FullPage({ title, backLabel, isBackFocused = false, isWide = false, actions, onLeave, onKeyDown, children }: FullPageProps) {
+export function FullPage({ title, backLabel, isFocused = false, isWide = false, actions, onLeave, onKeyDown, children }: FullPageProps) {
   const handleKey = (event: KeyboardEvent<HTMLElement>) => {
     onKeyDown?.(event)
     if (event.defaultPrevented || !isPlainEscape(event)) return
@@ -26,14 +28,19 @@ export function FullPage({ title, backLabel, isBackFocused = false, isWide = fal
     onLeave()
   }
   return (
-    <section aria-label={title} className="@container flex min-h-0 grow flex-col" onKeyDown={handleKey}>
+    <section
+      ref={isFocused ? focusAtFirst : undefined}
+      aria-label={title}
+      tabIndex={-1}
+      className="@container flex min-h-0 grow flex-col outline-none"
+      onKeyDown={handleKey}
+    >
       <div className={`mx-auto flex min-h-0 w-full grow flex-col ${isWide ? '' : 'max-w-4xl px-2'}`}>
         <header className="flex h-11 shrink-0 items-center gap-2 px-2">
           {/* At the other end notices would lie over it, such as the one about what was just archived. */}
           <IconButton
             icon="arrow-left"
             label={backLabel}
-            autoFocus={isBackFocused}
             className="pointer-coarse:size-touch"
             onClick={onLeave}
           />

@@ -46,3 +46,9 @@ test('takes plain text from the conversation', () => {
   expect(generateText('Say what was asked.', [message])).toBe('Explain the parser. In short.')
   expect(generateText('Sum it up.\nThe reply:\nRounded.\n\n- **Cause:** `scale` did not', [])).toBe('Rounded. Cause: scale did not')
 })
+
+test('recaps an answer in one sentence', () => {
+  const ask = (text: string) => JSON.parse(generateText(`Answer as JSON: {"recap": string}\nThe reply:\n${text}`, [])).recap
+  expect(ask('- `scale.mjs`, line 3: `factor` is called `ratio` now. It was short.')).toBe('scale.mjs, line 3: factor is called ratio now.')
+  expect(ask('You wrote:\n\n> Fix the tests.\n\nI cannot answer that. I try, though.\n\nSome things:')).toBe('I cannot answer that.')
+})

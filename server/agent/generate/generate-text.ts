@@ -46,6 +46,12 @@ function summary({ files, text }: Omit<Material, 'chosen'>): string {
   return sentences.slice(0, 3).join('').trim().slice(0, 600) || 'There is nothing to summarise.'
 }
 
+/** The first sentence that is neither quoted nor only leads to what follows it. */
+function recap(text: string): string {
+  const lines = withoutMarks(text.replace(/^\s*>.*$/gm, '')).split('\n').map((line) => line.trim())
+  return (lines.find((line) => line && !line.endsWith(':')) ?? '').split(/(?<=[.!?])\s/)[0]!
+}
+
 /** Where a summary is shown, nothing draws Markdown. */
 function withoutMarks(text: string): string {
   return text.replace(/```[\s\S]*?(```|$)|<\/?[a-z][^>]*>/g, ' ').replace(/^[ \t>]*(?:[-*+]|#+)[ \t]+|\*\*|`/gm, '')
@@ -72,6 +78,7 @@ function fill(key: string, shape: Shape, material: Material): unknown {
     case 'number':
       return 0
     case 'text':
+      if (key === 'recap') return recap(material.text)
       if (key === 'suggestion') return suggestions[material.text.length % suggestions.length]
       return /subject|title|label|name|headline/i.test(key) ? headline(material) : summary(material)
   }

@@ -30,12 +30,11 @@ export function HelpDialog() {
           <DialogDescription>{t('helpDialog.description')}</DialogDescription>
         </DialogHeader>
         <ScrollableOverlay outerClassName="min-h-0" fillContainer={false} disableHorizontal tabIndex={0} aria-label={t('helpDialog.title')}>
-          <div className="grid gap-x-12 gap-y-6 px-5 pt-4 pb-6 lg:grid-cols-2">
+          {/* Side by side, the tips fill up the shorter column. */}
+          <div className="grid gap-x-12 gap-y-6 px-5 pt-4 pb-6 lg:grid-cols-2 lg:grid-rows-[auto_1fr]">
             <Column sections={sections.filter(({ column }) => column === 'left')} />
-            <div className="flex flex-col gap-6">
-              <Column sections={sections.filter(({ column }) => column === 'right')} />
-              <Tips usable={usable} />
-            </div>
+            <Column className="lg:row-span-2" sections={sections.filter(({ column }) => column === 'right')} />
+            <Tips usable={usable} />
           </div>
         </ScrollableOverlay>
       </DialogContent>
@@ -43,11 +42,11 @@ export function HelpDialog() {
   )
 }
 
-function Column({ sections }: { sections: readonly HelpSection[] }) {
+function Column({ sections, className = '' }: { sections: readonly HelpSection[]; className?: string }) {
   const { t } = useI18n()
   if (sections.length === 0) return null
   return (
-    <div className="flex min-w-0 flex-col gap-6">
+    <div className={`flex min-w-0 flex-col gap-6 ${className}`}>
       {sections.map(({ titleKey, rows }) => (
         <section key={titleKey}>
           <h3 className="mb-1 text-meta font-medium text-muted-foreground">{t(titleKey)}</h3>

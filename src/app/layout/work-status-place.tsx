@@ -12,8 +12,7 @@ const leastWidthBeside = 1040
 
 /**
  * Decides by the width of this area whether the panel finds room beside the chat. Over the draft of a new session it always
- * floats: that screen stays calm until somebody asks. Its column is kept free there, or the composer would jump aside with the
- * first message. Answers whether that is decided, which it is before the first picture.
+ * floats: that screen stays calm until somebody asks. Answers whether that is decided, which it is before the first picture.
  */
 export function useWorkStatusRoom(area: RefObject<HTMLElement | null>): boolean {
   const [isDecided, decide] = useReducer(() => true, false)
@@ -22,9 +21,7 @@ export function useWorkStatusRoom(area: RefObject<HTMLElement | null>): boolean 
     if (!element) return undefined
     let width = element.clientWidth
     const place = () => {
-      const hasRoom = width >= leastWidthBeside
-      const isFloating = !hasRoom || useSessionUiStore.getState().currentSessionId === null
-      if (hasRoom !== useWorkStatusView.getState().hasRoom) useWorkStatusView.setState({ hasRoom })
+      const isFloating = width < leastWidthBeside || useSessionUiStore.getState().currentSessionId === null
       if (isFloating !== useWorkStatusView.getState().isFloating) useWorkStatusView.setState({ isFloating, isFloatingOpen: false })
     }
     place()
@@ -47,16 +44,11 @@ export function useWorkStatusRoom(area: RefObject<HTMLElement | null>): boolean 
 export function WorkStatusPlace() {
   const load = useLayoutViews((state) => state.workStatus)
   const isFloating = useWorkStatusView((state) => state.isFloating)
-  const hasColumn = useWorkStatusView((state) => state.hasRoom)
   const isDocked = useUIStore((state) => state.workStatusPanelEnabled)
   const isOpen = useIsWorkStatusOpen()
   const isStartOver = useIsStartOver()
   if (!load) return null
   const panel = isOpen && isStartOver && <ErrorBoundary><LateView load={load} props={{}} /></ErrorBoundary>
-  return (
-    <>
-      {isFloating && panel}
-      {hasColumn && isDocked && <div className="w-68 shrink-0">{!isFloating && panel}</div>}
-    </>
-  )
+  if (isFloating) return panel
+  return isDocked && <div className="w-68 shrink-0">{panel}</div>
 }

@@ -42,7 +42,7 @@ function RunOverviewPage({ runKey }: { runKey: string }) {
     </>
   )
   return (
-    <FullPage title={title} backLabel={t('multirun.overview.back')} isBackFocused actions={actions} onLeave={leave}>
+    <FullPage title={title} backLabel={t('multirun.overview.back')} isFocused actions={actions} onLeave={leave}>
       {isRenaming && group && (
         <Input
           autoFocus

@@ -58,7 +58,7 @@ export function SchedulesPage() {
     </Select>
   )
   return (
-    <FullPage title={t('sessions.scheduledTasks.dialog.title')} backLabel={t('sessions.scheduledTasks.dialog.leave')} actions={picker} isBackFocused onLeave={leave}>
+    <FullPage title={t('sessions.scheduledTasks.dialog.title')} backLabel={t('sessions.scheduledTasks.dialog.leave')} actions={picker} isFocused onLeave={leave}>
       {shown && <TaskList key={`${getRuntimeKey()}:${shown.id}`} project={shown} />}
     </FullPage>
   )

@@ -13,7 +13,7 @@ import type { StripProps } from '../../shell/chat/session-strips'
 
 export function SessionRecapRow({ sessionId, directory }: StripProps) {
   const recap = useSessionRecap(sessionId, directory)
-  return recap && <StripRow icon="history" className="py-1"><bdi title={recap} className="line-clamp-2">{recap}</bdi></StripRow>
+  return recap && <StripRow icon="history" className="py-1 pe-3.5"><bdi title={recap} className="line-clamp-2">{recap}</bdi></StripRow>
 }
 
 export function SessionSuggestionChip({ sessionId, directory, onApply }: StripProps & { onApply(text: string): void }) {

@@ -15,12 +15,15 @@ import { getProjectDefaults } from './project-defaults'
 
 // The rules of default-selection.ts, applied to the store.
 
-/** The model that the user took last is the best guess; after the user's others OpenCode's own default. */
+/**
+ * The model that the user took last is the best guess; after the user's others OpenCode's own default. Who never took one for a chat
+ * has taken the recent ones for something else, such as a second attempt.
+ */
 export function readFallbackPreferences(defaultProviders: DirectoryConfigEntry['defaultProviders']): FallbackPreferences {
   const { hiddenModels, lastSelectedModel, recentModels, favoriteModels } = useUIStore.getState()
   const openCodeDefault = Object.entries(defaultProviders).map(([providerID, modelID]) => ({ providerID, modelID }))
-  const last = lastSelectedModel ? [lastSelectedModel] : []
-  return { hiddenModels, preferredModels: [...last, ...recentModels, ...favoriteModels, ...openCodeDefault] }
+  const taken = lastSelectedModel ? [lastSelectedModel, ...recentModels] : []
+  return { hiddenModels, preferredModels: [...taken, ...favoriteModels, ...openCodeDefault] }
 }
 
 /** What the rules need to know of a folder. */

@@ -57,6 +57,16 @@ it('keeps the active folder and the top of the state alike', () => {
   expect([useConfigStore.getState().providers.length, getDirectoryConfig('/blog').providers.length]).toEqual([2, 0])
 })
 
+it('begins with the model last taken for a chat, not with one taken for something else', () => {
+  useUIStore.setState({ recentModels: [{ providerID: 'house', modelID: 'own' }], lastSelectedModel: null })
+  applyDefaultModelAgentSelection()
+  expect(choice()[1]).toBe('acme/small')
+  useUIStore.setState({ lastSelectedModel: { providerID: 'acme', modelID: 'large' } })
+  applyDefaultModelAgentSelection()
+  expect(choice()[1]).toBe('acme/large')
+  useUIStore.setState({ recentModels: [], lastSelectedModel: null })
+})
+
 describe('setAgent', () => {
   it('brings the model of the agent, and its variant', () => {
     setAgent('plan')

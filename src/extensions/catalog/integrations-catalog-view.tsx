@@ -30,7 +30,7 @@ export function IntegrationsCatalogView() {
       key={openId}
       title={open?.name ?? t('integrationsCatalog.page.title')}
       backLabel={t(open ? 'integrationsCatalog.page.all' : 'integrationsCatalog.page.close')}
-      isBackFocused
+      isFocused
       onLeave={() => (open ? showList() : useUIStore.getState().setIntegrationsCatalogOpen(false))}
     >
       <ScrollableOverlay outerClassName="min-h-0 grow">

@@ -26,7 +26,7 @@ export const walkthrough = {
 
   'walkthrough.empty.title': 'A tour through this change',
   'walkthrough.empty.description': 'A model reads the changed lines and puts them in an order in which they can be understood: what matters first, with a few words on each part. Secrets such as .env files never go to it.',
-  'walkthrough.empty.count': '{count} changed parts in {files} files',
+  'walkthrough.empty.count': '{count, plural, one {# changed part} other {# changed parts}} in {files, plural, one {# file} other {# files}}',
   'walkthrough.loading': 'Loading changes…',
   'walkthrough.failed': 'There is no tour yet',
   'walkthrough.loadFailed': 'The walkthrough could not be loaded.',

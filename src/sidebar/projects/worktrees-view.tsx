@@ -42,7 +42,7 @@ export function WorktreesView() {
   }
   const title = t('worktree.page.title', { project: projectName(project, home) })
   return (
-    <FullPage title={title} backLabel={t('worktree.page.close')} isBackFocused onLeave={leave}>
+    <FullPage title={title} backLabel={t('worktree.page.close')} isFocused onLeave={leave}>
       <WorktreeList key={project.id} project={project} onCreate={create} />
     </FullPage>
   )

@@ -33,7 +33,7 @@ export function SpacesView() {
   const spaces = [...(journey?.values() ?? [])].filter(({ projectDirectory }) => normalizePath(projectDirectory) === path)
   const name = projectName(project, home)
   return (
-    <FullPage title={t('spaces.page.title', { project: name })} backLabel={t('spaces.page.close')} isBackFocused onLeave={leave}>
+    <FullPage title={t('spaces.page.title', { project: name })} backLabel={t('spaces.page.close')} isFocused onLeave={leave}>
       <div className="min-h-0 grow overflow-y-auto px-2 pb-[calc(1rem+var(--mv-safe-area-bottom,0px))]">
         <Button variant="outline" className="mt-1 mb-3" onClick={() => setCreating(true)}>
           <Icon name="box-3" />

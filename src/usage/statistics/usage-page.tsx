@@ -39,7 +39,7 @@ export function UsagePage() {
     <FullPage
       title={t('usageStats.title')}
       backLabel={t('usageStats.close')}
-      isBackFocused
+      isFocused
       actions={<Button variant="ghost" size="sm" onClick={() => useUIStore.getState().requestSettingsJump('usage')}>{t('usageStats.limits')}</Button>}
       onLeave={leave}
     >

@@ -73,11 +73,11 @@ function Ranking({ title, rows, metric }: { title: string; rows: readonly Ranked
       {ranked.length === 0 && <p className="text-muted-foreground">{t('usageStats.models.empty')}</p>}
       <ul className="flex flex-col">
         {ranked.slice(0, isWhole ? undefined : firstRows).map(({ key, name, detail, title: hint, icon, sum, value }) => (
-          <li key={key} title={hint} className="relative isolate flex min-h-8 items-center gap-2 rounded-md px-2 py-1">
+          <li key={key} title={hint} className="relative flex min-h-9 items-center gap-2 pt-1 pb-2.5">
             {highest > 0 && value !== null && (
               <span
                 aria-hidden="true"
-                className="absolute inset-y-0.5 start-0 -z-10 flex overflow-hidden rounded-md opacity-25"
+                className="absolute start-0 bottom-1 flex h-1 gap-px overflow-hidden rounded-full"
                 style={{ width: `${(value / highest) * 100}%` }}
               >
                 {metric === 'tokens' ? <TokenSegments tokens={sum.tokens} /> : <span className="grow bg-primary" />}

@@ -21,12 +21,15 @@ export function useComposerDock(dockRef: RefObject<HTMLElement | null>, place: D
     return () => observer.disconnect()
   }, [dockRef, place])
 
-  const centredTop = useRef<number | null>(null)
+  const centredPlace = useRef<DOMRect | null>(null)
   useLayoutEffect(() => {
     const dock = dockRef.current
-    const from = centredTop.current
-    centredTop.current = dock && place === 'centred' ? dock.offsetTop : null
+    const from = centredPlace.current
+    centredPlace.current = dock && place === 'centred' ? dock.getBoundingClientRect() : null
     if (!dock || from === null || place !== 'floating' || !wasDraftSent || prefersReducedMotion()) return
-    dock.animate({ translate: [`0 ${from - dock.offsetTop}px`, '0 0'] }, { duration: layoutTransitionMs, easing: layoutTransitionEasing })
+    // The work status has come in beside it.
+    const to = dock.getBoundingClientRect()
+    const way = `${from.x + from.width / 2 - to.x - to.width / 2}px ${from.y - to.y}px`
+    dock.animate({ translate: [way, '0 0'] }, { duration: layoutTransitionMs, easing: layoutTransitionEasing })
   })
 }

@@ -6,7 +6,7 @@ export const skillsCatalog = {
   'settings.skills.catalog.page.section.sources': 'Catalogs',
   'settings.skills.catalog.page.source.skillsCount': '{count} skills',
   'settings.skills.catalog.page.source.skillsCount.one': '1 skill',
-  'settings.skills.catalog.page.source.stars': '{count} stars on GitHub',
+  'settings.skills.catalog.page.source.stars': '{count, plural, one {# star} other {# stars}} on GitHub',
   'settings.skills.catalog.page.source.updated': 'Last changed {date}',
   'settings.skills.catalog.page.source.failed': 'Can’t be read',
   'settings.skills.catalog.page.source.loading': 'Loading',
