@@ -52,6 +52,7 @@ export const accessRoom: Room = (routes, services) => {
         port: environment.port,
         addresses: listNetworkAddresses(environment.host, environment.port),
         tunnelUrl: tunnel.address() ?? undefined,
+        now: Date.now(),
       },
       200,
       fresh,

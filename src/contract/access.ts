@@ -2,6 +2,9 @@ import { z } from 'zod'
 
 // Calls about the server itself, and how a window shows its authority.
 
+/** What the server's clock says, in ms since 1970. Those of devices say something else. */
+export const serverNow = z.number().default(() => Date.now())
+
 const managedProcess = z.object({
   pid: z.number().optional(),
   exitCode: z.number().nullish(),
@@ -60,6 +63,7 @@ export const systemInfo = z.object({
   /** Where other devices of the network find the server. */
   addresses: z.array(z.string()).default([]),
   tunnelUrl: z.string().optional(),
+  now: serverNow,
 })
 export type SystemInfo = z.output<typeof systemInfo>
 

@@ -1,12 +1,10 @@
 import { z } from 'zod'
-import { clientKind } from './access'
+import { clientKind, serverNow } from './access'
 
 // Devices that hold a token of this server, and the links by which they get one.
 
 const name = z.string().trim().max(200)
 const isoTime = z.string()
-/** What the server's clock says, in ms since 1970. Those of devices say something else. */
-export const serverNow = z.number().default(() => Date.now())
 
 export const client = z.object({
   id: z.string(),

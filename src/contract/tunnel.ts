@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { serverNow } from './devices'
+import { serverNow } from './access'
 
 // Publishing the server on the internet by the program of a tunnel provider. All calls lie below /api/morvalen/tunnel.
 

@@ -64,7 +64,7 @@ test('a report names versions and kinds of failures, and none of the texts that 
     serverId: secret, isOpenCodeReady: false, openCodeRunning: false, lastOpenCodeError: secret, opencodeBinaryResolved: secret,
     lastManagedOpenCodeProcess: { exitCode: 3, stderrTail: secret }, lastOpenCodeHealthFailure: { at: '2026-03-01', class: 'refused' },
   }
-  const system = { morvalenVersion: '1.2.0', port: 1, addresses: [secret], tunnelUrl: secret }
+  const system = { morvalenVersion: '1.2.0', port: 1, addresses: [secret], tunnelUrl: secret, now: 0 }
   const surroundings = { userAgent: 'Browser', language: 'en', width: 390, height: 844, theme: 'dark', isDemonstration: false }
   const report = describeInstallation({ system, health, openCodeVersion: null }, surroundings)
   expect(report).toMatch(/server: 1\.2\.0[^]*not running[^]*refused, 2026-03-01\nLast exit: 3\n[^]*390/)

@@ -357,9 +357,19 @@ test('old sessions go, those that matter stay', async () => {
   for (let index = 0; index < keepRecentCount; index++) await makeSession(`Recent ${index}`)
   setCurrentSession(shown.id, shown.directory)
   useUIStore.setState({ autoDeleteAfterDays: 1, sessionRetentionAction: 'archive' })
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3 * 86_400_000 })
-  expect((await runSessionRetention({ force: true })).failedIds).toEqual([])
+  const today = Date.now()
+  vi.useFakeTimers({ toFake: ['Date'], now: today + 3 * 86_400_000 })
   expect(await runSessionRetention()).toMatchObject({ skippedReason: 'disabled' })
+  // A clock that was set ahead makes none of them old, and one that was set back holds nothing up.
+  useUIStore.setState({ autoDeleteEnabled: true, autoDeleteLastRunAt: today - 1.5 * 86_400_000 })
+  expect(await runSessionRetention()).toMatchObject({ skippedReason: 'no-candidates' })
+  expect(await runSessionRetention()).toMatchObject({ skippedReason: 'cooldown' })
+  vi.setSystemTime(today)
+  expect(await runSessionRetention()).toMatchObject({ skippedReason: 'no-candidates' })
+  useUIStore.setState({ autoDeleteEnabled: false })
+
+  vi.setSystemTime(today + 3 * 86_400_000)
+  expect((await runSessionRetention({ force: true })).failedIds).toEqual([])
   vi.useRealTimers()
   const recent = Array.from({ length: keepRecentCount }, (_, index) => `Recent ${index}`)
   // "Fork me" has a side conversation, "Tagged" is pinned.

@@ -1,5 +1,7 @@
 import { useEffect, useMemo } from 'react'
 import { create } from 'zustand'
+import { systemInfo } from '../../contract/access'
+import { callServer } from '../../runtime/call-server'
 import { getRuntimeKey, onRuntimeEndpointWillChange } from '../../runtime/endpoint'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { type UIState, useUIStore } from '../../shell/ui-store'
@@ -17,6 +19,8 @@ import { readTaskTargets } from './task-targets'
 
 /** Between two passes that nobody asked for. */
 const cooldown = 24 * 60 * 60 * 1000
+/** So far the clock counts beyond the last such pass: one that was set ahead would make all sessions old. After a holiday the next pass catches up. */
+const longestStep = 2 * cooldown
 
 type SkippedReason = 'running' | 'disabled' | 'loading' | 'cooldown' | 'runtime-changed' | 'no-candidates'
 
@@ -51,7 +55,13 @@ function chooseAction(action: RetentionAction, onlyArchived: boolean): Retention
 }
 
 function isCoolingDown(lastRunAt: number | null | undefined): boolean {
-  return lastRunAt != null && Date.now() - lastRunAt < cooldown
+  return lastRunAt != null && Math.abs(Date.now() - lastRunAt) < cooldown
+}
+
+/** For a pass that nobody watches. Sessions bear the times of the server, and this device may have others. */
+async function readSafeTime(lastRunAt: number | null | undefined): Promise<number> {
+  const { now } = await callServer('/api/system/info', systemInfo, { failure: 'Failed to read the time of the server' })
+  return Math.min(now, Date.now(), lastRunAt == null ? Infinity : lastRunAt + longestStep)
 }
 
 /** What can change while a pass runs. */
@@ -93,7 +103,7 @@ export async function runSessionRetention({ force = false }: { force?: boolean }
   const isAlive = () => !isSwitched && runtimeKey === getRuntimeKey()
   useSessionRetentionRunState.setState({ isRunning: true })
   try {
-    const now = Date.now()
+    const now = force ? Date.now() : await readSafeTime(lastRunAt)
     await loadSessions()
     if (!isAlive()) return skip('runtime-changed')
     const { status, entityById } = useGlobalSessions.getState()
