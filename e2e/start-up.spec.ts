@@ -200,12 +200,15 @@ test('a notice reaches the user outside the page, and leads back to its session'
   await agent.show(session, 'markdown')
   await expect.poll(shown).toEqual(['Done: Build'])
 
+  const loadedAt = await page.evaluate(() => performance.timeOrigin)
   await context.serviceWorkers()[0]!.evaluate(async () => {
     const worker = globalThis as unknown as { registration: ServiceWorkerRegistration; NotificationEvent: typeof Event } & EventTarget
     const [notification] = await worker.registration.getNotifications()
     worker.dispatchEvent(new worker.NotificationEvent('notificationclick', { notification } as EventInit))
   })
   await expect(page).toHaveURL(new RegExp(session))
+  // Loaded anew, it would have lost what was open and half typed in it.
+  expect(await page.evaluate(() => performance.timeOrigin)).toBe(loadedAt)
 })
 
 test('the window says that its server is away, and goes on by itself when that is back', async ({ page, server }) => {

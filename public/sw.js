@@ -7,7 +7,7 @@
  * @property {string} [icon]
  * @property {string} [badge]
  * @property {string} [tag] Takes the place of an earlier notification with the same one.
- * @property {{ url?: string, sessionId?: string }} [data] What a click opens.
+ * @property {{ url?: string, sessionId?: string, directory?: string, runtimeKey?: string }} [data] What a click opens.
  */
 
 self.addEventListener('install', () => self.skipWaiting())
@@ -51,14 +51,29 @@ function findTarget(data) {
 }
 
 async function openTarget(data) {
-  const target = findTarget(data)
-  for (const client of await listWindows()) {
-    // A window that can't be moved is better than none.
-    if ('navigate' in client) await client.navigate(target).catch(() => {})
-    if ('focus' in client) {
-      await client.focus()
-      return
-    }
-  }
-  await self.clients.openWindow?.(target)
+  const client = (await listWindows()).find((window) => 'focus' in window)
+  if (client) await Promise.all([client.focus(), lead(client, data)])
+  else await self.clients.openWindow?.(findTarget(data))
+}
+
+async function lead(client, data) {
+  // A window that can't be moved is better than none.
+  if (!(await opensItself(client, data))) await client.navigate?.(findTarget(data)).catch(() => {})
+}
+
+/** How long (ms) a window may take to wake and answer. */
+const patience = 2500
+
+/**
+ * Answers whether the window goes there without being loaded anew, which would cost all that is open and half typed in it. One that
+ * has not started can't.
+ */
+function opensItself(client, data) {
+  if (!data?.sessionId || data.url) return false
+  const { port1, port2 } = new MessageChannel()
+  return new Promise((resolve) => {
+    port1.onmessage = () => resolve(true)
+    setTimeout(resolve, patience, false)
+    client.postMessage({ type: 'morvalen:open-session', detail: data }, [port2])
+  })
 }

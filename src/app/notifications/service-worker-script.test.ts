@@ -3,7 +3,13 @@ import { expect, test, vi } from 'vitest'
 
 const script = readFileSync(new URL('../../../public/sw.js', import.meta.url), 'utf8')
 
-type Client = { visibilityState?: string; focused?: boolean; navigate?: (url: string) => Promise<void>; focus?: () => Promise<void> }
+type Client = {
+  visibilityState?: string
+  focused?: boolean
+  navigate?: (url: string) => Promise<void>
+  focus?: () => Promise<void>
+  postMessage?: (message: unknown, ports: MessagePort[]) => void
+}
 
 /** Runs the script as the browser does, with these windows open. Answers how to send it an event. */
 function startWorker(windows: Client[]) {
@@ -52,15 +58,30 @@ test.each([
   [{ url: 'https://elsewhere.test/' }, 'https://morvalen.test'],
   [undefined, 'https://morvalen.test/'],
 ])('a click on a notification with %j leads to %s', async (data, target) => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
   const close = vi.fn()
   const click = { notification: { data, close } }
   const navigate = vi.fn(() => Promise.reject(new Error('not controlled')))
-  const [first, second] = [{ navigate, focus: vi.fn() }, { navigate: vi.fn(), focus: vi.fn() }]
-  await startWorker([first, second]).send('notificationclick', click)
+  // The page in it has not started.
+  const first = { navigate, focus: vi.fn(), postMessage: () => {} }
+  const second = { navigate: vi.fn(), focus: vi.fn() }
+  const sent = startWorker([first, second]).send('notificationclick', click)
+  await vi.runAllTimersAsync()
+  await sent
+  vi.useRealTimers()
   expect([close, first.focus, second.navigate].map((call) => call.mock.calls.length)).toEqual([1, 1, 0])
   expect(navigate).toHaveBeenCalledWith(target)
 
   const { send, openWindow } = startWorker([])
   await send('notificationclick', click)
   expect(openWindow).toHaveBeenCalledWith(target)
+})
+
+test('a window that opens the session of a notification by itself is not loaded anew', async () => {
+  const navigate = vi.fn(() => Promise.resolve())
+  const postMessage = vi.fn((_message: unknown, [port]: MessagePort[]) => port!.postMessage(null))
+  const data = { sessionId: 'ses_a' }
+  await startWorker([{ navigate, focus: vi.fn(), postMessage }]).send('notificationclick', { notification: { data, close() {} } })
+  expect(postMessage).toHaveBeenCalledWith({ type: 'morvalen:open-session', detail: data }, expect.anything())
+  expect(navigate).not.toHaveBeenCalled()
 })

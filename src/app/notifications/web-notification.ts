@@ -47,7 +47,7 @@ async function isLeftToPush(registration: ServiceWorkerRegistration | null): Pro
 async function show(request: NotificationRequest, registration: ServiceWorkerRegistration | null): Promise<void> {
   const { title, body, tag, sessionId, directory = '', runtimeKey = '' } = request
   // Without `renotify` it would take the place of an earlier one unnoticed.
-  const options = { ...pictures, body, tag, renotify: Boolean(tag), data: { sessionId } }
+  const options = { ...pictures, body, tag, renotify: Boolean(tag), data: { sessionId, directory, runtimeKey } }
   const isShown = await registration?.showNotification(title || 'Morvalen', options).then(() => true, () => false)
   if (isShown) return
   const notification = new Notification(title || 'Morvalen', options)

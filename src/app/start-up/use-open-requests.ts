@@ -62,6 +62,13 @@ async function openDraft({ directory, projectId, runtimeKey }: Detail): Promise<
   await takeHandedText()
 }
 
+/** Without an answer the service worker loads the page anew. */
+function openFromNotification({ data, ports }: MessageEvent<{ type?: string; detail?: Detail }>): void {
+  if (data.type !== 'morvalen:open-session' || !data.detail) return
+  ports[0]?.postMessage(null)
+  void openSession(data.detail)
+}
+
 /** Opens what others ask for, also what they asked for before this window could listen. */
 export function useOpenRequests(): void {
   useEffect(() => {
@@ -70,6 +77,8 @@ export function useOpenRequests(): void {
       const listener = (sent: Event) => listen(((sent as CustomEvent<unknown>).detail ?? {}) as Detail)
       window.addEventListener(event, listener, { signal: stopped.signal })
     }
+    const workers = navigator.serviceWorker as ServiceWorkerContainer | undefined
+    workers?.addEventListener('message', openFromNotification, { signal: stopped.signal })
     void takePendingOpenSessionRequests().then(async (requests) => {
       for (const { sessionId, messageId } of requests) await openSessionTarget(sessionId, messageId)
     })
