@@ -279,6 +279,22 @@ test('what waits in an archived session goes on only after the next turn of the 
   await eventually(async () => expect(await prompts()).toEqual(['go on', 'follow-up']))
 })
 
+test('what was written on another day waits for the next turn when the server comes back', async () => {
+  const finish = await keepBusy()
+  const server = await openServer()
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() - 13 * 60 * 60_000)
+  await server.add('now delete the old folder')
+  clock.mockRestore()
+  await server.close()
+  await finish()
+  await client.session.wait({ sessionID })
+  const next = await openServer()
+  await eventually(async () => expect((await next.snapshot()).sessions[0]!.waitsFor).toBe('turn'))
+  expect(await prompts()).toEqual([])
+  await client.session.prompt({ sessionID, text: 'go on' })
+  await eventually(async () => expect(await prompts()).toEqual(['go on', 'now delete the old folder']))
+})
+
 test('a message never goes to another agent than the one it is for', async () => {
   const server = await openServer()
   await server.add('for one that is gone', { sendConfig: { ...sendConfig, agent: 'careful' } })
