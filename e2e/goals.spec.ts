@@ -8,6 +8,7 @@ test('a message becomes a goal, which is pursued, paused, changed and reached', 
   const button = chat.card.getByRole('button', { name: 'Work on until it is done' })
   await button.click()
   await expect(chat.card.getByRole('button', { name: 'Your next message becomes a goal' })).toHaveAttribute('aria-pressed', 'true')
+  await expect(chat.card).toContainText('Say what is to be reached')
   await page.reload()
   await chat.send('Bake until it is brown [stuck]')
   const strip = page.getByRole('group', { name: 'Goal', exact: true })

@@ -105,7 +105,7 @@ function GoalForm({ place, goal, objective }: { place: GoalPlace; goal: SessionG
       )}
       <DialogFooter>
         <Button size="sm" variant="destructive" className="sm:me-auto" disabled={isBusy} onClick={() => void run(() => removeGoal(place))}>{t('chat.goal.action.clear')}</Button>
-        <Button size="sm" variant="outline" onClick={close}>{t('chat.goal.action.cancel')}</Button>
+        <Button size="sm" variant="outline" onClick={close}>{t(isReached ? 'chat.goal.action.close' : 'chat.goal.action.cancel')}</Button>
         {!isReached && (
           <Button size="sm" disabled={!canSave} onClick={() => void run(() => changeGoal(place, { objective: text.trim(), tokenBudget }))}>
             {t(goal.status === 'active' ? 'chat.goal.action.save' : 'chat.goal.action.saveAndResume')}

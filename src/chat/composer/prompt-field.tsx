@@ -149,12 +149,14 @@ function useTextFromElsewhere({ editor, target: { identity } }: Composer): void 
   }, [editor, identity])
 }
 
-function usePlaceholder({ sessionId, side, directory }: ComposerTarget, isShell: boolean, isMobile: boolean): TranslationKey {
+function usePlaceholder({ identity, sessionId, side, directory }: ComposerTarget, isShell: boolean, isMobile: boolean): TranslationKey {
+  const isGoal = useComposerText(identity, ({ goal }) => goal !== undefined)
   const isWorking = useSessionBusy(sessionId)
   const isAsked = useHasRequests(sessionId, directory)
   const followUp = useMessageQueueStore((state) => state.followUpBehavior)
   if (isShell) return 'chat.chatInput.placeholder.shell'
   if (side?.isActive) return 'chat.chatInput.placeholder.side'
+  if (isGoal) return 'chat.chatInput.placeholder.goal'
   if (!sessionId) return isMobile ? 'chat.chatInput.placeholder.draftShort' : 'chat.chatInput.placeholder.draft'
   if (isAsked) return 'chat.chatInput.placeholder.asked'
   return isWorking ? `chat.chatInput.placeholder.${followUp}` : 'chat.chatInput.placeholder.session'

@@ -8,6 +8,7 @@ export const composer = {
   'chat.chatInput.placeholder.queue': 'Queue a follow-up while it works',
   'chat.chatInput.placeholder.asked': 'Or tell it something else',
   'chat.chatInput.placeholder.steer': 'Steer while it works',
+  'chat.chatInput.placeholder.goal': 'Say what is to be reached',
   'chat.chatInput.placeholder.side': 'Ask on the side',
   'chat.chatInput.placeholder.shell': 'Run a shell command. Esc goes back',
   'chat.chatInput.dropFiles': 'Drop to attach',

@@ -24,6 +24,7 @@ export const goals = {
   'chat.goal.action.resume': 'Go on',
   'chat.goal.action.clear': 'Remove goal',
   'chat.goal.action.cancel': 'Cancel',
+  'chat.goal.action.close': 'Close',
   'chat.goal.action.save': 'Save',
   'chat.goal.action.saveAndResume': 'Save and go on',
   'chat.goal.toast.actionFailed': 'The goal could not be changed',
