@@ -1,6 +1,7 @@
 import type { SessionInfo } from '@opencode-ai/client'
 import { sessionPath } from '../opencode/ask-opencode'
 import type { OpenCodeEvent, Services } from '../services'
+import { isForgotten } from '../sessions/forgotten'
 import { type QueueBook, type StoredItem, type StoredQueue, withoutItems } from './queue-book'
 import { createMessageIds, hasArrived, MissingAgentError, readIfKnown, sendItem } from './send-item'
 
@@ -10,8 +11,6 @@ const pauseAfterAbort = 2_000
 const longestWaitForRun = 10_000
 const firstRetry = 2_000
 const longestRetry = 60_000
-/** What was written on another day must not run unasked as soon as somebody starts the server again. */
-const longestAbsence = 12 * 60 * 60_000
 
 /** While messages are taken back, the next one would delete them for good: the queue waits until they are restored or replaced. */
 const revertEnds = ['session.revert.cleared', 'session.revert.committed']
@@ -38,7 +37,7 @@ export class Delivery {
     services.sessions.onRestored((sessionId) => void this.#setResting(sessionId, true))
     // The item that is being delivered may be the one whose run has just ended.
     services.notifier.keepQuietWhile((id) => !book.held.has(id) && book.queueOf(id).items.some((item) => item.id !== book.sending.get(id)))
-    const forgotten = book.sessionIds().filter((id) => book.queueOf(id).items.every(({ createdAt }) => Date.now() - createdAt > longestAbsence))
+    const forgotten = book.sessionIds().filter((id) => book.queueOf(id).items.every(({ createdAt }) => isForgotten(createdAt)))
     void Promise.all(forgotten.map((id) => this.#setResting(id, true))).finally(() => this.#considerAll())
   }
 

@@ -5,6 +5,7 @@ import { oneAtATimeByKey } from '../../../src/lib/in-turn'
 import { wrapSystemNote } from '../../../src/lib/prompt/agent-notes'
 import { askOpenCode, isSessionGone, readOpenCodeData, sessionPath } from '../../opencode/ask-opencode'
 import type { LeftItem, OpenCodeEvent, Services } from '../../services'
+import { isForgotten } from '../../sessions/forgotten'
 import { goalOf } from '../../sessions/session-book'
 import type { KnowledgeDesk } from '../knowledge'
 import { beginGoal } from './begin-goal'
@@ -47,11 +48,19 @@ export class GoalChecker {
     queues.onLeft((left) => this.#hearLeft(left))
     sessions.onMetadata((sessionId, metadata, before) => this.#hearOfGoal(sessionId, activeGoalOf(metadata), before))
     onClose(() => this.#timers.forEach((timer) => clearTimeout(timer)))
-    void openCode.waitUntilReady(60_000).then(() => this.#considerAll())
+    void this.#pauseForgotten().then(() => openCode.waitUntilReady(60_000)).then(() => this.#considerAll())
   }
 
   get #isOn(): boolean {
     return readSetting(this.services.settings.read(), 'sessionGoalEnabled')
+  }
+
+  async #pauseForgotten(): Promise<void> {
+    const statusReason = 'The server was off for long. Resume the goal if the agent is to go on.'
+    await Promise.all(this.#listActive().map(async (sessionId) => {
+      const goal = activeGoalOf(this.services.sessions.metadata(sessionId))
+      if (goal && isForgotten(goal.updatedAt)) await this.#pause(sessionId, statusReason)
+    }))
   }
 
   #hear({ type, data }: OpenCodeEvent): void {
@@ -115,8 +124,12 @@ export class GoalChecker {
 
   // ---- looking
 
+  #listActive(): string[] {
+    return this.services.sessions.listWhere((metadata) => activeGoalOf(metadata) !== null)
+  }
+
   #considerAll(): void {
-    for (const sessionId of this.services.sessions.listWhere((metadata) => activeGoalOf(metadata) !== null)) this.#considerSoon(sessionId)
+    for (const sessionId of this.#listActive()) this.#considerSoon(sessionId)
   }
 
   #considerSoon(sessionId: string, wait = quietTime): void {

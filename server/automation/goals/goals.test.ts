@@ -194,6 +194,16 @@ test('whoever stops the agent or takes something back pauses the goal; one that 
   expect([judged, goalOf(refused)?.status]).toEqual([[], 'active'])
 })
 
+test('after a long absence of the server a goal waits for its user, after a short one it goes on', async () => {
+  const [old, recent] = [await newSession(), await newSession()]
+  for (const id of [old, recent]) await begin(id)
+  await setGoal(old, { updatedAt: Date.now() - 13 * 60 * 60_000 })
+  await server.close()
+  await openServer()
+  await eventually(() => expect(goalOf(old)).toMatchObject({ status: 'paused', statusReason: expect.stringContaining('Resume') }))
+  expect(goalOf(recent)?.status).toBe('active')
+})
+
 test('a long objective is kept beside the session, and goes with its goal', async () => {
   const id = await newSession()
   const path = `${server.address}/api/morvalen/sessions/${id}/goal-objective`
