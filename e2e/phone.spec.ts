@@ -112,6 +112,22 @@ test('a panel over the chat does not hide that the agent asks there', async ({ p
   await page.getByRole('button', { name: 'Deny' }).tap({ trial: true })
 })
 
+test('a notice leaves a sheet its close button and what is searched there', async ({ page, workspace: { agent } }) => {
+  await page.setViewportSize({ width: 390, height: 667 })
+  await openWindow(page, await agent.createSession({ title: 'Reads' }))
+  const sessions = page.getByRole('dialog', { name: 'Sessions' })
+  const notice = page.getByRole('button', { name: 'Open session' })
+  await agent.show(await agent.createSession({ title: 'Asks elsewhere' }), 'permission')
+  await expect(notice).toBeVisible()
+  await page.getByRole('button', { name: 'Sessions sidebar' }).tap()
+  await sessions.getByRole('button', { name: 'Close' }).tap({ trial: true })
+  await notice.tap({ trial: true })
+  await sessions.getByRole('button', { name: 'Search' }).tap()
+  await showKeyboard(page, 300)
+  await sessions.getByPlaceholder('Search sessions').tap({ trial: true })
+  await expect(notice).toBeHidden()
+})
+
 test('a panel made large on a wide screen gives the chat back on a narrow one', async ({ page, workspace: { agent } }) => {
   await page.setViewportSize({ width: 1000, height: 800 })
   const session = await agent.createSession({ title: 'Asks' })
@@ -478,4 +494,25 @@ test('fingers find everything large enough', async ({ page, context, workspace: 
   await tablet.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Files', exact: true }).tap()
   await tablet.getByLabel('Right panel', { exact: true }).getByRole('treeitem').first().waitFor()
   await expectRoomForFingers(tablet, 'chat beside a panel on a tablet')
+})
+
+test('beside a panel on a tablet a tab tells its title, and a finger finds the marks of prompts from beside them', async ({ page, workspace: { agent } }) => {
+  await page.setViewportSize({ width: 820, height: 1180 })
+  const session = await agent.createSession({ title: 'Paint the ships' })
+  for (const prompt of ['Which colour?', 'And the masts?']) {
+    await agent.prompt(session, prompt)
+    await agent.idle(session)
+  }
+  await openWindow(page, session)
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Files', exact: true }).tap()
+  const title = page.getByRole('tab', { name: 'Paint the ships' }).getByText('Paint the ships')
+  await expect.poll(() => title.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0)
+
+  const marks = page.getByRole('listbox', { name: 'Prompts of this conversation' })
+  const chosen = marks.getByRole('option', { selected: true })
+  const { x, y } = (await marks.boundingBox())!
+  await page.touchscreen.tap(x - 10, y + 5)
+  await expect(chosen).toHaveCount(1)
+  await page.touchscreen.tap(x - 200, y - 100)
+  await expect(chosen).toHaveCount(0)
 })

@@ -7,6 +7,8 @@ import { useSessionRecordSelector } from '../../sync/sync-hooks'
 import { ScopeChip } from '../../ui/badges'
 import { mergeClassNames } from '../../ui/class-names'
 import { Icon, type IconName } from '../../ui/icons/icon'
+import { ScrollShadow } from '../../ui/scrolling/scroll-shadow'
+import { showTab } from '../../ui/tabs/sortable-tab-item'
 import { ComposerFloatingPanel, panelColumnClasses } from '../../kit/panels/floating-panel'
 
 // What permission requests and forms have around them, in the dock and in the transcript.
@@ -129,20 +131,30 @@ type StepDotsProps = { steps: readonly { label: string }[]; current: number; onS
 
 export function StepDots({ steps, current, onSelect }: StepDotsProps) {
   const { direction } = useI18n()
+  const listRef = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => showTab(listRef.current, String(current)), [current])
   if (steps.length < 2) return null
   const moves: Record<string, number> = direction === 'rtl' ? { ArrowLeft: 1, ArrowRight: -1 } : { ArrowLeft: -1, ArrowRight: 1 }
   return (
-    <div role="tablist" className="flex min-w-0 flex-wrap">
+    // Large enough for fingers they may find too little room, and scroll.
+    <ScrollShadow
+      ref={listRef}
+      orientation="horizontal"
+      size={24}
+      role="tablist"
+      className="flex min-w-0 flex-wrap pointer-coarse:flex-nowrap pointer-coarse:overflow-x-auto"
+    >
       {steps.map(({ label }, index) => (
         <button
           key={index}
           type="button"
           role="tab"
+          data-sortable-tab-id={index}
           aria-selected={index === current}
           aria-label={label}
           title={label}
           tabIndex={index === current ? 0 : -1}
-          className="mv-touch-target grid size-6 place-items-center rounded-md hover:bg-hover active:bg-active"
+          className="grid size-6 shrink-0 place-items-center rounded-md hover:bg-hover active:bg-active pointer-coarse:size-touch"
           onClick={() => onSelect(index)}
           onKeyDown={({ key, currentTarget }) => {
             const move = moves[key]
@@ -155,7 +167,7 @@ export function StepDots({ steps, current, onSelect }: StepDotsProps) {
           <span className={`size-2 rounded-full ${index === current ? 'bg-primary' : 'bg-foreground/15'}`} />
         </button>
       ))}
-    </div>
+    </ScrollShadow>
   )
 }
 

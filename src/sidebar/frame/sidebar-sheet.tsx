@@ -18,7 +18,7 @@ export function SidebarSheet() {
       contentMaxHeightClassName="max-h-none"
       onClose={() => setOpen(false)}
     >
-      <div className="h-[72dvh] [--sidebar:var(--surface-elevated)]">
+      <div className="@container h-[72dvh] [--sidebar:var(--surface-elevated)]">
         <SessionSidebar mobileVariant RowFrame={SwipedRow} />
         <SearchEnd />
       </div>

@@ -109,7 +109,7 @@ export function MainHeader() {
       {session && <Branch directory={resolveSessionDirectory(session)} />}
       {hasTabs && (
         <SessionSwitcher align="end">
-          <IconButton icon="history" label={t('sessions.switcher.openAria')} tooltipSide="bottom" className="pointer-coarse:size-touch" />
+          <IconButton icon="history" label={t('sessions.switcher.openAria')} tooltipSide="bottom" className="mv-session-switcher pointer-coarse:size-touch" />
         </SessionSwitcher>
       )}
       {!hasTabs && session && !editor && <TitleMenu session={session} commands={commands} findFocus={findOwnFocus} />}
@@ -128,10 +128,11 @@ function Title({ title, editor }: { title: string; editor: ReactNode }) {
         variant="ghost"
         size="sm"
         title={t('sessions.switcher.openAria')}
-        className="min-w-0 shrink px-2 text-foreground pointer-coarse:h-9"
+        // Text of twice the size finds more room in two lines.
+        className="min-w-0 shrink px-2 text-foreground pointer-coarse:h-9 @max-[12rem]:px-0"
       >
-        <bdi className="truncate">{title}</bdi>
-        <Icon name="arrow-down-s" className="text-muted-foreground" />
+        <bdi className="truncate @max-[12rem]:line-clamp-2 @max-[12rem]:text-start @max-[12rem]:leading-tight @max-[12rem]:whitespace-normal">{title}</bdi>
+        <Icon name="arrow-down-s" className="text-muted-foreground @max-[12rem]:hidden" />
       </Button>
     </SessionSwitcher>
   )

@@ -114,7 +114,7 @@ export const SessionTab = memo(function SessionTab({ session, isTabStop, hasOthe
         className="session-tab-title"
         onKeyDown={handleKey}
       >
-        <span className="grid w-4 shrink-0 place-items-center">
+        <span className="session-tab-project grid w-4 shrink-0 place-items-center">
           <SessionTabDirectoryIcon directory={resolveSessionDirectory(session)} />
         </span>
         {mark && <StatusGlyph mark={mark} className="shrink-0" />}

@@ -29,7 +29,8 @@ export function RequestLabel({ status: { hasPermission, hasForm } }: { status: S
   if (!hasPermission && !hasForm) return null
   const label = t(`sessions.sidebar.session.status.${hasPermission ? 'permissionRequired' : 'questionPending'}`)
   return (
-    <span role="img" aria-label={label} title={label} className="font-medium text-warning">
+    // In large text on a phone the title needs the room; the mark before it shows the same.
+    <span role="img" aria-label={label} title={label} className="font-medium text-warning @max-[12rem]:sr-only">
       {t(`sessions.sidebar.session.status.${hasPermission ? 'permission' : 'question'}`)}
     </span>
   )

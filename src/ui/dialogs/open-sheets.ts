@@ -31,13 +31,16 @@ function enterSheet(close: () => void): () => void {
     document.body.append(sheetRoot())
     overflowBefore = document.body.style.overflow
     document.body.style.overflow = 'hidden'
+    document.documentElement.classList.add('mv-sheet-open')
   }
   openSheets.push(close)
   const leaveOverlays = enterOverlayStack(close)
   return () => {
     leaveOverlays()
     openSheets.splice(openSheets.indexOf(close), 1)
-    if (openSheets.length === 0) document.body.style.overflow = overflowBefore
+    if (openSheets.length > 0) return
+    document.body.style.overflow = overflowBefore
+    document.documentElement.classList.remove('mv-sheet-open')
   }
 }
 

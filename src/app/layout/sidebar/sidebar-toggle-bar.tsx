@@ -62,7 +62,7 @@ function SidebarToggle() {
       className={mergeClassNames(
         'relative aria-pressed:text-foreground pointer-coarse:size-touch',
         isAwaited && 'after:absolute after:end-1 after:top-1 after:size-2 after:rounded-full after:bg-warning',
-        isAwaited && 'pointer-coarse:after:end-2 pointer-coarse:after:top-2',
+        isAwaited && 'pointer-coarse:after:end-[8px] pointer-coarse:after:top-[8px]',
       )}
       onClick={toggleSidebar}
     />

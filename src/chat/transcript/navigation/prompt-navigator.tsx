@@ -118,6 +118,11 @@ export function PromptNavigator({ items, activeIndex, canLoadEarlier, isLoadingO
     event.preventDefault()
   }
 
+  useTouches(navRef, railRef, {
+    onRail: (y) => select(start + rowAt(y)),
+    beside: () => setPointing(null),
+  })
+
   const tickId = (index: number) => `${id}prompt-rail-tick-${items[index]!.turnId}`
   return (
     <nav ref={navRef} aria-label={t('chat.promptNavigator.aria')} className="mv-prompt-navigator">
@@ -129,7 +134,8 @@ export function PromptNavigator({ items, activeIndex, canLoadEarlier, isLoadingO
           tooltipSide="left"
           tabIndex={-1}
           disabled={isLoadingOlder}
-          className="pointer-events-auto -me-0.5 size-5 rounded-full"
+          // A finger finds the same at the top of the transcript.
+          className="pointer-events-auto -me-0.5 size-5 rounded-full pointer-coarse:hidden"
           onClick={onLoadEarlier}
         />
       )}
@@ -140,7 +146,7 @@ export function PromptNavigator({ items, activeIndex, canLoadEarlier, isLoadingO
           tabIndex={-1}
           aria-label={t('chat.promptNavigator.aria')}
           aria-activedescendant={selection === null ? undefined : tickId(selection)}
-          className="pointer-events-auto w-(--rail-width) overflow-clip outline-none"
+          className="pointer-events-auto w-(--rail-width) overflow-clip outline-none pointer-coarse:pointer-events-none"
           style={{ height: ticks * tickHeight, maskImage: edgeMask(start > 0, start + ticks < count, 14) }}
           onMouseMove={point}
           onMouseLeave={() => setEdge(0)}
@@ -189,6 +195,34 @@ export function PromptNavigator({ items, activeIndex, canLoadEarlier, isLoadingO
       </div>
     </nav>
   )
+}
+
+/** Half of what a finger needs. */
+const fingerReach = 22
+
+/**
+ * On a touch screen the rail takes no touches itself, or the chat could not be scrolled at its edge. They come from what lies below and
+ * around it, where that is no link or button.
+ */
+function useTouches(
+  navRef: RefObject<HTMLElement | null>,
+  railRef: RefObject<HTMLElement | null>,
+  handlers: { onRail(y: number): void; beside(): void },
+): void {
+  const take = useEffectEvent(({ pointerType, target, clientX, clientY }: PointerEvent) => {
+    const nav = navRef.current!
+    if (pointerType !== 'touch' || !(target instanceof Element) || nav.contains(target)) return
+    const { left, top, width, height } = railRef.current!.getBoundingClientRect()
+    const isNear = (distance: number, size: number) => Math.abs(distance - size / 2) <= Math.max(size / 2, fingerReach)
+    const isFree = nav.parentElement!.contains(target) && !target.closest('a, button')
+    if (isFree && isNear(clientX - left, width) && isNear(clientY - top, height)) handlers.onRail(clientY)
+    else handlers.beside()
+  })
+  useEffect(() => {
+    const listening = new AbortController()
+    document.addEventListener('click', (event) => take(event), listening)
+    return () => listening.abort()
+  }, [])
 }
 
 /** How high the rail and its list may be: there is less room above a terminal, or a long message. */
