@@ -1,4 +1,5 @@
 import Fuse from 'fuse.js'
+import { pathBaseName } from '../lib/paths'
 
 type Ranked<Item> = { item: Item; score: number }
 
@@ -31,6 +32,22 @@ export function fuzzyRank<Item>(
     if (candidate) ranked.push({ item: candidate.item, score })
   }
   return ranked.sort((one, other) => one.score - other.score).slice(0, limit)
+}
+
+/** Ranks paths, those first whose last name is or begins with the query: that is what people type of a file. */
+export function fuzzyRankPaths<Item>(items: readonly Item[], query: string, pathOf: (item: Item) => string, limit: number): Item[] {
+  const wanted = query.toLowerCase()
+  return fuzzyRank(items, query, pathOf, { threshold: 0.4 })
+    .map(({ item }) => ({ item, distance: distanceOfName(pathBaseName(pathOf(item)).toLowerCase(), wanted) }))
+    .sort((one, other) => one.distance - other.distance)
+    .slice(0, limit)
+    .map(({ item }) => item)
+}
+
+function distanceOfName(name: string, wanted: string): number {
+  if (name === wanted || name.startsWith(`${wanted}.`)) return 0
+  if (name.startsWith(wanted)) return 1
+  return name.includes(wanted) ? 2 : 3
 }
 
 /** The items that hold every word of the query in one of their texts, best first; ties keep their order. */

@@ -4,7 +4,7 @@ import type { FileSearchHit } from '../../runtime/opencode/file-system'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { findFiles } from '../../sessions/directories/find-files'
 import { type FilePlace, findFilePlaces } from '../../terminal/canvas/file-places'
-import { fuzzyFilter, fuzzyRank } from '../../ui/fuzzy'
+import { fuzzyFilter, fuzzyRankPaths } from '../../ui/fuzzy'
 
 /** A pause in typing that is worth a question to the server, in milliseconds. */
 const pause = 90
@@ -68,5 +68,5 @@ async function findByName(query: string, directory: string): Promise<FileSearchH
 function rankFiles(files: readonly FileSearchHit[], query: string): FileSearchHit[] {
   const pathOf = ({ relativePath, name }: FileSearchHit) => relativePath || name
   if (/\s/.test(query)) return fuzzyFilter(files, query, (file) => [pathOf(file)]).slice(0, mostShown)
-  return fuzzyRank(files, query, pathOf, { limit: mostShown, threshold: 0.4 }).map(({ item }) => item)
+  return fuzzyRankPaths(files, query, pathOf, mostShown)
 }

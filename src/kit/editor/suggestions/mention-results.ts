@@ -1,5 +1,5 @@
 import type { FileSearchHit } from '../../../runtime/opencode/file-system'
-import { fuzzyRank } from '../../../ui/fuzzy'
+import { fuzzyRankPaths } from '../../../ui/fuzzy'
 
 export type MentionFileEntry = FileSearchHit & { kind: 'file' | 'directory' }
 
@@ -21,7 +21,7 @@ export function rankMentionSearchResults(
   const hasAllWords = (entry: FileSearchHit) => words.every((word) => pathOf(entry).toLowerCase().includes(word))
   const fitting = words.length === 1 ? entries : entries.filter(hasAllWords)
   const longest = words.reduce((best, word) => (word.length > best.length ? word : best))
-  return fuzzyRank(fitting, longest, pathOf, { limit, threshold: 0.4 }).map(({ item }) => item)
+  return fuzzyRankPaths(fitting, longest, pathOf, limit)
 }
 
 /** What stands behind the "@". A folder ends in a slash. */

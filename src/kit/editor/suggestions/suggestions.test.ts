@@ -56,4 +56,6 @@ it('ranks paths by the longest word, folders first among equals', () => {
     rankMentionSearchResults(hits('src/jobs/run.ts', 'jobs.md', 'src/main.ts'), hits('jobs'), query).map(({ path }) => path)
   expect(ranked('jobs')).toEqual(['jobs', 'jobs.md', 'src/jobs/run.ts'])
   expect(ranked('SRC jobs')).toEqual(['src/jobs/run.ts'])
+  const deep = hits('.gitignore', 'titles/a.ts', 'test/tide.test.ts')
+  expect(rankMentionSearchResults(deep, [], 'ti').map(({ path }) => path)).toEqual(['test/tide.test.ts', '.gitignore', 'titles/a.ts'])
 })
