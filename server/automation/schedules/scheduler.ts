@@ -50,12 +50,16 @@ export class Scheduler {
     void this.#inTurn(async () => {
       clearTimeout(this.#timer)
       this.runs.lookAtAll()
-      await Promise.all(this.store.list().map((task) => {
-        return this.#considerTime(task).catch((error: unknown) => this.#warn('A scheduled task could not be looked at', error))
-      }))
+      let hasFailed = false
+      await Promise.all(this.store.list().map((task) => this.#considerTime(task).catch((error: unknown) => {
+        hasFailed = true
+        this.#warn('A scheduled task could not be looked at', error)
+      })))
       if (this.#isStopped) return
       const next = Math.min(...this.store.list().map(({ state }) => state.nextRunAt ?? Infinity))
-      this.#timer = setTimeout(() => this.look(), Math.min(Math.max(next - Date.now(), 200), longestNap)).unref()
+      // On a full disk a task stays due. Looking again at once would only fill the log.
+      const nap = hasFailed ? longestNap : Math.min(Math.max(next - Date.now(), 200), longestNap)
+      this.#timer = setTimeout(() => this.look(), nap).unref()
     })
   }
 

@@ -9,6 +9,7 @@ import { pause } from '../../../src/lib/pause'
 import { startAgent } from '../../agent/start-agent'
 import { readEnvironment } from '../../environment'
 import { type RunningServer, startServer } from '../../start'
+import { JsonFile } from '../../storage/json-file'
 
 vi.setConfig({ testTimeout: 40_000, hookTimeout: 30_000 })
 
@@ -134,6 +135,24 @@ test('right before the next run nothing is made up for', async () => {
   await setClock(nextRunAt! + 57 * minute)
   await eventually(async () => expect((await named('Often')).state).toEqual({ lastStatus: 'idle', nextRunAt: nextRunAt! + 60 * minute }))
   expect(notices).toEqual([])
+})
+
+test('on a full disk a task stays due, without a word for each look', async () => {
+  await save({ name: 'Patient' })
+  const { nextRunAt } = (await named('Patient')).state
+  const { save: write } = JsonFile.prototype
+  const disk = vi.spyOn(JsonFile.prototype, 'save').mockImplementation(function (this: JsonFile<unknown>) {
+    return this.path.endsWith('scheduled-tasks.json') ? Promise.reject(new Error('full')) : write.call(this)
+  })
+  const warn = vi.spyOn(server.services.log, 'warn')
+  const look = (id: string) => server.services.settings.change({ projects: [{ id, path: directory }] })
+  vi.useFakeTimers({ toFake: ['Date'], now: nextRunAt! + 1_000 })
+  await look('full')
+  await pause(1_000)
+  expect(warn).toHaveBeenCalledOnce()
+  disk.mockRestore()
+  await look('free')
+  await eventually(async () => expect(await statusOf('Patient')).toBe('success'))
 })
 
 test('a time that has come is not lost to an edit in the same moment', async () => {
