@@ -66,7 +66,7 @@ export const remoteInstances = {
   'settings.remoteInstances.direct.remove.message': 'Nothing changes on the server. To work with it again you have to add it anew.',
   'settings.remoteInstances.direct.remove.messageCurrent':
     'This window works with it and stays there until it is closed. To come back later you have to add it anew.',
-  'settings.remoteInstances.direct.error.invalidConnectLink': 'This is no link of a server, or it is too old. Make a new one there.',
+  'settings.remoteInstances.direct.error.invalidConnectLink': 'This is no link of a server, or it is too old. Make a new one there. If that does not help, check the clock of this device.',
   'settings.remoteInstances.direct.error.invalidAddress': 'This is no address of a server.',
   'settings.remoteInstances.direct.error.unreachable': 'The server of this link does not answer. Both have to be in the same network, or use a relay.',
   'settings.remoteInstances.direct.error.notSaved': 'The change could not be saved',
