@@ -2,6 +2,7 @@ import type { TranslationKey, TranslationParams } from '../../i18n/translate'
 import { randomId } from '../../lib/random-id'
 import { parseConnectLink } from '../../runtime/hosts/connect-link'
 import { type DesktopHost, readDesktopHosts, saveDesktopHost } from '../../runtime/hosts/desktop-hosts'
+import { saveWithDoubles } from '../../runtime/hosts/doubles'
 import { hostDisplayLabel, hostServerId, listHostAddresses } from '../../runtime/hosts/host-addresses'
 import { isUsableStatus, probeDesktopHost, type HostProbeResult } from '../../runtime/hosts/probes'
 import { describePairedHost, redeemInvitation, type Redemption, withoutClaimed } from '../../runtime/hosts/redeem-pairing'
@@ -35,10 +36,11 @@ export async function saveServerByLink(text: string, isWanted: IsWanted): Promis
   const redemption = await redeemInvitation(link, thisDevice())
   if (redemption.kind !== 'success') return { kind: 'problem', text: describeRedemption(redemption) }
   const { hosts } = await readDesktopHosts()
-  const host = describePairedHost(link, redemption, await withoutClaimed(hosts, link, redemption))
+  const proven = await withoutClaimed(hosts, link, redemption)
+  const host = describePairedHost(link, redemption, proven)
   if (!host) return { kind: 'problem', text: ['settings.remoteInstances.direct.error.invalidConnectLink'] }
-  await saveDesktopHost(host)
-  return { kind: 'saved', host }
+  const doubles = proven.filter((other) => other.id !== host.id && hostServerId(other) !== undefined && hostServerId(other) === hostServerId(host))
+  return { kind: 'saved', host: await saveWithDoubles(host, doubles) }
 }
 
 function describeRedemption(redemption: Exclude<Redemption, { kind: 'success' }>): [TranslationKey, TranslationParams?] {

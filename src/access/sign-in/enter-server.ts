@@ -4,9 +4,12 @@ import { readInstallId } from '../../runtime/app-descriptor'
 import { isDesktopLocalRuntime } from '../../runtime/desktop-bridge'
 import { getApiBaseUrl, getRelayTunnel, renewClientToken } from '../../runtime/endpoint'
 import { runtimeState } from '../../runtime/endpoint-state'
-import { readDesktopHosts, updateDesktopHost } from '../../runtime/hosts/desktop-hosts'
+import { type DesktopHost, readDesktopHosts, updateDesktopHost } from '../../runtime/hosts/desktop-hosts'
+import { findDoubles, saveWithDoubles } from '../../runtime/hosts/doubles'
+import { hostApiUrl, listHostAddresses } from '../../runtime/hosts/host-addresses'
 import { resolveCurrentInstance, withLocalInstance, initialLocalOrigin } from '../../runtime/hosts/instances'
 import { hostKeeper } from '../../runtime/hosts/host-keeper'
+import { connectDirectly } from '../../runtime/hosts/host-routes'
 import { thisDevice } from '../../runtime/hosts/this-device'
 import { isDesktopShell, isPhoneShell, operatingSystem } from '../../runtime/platform'
 import { routeCheck } from '../../runtime/route-check'
@@ -50,6 +53,21 @@ export async function keepClientToken(clientToken: string | null): Promise<void>
   const { hosts } = await readDesktopHosts().catch(() => ({ hosts: [] }))
   const current = resolveCurrentInstance(withLocalInstance(hosts, initialLocalOrigin()))
   const host = hosts.find(({ id }) => id === current.id)
-  if (host) await updateDesktopHost(host.id, { clientToken }).catch(() => {})
-  if (runtime.isCurrent()) renewClientToken(clientToken)
+  const saved = host && (await keepWith(host, clientToken, hosts).catch(() => host))
+  if (!runtime.isCurrent()) return
+  if (saved && saved.id !== host.id) connectDirectly(saved, getApiBaseUrl())
+  else renewClientToken(clientToken)
+}
+
+/** Whoever has come to a server that they know, by an address that it hadn't named, goes on with what they have there. */
+async function keepWith(host: DesktopHost, clientToken: string, hosts: readonly DesktopHost[]): Promise<DesktopHost> {
+  const doubles = await findDoubles({ ...host, clientToken }, hosts)
+  const known = isPhoneShell() && !host.clientToken ? doubles.findLast((double) => double.clientToken) : undefined
+  if (!known) {
+    for (const { id } of [host, ...doubles]) await updateDesktopHost(id, { clientToken })
+    return host
+  }
+  const address = hostApiUrl(host)
+  const otherUrls = listHostAddresses(known)
+  return saveWithDoubles({ ...known, clientToken, url: address, apiUrl: address, otherUrls }, [host, ...doubles.filter((double) => double !== known)])
 }

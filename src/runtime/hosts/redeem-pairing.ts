@@ -147,7 +147,8 @@ export function describePairedHost(
   const otherUrls = keepsAll ? addresses.map((way) => way.url).filter((address) => address !== apiUrl) : []
   const url = apiUrl ?? (relay && relayDisplayAddress(relay.serverId))
   if (!url) return null
-  const known = hosts.find((host) =>
+  // The oldest: people have worked with it.
+  const known = hosts.findLast((host) =>
     hostServerId(host) ? hostServerId(host) === serverId : !relay && normalizeHostUrl(hostApiUrl(host)) === url)
   // An earlier address is gone with the link that named it.
   const { apiUrl: _former, otherUrls: _others, ...kept } = known ?? {}
