@@ -51,7 +51,10 @@ export function TouchOptionsSheet({ target, permissions, isOpen, onPickFiles, on
       {!target.side?.isActive && (
         <SheetRow role="switch" aria-checked={hasReadback} onClick={() => useUIStore.getState().setReadbackEnabled(!hasReadback)}>
           <Icon name="chat-ai-3" className="text-muted-foreground" />
-          {t('chat.readback.title')}
+          <span className="flex flex-col">
+            {t('chat.readback.title')}
+            <span className="text-meta text-muted-foreground">{t('chat.readback.hint')}</span>
+          </span>
           {hasReadback && <Icon name="check" className="ms-auto text-primary" />}
         </SheetRow>
       )}

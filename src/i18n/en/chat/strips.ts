@@ -108,6 +108,7 @@ export const strips = {
   'chat.btw.toast.destroyFailed': 'The side conversation could not be discarded',
 
   'chat.readback.title': 'Readback',
+  'chat.readback.hint': 'A small model says how it reads your message before it is sent',
   'chat.readback.toggle.on': 'Readback is on',
   'chat.readback.toggle.off': 'Readback is off',
   'chat.readback.toggleHint': 'A small model says how it reads your prompt before it is sent. For one prompt only: {shortcut}',
