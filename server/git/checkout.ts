@@ -1,4 +1,4 @@
-import { realpath, stat } from 'node:fs/promises'
+import { access, constants, realpath, stat } from 'node:fs/promises'
 import { dirname, join, relative, resolve } from 'node:path'
 import { HttpFailure } from '../http/failure'
 import { readRegularFile } from '../storage/regular-file'
@@ -14,15 +14,20 @@ export type Checkout = {
 
 /** Looks for it as git does, but without starting git. Null: the folder lies in no working tree. */
 export async function findCheckout(folder: string): Promise<Checkout | null> {
-  const place = await realpath(folder).catch(() => {
-    throw new HttpFailure(404, 'This folder does not exist.')
+  const place = await realpath(folder).catch((error: NodeJS.ErrnoException) => {
+    throw error.code === 'EACCES' ? noAccess() : new HttpFailure(404, 'This folder does not exist.')
   })
   for (let root = place; ; root = dirname(root)) {
     const data = await findData(join(root, '.git'))
     if (data) return { root, ...data }
-    if (root === dirname(root)) return null
+    if (root !== dirname(root)) continue
+    // Nobody can see what lies in there.
+    await access(place, constants.X_OK).catch(() => Promise.reject(noAccess()))
+    return null
   }
 }
+
+const noAccess = () => new HttpFailure(403, 'The operating system refused access to this folder.')
 
 export async function requireCheckout(folder: string): Promise<Checkout> {
   const checkout = await findCheckout(folder)
