@@ -1,20 +1,6 @@
-import { startHostService } from '../server/source-control/test-host-service'
 import { expectNoBarriers } from './barriers'
-import { expect, startWorkspace, test as base } from './workspace'
-
-const test = base.extend<{ host: Awaited<ReturnType<typeof startHostService>> }>({
-  // oxlint-disable-next-line no-empty-pattern -- Playwright reads from the pattern which fixtures are needed
-  host: async ({}, provide) => {
-    const host = await startHostService()
-    await provide(host)
-    await host.close()
-  },
-  workspace: async ({ host }, provide) => {
-    const workspace = await startWorkspace({ MORVALEN_HOST_SERVICE: host.address, MORVALEN_GITHUB_CLIENT_ID: 'registered' })
-    await provide(workspace)
-    await workspace.stop()
-  },
-})
+import { test } from './code-host'
+import { expect } from './workspace'
 
 test('accounts are connected with a token or a code, signed in again, and removed', async ({ page, host, expectedErrors }) => {
   expectedErrors.push(/auth\/token/)

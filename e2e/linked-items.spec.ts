@@ -1,29 +1,11 @@
-import { startHostService } from '../server/source-control/test-host-service'
+import { connectAccount, test } from './code-host'
 import { openChat } from './composer'
-import { expect, git, startWorkspace, test as base } from './workspace'
-
-const test = base.extend<{ host: Awaited<ReturnType<typeof startHostService>> }>({
-  // oxlint-disable-next-line no-empty-pattern -- Playwright reads from the pattern which fixtures are needed
-  host: async ({}, provide) => {
-    const host = await startHostService()
-    await provide(host)
-    await host.close()
-  },
-  workspace: async ({ host }, provide) => {
-    const workspace = await startWorkspace({ MORVALEN_HOST_SERVICE: host.address })
-    await provide(workspace)
-    await workspace.stop()
-  },
-})
-
-/** No test reaches for pictures elsewhere. */
-test.beforeEach(({ page }) => page.route('https://avatars.example/**', (route) => route.fulfill({ contentType: 'image/svg+xml', body: '<svg xmlns="http://www.w3.org/2000/svg"/>' })))
+import { expect, git } from './workspace'
 
 test('beside the chat stands which issue it is about, and when that is done', async ({ page, workspace, host }) => {
-  const { address, project, agent } = workspace
+  const { project, agent } = workspace
   await git(project, 'remote', 'add', 'origin', 'https://github.com/harbor/quay.git')
-  const body = JSON.stringify({ provider: 'github', instance: 'github.com', token: 'token-ada' })
-  await fetch(`${address}/api/source-control/auth/token`, { method: 'POST', headers: { 'content-type': 'application/json', origin: address }, body })
+  await connectAccount(workspace)
   host.data.addRepository('harbor/quay')
   host.data.addItem('harbor/quay', { kind: 'issue', title: 'The gulls are loud' })
   const chat = await openChat(page, await agent.createSession({ title: 'Noise' }))

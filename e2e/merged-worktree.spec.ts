@@ -1,34 +1,18 @@
 import { existsSync } from 'node:fs'
-import { startHostService } from '../server/source-control/test-host-service'
 import type { CreatedWorktree } from '../src/contract/git'
-import { expect, git, openWindow, startWorkspace, test as base } from './workspace'
-
-const test = base.extend<{ host: Awaited<ReturnType<typeof startHostService>> }>({
-  // oxlint-disable-next-line no-empty-pattern -- Playwright reads from the pattern which fixtures are needed
-  host: async ({}, provide) => {
-    const host = await startHostService()
-    await provide(host)
-    await host.close()
-  },
-  workspace: async ({ host }, provide) => {
-    const workspace = await startWorkspace({ MORVALEN_HOST_SERVICE: host.address })
-    await provide(workspace)
-    await workspace.stop()
-  },
-})
+import { connectAccount, test } from './code-host'
+import { expect, git, openWindow } from './workspace'
 
 test('a worktree goes once its pull request was merged, with what is nowhere else it stays', async ({ page, workspace, host }) => {
   const { address, project, agent, saveSettings } = workspace
-  const call = async <Answer>(path: string, body: object) => {
-    const answer = await fetch(`${address}${path}`, { method: 'POST', headers: { 'content-type': 'application/json', origin: address }, body: JSON.stringify(body) })
-    expect(answer.status).toBe(200)
-    return (await answer.json()) as Answer
-  }
   const create = async (branchName: string) => {
-    return (await call<CreatedWorktree>(`/api/git/worktrees?directory=${encodeURIComponent(project)}`, { mode: 'new', branchName })).path
+    const request = { method: 'POST', headers: { 'content-type': 'application/json', origin: address }, body: JSON.stringify({ mode: 'new', branchName }) }
+    const answer = await fetch(`${address}/api/git/worktrees?directory=${encodeURIComponent(project)}`, request)
+    expect(answer.status).toBe(200)
+    return ((await answer.json()) as CreatedWorktree).path
   }
   await git(project, 'remote', 'add', 'origin', 'https://github.com/harbor/quay.git')
-  await call('/api/source-control/auth/token', { provider: 'github', instance: 'github.com', token: 'token-ada' })
+  await connectAccount(workspace)
   await saveSettings({ mergedWorktreeCleanupEnabled: true })
   const [done, unfinished, open] = [await create('done'), await create('unfinished'), await create('open')]
   await git(unfinished, 'commit', '--allow-empty', '--message=Later')

@@ -1,30 +1,16 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { startHostService } from '../server/source-control/test-host-service'
 import { findBarriers } from './barriers'
+import { connectAccount, picture, test } from './code-host'
 import { chatOf, openChat } from './composer'
 import { panelOf, togglePanel } from './panels-and-settings'
-import { expect, git, startWorkspace, test as base, type Workspace } from './workspace'
+import { expect, git } from './workspace'
 
-const test = base.extend<{ host: Awaited<ReturnType<typeof startHostService>> }>({
-  // oxlint-disable-next-line no-empty-pattern -- Playwright reads from the pattern which fixtures are needed
-  host: async ({}, provide) => {
-    const host = await startHostService()
-    const diff = 'diff --git a/lamp.ts b/lamp.ts\n--- a/lamp.ts\n+++ b/lamp.ts\n@@ -1 +1 @@\n-off\n+battery on\n'
-    host.data.addRepository('harbor/quay', { branches: ['main', 'next'], diff })
-    await provide(host)
-    await host.close()
-  },
-  workspace: async ({ host }, provide) => {
-    const workspace = await startWorkspace({ MORVALEN_HOST_SERVICE: host.address })
-    await connect(workspace)
-    await provide(workspace)
-    await workspace.stop()
-  },
-})
-
-/** Signs ada in. The project's remote is at GitHub, and lies in truth in the folder "hosts". */
-async function connect({ address, home, project }: Workspace): Promise<void> {
+/** Ada is signed in. The project's remote is at GitHub, and lies in truth in the folder "hosts". */
+test.beforeEach(async ({ workspace, host }) => {
+  const { home, project } = workspace
+  const diff = 'diff --git a/lamp.ts b/lamp.ts\n--- a/lamp.ts\n+++ b/lamp.ts\n@@ -1 +1 @@\n-off\n+battery on\n'
+  host.data.addRepository('harbor/quay', { branches: ['main', 'next'], diff })
   const bare = join(home, 'hosts/harbor/quay.git')
   await mkdir(bare, { recursive: true })
   await git(bare, 'init', '-q', '--bare', '-b', 'main')
@@ -32,14 +18,8 @@ async function connect({ address, home, project }: Workspace): Promise<void> {
   await git(project, 'remote', 'add', 'origin', 'https://github.com/harbor/quay.git')
   await git(project, 'push', '-q', bare, 'main')
   await git(project, 'checkout', '-q', '-b', 'lights')
-  const body = JSON.stringify({ provider: 'github', instance: 'github.com', token: 'token-ada' })
-  const answer = await fetch(`${address}/api/source-control/auth/token`, { method: 'POST', headers: { 'content-type': 'application/json', origin: address }, body })
-  expect(answer.status).toBe(200)
-}
-
-const picture = { contentType: 'image/svg+xml', body: '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="40"><rect width="40" height="40"/></svg>' }
-/** No test reaches for pictures elsewhere. */
-test.beforeEach(({ page }) => page.route('https://avatars.example/**', (route) => route.fulfill(picture)))
+  await connectAccount(workspace)
+})
 
 test('the pull request of a branch is read, answered and merged beside the chat', async ({ page, workspace, host }) => {
   const { agent } = workspace

@@ -1,24 +1,10 @@
 import { existsSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { startHostService } from '../server/source-control/test-host-service'
+import { connectAccount, test } from './code-host'
 import { openChat } from './composer'
 import { panelOf, togglePanel } from './panels-and-settings'
-import { expect, git, startWorkspace, test as base } from './workspace'
-
-const test = base.extend<{ host: Awaited<ReturnType<typeof startHostService>> }>({
-  // oxlint-disable-next-line no-empty-pattern -- Playwright reads from the pattern which fixtures are needed
-  host: async ({}, provide, info) => {
-    const host = await startHostService(info.outputPath('served'))
-    await provide(host)
-    await host.close()
-  },
-  workspace: async ({ host }, provide) => {
-    const workspace = await startWorkspace({ MORVALEN_HOST_SERVICE: host.address })
-    await provide(workspace)
-    await workspace.stop()
-  },
-})
+import { expect, git } from './workspace'
 
 test('somebody else’s pull request is checked out without what it would start, until the user allows that', async ({ page, workspace, host }, info) => {
   const { address, project, agent } = workspace
@@ -36,9 +22,7 @@ test('somebody else’s pull request is checked out without what it would start,
   await git(project, 'checkout', '--quiet', 'main')
   for (const path of ['git/quay', 'ben/quay']) host.data.addRepository(path)
   host.data.addItem('git/quay', { kind: 'pull', number: 12, title: 'Greet everybody', author: 'ben', head: 'main', headRepo: 'ben/quay', headSha })
-  const body = JSON.stringify({ provider: 'gitlab', instance: host.address, token: 'token-ada' })
-  const answer = await fetch(`${address}/api/source-control/auth/token`, { method: 'POST', headers: { 'content-type': 'application/json', origin: address }, body })
-  expect(answer.status).toBe(200)
+  await connectAccount(workspace, host.address)
 
   const chat = await openChat(page, await agent.createSession())
   await page.getByRole('button', { name: 'Issues and merge requests' }).click()
