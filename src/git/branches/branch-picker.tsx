@@ -6,12 +6,11 @@ import { normalizePath, pathBaseName } from '../../lib/paths'
 import { useDeviceInfo } from '../../runtime/platform'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { Button } from '../../ui/button'
-import { MobileOverlay } from '../../ui/dialogs/mobile-overlay'
 import { fuzzyFilter } from '../../ui/fuzzy'
 import { Icon } from '../../ui/icons/icon'
 import { LateDialog } from '../../ui/late-view'
 import { Command, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList } from '../../ui/popups/command'
-import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popups/popover'
+import { PopoverOrSheet } from '../../ui/popups/popover-or-sheet'
 import { Spinner } from '../../ui/spinner'
 import { getUnpushedCounts } from '../api/branches-api'
 import { fetchBranches } from '../state/git-state'
@@ -68,7 +67,6 @@ function BranchSwitcher({ directory, branch, underWay, isMobile }: BranchSwitche
       aria-disabled={underWay !== undefined || undefined}
       aria-label={`${title}: ${name}`}
       className="min-w-0 shrink px-2 text-foreground"
-      onClick={isMobile ? () => open(true) : undefined}
     >
       {underWay && !underWay.isBlocked ? <Spinner /> : <Icon name="git-branch" />}
       <bdi className="truncate">{name}</bdi>
@@ -76,20 +74,7 @@ function BranchSwitcher({ directory, branch, underWay, isMobile }: BranchSwitche
     </Button>
   )
   const list = <BranchList {...{ directory, isMobile }} current={branch} onDone={() => setOpen(false)} />
-  if (isMobile) {
-    return (
-      <>
-        {trigger}
-        <MobileOverlay open={isOpen} title={title} onClose={() => setOpen(false)}>{isOpen && list}</MobileOverlay>
-      </>
-    )
-  }
-  return (
-    <Popover open={isOpen} onOpenChange={open}>
-      <PopoverTrigger asChild>{trigger}</PopoverTrigger>
-      <PopoverContent className="w-80 overflow-hidden p-0" aria-label={title}>{list}</PopoverContent>
-    </Popover>
-  )
+  return <PopoverOrSheet trigger={trigger} open={isOpen} onOpenChange={open} title={title} className="w-80">{list}</PopoverOrSheet>
 }
 
 type BranchListProps = { directory: string; current: string | undefined; isMobile: boolean; onDone: () => void }

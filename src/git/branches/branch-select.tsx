@@ -2,11 +2,10 @@ import { useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useDeviceInfo } from '../../runtime/platform'
 import { Button } from '../../ui/button'
-import { MobileOverlay } from '../../ui/dialogs/mobile-overlay'
 import { fuzzyFilter } from '../../ui/fuzzy'
 import { Icon } from '../../ui/icons/icon'
 import { Command, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList } from '../../ui/popups/command'
-import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popups/popover'
+import { PopoverOrSheet } from '../../ui/popups/popover-or-sheet'
 import { useGitStore } from '../state/git-store'
 import { UnknownBranches } from './unknown-branches'
 
@@ -39,7 +38,6 @@ export function BranchSelect({ id, directory, branches, value, onChange, label, 
       disabled={disabled}
       aria-label={`${label}: ${shown}`}
       className="w-full min-w-0 justify-start px-2.5 font-normal aria-invalid:border-error"
-      onClick={isMobile ? () => setOpen(true) : undefined}
     >
       <Icon name="git-branch" className="text-muted-foreground" />
       <bdi className={`min-w-0 flex-1 truncate text-start ${value ? '' : 'text-muted-foreground'}`}>{shown}</bdi>
@@ -51,20 +49,7 @@ export function BranchSelect({ id, directory, branches, value, onChange, label, 
     setOpen(false)
   }
   const list = <BranchList {...{ directory, branches, value, label, isMobile }} onChoose={choose} />
-  if (isMobile) {
-    return (
-      <>
-        {trigger}
-        <MobileOverlay open={isOpen} title={label} onClose={() => setOpen(false)}>{isOpen && list}</MobileOverlay>
-      </>
-    )
-  }
-  return (
-    <Popover open={isOpen} onOpenChange={setOpen}>
-      <PopoverTrigger asChild>{trigger}</PopoverTrigger>
-      <PopoverContent className="w-(--anchor-width) min-w-60 overflow-hidden p-0" aria-label={label}>{list}</PopoverContent>
-    </Popover>
-  )
+  return <PopoverOrSheet trigger={trigger} open={isOpen} onOpenChange={setOpen} title={label} className="w-(--anchor-width) min-w-60">{list}</PopoverOrSheet>
 }
 
 type BranchListProps = Pick<BranchSelectProps, 'directory' | 'branches' | 'value' | 'label'> & { isMobile: boolean; onChoose: (branch: string) => void }

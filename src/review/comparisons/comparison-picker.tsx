@@ -4,9 +4,8 @@ import { useSurfaceFrame } from '../../shell/context-panel/context-surface-views
 import { Button } from '../../ui/button'
 import type { IconName } from '../../ui/icons/icon-sprite'
 import { Icon } from '../../ui/icons/icon'
-import { MobileOverlay } from '../../ui/dialogs/mobile-overlay'
 import { Command, CommandInput, CommandList } from '../../ui/popups/command'
-import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popups/popover'
+import { PopoverOrSheet } from '../../ui/popups/popover-or-sheet'
 
 type ComparisonPickerProps = {
   icon: IconName
@@ -40,7 +39,6 @@ export function ComparisonPicker({ icon, label, description, searchLabel, query,
       aria-label={description}
       title={description}
       className="min-w-0 shrink gap-1 px-2 text-foreground"
-      onClick={isMobile ? () => open(true) : undefined}
     >
       <Icon name={icon} className="text-muted-foreground" />
       <bdi className="truncate">{label}</bdi>
@@ -59,18 +57,5 @@ export function ComparisonPicker({ icon, label, description, searchLabel, query,
       <CommandList>{isOpen && children(() => open(false))}</CommandList>
     </Command>
   )
-  if (isMobile) {
-    return (
-      <>
-        {trigger}
-        <MobileOverlay open={isOpen} title={description} onClose={() => open(false)}>{isOpen && list}</MobileOverlay>
-      </>
-    )
-  }
-  return (
-    <Popover open={isOpen} onOpenChange={open}>
-      <PopoverTrigger asChild>{trigger}</PopoverTrigger>
-      <PopoverContent align="start" className="w-96 max-w-[calc(100vw-2rem)] overflow-hidden p-0" aria-label={description}>{list}</PopoverContent>
-    </Popover>
-  )
+  return <PopoverOrSheet trigger={trigger} open={isOpen} onOpenChange={open} title={description} className="w-96 max-w-[calc(100vw-2rem)]">{list}</PopoverOrSheet>
 }

@@ -1,12 +1,11 @@
 import { type ReactNode, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useDeviceInfo } from '../../runtime/platform'
-import { MobileOverlay } from '../../ui/dialogs/mobile-overlay'
 import { fuzzyFilter } from '../../ui/fuzzy'
 import { IconButton } from '../../ui/icon-button'
 import { Icon } from '../../ui/icons/icon'
 import { Command, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList } from '../../ui/popups/command'
-import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popups/popover'
+import { PopoverOrSheet } from '../../ui/popups/popover-or-sheet'
 import { Spinner } from '../../ui/spinner'
 
 export type Choice = { id: string; text: string; content: ReactNode }
@@ -88,21 +87,7 @@ export function ChoicePicker({ label, searchLabel, emptyText, selected, load, on
       disabled={isBusy}
       className="size-6 pointer-coarse:size-touch"
       iconClassName={isBusy ? 'size-3.5 animate-spin' : 'size-3.5'}
-      onClick={isMobile ? () => open(true) : undefined}
     />
   )
-  if (isMobile) {
-    return (
-      <>
-        {trigger}
-        <MobileOverlay open={isOpen} title={label} onClose={() => open(false)}>{isOpen && list}</MobileOverlay>
-      </>
-    )
-  }
-  return (
-    <Popover open={isOpen} onOpenChange={open}>
-      <PopoverTrigger asChild>{trigger}</PopoverTrigger>
-      <PopoverContent align="start" className="w-72 overflow-hidden p-0" aria-label={label}>{list}</PopoverContent>
-    </Popover>
-  )
+  return <PopoverOrSheet trigger={trigger} open={isOpen} onOpenChange={open} title={label} className="w-72">{list}</PopoverOrSheet>
 }
