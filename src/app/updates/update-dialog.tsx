@@ -41,7 +41,6 @@ export function UpdateDialog(props: UpdateDialogProps) {
   const isWeb = runtimeType === 'web'
   const error = props.error ?? server.error
   const notes = info?.body?.trim()
-  const percent = progress?.total ? Math.round((progress.downloaded / progress.total) * 100) : 0
   const { releaseUrl, installBlocked } = info ?? {}
   const action = chooseAction(props, server)
   const atWork = useAgentsAtWork()
@@ -80,17 +79,7 @@ export function UpdateDialog(props: UpdateDialogProps) {
             <UpdateCommand command={info?.updateCommand} />
           </div>
         )}
-        {downloading && !isWeb && runtimeType !== 'mobile' && (
-          <div role="progressbar" aria-label={t('updateDialog.status.downloadingPayload')} aria-valuenow={percent}>
-            <p className="flex justify-between">
-              {t('updateDialog.status.downloadingPayload')}
-              <span className="tabular-nums">{percent} %</span>
-            </p>
-            <div className="mt-2 h-1 rounded-full bg-active">
-              <div className="h-full rounded-full bg-primary" style={{ width: `${percent}%` }} />
-            </div>
-          </div>
-        )}
+        {downloading && !isWeb && runtimeType !== 'mobile' && <DownloadProgress progress={progress} />}
         {isWeb && !server.busy && <TunnelWarning />}
         {isWeb && installBlocked === 'desktop-host' && <p>{t('updateDialog.desktopHostInstall', { version: info?.version ?? '' })}</p>}
         {error && (
@@ -98,15 +87,7 @@ export function UpdateDialog(props: UpdateDialogProps) {
             {error}
           </p>
         )}
-        {stopsAgents && isWarned && (
-          <div role="alert" className="rounded-lg border border-warning-border bg-warning-background px-3 py-2">
-            <p>{t('updateDialog.atWork')}</p>
-            <ul className="mt-1 max-h-32 list-disc overflow-y-auto ps-5">
-              {commands.map((command) => <li key={command} className="font-mono">{command}</li>)}
-              {atWork.map(({ id, title }) => <li key={id}><bdi>{title.trim() || t('sessions.sidebar.session.untitled')}</bdi></li>)}
-            </ul>
-          </div>
-        )}
+        {stopsAgents && isWarned && <BrokenOffWork sessions={atWork} commands={commands} />}
         <DialogFooter>
           {releaseUrl && (
             <Button variant="ghost" className="sm:me-auto" onClick={() => void openExternalLink(releaseUrl)}>
@@ -123,6 +104,35 @@ export function UpdateDialog(props: UpdateDialogProps) {
         </DialogFooter>
       </DialogContent>
     </Dialog>
+  )
+}
+
+function DownloadProgress({ progress }: Pick<UpdateDialogProps, 'progress'>) {
+  const { t } = useI18n()
+  const percent = progress?.total ? Math.round((progress.downloaded / progress.total) * 100) : 0
+  return (
+    <div role="progressbar" aria-label={t('updateDialog.status.downloadingPayload')} aria-valuenow={percent}>
+      <p className="flex justify-between">
+        {t('updateDialog.status.downloadingPayload')}
+        <span className="tabular-nums">{percent} %</span>
+      </p>
+      <div className="mt-2 h-1 rounded-full bg-active">
+        <div className="h-full rounded-full bg-primary" style={{ width: `${percent}%` }} />
+      </div>
+    </div>
+  )
+}
+
+function BrokenOffWork({ sessions, commands }: { sessions: readonly SessionRecord[]; commands: readonly string[] }) {
+  const { t } = useI18n()
+  return (
+    <div role="alert" className="rounded-lg border border-warning-border bg-warning-background px-3 py-2">
+      <p>{t('updateDialog.atWork')}</p>
+      <ul className="mt-1 max-h-32 list-disc overflow-y-auto ps-5">
+        {commands.map((command) => <li key={command} className="font-mono">{command}</li>)}
+        {sessions.map(({ id, title }) => <li key={id}><bdi>{title.trim() || t('sessions.sidebar.session.untitled')}</bdi></li>)}
+      </ul>
+    </div>
   )
 }
 

@@ -15,7 +15,7 @@ import { showMissingModel } from '../../../kit/pickers/models/missing-model'
 import type { Composer, ComposerSendRequest, ComposerTarget } from '../composer-types'
 import { type ComposerContent, hasContent, noContent, readContent, takeContent } from '../content/composer-content'
 import { holdForText } from './awaited-text'
-import { isOpenCodeCommand, parseComposerCommand } from './composer-commands'
+import { type ComposerCommand, isOpenCodeCommand, parseComposerCommand } from './composer-commands'
 import { runAction } from './run-action'
 import { getSendMode } from './send-mode'
 import { openSideConversation } from '../../side/side-question'
@@ -45,12 +45,8 @@ export async function submitComposer(composer: Composer, request: ComposerSendRe
   const queued = isPrompt && !isHeld ? chooseQueued(queueTarget, { messageId: queuedMessageId, isAccompanied: isFilled }) : []
   if (!isFilled && queued.length === 0) return
 
-  const parsed = parseComposerCommand(content.text, content.inputMode, sessionId !== null)
   const isAgentCommand = isOpenCodeCommand(content.text, target)
-  // Actions are about the session on screen, not about the side conversation over it. In a draft, a command of that name is meant.
-  const yields = parsed !== null && 'entered' in parsed && parsed.entered.yields
-  const isNoAction = isSide || (isAgentCommand && (sessionId === null || yields))
-  const command = isNoAction && parsed?.kind === 'action' ? null : parsed
+  const command = findOwnCommand(content, target, isAgentCommand)
   const isPlain = isPrompt && !isSide && !command
   const mayReadBack = isPlain && isFilled && !delivery && presetText === undefined && request.readback !== 'skip'
   if (mayReadBack && !isAgentCommand && composer.offerToReadback(content.text, request.readback === 'force')) return
@@ -72,6 +68,16 @@ export async function submitComposer(composer: Composer, request: ComposerSendRe
     answersRequests: isPlain && !queuedOnly && !composer.keepsRequests,
     wantsQueued: takesQueue ? { messageId: queuedMessageId } : null,
   })
+}
+
+/** What the composer itself carries out. Null for a prompt, and for a command that OpenCode is to carry out. */
+function findOwnCommand({ text, inputMode }: ComposerContent, { sessionId, side }: ComposerTarget, isAgentCommand: boolean): ComposerCommand | null {
+  const command = parseComposerCommand(text, inputMode, sessionId !== null)
+  if (command?.kind !== 'action') return command
+  // Actions are about the session on screen, not about the side conversation over it.
+  if (side?.isActive) return null
+  const givesWay = sessionId === null || ('entered' in command && command.entered.yields)
+  return isAgentCommand && givesWay ? null : command
 }
 
 /** The message waits until the agent has ended its turn. What can't wait in a queue is carried out at once. */
