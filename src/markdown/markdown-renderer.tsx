@@ -34,7 +34,6 @@ export type MarkdownRendererProps = {
   part?: PartRecord
   messageId: string
   isAnimated?: boolean
-  skipFadeIn?: boolean
   className?: string
   isStreaming?: boolean
   variant?: MarkdownVariant
@@ -52,7 +51,6 @@ function RenderedPart({
   content,
   part,
   isAnimated = true,
-  skipFadeIn = false,
   className,
   isStreaming = false,
   variant = 'assistant',
@@ -97,7 +95,7 @@ function RenderedPart({
   return (
     <div
       ref={containerRef}
-      className={mergeClassNames('w-full wrap-break-word', isAnimated && !skipFadeIn && 'mv-md-appear', className)}
+      className={mergeClassNames('w-full wrap-break-word', isAnimated && 'mv-md-appear', className)}
     >
       <MarkdownBlocks contentRef={contentRef} theme={theme} variant={variant} />
     </div>

@@ -13,16 +13,12 @@ export type RelayClientOptions = {
   /** The public key of the server's encryption. */
   hostEncPubJwk: JsonWebKey
   grant?: string
-  helloRetryMs?: number
-  helloTimeoutMs?: number
   pingIntervalMs?: number
   pingTimeoutMs?: number
   batchWindowMs?: number
   batch?: boolean
   flowControl?: boolean
   reconnectBaseDelayMs?: number
-  reconnectMaxDelayMs?: number
-  hiddenOrOfflineMaxDelayMs?: number
   createWireSocket?(url: string): WireSocket
 }
 
@@ -41,6 +37,9 @@ type Events = {
   onFailed(failure: ConnectionFailure): void
 }
 
+/** In milliseconds, as all times here. */
+const helloInterval = 1_000
+const longestHandshake = 30_000
 const ackDelay = 10
 const ackBytes = 16 * 1024
 /** After a sleep, or a change of network, a living connection answers sooner. */
@@ -101,7 +100,7 @@ export class RelayConnection {
   }
 
   async #open(): Promise<void> {
-    const { createWireSocket = openWireSocket, helloRetryMs = 1000, helloTimeoutMs = 30_000 } = this.#options
+    const { createWireSocket = openWireSocket } = this.#options
     let handshake: RelayHandshake
     try {
       handshake = await createRelayHandshake(this.#options)
@@ -116,7 +115,7 @@ export class RelayConnection {
       return this.#fail({ error: asError(cause) })
     }
     this.#socket = socket
-    this.#limitHandshake(helloTimeoutMs)
+    this.#limitHandshake(longestHandshake)
     const sayHello = () => {
       try {
         socket.send(handshake.helloText)
@@ -126,7 +125,7 @@ export class RelayConnection {
     }
     socket.onopen = () => {
       sayHello()
-      this.#hello = setInterval(sayHello, helloRetryMs)
+      this.#hello = setInterval(sayHello, helloInterval)
     }
     socket.onmessage = ({ data }) => {
       this.#incoming = this.#incoming

@@ -35,7 +35,6 @@ export function createOverlayScrollbarController(
   verticalThumb: HTMLElement,
   horizontalThumb: HTMLElement,
   initialOptions: OverlayScrollbarOptions,
-  onThumbDragStart: () => void,
 ) {
   const thumbs: Record<Axis, HTMLElement> = { vertical: verticalThumb, horizontal: horizontalThumb }
   /** Pixels a thumb moves for each scrolled pixel; 0 without a thumb. */
@@ -176,7 +175,6 @@ export function createOverlayScrollbarController(
       scrollStart: isVertical ? container.scrollTop : container.scrollLeft,
     }
     noteGesture()
-    onThumbDragStart()
     hideAt = Infinity
     cancelHide()
     setVisible(true)

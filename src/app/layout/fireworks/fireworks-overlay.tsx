@@ -1,5 +1,4 @@
-import { useEffect, useRef, type CSSProperties } from 'react'
-import { mergeClassNames } from '../../../ui/class-names'
+import type { CSSProperties } from 'react'
 import './fireworks.css'
 
 type Burst = {
@@ -14,7 +13,7 @@ type Burst = {
   radius: number
 }
 
-const defaultBursts: readonly Burst[] = [
+const bursts: readonly Burst[] = [
   { id: 'first', delay: 0, x: 32, y: 36, colorVar: '--primary-base', radius: 110 },
   { id: 'second', delay: 350, x: 66, y: 28, colorVar: '--status-success', radius: 130 },
   { id: 'third', delay: 800, x: 50, y: 46, colorVar: '--status-info', radius: 150 },
@@ -28,26 +27,10 @@ const sparks = Array.from({ length: sparkCount }, (_, index) => {
   return { x: Math.cos(angle), y: Math.sin(angle), delay: (index % 3) * 30 }
 })
 
-type FireworksOverlayProps = {
-  isActive: boolean
-  burstKey?: number
-  /** Of each burst. */
-  durationMs?: number
-  bursts?: readonly Burst[]
-  className?: string
-  onComplete?: () => void
-}
-
-export function FireworksOverlay(props: FireworksOverlayProps) {
-  const { isActive, burstKey = 0, durationMs = 900, bursts = defaultBursts, className, onComplete } = props
-  const wasActive = useRef(false)
-  useEffect(() => {
-    if (wasActive.current && !isActive) onComplete?.()
-    wasActive.current = isActive
-  }, [isActive, onComplete])
-  if (!isActive) return null
+/** They begin anew with every other `burstKey`. */
+export function FireworksOverlay({ burstKey }: { burstKey: number }) {
   return (
-    <div aria-hidden="true" data-burst-key={burstKey} className={mergeClassNames('fireworks-overlay pointer-events-none', className)}>
+    <div aria-hidden="true" data-burst-key={burstKey} className="fireworks-overlay pointer-events-none">
       {bursts.map(({ id, delay, x, y, colorVar, radius }) => (
         <div
           key={`${id}:${burstKey}`}
@@ -56,8 +39,6 @@ export function FireworksOverlay(props: FireworksOverlayProps) {
             '--burst-delay': `${delay}ms`,
             '--burst-x': `${x}%`,
             '--burst-y': `${y}%`,
-            '--firework-color': `var(${colorVar})`,
-            '--firework-duration': `${durationMs}ms`,
           } as CSSProperties}
         >
           {sparks.map((spark, index) => (

@@ -15,7 +15,7 @@ export function FireworksProvider({ children }: { children: ReactNode }) {
   return (
     <FireworksContext value={actions}>
       {children}
-      {isActive && <FireworksOverlay isActive burstKey={burstKey} />}
+      {isActive && <FireworksOverlay burstKey={burstKey} />}
     </FireworksContext>
   )
 }
