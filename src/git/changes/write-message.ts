@@ -20,6 +20,10 @@ export async function writeCommitMessage(directory: string, files: readonly Chan
     const isUntouched = getCommitWork(key).message === message
     changeCommitWork(key, { running: null, highlights, ...(isUntouched && { message: subject }) })
     if (!isUntouched) toast.info(translateNow('gitView.commit.generateKept'), { description: subject, duration: Infinity })
+    else if (message.trim()) {
+      const action = { label: translateNow('gitView.commit.generateUndo'), onClick: () => changeCommitWork(key, { message }) }
+      toast.info(translateNow('gitView.commit.generateReplaced'), { action })
+    }
   } catch (error) {
     changeCommitWork(key, { running: null })
     toast.failure(translateNow('gitView.commit.generateFailed'), error)

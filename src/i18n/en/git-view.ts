@@ -125,6 +125,8 @@ export const gitView = {
   'gitView.commit.generating': 'Writing the message…',
   'gitView.commit.generateFailed': 'No message was written',
   'gitView.commit.generateKept': 'You went on writing, so your text stays. The suggestion:',
+  'gitView.commit.generateReplaced': 'Your text was replaced',
+  'gitView.commit.generateUndo': 'Undo',
   'gitView.commit.noSmallModel': 'No model for small tasks is connected. Connect a provider in the settings.',
   'gitView.commit.addGitmoji': 'Add a gitmoji',
   'gitView.commit.highlights.title': 'Worth mentioning',
