@@ -28,7 +28,7 @@ export async function askBesideSessions(directory: string, question?: ConfirmDia
 const isWorking = ({ id }: { id: string }) => ['busy', 'retry'].includes(getSessionStatusType(id) ?? 'idle')
 
 async function findConcernedSession(directory: string) {
-  const candidates = listKnownSessions().filter((session) => isWorking(session) || session.revert)
+  const candidates = listKnownSessions().filter((session) => isWorking(session) || session.revert?.files?.length)
   // Mostly there is none, and the click goes on at once.
   if (candidates.length === 0) return null
   const checkout = await findCheckout(directory)

@@ -11,6 +11,7 @@ import { Icon } from '../../ui/icons/icon'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { branchLabel, BranchSelect } from '../branches/branch-select'
+import { readRecentBranches } from '../branches/recent-branches'
 import { useBaseBranch } from '../branches/use-base-branch'
 import { stopGitChange } from '../changes/stop-change'
 import { cancelShownTransfer, isTransferring } from '../network/run-transfer'
@@ -48,12 +49,14 @@ function UpdateBranchPanel({ directory, isRunning, setRunning, onDone }: PanelPr
   const [kind, setKind] = useState<'merge' | 'rebase'>('merge')
   const [chosen, setChosen] = useState<string | null>(null)
   const base = useBaseBranch(directory)
-  // The main branch has no base. It follows a branch of the remote.
-  const tracking = branches?.branches[current]?.tracking
+  // The main branch has no base. It follows a branch of the remote, and takes in what was done on others.
+  const { tracking, behind = 0 } = branches?.branches[current] ?? {}
+  const [recent] = useState(() => readRecentBranches(directory))
+  const last = behind === 0 && recent.find((name) => name !== current && branches?.all.includes(name))
   // Of a fork, the original that has gone on.
   const original = useGitStore((state) => state.directories.get(directory)?.status?.upstreamComparison)
   const news = original && original.behind > 0 ? `remotes/${original.remote}/${original.branch}` : ''
-  const target = chosen ?? (news || base.ref || (tracking ? `remotes/${tracking}` : ''))
+  const target = chosen ?? (news || base.ref || last || (tracking ? `remotes/${tracking}` : ''))
   useEffect(() => void fetchBranches(directory), [directory])
 
   const shownCurrent = current === 'HEAD' ? t('gitView.branch.detachedHead') : current
