@@ -7,6 +7,7 @@ import { readDesktopHosts } from './desktop-hosts'
 import { findUsableAddress } from './find-way'
 import { hostRuntimeKey, hostServerId } from './host-addresses'
 import { connectDirectly, isCutOff } from './host-routes'
+import { takeTokenLater } from './late-token'
 import { lastServerKey } from './phone-keeper'
 import { reconnectRelayHost } from './reconnect-relay-host'
 
@@ -23,6 +24,7 @@ export async function connectToLastServer(): Promise<void> {
   const host = hosts.find(({ id }) => id === defaultHostId)
   recordConnectionDebug('start', { servers: hosts.length, hasLast: host !== undefined, hasToken: Boolean(host?.clientToken) })
   if (!host) return
+  if (!host.clientToken) takeTokenLater(host)
   if (host.relay) return reconnectRelayHost(host.id)
   // Without knowing who it is, nobody could tell it from another one later either.
   if (!hostServerId(host)) return connectDirectly(host)

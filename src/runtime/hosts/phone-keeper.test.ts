@@ -1,7 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { getRuntimeKey } from '../endpoint'
+import { runtimeState } from '../endpoint-state'
+import { connectToLastServer } from './connect-to-last-server'
 import { readDesktopHosts, updateDesktopHost } from './desktop-hosts'
 import { endNotices } from './phone-farewells'
-import { phoneKeeper } from './phone-keeper'
+import { lastServerKey, phoneKeeper } from './phone-keeper'
 import { installPhone, type SentByPhone } from './test-phone'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -15,6 +18,14 @@ function playPhone(serverId: string, isAway = () => false): SentByPhone[] {
     return { status: request.method === 'DELETE' ? 204 : 200, data: { serverId } }
   })
   return sent
+}
+
+/** Answers how to unlock it. */
+function lockPhone(): () => void {
+  const { SecureStorage } = (globalThis as unknown as { Capacitor: { Plugins: Record<string, { get: unknown }> } }).Capacitor.Plugins
+  const { get } = SecureStorage!
+  SecureStorage!.get = () => Promise.reject(new Error('Locked'))
+  return () => void (SecureStorage!.get = get)
 }
 
 const desk = { id: 'desk', label: 'Desk', url: 'http://desk.test', clientToken: 'secret', serverId: 'server-desk' }
@@ -63,15 +74,29 @@ test('one that is away when it is removed hears of it once it is back, unless th
   expect(told()).toBe(1)
 })
 
+test('whoever unlocks a phone that has begun by itself is signed in', async () => {
+  playPhone('server-desk')
+  vi.stubGlobal('fetch', async () => Response.json({}, { status: 503 }))
+  const page = new EventTarget()
+  vi.stubGlobal('window', page)
+  await phoneKeeper.writeHosts({ hosts: [desk], ...choice })
+  localStorage.setItem(lastServerKey, 'desk')
+  const unlock = lockPhone()
+  await connectToLastServer()
+  expect(getRuntimeKey()).toBe('host:desk')
+  page.dispatchEvent(new Event('online'))
+  unlock()
+  page.dispatchEvent(new Event('morvalen:system-resume'))
+  await vi.waitFor(() => expect(runtimeState().clientToken).toBe('secret'))
+})
+
 test('a server keeps its token when the phone is locked while something else about it is noted', async () => {
   playPhone('server-desk')
   const open = { id: 'open', label: 'Open', url: 'http://open.test' }
   await phoneKeeper.writeHosts({ hosts: [desk, open], ...choice })
-  const { SecureStorage } = (globalThis as unknown as { Capacitor: { Plugins: Record<string, { get: unknown }> } }).Capacitor.Plugins
-  const { get } = SecureStorage!
-  SecureStorage!.get = () => Promise.reject(new Error('Locked'))
+  const unlock = lockPhone()
   await expect(updateDesktopHost('desk', { label: 'Study' })).rejects.toThrow()
-  SecureStorage!.get = get
+  unlock()
   await updateDesktopHost('desk', { label: 'Study' })
   expect((await readDesktopHosts()).hosts).toMatchObject([{ label: 'Study', clientToken: 'secret' }, open])
 })
