@@ -35,5 +35,5 @@ export function readIconMarkup() {
 
 /** A hundredth of a unit is finer than any screen. Paths with relative steps stay as they are: there the errors would add up. */
 function shorten(markup) {
-  return markup.replace(/ d="[^"a-z]*"/g, (path) => path.replace(/\d*\.\d{3,}/g, (number) => Number(number).toFixed(2)))
+  return markup.replace(/ d="[^"a-z]*"/g, (path) => path.replace(/\d*\.\d+/g, (number) => String(Math.round(Number(number) * 100) / 100)))
 }

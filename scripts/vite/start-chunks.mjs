@@ -11,17 +11,21 @@ const stages = [
   { name: 'page', roots: ['entries/main.tsx'], hasLibraries: true },
   { name: 'stores', roots: ['entries/begin.ts'] },
   { name: 'frame', roots: ['entries/application.tsx'], hasLibraries: true },
-  { name: 'sidebar', roots: ['sidebar/session-sidebar.tsx', 'sidebar/follow-worktrees.ts', 'sidebar/header/main-header.tsx'] },
-  { name: 'chat', roots: ['chat/transcript/session-chat-pane.tsx'] },
+  {
+    name: 'views',
+    roots: ['sidebar/session-sidebar.tsx', 'sidebar/follow-worktrees.ts', 'sidebar/header/main-header.tsx', 'chat/transcript/session-chat-pane.tsx'],
+  },
   // Whatever is fetched later needs it.
   { name: 'texts', roots: ['ui/other-texts-and-icons.ts'], isLater: true },
   // Wanted first of all that comes after the first picture.
   { name: 'editor', roots: ['kit/editor/composer-editor.tsx', 'kit/editor/suggestions/suggestions.tsx'], hasLibraries: true, isLater: true },
   // Every window fetches these small views as soon as it has started (src/ui/late-module.ts): a hundred files would cost more than they hold.
-  { name: 'late', roots: [], hasLateViews: true, hasLibraries: true, isLater: true },
+  { name: 'late', roots: [], fetched: /\blate(?:View|Module)\(\(\) => import\('([^']+)'\)(?!.*isOnDemand)/g, hasLibraries: true, isLater: true },
   // Fetched at once only by a window that begins with a session.
   { name: 'markdown', roots: ['markdown/markdown-renderer.tsx'], hasLibraries: true, isLater: true },
   { name: 'session', roots: ['chat/transcript/view/session-transcript.tsx', 'chat/composer/floating-panels.tsx'], isLater: true },
+  // What waits in every window for its moment (src/shell/window-parts.ts).
+  { name: 'parts', roots: [], fetched: /\bregister(?:WindowDialog|BackgroundWork)\((?:'\w+', )?\(\) => import\('([^']+)'\)/g, isLater: true },
 ]
 
 export const idOf = (root) => normalizePath(fileURLToPath(new URL(`../../src/${root}`, import.meta.url)))
@@ -52,7 +56,7 @@ export function startChunks() {
 function assignStages(graph) {
   const stageById = new Map()
   for (const stage of stages) {
-    const ids = new Set([...stage.roots.map(idOf), ...(stage.hasLateViews ? findLateViews([...stageById.keys()], graph) : [])])
+    const ids = new Set([...stage.roots.map(idOf), ...(stage.fetched ? findFetched(stage.fetched, [...stageById.keys()], graph) : [])])
     // Grows while it is walked.
     for (const id of ids) {
       // Its files each offer many parts, of which the start has few: the bundler knows which.
@@ -66,11 +70,10 @@ function assignStages(graph) {
   return stageById
 }
 
-/** What these modules fetch by themselves once the start is over. */
-function findLateViews(ids, graph) {
+/** What these modules fetch by themselves once the start is over: the pattern finds the imports that do. */
+function findFetched(pattern, ids, graph) {
   return ids.filter((id) => id.startsWith(idOf('')) && /\.tsx?$/.test(id)).flatMap((id) => {
-    const source = readFileSync(id, 'utf8')
-    const names = [...source.matchAll(/\blate(?:View|Module)\(\(\) => import\('([^']+)'\)(?!.*isOnDemand)/g)].map(([, name]) => name.replace(/^[./]+/, ''))
+    const names = [...readFileSync(id, 'utf8').matchAll(pattern)].map(([, name]) => name.replace(/^[./]+/, ''))
     return graph.getModuleInfo(id).dynamicallyImportedIds.filter((imported) => names.some((name) => imported.replace(/\.tsx?$/, '').endsWith(`/${name}`)))
   })
 }

@@ -18,6 +18,8 @@ const languageFiles = readdirSync(idOf('i18n')).filter((name) => /^[a-z]{2}(-[A-
 const languageIds = languageFiles.map((name) => idOf(`i18n/${name}`))
 /** They name everything without using it. */
 const lists = [textsId, idOf('ui/icons/icon-names.ts')]
+/** Their icons show later: in a late view, or when a host has answered. What the contract names is no icon. */
+const isWithoutFirstIcons = (path) => [idOf('contract/'), idOf('shell/context-panel/context-rail.ts'), idOf('shell/branch-pulls.ts')].some((one) => path.startsWith(one))
 
 export function splitStartData() {
   let startFiles, texts, icons
@@ -49,7 +51,8 @@ export function splitStartData() {
       const sources = [...startFiles.values()]
       const names = namesIn(sources.join('\n'))
       // Many icons are called like other things: "command", "target".
-      const iconNames = namesIn(sources.filter((source) => /icon/i.test(source)).join('\n'))
+      const iconSources = [...startFiles].filter(([path, source]) => /icon/i.test(source) && !isWithoutFirstIcons(path))
+      const iconNames = namesIn(iconSources.map(([, source]) => source).join('\n'))
       texts = split((await runnerImport(textsId, { configFile: false })).module.english, names)
       icons = split(readIconMarkup(), iconNames)
       for (const id of languageIds) languages.set(id, (await runnerImport(id, { configFile: false })).module.dict)

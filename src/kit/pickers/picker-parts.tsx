@@ -5,14 +5,12 @@ import type { ProviderRecord } from '../../config/models/provider-records'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { Translate } from '../../i18n/translate'
 import { isAutoModel } from '../../contract/auto-model'
-import { useUIStore } from '../../shell/ui-store'
 import { buttonClassNames } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
 import { Icon } from '../../ui/icons/icon'
 import { keepFocus } from '../../ui/keep-focus'
 import { ProviderLogo } from '../../ui/icons/provider-logo'
 import { Spinner } from '../../ui/spinner'
-import type { ModelSection } from './models/model-sections'
 
 /** Of the controls under the prompt. */
 export const controlClasses = buttonClassNames('ghost', 'sm', 'min-w-0 shrink px-2 font-normal pointer-coarse:h-9 pointer-coarse:min-w-touch max-sm:gap-1 max-sm:px-1 @max-[22rem]/footer:px-1')
@@ -39,21 +37,6 @@ export function ModelIcon({ providerId, modelId = '' }: Partial<SelectedModel>) 
       {providerId && <ProviderLogo providerId={providerId} alt="" className="size-3.5 opacity-75" />}
       <Icon name="pencil-ai" className="size-3.5" />
     </span>
-  )
-}
-
-export function SectionTitle({ section }: { section: ModelSection }) {
-  const { t } = useI18n()
-  const isProvider = section.kind === 'provider'
-  return (
-    <>
-      {isProvider ? (
-        <ModelIcon providerId={section.provider.id} />
-      ) : (
-        <Icon name={section.kind === 'recent' ? 'time' : 'star-fill'} className="size-3.5" />
-      )}
-      <bdi className="truncate">{isProvider ? section.provider.name || section.provider.id : t(`chat.modelControls.${section.kind}`)}</bdi>
-    </>
   )
 }
 
@@ -95,14 +78,6 @@ export function FavoriteStarButton({ favorite, label, isInOption = false, onTogg
   const star = <Icon name={favorite ? 'star-fill' : 'star'} className="size-3.5" />
   if (isInOption) return <span aria-hidden="true" {...common}>{star}</span>
   return <button type="button" aria-pressed={favorite} aria-label={label} {...common} {...props}>{star}</button>
-}
-
-export function ModelStar({ model: { providerId, modelId }, ...props }: { model: SelectedModel; className?: string; isInOption?: boolean }) {
-  const { t } = useI18n()
-  const favorite = useUIStore((state) => state.isFavoriteModel(providerId, modelId))
-  const toggle = useUIStore((state) => state.toggleFavoriteModel)
-  const label = t(favorite ? 'chat.modelControls.unfavoriteAria' : 'chat.modelControls.favoriteAria')
-  return <FavoriteStarButton {...{ favorite, label }} onToggle={() => toggle(providerId, modelId)} {...props} />
 }
 
 /** A choice in a sheet, with room for a finger. `after` holds further buttons. */

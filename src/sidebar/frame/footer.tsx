@@ -6,11 +6,13 @@ import { type RailFacts, useRailFacts } from '../../shell/context-panel/rail-fac
 import { hasLayoutDialog, useLayoutViews, type LayoutViews } from '../../shell/layout-views'
 import { useServicesMenu } from '../../shell/services-menu'
 import { useUIStore, type UIState } from '../../shell/ui-store'
-import { showUpdate } from '../../shell/updates/update-actions'
 import { useUpdateStore } from '../../shell/updates/update-store'
 import type { IconName } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
+import { lateModule } from '../../ui/late-module'
 import { LateView, leaveOut } from '../../ui/late-view'
+
+const lateUpdates = lateModule(() => import('../../shell/updates/update-actions'))
 
 type FooterButton = {
   icon: IconName
@@ -108,7 +110,7 @@ function UpdateButton() {
   if (kind !== 'desktop' && kind !== 'web') return aboutButton.isOffered(views, false, false) && <FooterIcon {...aboutButton} />
   const label = t(kind === 'desktop' ? 'sessions.sidebar.footer.actions.updateApp' : 'sessions.sidebar.footer.actions.update')
   const className = 'text-info pointer-coarse:size-touch'
-  return <IconButton icon="download" {...{ label, className }} tooltipSide="top" onClick={showUpdate} />
+  return <IconButton icon="download" {...{ label, className }} tooltipSide="top" onClick={() => void lateUpdates.load().then((updates) => updates?.showUpdate())} />
 }
 
 function FooterIcon({ icon, labelKey, isPressed, press }: FooterButton) {
