@@ -1,16 +1,21 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
 import { useConfigStore } from '../../config/config-store'
+import { pause } from '../../lib/pause'
+import { awaitStartTurn } from '../../runtime/start-order'
 import { fetchLateModules } from '../../ui/late-module'
 
 /** A server that is slow, or away, does not hold it up for longer. */
 const longestWait = 1000
+/** On a slow line the files would come before the lists that the user is waiting for. */
+const longestWaitForLists = 3000
 
 /** True from the moment at which fetching more no longer delays the start. */
 export const useIsStartOver = create(() => false)
 
-function beginFetching(): void {
-  void fetchLateModules()
+/** First what the window is used with, then what waits in it for its moment. */
+async function beginFetching(): Promise<void> {
+  await fetchLateModules()
   useIsStartOver.setState(true)
 }
 
@@ -18,7 +23,11 @@ function beginFetching(): void {
 export function useLateCode(isReady: boolean): void {
   const isConnected = useConfigStore((state) => state.isConnected)
   useEffect(() => {
-    const timer = setTimeout(beginFetching, isReady ? 0 : longestWait)
-    return () => clearTimeout(timer)
+    let isCurrent = true
+    const wait = isReady ? Promise.race([awaitStartTurn(), pause(longestWaitForLists)]) : pause(longestWait)
+    void wait.then(() => isCurrent && void beginFetching())
+    return () => {
+      isCurrent = false
+    }
   }, [isReady, isConnected])
 }
