@@ -82,12 +82,10 @@ test('from right to left, what runs sideways begins at the right', async ({ page
   const [frame, bar, side] = [await boxOf(code), await boxOf(thumb(code, 'horizontal')), await boxOf(thumb(code, 'vertical'))]
   expect(bar.x + bar.width).toBeCloseTo(frame.x + frame.width - 4, 0)
   expect(side.x - frame.x).toBeLessThan(8)
-  const tabs = region(page, 'Tabs')
-  await expect(tabs).toHaveAttribute('data-shadow-left')
-  await expect(tabs).not.toHaveAttribute('data-shadow-right')
-  await tabs.evaluate((element) => element.scrollTo(-10_000, 0))
-  await expect(tabs).toHaveAttribute('data-shadow-right')
-  await expect(tabs).not.toHaveAttribute('data-shadow-left')
+  const more = page.getByText('More to see:').getByRole('status')
+  await expect(more).toHaveText('left')
+  await region(page, 'Tabs').evaluate((element) => element.scrollTo(-10_000, 0))
+  await expect(more).toHaveText('right')
 })
 
 test('bars that always show stay below what covers their start', async ({ page, openGallery }) => {

@@ -34,6 +34,7 @@ export type MarkdownRendererProps = {
   part?: PartRecord
   messageId: string
   isAnimated?: boolean
+  skipFadeIn?: boolean
   className?: string
   isStreaming?: boolean
   variant?: MarkdownVariant
@@ -51,6 +52,7 @@ function RenderedPart({
   content,
   part,
   isAnimated = true,
+  skipFadeIn = false,
   className,
   isStreaming = false,
   variant = 'assistant',
@@ -95,7 +97,7 @@ function RenderedPart({
   return (
     <div
       ref={containerRef}
-      className={mergeClassNames('w-full wrap-break-word', isAnimated && 'mv-md-appear', className)}
+      className={mergeClassNames('w-full wrap-break-word', isAnimated && !skipFadeIn && 'mv-md-appear', className)}
     >
       <MarkdownBlocks contentRef={contentRef} theme={theme} variant={variant} />
     </div>

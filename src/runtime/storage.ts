@@ -113,8 +113,13 @@ export type JsonStorage = {
   removeItem(key: string): void
 }
 
+type JsonOptions = {
+  replacer?: (key: string, value: unknown) => unknown
+  reviver?: (key: string, value: unknown) => unknown
+}
+
 /** Keeps structured values as JSON. Answers nothing when the storage can't be had. */
-export function createDeferredJsonStorage(getStorage: () => TextStorage): JsonStorage | undefined {
+export function createDeferredJsonStorage(getStorage: () => TextStorage, options: JsonOptions = {}): JsonStorage | undefined {
   let storage: TextStorage
   try {
     storage = getStorage()
@@ -122,13 +127,13 @@ export function createDeferredJsonStorage(getStorage: () => TextStorage): JsonSt
     return undefined
   }
   const pending = createPendingWork<unknown>(
-    (key, value) => void storage.setItem(key, JSON.stringify(value)),
+    (key, value) => void storage.setItem(key, JSON.stringify(value, options.replacer)),
     (key) => void storage.removeItem(key),
   )
   const parse = <Value>(key: string, text: string | null): Value | null => {
     if (text === null) return null
     try {
-      return JSON.parse(text) as Value
+      return JSON.parse(text, options.reviver) as Value
     } catch {
       try {
         storage.removeItem(key)

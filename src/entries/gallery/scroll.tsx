@@ -126,20 +126,27 @@ function Transcript() {
 }
 
 function Sideways() {
+  const [visibility, setVisibility] = useState('none')
   return (
-    <ScrollShadow
-      orientation="horizontal"
-      size={32}
-      tabIndex={0}
-      role="region"
-      aria-label="Tabs"
-      className="overlay-scrollbar-container flex max-w-sm gap-1 overflow-x-auto"
-    >
-      {files.map((file) => (
-        <span key={file} className="rounded-md bg-active px-2 py-1 whitespace-nowrap">
-          {file}
-        </span>
-      ))}
-    </ScrollShadow>
+    <div className="flex flex-col gap-2">
+      <ScrollShadow
+        orientation="horizontal"
+        size={32}
+        tabIndex={0}
+        role="region"
+        aria-label="Tabs"
+        className="overlay-scrollbar-container flex max-w-sm gap-1 overflow-x-auto"
+        onVisibilityChange={setVisibility}
+      >
+        {files.map((file) => (
+          <span key={file} className="rounded-md bg-active px-2 py-1 whitespace-nowrap">
+            {file}
+          </span>
+        ))}
+      </ScrollShadow>
+      <span className="text-meta text-muted-foreground">
+        More to see: <output>{visibility}</output>
+      </span>
+    </div>
   )
 }

@@ -1,4 +1,5 @@
 import { type CSSProperties, useEffect, useLayoutEffect, useMemo, useRef } from 'react'
+import { kebabCase } from '../../theme/css-variables'
 import { useThemeSystem } from '../../theme/theme-system'
 import { mergeClassNames } from '../../ui/class-names'
 import { peekHighlight, requestHighlight } from './highlight-client'
@@ -10,24 +11,28 @@ export type CodeBlockProps = {
   language?: string
   className?: string
   style?: CSSProperties
+  /** More declarations for the code itself, such as its typography. */
+  codeStyle?: Partial<Record<string, string>>
   /** Long lines go on in the next row. */
   wrap?: boolean
 }
 
 /** Highlighted code: plain at first, and in colours as soon as they are there. */
-export function CodeBlock({ code, language = 'text', className, style, wrap = false }: CodeBlockProps) {
+export function CodeBlock({ code, language = 'text', className, style, codeStyle = {}, wrap = false }: CodeBlockProps) {
   const container = useRef<HTMLDivElement>(null)
   const { currentTheme } = useThemeSystem()
   const colors = useMemo(() => markdownSyntaxVariables(currentTheme), [currentTheme])
   const name = language.toLowerCase()
+  // A text, because callers write the same declarations as a new object each time.
+  const declarations = Object.entries(codeStyle).map(([property, value]) => `;${kebabCase(property)}:${value}`).join('')
 
   useLayoutEffect(() => {
     if (!container.current) return
     const highlighted = peekHighlight(code, name)
     if (highlighted) container.current.innerHTML = highlighted
     else showPlainCode(container.current, code)
-    styleBlock(container.current, wrap)
-  }, [code, name, wrap])
+    styleBlock(container.current, wrap, declarations)
+  }, [code, name, wrap, declarations])
 
   useEffect(() => {
     if (peekHighlight(code, name)) return
@@ -35,12 +40,12 @@ export function CodeBlock({ code, language = 'text', className, style, wrap = fa
     void requestHighlight(code, name).then((highlighted) => {
       if (!isWanted || !container.current || highlighted === null) return
       container.current.innerHTML = highlighted
-      styleBlock(container.current, wrap)
+      styleBlock(container.current, wrap, declarations)
     })
     return () => {
       isWanted = false
     }
-  }, [code, name, wrap])
+  }, [code, name, wrap, declarations])
 
   return (
     <div
@@ -62,9 +67,11 @@ function showPlainCode(container: HTMLElement, text: string): void {
   container.replaceChildren(pre)
 }
 
-function styleBlock(container: HTMLElement, wrap: boolean): void {
+function styleBlock(container: HTMLElement, wrap: boolean, declarations: string): void {
   const pre = container.querySelector('pre')
-  if (!pre) return
+  const code = container.querySelector('code')
+  if (!pre || !code) return
   const breaking = wrap ? { whiteSpace: 'pre-wrap', wordBreak: 'break-word', overflowWrap: 'break-word' } : { whiteSpace: 'pre' }
   Object.assign(pre.style, { margin: '0', background: 'transparent', ...breaking })
+  code.style.cssText += declarations
 }

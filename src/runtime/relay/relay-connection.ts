@@ -13,12 +13,16 @@ export type RelayClientOptions = {
   /** The public key of the server's encryption. */
   hostEncPubJwk: JsonWebKey
   grant?: string
+  helloRetryMs?: number
+  helloTimeoutMs?: number
   pingIntervalMs?: number
   pingTimeoutMs?: number
   batchWindowMs?: number
   batch?: boolean
   flowControl?: boolean
   reconnectBaseDelayMs?: number
+  reconnectMaxDelayMs?: number
+  hiddenOrOfflineMaxDelayMs?: number
   createWireSocket?(url: string): WireSocket
 }
 
@@ -37,9 +41,6 @@ type Events = {
   onFailed(failure: ConnectionFailure): void
 }
 
-/** In milliseconds, as all times here. */
-const helloInterval = 1_000
-const longestHandshake = 30_000
 const ackDelay = 10
 const ackBytes = 16 * 1024
 /** After a sleep, or a change of network, a living connection answers sooner. */
@@ -100,7 +101,7 @@ export class RelayConnection {
   }
 
   async #open(): Promise<void> {
-    const { createWireSocket = openWireSocket } = this.#options
+    const { createWireSocket = openWireSocket, helloRetryMs = 1000, helloTimeoutMs = 30_000 } = this.#options
     let handshake: RelayHandshake
     try {
       handshake = await createRelayHandshake(this.#options)
@@ -115,7 +116,7 @@ export class RelayConnection {
       return this.#fail({ error: asError(cause) })
     }
     this.#socket = socket
-    this.#limitHandshake(longestHandshake)
+    this.#limitHandshake(helloTimeoutMs)
     const sayHello = () => {
       try {
         socket.send(handshake.helloText)
@@ -125,7 +126,7 @@ export class RelayConnection {
     }
     socket.onopen = () => {
       sayHello()
-      this.#hello = setInterval(sayHello, helloInterval)
+      this.#hello = setInterval(sayHello, helloRetryMs)
     }
     socket.onmessage = ({ data }) => {
       this.#incoming = this.#incoming

@@ -185,7 +185,8 @@ export class RelayTunnelClient implements RelayTunnel {
     const lastError = error.message
     if (closeCode !== undefined) return this.#setStatus({ state: 'error', lastError, terminal: true, closeCode })
     this.#setStatus({ state: isError ? 'error' : 'reconnecting', lastError })
-    const delays = { first: this.options.reconnectBaseDelayMs ?? 1_000, longest: 30_000, longestUnseen: 60_000 }
+    const { reconnectBaseDelayMs = 1000, reconnectMaxDelayMs = 30_000, hiddenOrOfflineMaxDelayMs = 60_000 } = this.options
+    const delays = { first: reconnectBaseDelayMs, longest: reconnectMaxDelayMs, longestUnseen: hiddenOrOfflineMaxDelayMs }
     this.#pause = setTimeout(() => this.#connect(), delayAfter(this.#failures, delays))
   }
 

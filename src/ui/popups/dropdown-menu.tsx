@@ -67,16 +67,20 @@ export function MenuPopup({ className, style, onKeyDown, children, ...props }: M
 
 type DropdownMenuContentProps = MenuPopupProps &
   Pick<Menu.Positioner.Props, 'side' | 'align' | 'sideOffset' | 'alignOffset' | 'collisionAvoidance' | 'anchor'> & {
+    /** Hang it into the page's body even when the trigger lies in a dialog. */
+    portalToBody?: boolean
     /** Keep it inside the main area around the trigger. */
     constrainToMain?: boolean
     positionerClassName?: string
+    /** Has no effect; say with `finalFocus` where the focus goes. */
+    onCloseAutoFocus?: (event: Event) => void
   }
 
 export function DropdownMenuContent(props: DropdownMenuContentProps) {
   const { side, align = 'start', sideOffset = 4, alignOffset, collisionAvoidance, anchor, ...more } = props
-  const { constrainToMain = false, positionerClassName, ...popupProps } = more
+  const { portalToBody = false, constrainToMain = false, positionerClassName, onCloseAutoFocus: _unused, ...popupProps } = more
   const placement = useContext(PlacementContext)
-  const container = placement?.portalContainer ?? undefined
+  const container = (!portalToBody && placement?.portalContainer) || undefined
   return (
     <PopupContent kind="Menu">
       {({ Menu }) => (

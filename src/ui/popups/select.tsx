@@ -111,6 +111,8 @@ type SelectContentProps = WithClassName<BaseSelect.Popup.Props> &
     position?: 'popper' | 'item-aligned'
     /** As wide as its content, not as the trigger. */
     fitContent?: boolean
+    /** Hang it into the page's body even when the trigger lies in a dialog. */
+    portalToBody?: boolean
     /** Keep it inside the main area around the trigger. */
     constrainToMain?: boolean
   }
@@ -121,9 +123,9 @@ export function SelectContent(props: SelectContentProps) {
 
 function Content(props: SelectContentProps) {
   const { side, align = 'start', sideOffset = 4, collisionAvoidance, position = 'popper', fitContent = false, ...more } = props
-  const { constrainToMain = false, className, onKeyDown, children, ...popupProps } = more
+  const { portalToBody = false, constrainToMain = false, className, onKeyDown, children, ...popupProps } = more
   const placement = useContext(SelectPortalContext)
-  const container = placement?.portalContainer ?? undefined
+  const container = (!portalToBody && placement?.portalContainer) || undefined
   const { Select: BaseSelect } = popups()
   return (
     <BaseSelect.Portal ref={keepFocusLossInside} container={container} className="mv-popup-portal">

@@ -35,6 +35,7 @@ export function createOverlayScrollbarController(
   verticalThumb: HTMLElement,
   horizontalThumb: HTMLElement,
   initialOptions: OverlayScrollbarOptions,
+  onThumbDragStart: () => void,
 ) {
   const thumbs: Record<Axis, HTMLElement> = { vertical: verticalThumb, horizontal: horizontalThumb }
   /** Pixels a thumb moves for each scrolled pixel; 0 without a thumb. */
@@ -175,6 +176,7 @@ export function createOverlayScrollbarController(
       scrollStart: isVertical ? container.scrollTop : container.scrollLeft,
     }
     noteGesture()
+    onThumbDragStart()
     hideAt = Infinity
     cancelHide()
     setVisible(true)

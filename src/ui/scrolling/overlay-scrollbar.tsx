@@ -8,12 +8,14 @@ export type OverlayScrollbarProps = Partial<Omit<OverlayScrollbarOptions, 'alway
   /** The element that scrolls. It lies beside this one, below the same positioned parent, and has the class `overlay-scrollbar-container`. */
   containerRef: RefObject<HTMLElement | null>
   className?: string
+  onThumbDragStart?: () => void
 }
 
 /** The scrollbars of a container that scrolls. `ScrollableOverlay` has them already. */
 export function OverlayScrollbar({
   containerRef,
   className,
+  onThumbDragStart,
   minThumbSize = 32,
   hideDelayMs = 1000,
   disableHorizontal = false,
@@ -30,6 +32,7 @@ export function OverlayScrollbar({
     container: null,
     controller: null,
   })
+  const dragStartRef = useRef(onThumbDragStart)
 
   const options = useMemo<OverlayScrollbarOptions>(
     () => ({
@@ -41,13 +44,14 @@ export function OverlayScrollbar({
 
   // The container may be another element after any render.
   useLayoutEffect(() => {
+    dragStartRef.current = onThumbDragStart
     const container = containerRef.current
     if (container === attached.current.container) return
     attached.current.controller?.disconnect()
     const [overlay, vertical, horizontal] = [overlayRef.current, verticalRef.current, horizontalRef.current]
     const controller =
       container && overlay && vertical && horizontal
-        ? createOverlayScrollbarController(container, overlay, vertical, horizontal, options)
+        ? createOverlayScrollbarController(container, overlay, vertical, horizontal, options, () => dragStartRef.current?.())
         : null
     attached.current = { container, controller }
   })

@@ -25,6 +25,7 @@ export type ScrollableOverlayOptions = {
   useScrollShadow?: boolean
   scrollShadowSize?: number
   hideTopScrollShadow?: boolean
+  hideBottomScrollShadow?: boolean
 }
 
 type ScrollableOverlayProps<Tag extends ElementType> = Omit<ComponentProps<Tag>, keyof ScrollableOverlayOptions | 'as' | 'className' | 'style'> &
@@ -39,13 +40,14 @@ type ScrollableOverlayProps<Tag extends ElementType> = Omit<ComponentProps<Tag>,
 export function ScrollableOverlay<Tag extends ElementType = 'div'>(props: ScrollableOverlayProps<Tag>) {
   const { as, ref, className, outerClassName, scrollbarClassName, fillContainer = true, preventOverscroll = false, ...more } = props
   const { minThumbSize, hideDelayMs, disableHorizontal = false, observeMutations = true, userIntentOnly, verticalTrackStart, ...others } = more
-  const { useScrollShadow: hasShadow = false, scrollShadowSize, hideTopScrollShadow, ...elementProps } = others
+  const { useScrollShadow: hasShadow = false, scrollShadowSize, hideTopScrollShadow, hideBottomScrollShadow, ...elementProps } = others
   const containerRef = useRef<HTMLElement>(null)
   const Element: ElementType = hasShadow ? ScrollShadow : (as ?? 'div')
   const shadowProps = hasShadow && {
     as,
     size: scrollShadowSize,
     hideTopShadow: hideTopScrollShadow,
+    hideBottomShadow: hideBottomScrollShadow,
     observeMutations,
   }
   return (

@@ -6,14 +6,19 @@ import { useSharedRef } from '../shared-ref'
 type Side = 'top' | 'bottom' | 'left' | 'right'
 type Orientation = 'vertical' | 'horizontal'
 
+/** Where there is more to see than shows. */
+export type ScrollShadowVisibility = Side | 'both' | 'none'
+
 export type ScrollShadowOptions = {
   orientation?: Orientation
   /** Pixels that may be scrolled away before an edge fades. */
   offset?: number
   isEnabled?: boolean
   hideTopShadow?: boolean
+  hideBottomShadow?: boolean
   /** Look again whenever something inside changes. Switch it off where text streams in. */
   observeMutations?: boolean
+  onVisibilityChange?: (visibility: ScrollShadowVisibility) => void
 }
 
 const sides: Record<Orientation, [start: Side, end: Side]> = { vertical: ['top', 'bottom'], horizontal: ['left', 'right'] }
@@ -31,7 +36,15 @@ function readHiddenContent(element: HTMLElement, orientation: Orientation): [sta
 
 /** Marks on a scroll container at which edges it can scroll on; the style sheet fades those. */
 export function useScrollShadow(ref: RefObject<HTMLElement | null>, options: ScrollShadowOptions): void {
-  const { orientation = 'vertical', offset = 0, isEnabled = true, hideTopShadow = false, observeMutations = true } = options
+  const { orientation = 'vertical', offset = 0, isEnabled = true, hideTopShadow = false, hideBottomShadow = false } = options
+  const { observeMutations = true, onVisibilityChange } = options
+  const callbackRef = useRef(onVisibilityChange)
+  const reportedRef = useRef<ScrollShadowVisibility>('none')
+
+  useLayoutEffect(() => {
+    callbackRef.current = onVisibilityChange
+  })
+
   useLayoutEffect(() => {
     const element = ref.current
     if (!element) return
@@ -45,8 +58,15 @@ export function useScrollShadow(ref: RefObject<HTMLElement | null>, options: Scr
 
     const compute = () => {
       const [beforeStart, beyondEnd] = readHiddenContent(element, orientation)
-      mark(start, beforeStart > offset + 1 && !(orientation === 'vertical' && hideTopShadow))
-      mark(end, beyondEnd > offset + 1)
+      const isVertical = orientation === 'vertical'
+      const atStart = beforeStart > offset + 1 && !(isVertical && hideTopShadow)
+      const atEnd = beyondEnd > offset + 1 && !(isVertical && hideBottomShadow)
+      mark(start, atStart)
+      mark(end, atEnd)
+      const visibility = atStart && atEnd ? 'both' : atStart ? start : atEnd ? end : 'none'
+      if (visibility === reportedRef.current) return
+      reportedRef.current = visibility
+      callbackRef.current?.(visibility)
     }
 
     let frame = 0
@@ -75,7 +95,7 @@ export function useScrollShadow(ref: RefObject<HTMLElement | null>, options: Scr
       content.disconnect()
       clear()
     }
-  }, [ref, orientation, offset, isEnabled, hideTopShadow, observeMutations])
+  }, [ref, orientation, offset, isEnabled, hideTopShadow, hideBottomShadow, observeMutations])
 }
 
 type ScrollShadowProps<Tag extends ElementType> = Omit<ComponentProps<Tag>, keyof ScrollShadowOptions | 'as' | 'size' | 'style'> &
@@ -88,10 +108,11 @@ type ScrollShadowProps<Tag extends ElementType> = Omit<ComponentProps<Tag>, keyo
 
 /** A scroll container whose edges fade where it can scroll on. */
 export function ScrollShadow<Tag extends ElementType = 'div'>(props: ScrollShadowProps<Tag>) {
-  const { as, ref, size = 48, style, orientation = 'vertical', offset, isEnabled, hideTopShadow, observeMutations, ...elementProps } = props
+  const { as, ref, size = 48, style, orientation = 'vertical', offset, isEnabled, hideTopShadow, hideBottomShadow, ...rest } = props
+  const { observeMutations, onVisibilityChange, ...elementProps } = rest
   const Element: ElementType = as ?? 'div'
   const ownRef = useRef<HTMLElement>(null)
-  useScrollShadow(ownRef, { orientation, offset, isEnabled, hideTopShadow, observeMutations })
+  useScrollShadow(ownRef, { orientation, offset, isEnabled, hideTopShadow, hideBottomShadow, observeMutations, onVisibilityChange })
   return (
     <Element
       ref={useSharedRef(ownRef, ref as Ref<HTMLElement>)}

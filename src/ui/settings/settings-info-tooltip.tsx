@@ -8,10 +8,11 @@ type SettingsInfoTooltipProps = {
   /** The explanation. */
   children: ReactNode
   className?: string
+  contentClassName?: string
 }
 
 /** A small button that explains a setting: by hover and focus like any tooltip, and by a click for those who can't hover. */
-export function SettingsInfoTooltip({ children, className }: SettingsInfoTooltipProps) {
+export function SettingsInfoTooltip({ children, className, contentClassName }: SettingsInfoTooltipProps) {
   const { t } = useI18n()
   const [isOpen, setOpen] = useState(false)
   const buttonRef = useRef<HTMLButtonElement>(null)
@@ -48,7 +49,7 @@ export function SettingsInfoTooltip({ children, className }: SettingsInfoTooltip
       >
         <Icon name="information" className="size-3.5" />
       </TooltipTrigger>
-      <TooltipContent sideOffset={8} className="max-w-96">
+      <TooltipContent sideOffset={8} className={mergeClassNames('max-w-96', contentClassName)}>
         {children}
       </TooltipContent>
     </Tooltip>

@@ -11,15 +11,19 @@ type TabListProps = {
   ids: string[]
   activeId?: string
   look: TabLook
+  animateActivePill?: boolean
   nonCompositedIndicator?: boolean
   intrinsicWidth?: boolean
+  activePillInsetClassName?: string
   onKeyDown: (event: KeyboardEvent) => void
   children: ReactNode
 }
 
 /** The row that the tabs lie in: it scrolls to the active one and marks it. */
 export function TabList(props: TabListProps) {
-  const { listRef, ids, activeId, look, nonCompositedIndicator, intrinsicWidth, onKeyDown, children } = props
+  const {
+    listRef, ids, activeId, look, animateActivePill, nonCompositedIndicator, intrinsicWidth, activePillInsetClassName, onKeyDown, children,
+  } = props
   const { t } = useI18n()
   const [pressedId, setPressedId] = useState<string | null>(null)
   const isPill = isPillLook(look)
@@ -46,7 +50,8 @@ export function TabList(props: TabListProps) {
         'relative flex min-w-0 grow',
         isScrollable && 'overlay-scrollbar-container scroll-px-8 overflow-x-auto overscroll-x-contain',
         isPill ? '[--scroll-shadow-size:2rem]' : '[--scroll-shadow-size:1.5rem]',
-        isPill && 'mv-recessed pill-tabs__track gap-0.5 rounded-md bg-foreground/4 p-0.5',
+        isPill && 'mv-recessed pill-tabs__track gap-0.5 rounded-md bg-foreground/4',
+        isPill && (activePillInsetClassName ?? 'p-0.5'),
         isPill && (intrinsicWidth ? 'grow-0' : 'pill-tabs__track--measured'),
       )}
       onKeyDown={onKeyDown}
@@ -65,7 +70,7 @@ export function TabList(props: TabListProps) {
         activeId={activeId}
         pressedId={pressedId}
         isPill={isPill}
-        isAnimated={isPill}
+        isAnimated={animateActivePill ?? isPill}
         isComposited={!nonCompositedIndicator}
       />
       {children}

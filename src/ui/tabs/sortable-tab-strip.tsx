@@ -26,12 +26,15 @@ export type SortableTabsStripProps = TabDragHandlers &
     className?: string
 
     // Only for pills
+    animateActivePill?: boolean
     /** Moves the pill without a layer of its own. */
     nonCompositedIndicator?: boolean
     inactiveTabsIconOnly?: boolean
     iconOnly?: boolean
     /** The track is as wide as its tabs. */
     intrinsicWidth?: boolean
+    activePillInsetClassName?: string
+    activePillButtonClassName?: string
   }
 
 /**
@@ -77,6 +80,7 @@ export function SortableTabsStrip(props: SortableTabsStripProps) {
           isTabStop={item.id === tabStop}
           isTouch={isTouch}
           look={look}
+          className={isPill ? props.activePillButtonClassName : undefined}
           hintId={onReorder && hintId}
           onSelect={select}
           onDoubleClick={doubleClick}

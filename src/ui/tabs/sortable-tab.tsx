@@ -13,6 +13,7 @@ type TabButtonProps = {
   isTabStop: boolean
   isTouch: boolean
   look: TabLook
+  className?: string
   hintId?: string
   onSelect: (id: string) => void
   onDoubleClick: (id: string) => void
@@ -21,7 +22,7 @@ type TabButtonProps = {
 }
 
 export const TabButton = memo(function TabButton(props: TabButtonProps) {
-  const { item, isActive, isIconOnly, isTabStop, isTouch, look, hintId, onSelect, onDoubleClick, onClose } = props
+  const { item, isActive, isIconOnly, isTabStop, isTouch, look, className, hintId, onSelect, onDoubleClick, onClose } = props
   const title = item.title ?? item.label
   const close = onClose && <CloseControl item={item} onClose={onClose} />
   return (
@@ -38,6 +39,7 @@ export const TabButton = memo(function TabButton(props: TabButtonProps) {
         'group/tab flex w-full min-w-0 items-center gap-1.5 text-ui whitespace-nowrap text-muted-foreground outline-offset-[-2px] select-none',
         'hover:text-foreground aria-selected:text-foreground',
         tabButtonClasses(look),
+        className,
       )}
       onClick={() => onSelect(item.id)}
       onDoubleClick={() => onDoubleClick(item.id)}

@@ -1,4 +1,5 @@
-import type { CSSProperties } from 'react'
+import { useEffect, useRef, type CSSProperties } from 'react'
+import { mergeClassNames } from '../../../ui/class-names'
 import './fireworks.css'
 
 type Burst = {
@@ -13,7 +14,7 @@ type Burst = {
   radius: number
 }
 
-const bursts: readonly Burst[] = [
+const defaultBursts: readonly Burst[] = [
   { id: 'first', delay: 0, x: 32, y: 36, colorVar: '--primary-base', radius: 110 },
   { id: 'second', delay: 350, x: 66, y: 28, colorVar: '--status-success', radius: 130 },
   { id: 'third', delay: 800, x: 50, y: 46, colorVar: '--status-info', radius: 150 },
@@ -27,10 +28,26 @@ const sparks = Array.from({ length: sparkCount }, (_, index) => {
   return { x: Math.cos(angle), y: Math.sin(angle), delay: (index % 3) * 30 }
 })
 
-/** They begin anew with every other `burstKey`. */
-export function FireworksOverlay({ burstKey }: { burstKey: number }) {
+type FireworksOverlayProps = {
+  isActive: boolean
+  burstKey?: number
+  /** Of each burst. */
+  durationMs?: number
+  bursts?: readonly Burst[]
+  className?: string
+  onComplete?: () => void
+}
+
+export function FireworksOverlay(props: FireworksOverlayProps) {
+  const { isActive, burstKey = 0, durationMs = 900, bursts = defaultBursts, className, onComplete } = props
+  const wasActive = useRef(false)
+  useEffect(() => {
+    if (wasActive.current && !isActive) onComplete?.()
+    wasActive.current = isActive
+  }, [isActive, onComplete])
+  if (!isActive) return null
   return (
-    <div aria-hidden="true" data-burst-key={burstKey} className="fireworks-overlay pointer-events-none">
+    <div aria-hidden="true" data-burst-key={burstKey} className={mergeClassNames('fireworks-overlay pointer-events-none', className)}>
       {bursts.map(({ id, delay, x, y, colorVar, radius }) => (
         <div
           key={`${id}:${burstKey}`}
@@ -39,6 +56,8 @@ export function FireworksOverlay({ burstKey }: { burstKey: number }) {
             '--burst-delay': `${delay}ms`,
             '--burst-x': `${x}%`,
             '--burst-y': `${y}%`,
+            '--firework-color': `var(${colorVar})`,
+            '--firework-duration': `${durationMs}ms`,
           } as CSSProperties}
         >
           {sparks.map((spark, index) => (

@@ -15,7 +15,7 @@ export function FireworksProvider({ children }: { children: ReactNode }) {
   return (
     <FireworksContext value={actions}>
       {children}
-      {isActive && <FireworksOverlay burstKey={burstKey} />}
+      {isActive && <FireworksOverlay isActive burstKey={burstKey} />}
     </FireworksContext>
   )
 }
