@@ -1,11 +1,11 @@
-import { useSessionAuthStore } from '../runtime/session-auth-store'
+import { SessionAuthState } from '../runtime/session-auth-store'
 import { registerRuntimeReset } from '../runtime/switch-reset'
 import { registerSettingsPage } from '../shell/settings-pages'
 import { registerWindowDialog } from '../shell/window-parts'
 import { awaitEntrance } from './gate/entrance'
 
 // What one server thinks of this window says nothing about the next.
-registerRuntimeReset('first-caches', () => useSessionAuthStore.getState().markAuthenticated())
+registerRuntimeReset('first-caches', () => SessionAuthState.getState().markAuthenticated())
 registerRuntimeReset('afterwards', () => void awaitEntrance())
 
 registerSettingsPage('remote-instances', async () => (await import('./settings-pages')).remoteInstancesPage)

@@ -159,3 +159,4 @@ export const passkeyRegistered = z.object({ passkey })
 export const passkeySignIn = clientRequest.extend({
   requestId: z.string(), response: credentialAnswer, trustDevice: z.boolean().default(false),
 })
+export type PasskeySignIn = z.input<typeof passkeySignIn>

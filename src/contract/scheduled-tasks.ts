@@ -30,6 +30,7 @@ const executionSchema = z.object({
   goalEnabled: z.literal(true).optional(),
   goalTokenBudget: z.number().positive().optional(),
 })
+export type TaskExecution = z.output<typeof executionSchema>
 
 /** PUT: the task as the user wrote it. Without `id` a new one is made; an `id` that is gone is 404. */
 export const taskDraftSchema = z.object({

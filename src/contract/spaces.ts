@@ -1,11 +1,12 @@
 import { z } from 'zod'
 import { askedStateSchema } from './asked-state'
 
-// Isolated spaces: containers in which the chats of a project work apart from this machine. A call that fails answers with a
-// `spaceFailure`, some with `details` beside it.
+// Isolated spaces: containers in which the chats of a project work apart from this machine. Failures of these calls have the form
+// of `spaceError`.
 
 export const spaceFailure = z.object({ code: z.string(), message: z.string() })
 export type SpaceFailure = z.output<typeof spaceFailure>
+export const spaceError = spaceFailure.extend({ details: z.record(z.string(), z.unknown()).optional() })
 
 /** A name on the internet: not an address, and not a whole top-level domain such as "com". */
 export const allowlistDomain = z.string().regex(/^(?=.{4,253}$)([a-z0-9]([a-z0-9-]{0,61}[a-z0-9])?\.)+[a-z]([a-z0-9-]{0,61}[a-z0-9])$/)
@@ -22,6 +23,7 @@ const spaceSetup = z.object({
   command: z.string(),
   timedOut: z.boolean(),
 })
+export type SpaceSetup = z.output<typeof spaceSetup>
 
 /**
  * A provider that this space may ask. `id`: its kind and provider. "custom": a service of the user's own, at the address that they have
@@ -34,6 +36,7 @@ export const spaceGrant = z.object({
   source: z.object({ kind: z.enum(['env', 'typed', 'config', 'none']), name: z.string().optional() }),
   address: z.string().optional(),
 })
+export type SpaceGrant = z.output<typeof spaceGrant>
 
 /**
  * A key for the programs in a space: from a variable of the server's own environment, or typed. A typed one is never kept, and has to

@@ -13,7 +13,7 @@ export type RuntimeState = {
   headers: Record<string, string>
   clientToken: string | null
   relayTunnel: RelayTunnel | null
-  /** Raised with every switch, also one to the same server. */
+  /** Raised with every switch. */
   generation: number
 }
 

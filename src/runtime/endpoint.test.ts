@@ -3,6 +3,8 @@ import {
   changeRuntimeRoute,
   getApiBaseUrl,
   getRelayTunnel,
+  getRuntimeCredentials,
+  getRuntimeGeneration,
   getRuntimeKey,
   isSameRuntimeEndpoint,
   isSshForwarded,
@@ -12,7 +14,6 @@ import {
   type RuntimeSwitchNotice,
   setRuntimeEndpoint,
 } from './endpoint'
-import { runtimeState } from './endpoint-state'
 import { createApiClient } from './opencode/api-client'
 import { runtimeFetch } from './request'
 import { captureRuntime } from './runtime-guard'
@@ -39,7 +40,7 @@ test('a switch is announced before anything changes and after everything has', (
     onRuntimeEndpointWillChange((notice) => seen.push(['before', getRuntimeUrls().api('/api'), notice])),
     onRuntimeEndpointChanged((notice) => seen.push(['after', getRuntimeUrls().api('/api'), notice])),
   ]
-  const { generation } = runtimeState()
+  const generation = getRuntimeGeneration()
   setRuntimeEndpoint({ apiBaseUrl: ' https://two.test ' })
   const notice = {
     runtimeKey: 'url:https://two.test',
@@ -51,7 +52,7 @@ test('a switch is announced before anything changes and after everything has', (
     ['before', 'https://one.test/api', notice],
     ['after', 'https://two.test/api', notice],
   ])
-  expect(runtimeState().generation).toBe(generation + 1)
+  expect(getRuntimeGeneration()).toBe(generation + 1)
 
   for (const stop of stops) stop()
   setRuntimeEndpoint({ apiBaseUrl: 'https://one.test' })
@@ -75,10 +76,10 @@ test('the SSH mark stays only while the same server is announced again', () => {
   expect(isSshForwarded()).toBe(false)
 })
 
-test('an address that is none is kept as it is, and an empty token is no token', () => {
+test('an address that is none is kept as it is, and an empty token is no token', async () => {
   setRuntimeEndpoint({ apiBaseUrl: 'not an address', clientToken: ' ' })
   expect(getApiBaseUrl()).toBe('not an address')
-  expect(runtimeState().clientToken).toBeNull()
+  expect(await getRuntimeCredentials()).toBeNull()
 })
 
 test("the old server's URL token never reaches the new one, not even when it arrives late", async () => {
@@ -153,7 +154,7 @@ test('another way to the same server: what runs ends on the old one, what hangs 
   expect(switched).not.toHaveBeenCalled()
 
   renewClientToken('renewed')
-  expect([getApiBaseUrl(), runtimeState().clientToken]).toEqual(['http://192.168.1.7:4780', 'renewed'])
+  expect([getApiBaseUrl(), await getRuntimeCredentials()]).toEqual(['http://192.168.1.7:4780', { type: 'bearer', token: 'renewed' }])
   expect(switched).not.toHaveBeenCalled()
 
   for (const stop of stops) stop()

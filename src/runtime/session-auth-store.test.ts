@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { pause } from '../lib/pause'
 import { setRuntimeEndpoint } from './endpoint'
 import { runtimeFetch } from './request'
-import { checkSessionAuth, useSessionAuthStore, watchSessionAuth } from './session-auth-store'
+import { checkSessionAuth, SessionAuthState, watchSessionAuth } from './session-auth-store'
 
 let answerCheck: () => Promise<number>
 
@@ -18,7 +18,7 @@ beforeEach(() => {
 
 afterEach(() => vi.unstubAllGlobals())
 
-const state = () => useSessionAuthStore.getState().state
+const state = () => SessionAuthState.getState().state
 
 test('a refused call makes the window ask whether its session is over, and whether it is valid again', async () => {
   answerCheck = async () => 401
@@ -34,7 +34,7 @@ test('whoever asks while somebody else does gets the same answer', async () => {
   void checkSessionAuth()
   await checkSessionAuth()
   expect(state()).toBe('expired')
-  useSessionAuthStore.getState().markAuthenticated()
+  SessionAuthState.getState().markAuthenticated()
 })
 
 test('the refusal of a server that the window has left says nothing about the next one', async () => {

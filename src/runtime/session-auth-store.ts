@@ -11,7 +11,7 @@ export type SessionAuth = {
 }
 
 /** Whether this window may still use its server. Starts out trusting; the first 401 tells otherwise. */
-export const useSessionAuthStore = create<SessionAuth>()((set) => ({
+export const SessionAuthState = create<SessionAuth>()((set) => ({
   state: 'ok',
   markExpired: () => set({ state: 'expired' }),
   markAuthenticated: () => set({ state: 'ok' }),
@@ -34,7 +34,7 @@ async function check(runtime: RuntimeGuard): Promise<void> {
   try {
     const { ok, status } = await runtimeFetch('/auth/session', { credentials: 'include', signal: AbortSignal.timeout(longestCheck) })
     if (!runtime.isCurrent()) return
-    const { state, markExpired, markAuthenticated } = useSessionAuthStore.getState()
+    const { state, markExpired, markAuthenticated } = SessionAuthState.getState()
     // Whoever is signing in already needs not be told.
     if (status === 401 && state === 'ok') markExpired()
     else if (ok && state !== 'ok') markAuthenticated()

@@ -244,9 +244,11 @@ describe('the context panel', () => {
 
   test('an address reaches the browser tab that has it', async () => {
     const { getState } = await openWindow()
-    const navigation = await import('./context-panel/browser-navigation')
+    const navigation = await import('./context-panel/pending-browser-navigation')
     const id = 'browser:http://localhost:3000/'
     getState().openContextPreview('/p', 'localhost:3000')
+    expect(navigation.hasPendingBrowserNavigation('/p', id)).toBe(true)
+    navigation.clearPendingBrowserNavigation('/p', id)
     getState().setBrowserTabAddress('/p', id, 'http://localhost:3000/login')
 
     const heard = vi.fn()
@@ -254,7 +256,8 @@ describe('the context panel', () => {
     getState().openContextPreview('/p', 'http://localhost:3000')
     stop()
     getState().openContextPreview('/p', 'javascript://alert')
-    expect(heard.mock.calls).toEqual([['http://localhost:3000/']])
+    expect(heard.mock.calls).toEqual([[{ url: 'http://localhost:3000/' }]])
+    expect(navigation.hasPendingBrowserNavigation('/p', id)).toBe(false)
     expect(panelOf(getState())).toMatchObject({ tabs: [{ id, targetPath: 'http://localhost:3000/' }] })
   })
 })

@@ -15,8 +15,10 @@ export type GlobalSync = {
 
 const initial: GlobalSync = { ready: false, path: { directory: '', worktree: '', home: '' }, projects: [], config: {} }
 
-export const useGlobalSyncState = create<GlobalSync>()(() => initial)
+export const GlobalSyncState = create<GlobalSync>()(() => initial)
+
+export const useGlobalSyncState = GlobalSyncState
 
 export function resetGlobalSyncState(): void {
-  useGlobalSyncState.setState(initial, true)
+  GlobalSyncState.setState(initial, true)
 }

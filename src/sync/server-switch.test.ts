@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { pause } from '../lib/pause'
-import { useGlobalSyncState } from './global-sync-state'
-import { useMessageStreamStore } from './messages/message-stream-store'
+import { GlobalSyncState } from './global-sync-state'
+import { MessageStreamStore } from './messages/message-stream-store'
 import { describeWindow, installTestNetwork, openSession, openTestServer, openWindow, type TestServer, useServer } from './test-window'
 
 // The window moves to another server while it starts, reads, loads a history or receives an answer.
@@ -54,8 +54,8 @@ test('nothing of the old server is left, whenever the window leaves it', async (
 
   const everything = JSON.stringify([
     [...page.sync.registry.children].map(([directory, store]) => [directory, store.getState()]),
-    useGlobalSyncState.getState(),
-    useMessageStreamStore.getState(),
+    GlobalSyncState.getState(),
+    MessageStreamStore.getState(),
   ])
   expect(everything).toContain(project)
   expect(everything).not.toContain(servers[1].project)

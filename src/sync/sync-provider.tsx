@@ -5,6 +5,8 @@ import { getRuntimeKey } from '../runtime/endpoint'
 import { type SyncContext, SyncContextObject, SyncDirectoryContext } from './sync-context'
 import { WindowSync } from './window-sync'
 
+export { useSyncContext } from './sync-context'
+
 type Props = {
   /** OpenCode's client of the present server: another object after every switch. */
   sdk: OpenCodeClient

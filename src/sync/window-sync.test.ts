@@ -2,7 +2,7 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { textOfPieces } from '../../server/agent/scripts/stream'
 import { pause } from '../lib/pause'
 import { opencodeClient } from '../runtime/opencode/client'
-import { resetGlobalSyncState, useGlobalSyncState } from './global-sync-state'
+import { GlobalSyncState, resetGlobalSyncState } from './global-sync-state'
 import {
   announceOpenCode, describeWindow, goOffline, goOnline, installTestNetwork, openSession, openTestServer, openWindow, tellWindows,
   type TestServer, type TestWindow, useServer,
@@ -85,11 +85,11 @@ test('what was asked for before OpenCode was there is read once it is', async ()
   resetGlobalSyncState()
   const list = vi.spyOn(opencodeClient, 'listProjects').mockRejectedValueOnce(new Error('Not there yet'))
   page = openWindow(server.project)
-  const isRead = () => [useGlobalSyncState.getState().ready, page.sync.registry.getBootstrapState(server.project)]
+  const isRead = () => [GlobalSyncState.getState().ready, page.sync.registry.getBootstrapState(server.project)]
   await expect.poll(isRead, { timeout: 20_000 }).toEqual([true, 'complete'])
-  expect(useGlobalSyncState.getState().projects).toEqual([])
+  expect(GlobalSyncState.getState().projects).toEqual([])
   announceOpenCode()
-  await expect.poll(() => useGlobalSyncState.getState().projects.length, { timeout: 20_000 }).toBeGreaterThan(0)
+  await expect.poll(() => GlobalSyncState.getState().projects.length, { timeout: 20_000 }).toBeGreaterThan(0)
   list.mockRestore()
 })
 

@@ -21,7 +21,7 @@ import { createEventPipeline, type EventPipeline, type StreamTransport } from '.
 import { EventRouter } from './events/event-routing'
 import { followEventsBesideStores } from './events/events-beside-stores'
 import { runGlobalBootstrap } from './directories/global-bootstrap'
-import { resetGlobalSyncState, useGlobalSyncState } from './global-sync-state'
+import { GlobalSyncState, resetGlobalSyncState } from './global-sync-state'
 import { getMessageLoader, MessageLoader, setMessageLoader } from './messages/message-loader'
 import { reconcileStreamingState, reconcileStreamingStateChange, resetMessageStreams } from './messages/message-stream-store'
 import { neighbour } from './messages/neighbours'
@@ -165,7 +165,7 @@ class ServerSync {
 
   async #readGlobals(): Promise<boolean> {
     const isComplete = await runGlobalBootstrap((change) => {
-      if (this.#isCurrent()) useGlobalSyncState.setState(change)
+      if (this.#isCurrent()) GlobalSyncState.setState(change)
     })
     this.#readAt = Date.now()
     if (!isComplete) this.#readGlobalsLater()
@@ -217,7 +217,7 @@ class ServerSync {
 
   async #noteServerConnected(): Promise<void> {
     markConnected()
-    if (useGlobalSyncState.getState().ready && Date.now() - this.#readAt >= recentReading) return this.#readAgain()
+    if (GlobalSyncState.getState().ready && Date.now() - this.#readAt >= recentReading) return this.#readAgain()
     // What was asked for before OpenCode was there has failed, or is about to.
     const reading = this.#globalsRead
     const isComplete = await reading

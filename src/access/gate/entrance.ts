@@ -3,7 +3,7 @@ import { pause } from '../../lib/pause'
 import { getRuntimeKey, isTransientRuntimeKey } from '../../runtime/endpoint'
 import { runtimeFetch } from '../../runtime/request'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { useSessionAuthStore } from '../../runtime/session-auth-store'
+import { SessionAuthState } from '../../runtime/session-auth-store'
 
 export type Entrance =
   | { kind: 'open' }
@@ -49,7 +49,7 @@ export async function awaitEntrance(): Promise<void> {
   if (isTransientRuntimeKey(getRuntimeKey()) || localStorage.getItem(openServerKey) === getRuntimeKey()) return
   const runtime = captureRuntime()
   const check = readEntrance().then(({ kind }) => {
-    if (closed.has(kind) && runtime.isCurrent()) useSessionAuthStore.getState().markExpired()
+    if (closed.has(kind) && runtime.isCurrent()) SessionAuthState.getState().markExpired()
   })
   await Promise.race([check, pause(longestWait)])
 }

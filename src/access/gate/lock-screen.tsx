@@ -3,7 +3,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
 import { hasHostKeeper } from '../../runtime/hosts/host-keeper'
 import { isPhoneShell } from '../../runtime/platform'
-import { useSessionAuthStore } from '../../runtime/session-auth-store'
+import { SessionAuthState } from '../../runtime/session-auth-store'
 import { Button } from '../../ui/button'
 import { AnimatedLogo } from '../../ui/icons/animated-logo'
 import { ServerSwitcher } from '../servers/server-switcher'
@@ -21,7 +21,7 @@ export function LockScreen() {
   const take = (found: Entrance) => {
     setEntrance(found)
     // Another window of this browser may have signed in.
-    if (found.kind === 'open') useSessionAuthStore.getState().markAuthenticated()
+    if (found.kind === 'open') SessionAuthState.getState().markAuthenticated()
   }
   useEffect(() => void readEntrance().then(take), [])
 

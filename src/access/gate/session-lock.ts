@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import { useConfigStore } from '../../config/config-store'
 import { translateNow } from '../../i18n/translate-now'
 import { isVSCodeWebView } from '../../runtime/platform'
-import { checkSessionAuth, useSessionAuthStore } from '../../runtime/session-auth-store'
+import { checkSessionAuth, SessionAuthState } from '../../runtime/session-auth-store'
 import { toast } from '../../ui/toast'
 
 export type SessionLock =
@@ -16,7 +16,7 @@ export type SessionLock =
 
 /** Whether the window may be used. Only a server that refuses the session closes it, never one that doesn't answer. */
 export function useSessionLock(): SessionLock {
-  const state = useSessionAuthStore((auth) => auth.state)
+  const state = SessionAuthState((auth) => auth.state)
   const hasBeenOpen = useConfigStore((config) => config.isInitialized)
   useEffect(checkWhenShown, [])
   const hasExpired = state === 'expired' && hasBeenOpen
@@ -32,7 +32,7 @@ function offerSignIn(): () => void {
   toast.error(translateNow('sessionAuth.expired.banner'), {
     id,
     duration: Infinity,
-    action: { label: translateNow('sessionAuth.expired.loginAction'), onClick: useSessionAuthStore.getState().requestAuthentication },
+    action: { label: translateNow('sessionAuth.expired.loginAction'), onClick: SessionAuthState.getState().requestAuthentication },
   })
   return () => toast.dismiss(id)
 }
@@ -44,7 +44,7 @@ function checkWhenShown(): (() => void) | undefined {
   const check = async () => {
     if (document.visibilityState !== 'visible') return
     await checkSessionAuth()
-    const { state, requestAuthentication } = useSessionAuthStore.getState()
+    const { state, requestAuthentication } = SessionAuthState.getState()
     if (state === 'expired') requestAuthentication()
   }
   document.addEventListener('visibilitychange', check)

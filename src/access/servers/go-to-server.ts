@@ -2,7 +2,7 @@ import { translateNow as t } from '../../i18n/translate-now'
 import { getRuntimeKey, renewClientToken } from '../../runtime/endpoint'
 import type { DesktopHost } from '../../runtime/hosts/desktop-hosts'
 import { hostRuntimeKey } from '../../runtime/hosts/host-addresses'
-import { useSessionAuthStore } from '../../runtime/session-auth-store'
+import { SessionAuthState } from '../../runtime/session-auth-store'
 import { noteAttention } from '../../sessions/attention'
 import { toast } from '../../ui/toast'
 import { isConnectLink, type SaveAnswer, saveServerByAddress, saveServerByLink } from './add-server'
@@ -13,7 +13,7 @@ import { noteChoice, switchToServer } from './switch-server'
 export async function goToServer(host: DesktopHost): Promise<string | null> {
   if (getRuntimeKey() === hostRuntimeKey(host.id) && host.clientToken) {
     renewClientToken(host.clientToken)
-    useSessionAuthStore.getState().markAuthenticated()
+    SessionAuthState.getState().markAuthenticated()
     return null
   }
   const answer = await switchToServer(host, { isSsh: false, onSshStatus() {} })

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { useSessionAuthStore } from '../../runtime/session-auth-store'
+import { SessionAuthState } from '../../runtime/session-auth-store'
 import { toast } from '../../ui/toast'
 import { describeClient, enterServer, keepClientToken } from './enter-server'
 import {
@@ -45,7 +45,7 @@ export function useSignIn({ trustDevice, onLimited }: { trustDevice: boolean; on
   }
   const finish = () => {
     setStep(null)
-    useSessionAuthStore.getState().markAuthenticated()
+    SessionAuthState.getState().markAuthenticated()
   }
 
   /** Answers whether the server let the person in. */

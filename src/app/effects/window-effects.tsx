@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import { useConfigStore } from '../../config/config-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { isPhoneShell } from '../../runtime/platform'
-import { useSessionAuthStore } from '../../runtime/session-auth-store'
+import { SessionAuthState } from '../../runtime/session-auth-store'
 import { syncContextSurfaceZonesFromStorage } from '../../shell/context-panel/context-zone-sync'
 import { applyMobileKeyboardMode } from '../../shell/preferences/mobile-keyboard-mode'
 import { useUIStore } from '../../shell/ui-store'
@@ -65,7 +65,7 @@ function useDiagnostics(): void {
 
 function useDamagedFiles(runtimeGeneration: number): void {
   const isStartOver = useIsStartOver()
-  const isLocked = useSessionAuthStore(({ state }) => state !== 'ok')
+  const isLocked = SessionAuthState(({ state }) => state !== 'ok')
   useEffect(() => {
     if (isStartOver && !isLocked) import('../start-up/failures/damaged-files').then(({ tellDamagedFiles }) => tellDamagedFiles(), () => {})
   }, [isStartOver, isLocked, runtimeGeneration])

@@ -1,6 +1,6 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import { isWebRuntime } from '../../runtime/platform'
-import { useInstalledAppMode } from '../../runtime/installed-app-mode'
+import { useInstalledAppMode } from '../../runtime/window-mode'
 import { getShortcutBinding, listUsableShortcutActions, type ShortcutActionId } from '../../shell/shortcuts/actions'
 import { KeyCap } from '../../shell/shortcuts/key-cap'
 import { formatShortcutBinding } from '../../shell/shortcuts/labels'

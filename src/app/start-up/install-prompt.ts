@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import { translateNow } from '../../i18n/translate-now'
 import { isWebRuntime } from '../../runtime/platform'
 import { getLocalStorage } from '../../runtime/storage'
-import { useInstalledAppMode } from '../../runtime/installed-app-mode'
+import { useInstalledAppMode } from '../../runtime/window-mode'
 import { toast } from '../../ui/toast'
 
 /** The browser's offer to install the page, which it makes by an event and then leaves to the page. */

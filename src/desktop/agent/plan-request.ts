@@ -1,6 +1,6 @@
 import { canDriveBrowser } from '../../runtime/platform'
 import { contextPanelDirectoryKey } from '../../shell/context-panel/context-panel'
-import { requestBrowserNavigation } from '../../shell/context-panel/browser-navigation'
+import { requestBrowserNavigation } from '../../shell/context-panel/pending-browser-navigation'
 import { normalizePreviewUrl } from '../../shell/context-panel/preview-urls'
 import { useUIStore } from '../../shell/ui-store'
 import type { AppEvent } from '../../sync/events/app-event-stream'
@@ -101,7 +101,7 @@ async function showInFrame({ url: asked }: Answer, named: KnownTab | null, { dir
   if (named) {
     const tab = contextPanelByDirectory[named.directoryKey]?.tabs.find(({ id }) => id === named.id)
     setBrowserTabAddress(named.directoryKey, named.id, url)
-    if (tab) requestBrowserNavigation(named.directoryKey, tab.dedupeKey, url)
+    if (tab) requestBrowserNavigation(named.directoryKey, tab.dedupeKey, { url }, () => true)
     return { ...answer, tabId: named.id }
   }
   const tabId = directoryKey && openTabForAgent(directoryKey, url, sessionId)

@@ -1,12 +1,13 @@
 import { useEffect, useEffectEvent } from 'react'
 import { contextPanelDirectoryKey } from '../../shell/context-panel/context-panel'
-import { subscribeToBrowserNavigation } from '../../shell/context-panel/browser-navigation'
+import { clearPendingBrowserNavigation, subscribeToBrowserNavigation } from '../../shell/context-panel/pending-browser-navigation'
 
 /** Follows links of the application that lead to a tab which is there already. */
 export function useOpenRequests(directory: string, tabId: string, open: (address: string) => void): void {
   const follow = useEffectEvent(open)
   useEffect(() => {
     const key = contextPanelDirectoryKey(directory)
-    return subscribeToBrowserNavigation(key, tabId, (url) => follow(url))
+    clearPendingBrowserNavigation(key, tabId)
+    return subscribeToBrowserNavigation(key, tabId, ({ url }) => follow(url))
   }, [directory, tabId])
 }

@@ -7,7 +7,7 @@ import { findCurrentHost } from '../../runtime/hosts/current-host'
 import { endNotices } from '../../runtime/hosts/phone-farewells'
 import { callPhone, followPhone, isAndroid } from '../../runtime/phone-plugins'
 import { phoneTokenKey, rememberPush } from '../../runtime/push/push-state'
-import { useSessionAuthStore } from '../../runtime/session-auth-store'
+import { SessionAuthState } from '../../runtime/session-auth-store'
 import { useUIStore } from '../../shell/ui-store'
 
 const keyForm = /^[A-Za-z\d+/]{43}=$/
@@ -63,7 +63,7 @@ async function unregisterPhone(): Promise<void> {
 export function usePhonePush(): void {
   const isConnected = useConfigStore((state) => state.isConnected)
   // The server forgets the phone with the right under which it came: whoever signs in anew brings it again.
-  const isSignedIn = useSessionAuthStore(({ state }) => state === 'ok')
+  const isSignedIn = SessionAuthState(({ state }) => state === 'ok')
   const isWanted = useUIStore((state) => state.nativeNotificationsEnabled)
   useEffect(() => void (isConnected && endNotices()), [isConnected])
   useEffect(() => {

@@ -21,7 +21,7 @@ const attempts = 3
 /** What becomes of each chip, wherever it is by then. Nothing comes of a file that can't be attached. */
 const conversions = new WeakMap<AttachedFile, Promise<AttachedFile[]>>()
 
-/** Shows all of them at once in the selected draft, and then converts one after another. Never fails. */
+/** Shows all of them at once in the selected draft, and then converts one after another. */
 export async function attachFiles(files: readonly File[]): Promise<AttachingOutcome[]> {
   const chips = files.map((file): AttachedFile => ({
     id: newAttachmentId(), file, isConverting: true, dataUrl: '', mimeType: file.type, filename: nameOnceConverted(file), size: file.size,
@@ -29,6 +29,11 @@ export async function attachFiles(files: readonly File[]): Promise<AttachingOutc
   }))
   useComposerInputStore.setState(({ attachedFiles }) => ({ attachedFiles: [...attachedFiles, ...chips] }))
   return finishChips(chips)
+}
+
+/** Converts a file and adds it to the selected draft. Never fails; false when nothing was added. */
+export async function addAttachedFile(file: File): Promise<boolean> {
+  return (await attachFiles([file]))[0] === 'attached'
 }
 
 /** Goes on with the chips that have come back into a draft, from an earlier page or from a message that wasn't sent. */

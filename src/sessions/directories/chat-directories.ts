@@ -76,6 +76,10 @@ export function preloadChatDirectories(): void {
   resolveChatRoots().catch(() => {})
 }
 
+export async function getConfiguredChatRoot(): Promise<string> {
+  return (await resolveChatRoots()).configured
+}
+
 /** Null as long as the server has not been asked. */
 export function getChatDirectoryRoot(): string | null {
   return knownRoots.get(getRuntimeKey())?.configured ?? null

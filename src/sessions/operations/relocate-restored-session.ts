@@ -2,7 +2,7 @@ import { normalizeCandidatePath, pathBaseName } from '../../lib/paths'
 import { opencodeClient } from '../../runtime/opencode/client'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { useGlobalSyncState } from '../../sync/global-sync-state'
+import { GlobalSyncState } from '../../sync/global-sync-state'
 import { useGlobalSessions } from '../lists/global-sessions'
 import { moveSession } from './move-session'
 import { notify } from '../notify'
@@ -22,7 +22,7 @@ function resolveProjectRoot(session: SessionRecord): string | null {
     return normalizedPath ? { id, normalizedPath } : []
   })
   const { availableWorktreesByProject } = useSessionUiStore.getState()
-  const known = useGlobalSyncState.getState().projects
+  const known = GlobalSyncState.getState().projects
   const { bySessionId } = buildSessionOwnership([session], projects, availableWorktreesByProject, false, [], known)
   return bySessionId.get(session.id)?.projectRoot ?? null
 }

@@ -1,7 +1,7 @@
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { normalizeCandidatePath } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { useGlobalSyncState } from '../../sync/global-sync-state'
+import { GlobalSyncState } from '../../sync/global-sync-state'
 import { isInChatDirectory } from '../directories/chat-directories'
 import { resolveSessionDirectory } from '../lists/session-records'
 import { useSessionUiStore } from '../session-ui-store'
@@ -18,7 +18,7 @@ export async function findClosedProject(session: SessionRecord): Promise<string 
   const isShown = findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, directory) !== null
   // The folder of an isolated space is no project, and must never become one.
   if (!directory || spaceIdOfDirectory(directory) || isShown || areProjectsOfEditor || isInChatDirectory(directory)) return null
-  const known = useGlobalSyncState.getState().projects.find(({ id }) => id === session.projectID)?.worktree
+  const known = GlobalSyncState.getState().projects.find(({ id }) => id === session.projectID)?.worktree
   const root = normalizeCandidatePath(known)
   return root && root !== '/' ? root : resolveProjectDirectory(directory).catch(() => directory)
 }

@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import type { QueueContextEntry, QueueItem, ServerQueueSession } from '../../contract/message-queue'
+import type { QueueContextEntry, QueueItem, SendConfig, ServerQueueSession } from '../../contract/message-queue'
 import type { SettingValue } from '../../contract/settings'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
@@ -8,6 +8,7 @@ import type { AttachedFile } from '../attachments/attached-file'
 
 // The server keeps the queues and delivers them. This is the window's copy.
 
+export type { SendConfig }
 export type QueuedContextEntry = QueueContextEntry
 
 export type QueuedMessage = Omit<QueueItem, 'attachments'> & { attachments?: AttachedFile[] }

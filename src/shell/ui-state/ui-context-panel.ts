@@ -13,7 +13,7 @@ import {
 import {
   withSurfaceZone, zoneOfSurface, type ContextSurfaceMode, type ContextSurfaceZones, type ContextZone,
 } from '../context-panel/context-surfaces'
-import { requestBrowserNavigation } from '../context-panel/browser-navigation'
+import { requestBrowserNavigation } from '../context-panel/pending-browser-navigation'
 import { normalizePreviewUrl } from '../context-panel/preview-urls'
 import { createSetters, type Change, type Setters } from './ui-setters'
 import type { WindowFields } from './ui-window'
@@ -253,7 +253,8 @@ export function createContextPanelSlice(
     openContextPreview(directory, url) {
       const address = normalizePreviewUrl(url)
       if (address === 'about:blank' || !keyOf(directory)) return
-      requestBrowserNavigation(keyOf(directory), address, address)
+      const hasTab = (id: string) => getPanel(directory)?.tabs.some((tab) => tab.id === id) ?? false
+      requestBrowserNavigation(keyOf(directory), address, { url: address }, hasTab)
       get().openContextPanelTab(directory, { mode: 'browser', targetPath: address })
     },
     openAgentBrowserTab(directory, url, sessionId, { reveal = false } = {}) {

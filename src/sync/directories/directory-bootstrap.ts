@@ -9,7 +9,7 @@ import type { BootstrapRun } from './bootstrap-queue'
 import type { ChildStore, ChildStoreState } from './child-store'
 import type { ChildStoreRegistry } from './child-store-registry'
 import { dropSessionData } from '../events/event-reducer'
-import { useGlobalSyncState } from '../global-sync-state'
+import { GlobalSyncState } from '../global-sync-state'
 import { initializeDirectory } from './initialize-directory'
 import { mergeListedSessions } from './merge-listed-sessions'
 import { getMessageLoader } from '../messages/message-loader'
@@ -60,7 +60,7 @@ async function initialize(registry: ChildStoreRegistry, store: ChildStore, { dir
     applyAuthoritativeSessionStatuses(directory, statuses, store.getState().session.map(({ id }) => id))
   }
   try {
-    await initializeDirectory({ directory, store, global: useGlobalSyncState.getState(), isStale: () => !isCurrent(), set })
+    await initializeDirectory({ directory, store, global: GlobalSyncState.getState(), isStale: () => !isCurrent(), set })
   } catch {
     if (isCurrent()) throw await explainFailure(directory)
   }

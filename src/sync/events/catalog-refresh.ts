@@ -3,7 +3,7 @@ import type { CatalogKind } from '../../runtime/opencode/events'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import type { ChildStoreRegistry } from '../directories/child-store-registry'
 import { selectProjects } from '../directories/global-bootstrap'
-import { useGlobalSyncState } from '../global-sync-state'
+import { GlobalSyncState } from '../global-sync-state'
 import { neighbour } from '../messages/neighbours'
 
 /** A changed configuration file changes several catalogues of several folders at once. */
@@ -52,7 +52,7 @@ async function refreshCatalogKind(
   if (!scope.isCurrent()) return
   if (kind === 'project') {
     const projects = await opencodeClient.listProjects().catch(() => null)
-    if (projects && scope.isCurrent()) useGlobalSyncState.setState({ projects: selectProjects(projects) })
+    if (projects && scope.isCurrent()) GlobalSyncState.setState({ projects: selectProjects(projects) })
   }
   if (kind !== 'config') return
   await Promise.all(directories.map(async (directory) => {

@@ -5,7 +5,7 @@ import { lacksSockets, onRuntimeRouteChanged } from '../../runtime/endpoint'
 import type { OpenCodeEvent } from '../../runtime/opencode/events'
 import { canDriveBrowser, isVSCodeWebView } from '../../runtime/platform'
 import { reportRouteTrouble } from '../../runtime/route-trouble'
-import { useSessionAuthStore } from '../../runtime/session-auth-store'
+import { SessionAuthState } from '../../runtime/session-auth-store'
 import { openRuntimeSocket } from '../../runtime/socket'
 import type { RuntimeSocket } from '../../runtime/transport'
 import { clearRuntimeUrlToken, ensureRealtimeAuthToken } from '../../runtime/url-token'
@@ -299,7 +299,7 @@ class Pipeline implements EventPipeline {
       }
       const timer = setTimeout(end, delay)
       const stopWatchingRoute = onRuntimeRouteChanged(end)
-      const unsubscribe = useSessionAuthStore.subscribe((auth, previous) => {
+      const unsubscribe = SessionAuthState.subscribe((auth, previous) => {
         if (auth.state === 'ok' && previous.state !== 'ok') end()
       })
       const listening = { signal: over.signal }

@@ -11,7 +11,7 @@ import { EventBatch } from './event-batch'
 import { eventSessionId, globalFormSessionId, isRealDirectory, SessionDirectories } from './event-directory'
 import { type EventProperties, followEvent, tellFollowers } from './event-followers'
 import { forgetDeletedSession } from '../forget-session'
-import { useGlobalSyncState } from '../global-sync-state'
+import { GlobalSyncState } from '../global-sync-state'
 import { enqueueMaterialization, findMessageWithOpenTool, scheduleCompletionStatusCheck } from '../messages/materialization'
 import { getMessageLoader } from '../messages/message-loader'
 import { sortedSearch } from '../messages/message-order'
@@ -289,7 +289,7 @@ export class EventRouter {
 function completeEvent(event: OpenCodeEvent, { session }: ChildStoreState): OpenCodeEvent {
   if (event.type !== 'session.created') return event
   const { info } = event.properties
-  const known = useGlobalSyncState.getState().projects.find(({ id }) => id === info.projectID)
+  const known = GlobalSyncState.getState().projects.find(({ id }) => id === info.projectID)
   const sibling = session.find(({ projectID }) => projectID === info.projectID)
   const project = known ? { id: known.id, worktree: known.worktree } : sibling?.project
   return { type: event.type, properties: { info: { metadata: {}, ...(project && { project }), ...info } } }

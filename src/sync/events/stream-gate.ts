@@ -1,5 +1,5 @@
 import { waitForInitialReconnect } from '../../runtime/bootstrap'
-import { useSessionAuthStore } from '../../runtime/session-auth-store'
+import { SessionAuthState } from '../../runtime/session-auth-store'
 
 /** Resolves when a connection has a chance: the page has found its server and is signed in. Also when `signal` aborts. */
 export async function awaitStreamConnectGate(signal: AbortSignal): Promise<void> {
@@ -17,8 +17,8 @@ function whenAborted(signal: AbortSignal): Promise<void> {
 
 function whenSignedIn(signal: AbortSignal): Promise<void> {
   return new Promise((resolve) => {
-    if (useSessionAuthStore.getState().state === 'ok') return resolve()
-    const unsubscribe = useSessionAuthStore.subscribe(({ state }) => {
+    if (SessionAuthState.getState().state === 'ok') return resolve()
+    const unsubscribe = SessionAuthState.subscribe(({ state }) => {
       if (state !== 'ok') return
       unsubscribe()
       resolve()

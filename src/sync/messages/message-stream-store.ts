@@ -14,7 +14,9 @@ export type MessageStreams = {
 }
 
 /** Which messages are being written in the folder on screen. */
-export const useMessageStreamStore = create<MessageStreams>()(() => ({ streamingMessageIds: {}, messageStreamStates: {} }))
+export const MessageStreamStore = create<MessageStreams>()(() => ({ streamingMessageIds: {}, messageStreamStates: {} }))
+
+export const useMessageStreamStore = MessageStreamStore
 
 const heartbeatInterval = 1_000
 /** Of messages that were written long ago nobody asks any more. */
@@ -25,7 +27,7 @@ type StreamedState = Pick<ChildStoreState, 'session_status' | 'message'>
 /** Looks at all sessions: for a folder that has just come on screen. */
 export function reconcileStreamingState(state: StreamedState, now = Date.now()): void {
   bumpSyncCounter('streamingFullReconciliations')
-  const { streamingMessageIds } = useMessageStreamStore.getState()
+  const { streamingMessageIds } = MessageStreamStore.getState()
   const busy = Object.keys(state.session_status).filter((id) => state.session_status[id]?.type === 'busy')
   // Sessions that stream no more leave the map, once their last message has been ended.
   const left = Object.keys(streamingMessageIds).filter((id) => streamingMessageIds[id] === null && !busy.includes(id))
@@ -51,22 +53,22 @@ export function reconcileStreamingStateChange(next: StreamedState, previous: Str
 /** Notes that the session's message still grows. */
 export function touchStreamingHeartbeat(sessionID: string, now = Date.now()): void {
   bumpSyncCounter('streamingHeartbeatAttempts')
-  const { streamingMessageIds, messageStreamStates } = useMessageStreamStore.getState()
+  const { streamingMessageIds, messageStreamStates } = MessageStreamStore.getState()
   const messageID = streamingMessageIds[sessionID]
   const stream = messageID ? messageStreamStates[messageID] : undefined
   if (!messageID || stream?.phase !== 'streaming' || now - stream.lastUpdateAt < heartbeatInterval) return
   bumpSyncCounter('streamingHeartbeatCommits')
-  useMessageStreamStore.setState({ messageStreamStates: { ...messageStreamStates, [messageID]: { ...stream, lastUpdateAt: now } } })
+  MessageStreamStore.setState({ messageStreamStates: { ...messageStreamStates, [messageID]: { ...stream, lastUpdateAt: now } } })
 }
 
 export function resetMessageStreams(): void {
-  useMessageStreamStore.setState({ streamingMessageIds: {}, messageStreamStates: {} })
+  MessageStreamStore.setState({ streamingMessageIds: {}, messageStreamStates: {} })
 }
 
 class StreamDraft {
   readonly #now: number
-  #ids = useMessageStreamStore.getState().streamingMessageIds
-  #states = useMessageStreamStore.getState().messageStreamStates
+  #ids = MessageStreamStore.getState().streamingMessageIds
+  #states = MessageStreamStore.getState().messageStreamStates
 
   constructor(now: number) {
     this.#now = now
@@ -99,11 +101,11 @@ class StreamDraft {
   }
 
   publish(): void {
-    const held = useMessageStreamStore.getState()
+    const held = MessageStreamStore.getState()
     if (this.#ids === held.streamingMessageIds && this.#states === held.messageStreamStates) return
     const states = Object.entries(this.#states)
     if (states.length > mostStates) this.#states = Object.fromEntries(states.filter(([, { phase }]) => phase === 'streaming'))
-    useMessageStreamStore.setState({ streamingMessageIds: this.#ids, messageStreamStates: this.#states })
+    MessageStreamStore.setState({ streamingMessageIds: this.#ids, messageStreamStates: this.#states })
   }
 }
 

@@ -1,6 +1,6 @@
 import type { AssistantMessage, MessageRecord, PartRecord } from '../../../runtime/opencode/records'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
-import { useMessageStreamStore } from '../../../sync/messages/message-stream-store'
+import { MessageStreamStore } from '../../../sync/messages/message-stream-store'
 import { readMessageParts, readSessionMessages } from '../../../sync/sync-reads'
 
 // What the chat on screen is made of, for a developer at the console.
@@ -123,7 +123,7 @@ export function showRetryHelp(): void {
 // ---- what is being written
 
 export function getStreamingState() {
-  const { streamingMessageIds, messageStreamStates: streamStates } = useMessageStreamStore.getState()
+  const { streamingMessageIds, messageStreamStates: streamStates } = MessageStreamStore.getState()
   const streamingMessageId = streamingMessageIds[useSessionUiStore.getState().currentSessionId ?? ''] ?? null
   console.log('[STREAM] Streaming State:', {
     streamingMessageId, streamingMessageIds: Object.entries(streamingMessageIds), messageStreamStates: Object.entries(streamStates),
@@ -139,7 +139,7 @@ export function checkCompletionStatus() {
     console.log('[ERROR] No assistant messages')
     return null
   }
-  const { streamingMessageIds, messageStreamStates } = useMessageStreamStore.getState()
+  const { streamingMessageIds, messageStreamStates } = MessageStreamStore.getState()
   const { completed } = raw.time
   const streamingMessageId = streamingMessageIds[sessionId] ?? null
   const hasStopReason = raw.finish === 'stop'

@@ -41,6 +41,7 @@ const probe = {
   },
 }
 
+export type RequestsInFlightSnapshot = ReturnType<typeof getRequestsInFlightSnapshot>
 
 export function setRequestsProbe(isOn: boolean): void {
   Object.assign(window, { __morvalenRequestsInFlight__: probe })

@@ -2,7 +2,7 @@ import { listKnownSessions } from '../../../sessions/lists/session-queries'
 import { sessionActivityTime } from '../../../sessions/lists/session-records'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import { getChildStoreRegistry } from '../../../sync/directories/child-store-registry'
-import { useMessageStreamStore } from '../../../sync/messages/message-stream-store'
+import { MessageStreamStore } from '../../../sync/messages/message-stream-store'
 
 export type SessionRow = {
   id: string
@@ -18,7 +18,7 @@ export type SessionRow = {
 export function listHeldSessions(): SessionRow[] {
   const known = new Map(listKnownSessions().map((session) => [session.id, session]))
   const { currentSessionId } = useSessionUiStore.getState()
-  const { streamingMessageIds } = useMessageStreamStore.getState()
+  const { streamingMessageIds } = MessageStreamStore.getState()
   const timeOf = (id: string) => {
     const session = known.get(id)
     return session ? sessionActivityTime(session) : 0

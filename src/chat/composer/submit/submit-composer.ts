@@ -1,6 +1,6 @@
 import { useConfigStore } from '../../../config/config-store'
 import { translateNow } from '../../../i18n/translate-now'
-import { useSessionAuthStore } from '../../../runtime/session-auth-store'
+import { SessionAuthState } from '../../../runtime/session-auth-store'
 import { getBtwPanelState } from '../../../sessions/btw-panel-store'
 import { chooseQueued } from '../../../sessions/queue/choose-queued'
 import { isQueueHeld, type QueuedMessage } from '../../../sessions/queue/message-queue-store'
@@ -129,7 +129,7 @@ function isSendRefused(target: ComposerTarget, isPreset: boolean): boolean {
 }
 
 function isSignedIn(): boolean {
-  const { state, requestAuthentication } = useSessionAuthStore.getState()
+  const { state, requestAuthentication } = SessionAuthState.getState()
   if (state === 'ok') return true
   const action = { label: translateNow('sessionAuth.expired.loginAction'), onClick: requestAuthentication }
   toast.error(translateNow('sessionAuth.expired.sendBlocked'), { action })
