@@ -1,7 +1,7 @@
 import { renewClientToken } from '../endpoint'
 import { runtimeState } from '../endpoint-state'
 import { onReturn } from '../relay/reconnect-pause'
-import { useSessionAuthStore } from '../session-auth-store'
+import { SessionAuthState } from '../session-auth-store'
 import { isCurrentHost } from './current-host'
 import { type DesktopHost, readDesktopHosts } from './desktop-hosts'
 
@@ -18,6 +18,6 @@ export function takeTokenLater(host: DesktopHost): void {
     stop()
     if (!isCurrentHost(host) || runtimeState().clientToken) return
     renewClientToken(clientToken)
-    useSessionAuthStore.getState().markAuthenticated()
+    SessionAuthState.getState().markAuthenticated()
   }
 }
