@@ -5,7 +5,6 @@ import type { HistoryTarget } from './message-history'
 export type RetentionOptions = {
   /** Sessions a folder. */
   limit: number
-  idleTtlMs?: number
   /** False once the window talks to another server. */
   isCurrent(): boolean
   isViewed(target: HistoryTarget): boolean
@@ -23,7 +22,7 @@ type Tracked = {
   unsubscribe(): void
 }
 
-const defaultIdleTime = 300_000
+const longestIdle = 300_000
 
 /** Keeps only those histories in memory that are in use or were used lately. */
 export class HistoryRetention {
@@ -96,7 +95,7 @@ export class HistoryRetention {
   }
 
   #cleanUp(directory: string, tracked: Tracked): void {
-    const { limit, idleTtlMs = defaultIdleTime, isViewed, isProtected, evict } = this.#options
+    const { limit, isViewed, isProtected, evict } = this.#options
     const { seen, idleSince, store } = tracked
     const state = store.getState()
     for (const sessionID of seen) {
@@ -111,7 +110,7 @@ export class HistoryRetention {
       return !busy.has(sessionID) && !isViewed(target) && !isProtected(target)
     })
     const idleTimes = new Map(idle.map((sessionID) => [sessionID, idleSince.get(sessionID) ?? now]))
-    const expired = idle.filter((sessionID) => now - idleTimes.get(sessionID)! >= idleTtlMs)
+    const expired = idle.filter((sessionID) => now - idleTimes.get(sessionID)! >= longestIdle)
     const kept = idle.filter((sessionID) => !expired.includes(sessionID))
     const surplus = kept.slice(0, Math.max(0, seen.size - expired.length - limit))
 
@@ -124,7 +123,7 @@ export class HistoryRetention {
     clearTimeout(tracked.timer)
     tracked.timer = undefined
     if (idleTimes.size === 0) return
-    const wait = Math.max(0, Math.min(...idleTimes.values()) + idleTtlMs - now)
+    const wait = Math.max(0, Math.min(...idleTimes.values()) + longestIdle - now)
     tracked.timer = setTimeout(() => this.schedule(directory), wait)
   }
 }

@@ -28,7 +28,7 @@ type LoadingKind = NonNullable<MessageLoaderSnapshot['loadingKind']>
 /** One load of one history. */
 type Load = { entry: HistoryEntry; store: ChildStore; isCurrent(): boolean }
 
-type Retention = Pick<RetentionOptions, 'isCurrent' | 'isViewed' | 'idleTtlMs'> & {
+type Retention = Pick<RetentionOptions, 'isCurrent' | 'isViewed'> & {
   /** The session is at work. */
   isActive(target: HistoryTarget): boolean
 }
