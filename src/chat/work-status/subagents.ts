@@ -26,6 +26,8 @@ export function findRunState(family: readonly SessionRecord[], { activeSessionId
   if (requests.some(({ permissions }) => permissions.length > 0)) return 'needsPermission'
   if (requests.some(({ forms, pages }) => forms.length + pages.length > 0)) return 'askedQuestion'
   if (activeSessionIds.has(session.id)) return 'working'
+  // How the run before the one that was taken back had ended, nobody has kept.
+  if (session.revert) return 'unknown'
   if (session.outcome) return outcomes[session.outcome]
   const observed = observedById.get(session.id)?.outcome
   return observed ? observedOutcomes[observed] : 'unknown'

@@ -79,7 +79,7 @@ const sessions = new Map([
   session('waits', 'main', 4),
   session('helper', 'waits', 8),
   session('works', 'main', 16, { outcome: 'failed' }),
-  session('silent', 'main', 32),
+  session('silent', 'main', 32, { outcome: 'failed', revert: { messageID: 'msg_1' } }),
 ].map((record) => [record.id, record]))
 
 test('a session costs what all that worked for it cost, each counted once', () => {
