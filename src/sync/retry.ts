@@ -18,18 +18,24 @@ function isAbort(error: unknown): boolean {
   return isRecord(error) && error.name === 'AbortError'
 }
 
-const mostAttempts = 3
-/** Before the second attempt, in milliseconds. The next pause is twice as long. */
-const firstPause = 500
+type RetryOptions = {
+  attempts?: number
+  /** Before the second attempt, in ms; each further pause is `factor` times as long, up to `maxDelay`. */
+  delay?: number
+  factor?: number
+  maxDelay?: number
+  retryIf?(error: unknown): boolean
+}
 
 /** Only for what can be done twice. Rejects with the last failure. */
-export async function retryTransient<Result>(operation: () => Promise<Result>, shouldRetry: (error: unknown) => boolean = isTransientError): Promise<Result> {
+export async function retryTransient<Result>(operation: () => Promise<Result>, options: RetryOptions = {}): Promise<Result> {
+  const { attempts = 3, delay = 500, factor = 2, maxDelay = 10_000, retryIf = isTransientError } = options
   for (let failures = 0; ; failures += 1) {
     try {
       return await operation()
     } catch (error) {
-      if (failures + 1 >= mostAttempts || !shouldRetry(error)) throw error
-      await pause(firstPause * 2 ** failures)
+      if (failures + 1 >= attempts || !retryIf(error)) throw error
+      await pause(Math.min(delay * factor ** failures, maxDelay))
     }
   }
 }

@@ -28,6 +28,7 @@ export type ComposerEditorProps = ComposerEditorHandlers & {
   boundSelector?: string
   boundGapPx?: number
   className?: string
+  contentClassName?: string
   /** Whose text this is. Undo never brings back what was written under another key. */
   historyKey?: string | null
   'aria-label'?: string
@@ -140,7 +141,7 @@ export function ComposerEditor(props: ComposerEditorProps) {
       data-chat-input={dataChatInput}
       data-testid={props['data-testid']}
       data-fill={fillContainer || undefined}
-      className={mergeClassNames('mv-prompt min-w-0 cursor-text text-markdown', props.className)}
+      className={mergeClassNames('mv-prompt min-w-0 cursor-text text-markdown', props.className, props.contentClassName)}
       style={{ '--mv-prompt-min-lines': minLines, '--mv-prompt-max-lines': maxLines } as CSSProperties}
       onMouseDown={pressBesideText}
       // The editor reads the input method's last letters after this event.

@@ -41,7 +41,7 @@ export async function listAllSessionPages(
     })
     let page: SessionPage
     try {
-      page = await retryTransient(read, runtime.isCurrent)
+      page = await retryTransient(read, { retryIf: runtime.isCurrent })
       runtime.assertCurrent()
     } catch (error) {
       endTrace('error', { retryCount: Math.max(0, attempts - 1) })

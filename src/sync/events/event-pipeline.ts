@@ -36,8 +36,10 @@ export type PipelineOptions = {
   onSpaceEvent(event: SpaceEvent): void
   /** One of the server's own notices, as it came. */
   onNotice(notice: unknown): void
+  heartbeatTimeoutMs?: number
   /** Before the first new attempt; it grows with every failure in a row. */
   reconnectDelayMs?: number
+  wsReadyTimeoutMs?: number
 }
 
 export type EventPipeline = {
@@ -48,8 +50,6 @@ export type EventPipeline = {
   flush(): void
 }
 
-/** In milliseconds, as all times here. A connection that says nothing for longer is dead. */
-const longestSilence = 30_000
 const flushInterval = 16
 const slowFlushInterval = 50
 /** Pieces of text wait longer, unless another event takes them along: no view draws them more often. */
@@ -275,11 +275,15 @@ class Pipeline implements EventPipeline {
   /** Gives the connection up when it has been silent for too long. */
   #watchHeartbeat(): void {
     clearTimeout(this.#heartbeat)
-    const remaining = this.#lastActivity + longestSilence - Date.now()
+    const remaining = this.#lastActivity + this.#heartbeatTimeout - Date.now()
     if (remaining <= 0) {
       reportRouteTrouble()
       this.#abortAttempt('heartbeat_timeout')
     } else this.#heartbeat = setTimeout(() => this.#watchHeartbeat(), remaining)
+  }
+
+  get #heartbeatTimeout(): number {
+    return this.#options.heartbeatTimeoutMs ?? 30_000
   }
 
   /** Ends early when there is a new reason for hope. */
@@ -312,7 +316,7 @@ class Pipeline implements EventPipeline {
     const removed = new AbortController()
     const listening = { signal: removed.signal }
     document.addEventListener('visibilitychange', () => {
-      const isSilent = Date.now() - this.#lastActivity > longestSilence
+      const isSilent = Date.now() - this.#lastActivity > this.#heartbeatTimeout
       if (document.visibilityState === 'visible' && isSilent) this.#abortAttempt()
     }, listening)
     window.addEventListener('pageshow', ({ persisted }) => {
@@ -363,7 +367,7 @@ class Pipeline implements EventPipeline {
       }
       const readyTimer = setTimeout(() => {
         fail('Message stream WebSocket ready timeout', readyTimeout)
-      }, this.#hasConnected && this.#failures === 0 ? 6_000 : 10_000)
+      }, this.#options.wsReadyTimeoutMs ?? (this.#hasConnected && this.#failures === 0 ? 6_000 : 10_000))
       signal.addEventListener('abort', abort)
 
       this.#watchHeartbeat()

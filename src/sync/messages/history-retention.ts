@@ -5,6 +5,7 @@ import type { HistoryTarget } from './message-history'
 export type RetentionOptions = {
   /** Sessions a folder. */
   limit: number
+  idleTtlMs?: number
   /** False once the window talks to another server. */
   isCurrent(): boolean
   isViewed(target: HistoryTarget): boolean
@@ -22,7 +23,7 @@ type Tracked = {
   unsubscribe(): void
 }
 
-const longestIdle = 300_000
+const defaultIdleTime = 300_000
 
 /** Keeps only those histories in memory that are in use or were used lately. */
 export class HistoryRetention {
@@ -95,7 +96,7 @@ export class HistoryRetention {
   }
 
   #cleanUp(directory: string, tracked: Tracked): void {
-    const { limit, isViewed, isProtected, evict } = this.#options
+    const { limit, idleTtlMs = defaultIdleTime, isViewed, isProtected, evict } = this.#options
     const { seen, idleSince, store } = tracked
     const state = store.getState()
     for (const sessionID of seen) {
@@ -110,7 +111,7 @@ export class HistoryRetention {
       return !busy.has(sessionID) && !isViewed(target) && !isProtected(target)
     })
     const idleTimes = new Map(idle.map((sessionID) => [sessionID, idleSince.get(sessionID) ?? now]))
-    const expired = idle.filter((sessionID) => now - idleTimes.get(sessionID)! >= longestIdle)
+    const expired = idle.filter((sessionID) => now - idleTimes.get(sessionID)! >= idleTtlMs)
     const kept = idle.filter((sessionID) => !expired.includes(sessionID))
     const surplus = kept.slice(0, Math.max(0, seen.size - expired.length - limit))
 
@@ -123,7 +124,7 @@ export class HistoryRetention {
     clearTimeout(tracked.timer)
     tracked.timer = undefined
     if (idleTimes.size === 0) return
-    const wait = Math.max(0, Math.min(...idleTimes.values()) + longestIdle - now)
+    const wait = Math.max(0, Math.min(...idleTimes.values()) + idleTtlMs - now)
     tracked.timer = setTimeout(() => this.schedule(directory), wait)
   }
 }

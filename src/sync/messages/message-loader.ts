@@ -28,7 +28,7 @@ type LoadingKind = NonNullable<MessageLoaderSnapshot['loadingKind']>
 /** One load of one history. */
 type Load = { entry: HistoryEntry; store: ChildStore; isCurrent(): boolean }
 
-type Retention = Pick<RetentionOptions, 'isCurrent' | 'isViewed'> & {
+type Retention = Pick<RetentionOptions, 'isCurrent' | 'isViewed' | 'idleTtlMs'> & {
   /** The session is at work. */
   isActive(target: HistoryTarget): boolean
 }
