@@ -3,7 +3,7 @@ import { create } from 'zustand'
 import { useConfigStore } from '../../config/config-store'
 import { pause } from '../../lib/pause'
 import { awaitStartTurn } from '../../runtime/start-order'
-import { fetchLateModules } from '../../ui/late-module'
+import { doubtServer, fetchLateModules } from '../../ui/late-module'
 
 /** A server that is slow, or away, does not hold it up for longer. */
 const longestWait = 1000
@@ -22,6 +22,7 @@ async function beginFetching(): Promise<void> {
 /** Fetches what the first screen was drawn without. */
 export function useLateCode(isReady: boolean): void {
   const isConnected = useConfigStore((state) => state.isConnected)
+  useEffect(() => (isConnected ? doubtServer : undefined), [isConnected])
   useEffect(() => {
     let isCurrent = true
     const wait = isReady ? Promise.race([awaitStartTurn(), pause(longestWaitForLists)]) : pause(longestWait)
