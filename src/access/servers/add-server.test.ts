@@ -1,8 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { toBase64Url } from '../../lib/base64url'
 import { hashToken, proveToken } from '../../lib/token-proof'
-import type { DesktopHost } from '../../runtime/hosts/desktop-hosts'
+import { type DesktopHost, readDesktopHosts, saveDesktopHost } from '../../runtime/hosts/desktop-hosts'
 import { installDesktopShell } from '../../runtime/hosts/test-desktop-shell'
+import { installPhone } from '../../runtime/hosts/test-phone'
 import { saveServerByAddress, saveServerByLink } from './add-server'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -47,6 +48,18 @@ test.each<[string, string, object[]]>([
   const [added] = shell.config.hosts as DesktopHost[]
   expect(added!.requestHeaders).toEqual(knownToken === 'secret' ? saved.requestHeaders : undefined)
   shell.remove()
+})
+
+test('a phone that is let in again by a code has one entry for the server, however often it was added', async () => {
+  installPhone(async ({ headers }) => ({ status: !headers.Authorization || headers.Authorization === 'Bearer new' ? 200 : 401, data: { serverId: 'desk' } }))
+  await saveDesktopHost({ ...saved, otherUrls: [] })
+  await saveDesktopHost({ id: 'b', label: 'desk.local', url: 'http://desk.local', apiUrl: 'http://desk.local', serverId: 'desk' })
+  vi.stubGlobal('fetch', async (_address: string, init?: RequestInit) =>
+    Response.json(init?.method === 'POST' ? { clientToken: 'new', server: { serverId: 'desk', label: 'desk' } } : { serverId: 'desk' }))
+  const payload = { v: 2, pairingId: 'p', secret: 's', fingerprint: 'desk', candidates: [{ type: 'lan', url: there }] }
+  await saveServerByLink(`morvalen://connect?v=2&p=${toBase64Url(new TextEncoder().encode(JSON.stringify(payload)))}`, () => true)
+  const { hosts } = await readDesktopHosts()
+  expect(hosts).toMatchObject([{ id: 'a', label: 'Desk', apiUrl: there, otherUrls: ['http://desk.local'], clientToken: 'new' }])
 })
 
 test('the link of a tunnel gives the window a token, and is not saved itself', async () => {

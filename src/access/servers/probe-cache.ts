@@ -3,6 +3,7 @@ import { isRecord } from '../../lib/is-record'
 import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
 import type { DesktopHost } from '../../runtime/hosts/desktop-hosts'
 import { type HostProbeResult, probeHostRoute } from '../../runtime/hosts/probes'
+import { onReturn } from '../../runtime/relay/reconnect-pause'
 
 /** What the window last heard of the servers it could work with. */
 type ProbeCache = { byHostId: Record<string, HostProbeResult & { at: number }>; isProbing: boolean }
@@ -15,10 +16,14 @@ export function recordProbe(hostId: string, result: HostProbeResult): void {
   useProbeCache.setState(({ byHostId }) => ({ byHostId: { ...byHostId, [hostId]: { ...result, at: Date.now() } } }))
 }
 
+/** Since then the network may be another one, in which somebody else has the address. */
+let returnedAt = 0
+onReturn(() => void (returnedAt = Date.now()))
+
 /** Null: nobody has looked lately. */
 export function readFreshProbe(hostId: string): HostProbeResult | null {
   const known = useProbeCache.getState().byHostId[hostId]
-  return known && Date.now() - known.at < longestTrust ? known : null
+  return known && known.at > returnedAt && Date.now() - known.at < longestTrust ? known : null
 }
 
 let newest = 0
