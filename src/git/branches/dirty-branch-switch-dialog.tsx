@@ -16,6 +16,7 @@ import { toast } from '../../ui/toast'
 import { createGitCommit, getChangesState, revertGitChanges } from '../api/changes-api'
 import { describeLoss, readChangedFiles } from '../changes/change-files'
 import { generateCommitMessage } from '../changes/generate-message'
+import { offerReplacedMessage } from '../changes/write-message'
 import { placeOf } from '../network/transfer-texts'
 import { useGitStore } from '../state/git-store'
 import { pushBranch } from '../sync/run-sync'
@@ -65,7 +66,9 @@ function ChangesInTheWay({ directory, blocked, status }: { directory: string; bl
   const generate = async () => {
     const before = typed.current
     const { subject } = await generateCommitMessage(directory, files, false)
-    if (typed.current === before) type(subject)
+    if (typed.current !== before) return
+    type(subject)
+    offerReplacedMessage(before, () => type(before))
   }
   const commit = async () => {
     if (!typed.current.trim()) await generate()

@@ -20,12 +20,15 @@ export async function writeCommitMessage(directory: string, files: readonly Chan
     const isUntouched = getCommitWork(key).message === message
     changeCommitWork(key, { running: null, highlights, ...(isUntouched && { message: subject }) })
     if (!isUntouched) toast.info(translateNow('gitView.commit.generateKept'), { description: subject, duration: Infinity })
-    else if (message.trim()) {
-      const action = { label: translateNow('gitView.commit.generateUndo'), onClick: () => changeCommitWork(key, { message }) }
-      toast.info(translateNow('gitView.commit.generateReplaced'), { action })
-    }
+    else offerReplacedMessage(message, () => changeCommitWork(key, { message }))
   } catch (error) {
     changeCommitWork(key, { running: null })
     toast.failure(translateNow('gitView.commit.generateFailed'), error)
   }
+}
+
+/** What somebody has written themselves comes back, should they want it. */
+export function offerReplacedMessage(replaced: string, putBack: () => void): void {
+  if (!replaced.trim()) return
+  toast.info(translateNow('gitView.commit.generateReplaced'), { action: { label: translateNow('gitView.commit.generateUndo'), onClick: putBack } })
 }
