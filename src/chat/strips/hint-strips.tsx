@@ -1,9 +1,10 @@
 import { useI18n } from '../../i18n/i18n-provider'
-import type { SessionRecord } from '../../runtime/opencode/records'
+import type { MessageRecord, SessionRecord } from '../../runtime/opencode/records'
 import { dismissSessionSuggestion, useSessionIdle, useSessionRecap, useSessionSuggestion } from '../../sessions/metadata/session-assist'
 import { isSessionSuggestedDone, setSessionWorkState } from '../../sessions/metadata/session-work'
 import { useUIStore } from '../../shell/ui-store'
-import { useSessionRecordSelector } from '../../sync/sync-hooks'
+import type { ChildStoreState } from '../../sync/directories/child-store'
+import { useSessionMessagesSelector, useSessionRecordSelector } from '../../sync/sync-hooks'
 import { Icon } from '../../ui/icons/icon'
 import { keepFocus } from '../../ui/keep-focus'
 import { toast } from '../../ui/toast'
@@ -11,9 +12,19 @@ import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip
 import { StripButton, StripCloseButton, stripMainClasses, StripRow, useStripAction } from '../../kit/panels/strip-parts'
 import type { StripProps } from '../../shell/chat/session-strips'
 
+/** Characters. Such an answer is read as quickly as its recap, which would only push it up. */
+const shortAnswer = 300
+
+function hasShortAnswer(messages: readonly MessageRecord[], state: ChildStoreState | undefined): boolean {
+  const last = messages.at(-1)
+  const texts = (last && state?.part[last.id])?.flatMap((part) => (part.type === 'text' ? part.text : [])) ?? []
+  return texts.length > 0 && texts.join('').length < shortAnswer
+}
+
 export function SessionRecapRow({ sessionId, directory }: StripProps) {
   const recap = useSessionRecap(sessionId, directory)
-  return recap && <StripRow icon="history" className="py-1 pe-3.5"><bdi title={recap} className="line-clamp-2">{recap}</bdi></StripRow>
+  const isShort = useSessionMessagesSelector(sessionId, directory, hasShortAnswer, Object.is, true)
+  return recap && !isShort && <StripRow icon="history" className="py-1 pe-3.5"><bdi title={recap} className="line-clamp-2">{recap}</bdi></StripRow>
 }
 
 export function SessionSuggestionChip({ sessionId, directory, onApply }: StripProps & { onApply(text: string): void }) {
