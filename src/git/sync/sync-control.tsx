@@ -91,7 +91,7 @@ function Control({ directory, status, remotes, plan }: ControlProps) {
             onClick={() => (problem ? tell() : !isBusy && act())}
           >
             {isBusy ? <Spinner /> : isDone ? <Icon name="check" className="text-success" /> : <Icon name={icon} />}
-            <span className={distance && '@max-sm:sr-only'}>{name}{isAsking && '…'}</span>
+            <span className={distance ? '@max-sm:sr-only' : '@max-[22rem]:sr-only'}>{name}{isAsking && '…'}</span>
             {goal && <span className="max-w-32 truncate @max-lg:hidden">→ {goal}</span>}
             {distance && <span className="tabular-nums">{distance}</span>}
           </Button>
