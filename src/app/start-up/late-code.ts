@@ -5,10 +5,10 @@ import { pause } from '../../lib/pause'
 import { awaitStartTurn } from '../../runtime/start-order'
 import { doubtServer, fetchLateModules } from '../../ui/late-module'
 
-/** A server that is slow, or away, does not hold it up for longer. */
+/** A server that is away does not hold it up for longer. */
 const longestWait = 1000
-/** On a slow line the files would come before the lists that the user is waiting for. */
-const longestWaitForLists = 3000
+/** On a slow line the files would come before the answers that the user is waiting for. */
+const longestWaitForAnswers = 3000
 
 /** True from the moment at which fetching more no longer delays the start. */
 export const useIsStartOver = create(() => false)
@@ -25,7 +25,7 @@ export function useLateCode(isReady: boolean): void {
   useEffect(() => (isConnected ? doubtServer : undefined), [isConnected])
   useEffect(() => {
     let isCurrent = true
-    const wait = isReady ? Promise.race([awaitStartTurn(), pause(longestWaitForLists)]) : pause(longestWait)
+    const wait = isReady ? Promise.race([awaitStartTurn(), pause(longestWaitForAnswers)]) : pause(isConnected ? longestWaitForAnswers : longestWait)
     void wait.then(() => isCurrent && void beginFetching())
     return () => {
       isCurrent = false
