@@ -8,10 +8,10 @@ import { defineConfig, type Plugin, type UserConfig } from 'vite'
 import { droppableFunctions, nameSchemaMaker } from './scripts/vite/droppable-schemas.mjs'
 import { fileIconSymbols } from './scripts/vite/file-icon-symbols.mjs'
 import { iconMarkup } from './scripts/vite/icon-markup.mjs'
+import { leaveOutJsonSchemas } from './scripts/vite/leave-out-json-schemas.mjs'
 import { bringGrammars, leaveGrammarsToFiles } from './scripts/vite/shared-grammars.mjs'
 import { fetchFirstScreenEarly, isStartChunk, startChunks } from './scripts/vite/start-chunks.mjs'
 import { splitStartData } from './scripts/vite/start-data.mjs'
-import { trimSchemas } from './scripts/vite/trim-schemas.mjs'
 import { keepWorkerEntriesAlone } from './scripts/vite/worker-entries.mjs'
 
 export default defineConfig(({ mode }) => (mode === 'gallery' ? gallery : program))
@@ -23,7 +23,7 @@ const worker: UserConfig['worker'] = {
 }
 
 // What is left out of one page is left out of all: tests of the widgets must meet what ships.
-const pagePlugins = [nameSchemaMaker(), trimSchemas(), react(), tailwindcss(), iconMarkup(), fileIconSymbols()]
+const pagePlugins = [nameSchemaMaker(), leaveOutJsonSchemas(), react(), tailwindcss(), iconMarkup(), fileIconSymbols()]
 /** From here on they know `:dir()`. For older ones it would be replaced by a list of languages, and English texts stand in Arabic windows, too. */
 const cssTarget = ['chrome120', 'firefox115', 'safari16.4']
 const treeshake = { manualPureFunctions: droppableFunctions }
