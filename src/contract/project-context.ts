@@ -58,9 +58,8 @@ export const projectContextSchema = z.object({
 })
 export type ProjectContext = z.output<typeof projectContextSchema>
 
-/** 409: this is the text now. Missing fields of a note or plan that is gone come with 404 instead. */
+/** 409 with the code "TEXT_CHANGED": this is the text now. A note or plan that is gone answers 404 instead. */
 export const changedTextSchema = z.object({
-  code: z.literal('TEXT_CHANGED'),
   text: z.string(),
   version: z.string(),
   /** The caller's own text was saved before, and others have gone on from there. */

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
+import { changedTextSchema } from '../../contract/project-context'
 import { mergeTexts } from '../../kit/files/merge-texts'
 import { isRecord } from '../../lib/is-record'
 import { ServerCallError } from '../../runtime/call-server'
@@ -190,9 +191,8 @@ export class KeptText {
 }
 
 function readChangedText(error: unknown): (SavedText & { isTaken: boolean }) | null {
-  if (!(error instanceof ServerCallError) || error.code !== 'TEXT_CHANGED' || !isRecord(error.answer)) return null
-  const { text, version, isTaken } = error.answer
-  return typeof text === 'string' && typeof version === 'string' ? { text, version, isTaken: isTaken === true } : null
+  if (!(error instanceof ServerCallError) || error.code !== 'TEXT_CHANGED') return null
+  return changedTextSchema.safeParse(error.answer).data ?? null
 }
 
 // ---- those that are open
