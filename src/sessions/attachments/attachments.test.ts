@@ -79,9 +79,11 @@ describe('adding a file', () => {
   it('keeps the images of two documents apart that are converted at the same time', async () => {
     const bytes = zipSync({ 'content.xml': strToU8('<draw:image xlink:href="p.gif"/>'), 'p.gif': strToU8('GIF89a') })
     expect(await Promise.all([0, 1].map(() => addAttachedFile(new File([bytes], 'a.odt'))))).toEqual([true, true])
-    expect(attached().map(({ filename }) => filename)).toEqual(['a.odt', 'a-image-1.gif', 'a.odt', 'a-image-2.gif'])
+    // Whichever is converted first keeps the usual name.
+    expect(attached().map(({ filename }) => filename).toSorted()).toEqual(['a-image-1.gif', 'a-image-2.gif', 'a.odt', 'a.odt'])
     useComposerInputStore.getState().removeAttachedFile(attached()[1]!.id)
-    expect(await attached()[0]?.file.text()).toContain('[a-image-2.gif]')
+    const [document, image] = attached()
+    expect(await document?.file.text()).toContain(`[${image?.filename}]`)
   })
 
   it('adds nothing to a message that was sent meanwhile, nor of a damaged document', async () => {
