@@ -270,6 +270,23 @@ test('a picture that arrives above what is read moves nothing, and following sto
     expect(await place()).toBeLessThan(1)
   }
 
+  // Nor does it when the page is opened again at a place where the picture was there already.
+  await page.setViewportSize({ width: 1440, height: 600 })
+  const { y } = (await missing.boundingBox())!
+  await wheel(page, y - 315)
+  let deliverAgain = () => {}
+  const deliveredAgain = new Promise<void>((resolve) => (deliverAgain = resolve))
+  await page.route('**/api/fs/raw?*', (route) => deliveredAgain.then(() => route.continue()))
+  await page.reload()
+  await expect(missing).toBeInViewport()
+  await untilAtRest(page)
+  const before = await heightOf(page)
+  const place = await watchPlace(missing)
+  deliverAgain()
+  await expect.poll(() => heightOf(page)).toBeGreaterThan(before + 50)
+  expect(await place()).toBeLessThan(1)
+  await page.setViewportSize({ width: 1440, height: 900 })
+
   await transcript(page).press('End')
   await writeFile(join(project, 'tall.html'), '<h1>Top</h1><div style="height:1100px"></div>')
   await agent.show(session, 'ask-page tall.html')

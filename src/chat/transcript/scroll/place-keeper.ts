@@ -1,4 +1,4 @@
-import { findPictureEnd, findPlaceMarks, type MarkedElement } from './place-marks'
+import { awaitedPicture, findPictureEnd, findPlaceMarks, shownPicture, type MarkedElement } from './place-marks'
 
 export type ScrollElements = {
   /** What scrolls. */
@@ -63,9 +63,12 @@ export class PlaceKeeper {
     return this.#top - this.#slack
   }
 
-  /** What the reader has at the top of the view, as it was last seen: the innermost element, then what is around and below it. */
+  /**
+   * What the reader has at the top of the view, as it was last seen: the innermost element, then what is around and below it. What is
+   * below a picture comes first: whoever returns is there before the picture.
+   */
   get readElements(): { element: Element; offset: number }[] {
-    return this.#marks.map(({ element, top }) => ({ element, offset: top - this.#top }))
+    return [...this.#markBelow(shownPicture), ...this.#marks].map(({ element, top }) => ({ element, offset: top - this.#top }))
   }
 
   /**
@@ -129,7 +132,9 @@ export class PlaceKeeper {
     this.#restTimer = setTimeout(() => {
       this.#restTimer = undefined
       this.#onRest()
-      this.#markBelowPictures()
+      // A picture moves either what is above it or what is below when it comes: the text that is read now is mostly below.
+      const below = this.#markBelow(awaitedPicture)
+      if (below.length > 0) this.#marks = [...below, ...this.#measure(this.#marks)]
     }, restTime)
   }
 
@@ -163,14 +168,13 @@ export class PlaceKeeper {
     this.#markedAt = this.#top
   }
 
-  /** A picture moves either what is above it or what is below when it comes: the text that is read now is mostly below. */
-  #markBelowPictures(): void {
+  /** What begins below the pictures in the upper half of the view. */
+  #markBelow(pictures: string): Mark[] {
     const { rows, node } = this.#elements
     const view = node.getBoundingClientRect()
-    const top = findPictureEnd(rows, view)
-    if (top === undefined) return
-    const below = findPlaceMarks(rows, { top, bottom: view.bottom }).filter(({ isCut }) => !isCut)
-    this.#marks = this.#measure([...below, ...this.#marks])
+    const top = findPictureEnd(rows, view, pictures)
+    if (top === undefined) return []
+    return this.#measure(findPlaceMarks(rows, { top, bottom: view.bottom }).filter(({ isCut }) => !isCut))
   }
 
   /** Leaves out those that are no longer in the page. */

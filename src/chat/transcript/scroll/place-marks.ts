@@ -23,12 +23,13 @@ export function findPlaceMarks(parent: Element, view: { top: number; bottom: num
   return marks
 }
 
+export const shownPicture = '[data-morvalen-markdown-image-source]:has(img, video)'
 /** Shown by its name so far. */
-const awaitedPicture = '[data-morvalen-markdown-image-source]:not(:has(img, video))'
+export const awaitedPicture = '[data-morvalen-markdown-image-source]:not(:has(img, video))'
 
-/** How far down pictures that are still to come end in the upper half of the view, if there are any. */
-export function findPictureEnd(parent: Element, view: { top: number; bottom: number }): number | undefined {
-  const ends = [...parent.querySelectorAll(awaitedPicture)].map((picture) => picture.getBoundingClientRect().bottom)
+/** How far down such pictures end in the upper half of the view, if there are any. */
+export function findPictureEnd(parent: Element, view: { top: number; bottom: number }, pictures: string): number | undefined {
+  const ends = [...parent.querySelectorAll(pictures)].map((picture) => picture.getBoundingClientRect().bottom)
   return ends.findLast((end) => end > view.top && end < (view.top + view.bottom) / 2)
 }
 
