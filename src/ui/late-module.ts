@@ -38,7 +38,7 @@ export function lateModule<Module>(importModule: () => Promise<Module>, { isUrge
   const listeners = new Set<() => void>()
   async function fetchModule() {
     try {
-      if (mayServerBeAway || !navigator.onLine) await expectServer()
+      if (mayServerBeAway || globalThis.navigator?.onLine === false) await expectServer()
       // With the texts, so that no view is drawn in English for a moment.
       const [fetched] = await Promise.all([importModule(), fetchOtherTexts()])
       module = fetched

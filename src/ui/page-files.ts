@@ -1,6 +1,6 @@
 /** The first script of the page. Its server has it as long as the page is up to date. */
 export function findEntryScript(): string | null {
-  return document.querySelector<HTMLScriptElement>('script[type="module"][src]')?.src ?? null
+  return globalThis.document?.querySelector<HTMLScriptElement>('script[type="module"][src]')?.src ?? null
 }
 
 const longestWait = 10_000
