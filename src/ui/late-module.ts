@@ -1,6 +1,6 @@
 import { useEffect, useSyncExternalStore } from 'react'
 import { fetchOtherTexts } from '../i18n/i18n-store'
-import { askForFile, findEntryScript } from './page-files'
+import { askForFile, fetchMissedFiles, findEntryScript } from './page-files'
 
 // Code that the first screen can be drawn without: it is fetched once the window is ready, or sooner when somebody needs it.
 // For a module that is one view, see late-view.tsx.
@@ -16,6 +16,7 @@ export type LateModule<Module> = {
 const waiting: LateModule<unknown>[] = []
 let hasBegun = false
 let mayServerBeAway = false
+let serverCheck: Promise<void> | null = null
 
 /** For whoever notices that the server is away: nothing more is fetched before it has answered again. */
 export function doubtServer(): void {
@@ -23,11 +24,18 @@ export function doubtServer(): void {
 }
 
 /** A page never gets a file that it once failed to get, however often it asks. So it doesn't ask for one that can't come. */
-async function expectServer(): Promise<void> {
+function expectServer(): Promise<void> {
+  return (serverCheck ??= checkServer().finally(() => {
+    serverCheck = null
+  }))
+}
+
+async function checkServer(): Promise<void> {
   const script = findEntryScript()
   // The files of a shell come with it.
   const isFromServer = script !== null && new URL(script).origin === location.origin
   if (isFromServer && (await askForFile(script)) === null) throw new Error('The server does not answer.')
+  await fetchMissedFiles()
   mayServerBeAway = false
 }
 
