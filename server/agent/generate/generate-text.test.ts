@@ -40,6 +40,14 @@ test('chooses what the text names in brackets', () => {
   expect(['Bake', 'Bake [stuck]', 'Bake [other] [stuck] [continue]'].map((text) => JSON.parse(ask(text)).verdict)).toEqual(['done', 'stuck', 'continue'])
 })
 
+test('judges work by what came of it', () => {
+  const judge = (work: string) => JSON.parse(generateText(`Answer as JSON: {"verdict": "done" | "stuck", "note": string}\nThe end of the conversation:\nPerson: Go\n${work}`, []))
+  expect(judge('Agent: [glob: completed] {} → a.md\nAgent: There is one file.')).toEqual({ verdict: 'done', note: 'There is one file.' })
+  expect(judge('Agent: You wrote:\n\n> Go\n\nI cannot answer that: no model.')).toEqual({ verdict: 'stuck', note: 'I cannot answer that: no model.' })
+  expect(judge('Agent: [read: error] {} → Missing\nAgent: It is missing.').verdict).toBe('stuck')
+  expect(judge('Agent: The command ended with exit code 1.').verdict).toBe('stuck')
+})
+
 test('takes plain text from the conversation', () => {
   const message = { type: 'user', id: 'msg_1', time: { created: 1 }, text: 'Explain the parser. In short.' } as const
   expect(generateText('Write a short title for this conversation.', [message])).toBe('Explain the parser')

@@ -20,6 +20,9 @@ type Material = {
   chosen: string[]
 }
 
+/** How work looks that led nowhere: calls that failed, and what the agent says then (runs/). */
+const failure = /^Agent: \[\w+: error\]|\bI cannot (?:answer|go on)\b|\bended with exit code (?!0\b)/m
+
 function readMaterial(prompt: string, conversation: SessionMessageInfo[]): Material {
   const files = new Map<string, boolean>()
   for (const [, path = ''] of prompt.matchAll(/^- ([^\s:]*[^\s:/.][/.][^\s:]+)$/gm)) files.set(path, false)
@@ -27,7 +30,8 @@ function readMaterial(prompt: string, conversation: SessionMessageInfo[]): Mater
   const spoken = conversation.flatMap((message) => (message.type === 'user' && message.text.trim() ? [message.text.trim()] : []))
   // What the prompt is about stands behind its instructions. A line before a paragraph is a part of it.
   const about = prompt.split(/\n(?:-{3,}\n|[^\n]{3,80}:\n(?=\S))/).at(-1) ?? prompt
-  return { files: Array.from(files, ([path, isNew]) => ({ path, isNew })), text: (spoken.at(-1) ?? about).trim(), chosen: Array.from(prompt.matchAll(/\[(\w+)\]/g), ([, word = '']) => word) }
+  const chosen = [...(failure.test(prompt) ? ['stuck'] : []), ...Array.from(prompt.matchAll(/\[(\w+)\]/g), ([, word = '']) => word)]
+  return { files: Array.from(files, ([path, isNew]) => ({ path, isNew })), text: (spoken.at(-1) ?? about).trim(), chosen }
 }
 
 function headline({ files, text }: Material): string {
@@ -79,6 +83,9 @@ function fill(key: string, shape: Shape, material: Material): unknown {
       return 0
     case 'text':
       if (key === 'recap') return recap(material.text)
+      // Where the work towards a goal stands: what the agent said last.
+      if (key === 'note') return recap(material.text.split(/^Agent: /m).at(-1)!)
+      if (key === 'missing') return ''
       if (key === 'suggestion') return suggestions[material.text.length % suggestions.length]
       return /subject|title|label|name|headline/i.test(key) ? headline(material) : summary(material)
   }

@@ -1,5 +1,8 @@
+import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { files } from '../scripts/demonstration-files'
 import { scripts } from '../scripts/scripts'
 import { openEntries, openDemonstration, toolCalls, type TestDemonstration } from './test-demonstration'
 
@@ -32,6 +35,23 @@ test('a refusal ends the call, not the run', async () => {
   delete agent.replies.external_directory
   expect(session.outcome).toBe('succeeded')
   expect(toolCalls(messages)[0]?.state).toMatchObject({ status: 'error', error: { type: 'permission.refused' } })
+})
+
+test('a script that may not change files says so, not what it would have done', async () => {
+  await rm(join(agent.project, 'morvalen-demo'), { recursive: true, force: true })
+  await mkdir(join(agent.project, 'morvalen-demo/recipes'), { recursive: true })
+  for (const path of ['morvalen-demo/recipes/scale.mjs', 'morvalen-demo/recipes/scale.test.mjs', 'morvalen-demo/recipes/settings.json'] as const) {
+    await writeFile(join(agent.project, path), files[path])
+  }
+  const config = join(agent.userConfig, 'opencode.json')
+  await writeFile(config, JSON.stringify({ permissions: [{ action: 'edit', resource: '*', effect: 'deny' }] }))
+  // The first two have their files and fail at their own changes, the others for want of a file.
+  for (const name of ['edit', 'day', 'output', 'large-file']) {
+    const { messages } = await agent.play(`/show ${name}`)
+    const text = 'I cannot go on: The rules of this agent do not allow it.'
+    expect([name, messages.at(-1)]).toMatchObject([name, { content: [{ type: 'text', text }], finish: 'stop' }])
+  }
+  await rm(config)
 })
 
 test('plain requests are carried out, everything else is quoted with its attachments', async () => {

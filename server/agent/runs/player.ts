@@ -5,7 +5,7 @@ import { introduce } from './introduction'
 import { findQuotedWork } from './quoted-work'
 import { findRequest } from './requests'
 import { findReviewPart } from './reviewing'
-import { Turn } from './turn'
+import { Hindrance, Turn } from './turn'
 
 /** Plays one turn: what a language model would decide is decided here. */
 export const playRun: RunPlayer = async (run) => {
@@ -17,6 +17,15 @@ export const playRun: RunPlayer = async (run) => {
 
 /** Also for messages that arrive in the middle of a turn. */
 async function respond(turn: Turn, input: RunInput): Promise<void> {
+  try {
+    await carryOut(turn, input)
+  } catch (error) {
+    if (!(error instanceof Hindrance)) throw error
+    await turn.say(`I cannot go on: ${error.message}`)
+  }
+}
+
+async function carryOut(turn: Turn, input: RunInput): Promise<void> {
   if (input.source === 'synthetic') return acknowledge(turn, input)
   if (input.source === 'skill') {
     return turn.say('The skill is loaded. Nothing here can follow it, though: this agent has no language model, it plays scripts.')
@@ -35,7 +44,11 @@ async function show(turn: Turn, request: string): Promise<void> {
 }
 
 /** Something in the background has come to its end, or another program added a note. */
-async function acknowledge(turn: Turn, { metadata }: RunInput): Promise<void> {
+async function acknowledge(turn: Turn, { metadata, text }: RunInput): Promise<void> {
+  if (metadata.source === 'morvalen-goal') {
+    const request = findRequest(/^The goal: ([\s\S]*?)\n<\/system-note>/m.exec(text)?.[1] ?? '')
+    return request ? request(turn) : turn.say('I cannot go on with this: it takes a language model, and I have none.')
+  }
   if (metadata.source === 'shell') {
     const end = metadata.status === 'timeout' ? 'ran into its time limit' : `ended with exit code ${String(metadata.exit ?? 'unknown')}`
     return turn.say(`The command in the background ${end}.`)

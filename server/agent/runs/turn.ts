@@ -12,6 +12,16 @@ import { contextLimit, contextSize, costOf, tokensIn } from './usage'
 
 /** How a tool call went. */
 export type Outcome = { ok: boolean; text: string; metadata: Metadata }
+
+/** Something that the rest builds on has failed. The answer ends with it. */
+export class Hindrance extends Error {}
+
+/** For a call without which the words after it would be untrue. */
+export function required(outcome: Outcome): Outcome {
+  if (!outcome.ok) throw new Hindrance(outcome.text)
+  return outcome
+}
+
 type Call = { [Name in ToolName]: { tool: Name; input: ToolInput<Name> } }[ToolName]
 
 /** One assistant message. After tool calls the next word begins a new one, as with a real model. */

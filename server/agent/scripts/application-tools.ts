@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises'
-import type { Turn } from '../runs/turn'
+import { required, type Turn } from '../runs/turn'
 import { locateInProject } from '../tools/files/project-path'
 import { commands } from './demonstration-commands'
 import { provide } from './demonstration-files'
@@ -49,14 +49,15 @@ export const applicationScripts: Script[] = [
     name: 'keep-notes',
     title: 'Keeps a note, a to-do and a plan for the project, and remembers something itself',
     async play(turn) {
-      const kept = await turn.call('morvalen_knowledge', { action: 'add', kind: 'note', text: 'The starter is fed at eight\n\nIt needs four hours after that.' })
-      await turn.call('morvalen_knowledge', { action: 'add', kind: 'todo', text: 'Buy rye flour' })
+      const note = await turn.call('morvalen_knowledge', { action: 'add', kind: 'note', text: 'The starter is fed at eight\n\nIt needs four hours after that.' })
+      const todo = await turn.call('morvalen_knowledge', { action: 'add', kind: 'todo', text: 'Buy rye flour' })
       const steps = '- [x] Feed the starter\n- [ ] Knead\n- [ ] Bake'
-      await turn.call('morvalen_knowledge', { action: 'add', kind: 'plan', title: 'Bread for Sunday', text: steps })
-      await turn.call('morvalen_memory', {
+      const plan = await turn.call('morvalen_knowledge', { action: 'add', kind: 'plan', title: 'Bread for Sunday', text: steps })
+      const memory = await turn.call('morvalen_memory', {
         action: 'save', scope: 'project', type: 'preference', title: 'Units', body: 'The user weighs everything, water too.',
       })
-      await turn.say(kept.ok ? 'I have written it down.' : kept.text)
+      const failed = [note, todo, plan, memory].find(({ ok }) => !ok)
+      await turn.say(failed ? `Not all of it is written down: ${failed.text}` : 'I have written it down.')
     },
   },
   {
@@ -66,7 +67,7 @@ export const applicationScripts: Script[] = [
       const list = await turn.call('morvalen_knowledge', { action: 'list', kind: 'note' })
       if (!list.ok) return turn.say(list.text)
       const { notes: [note] } = JSON.parse(list.text) as { notes: { id: string }[] }
-      if (note) await turn.call('morvalen_knowledge', { action: 'remove', kind: 'note', id: note.id })
+      if (note) required(await turn.call('morvalen_knowledge', { action: 'remove', kind: 'note', id: note.id }))
       await turn.say(note ? 'I have deleted it.' : 'There is no note.')
     },
   },

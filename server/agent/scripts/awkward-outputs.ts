@@ -1,3 +1,4 @@
+import { required } from '../runs/turn'
 import { commands } from './demonstration-commands'
 import { provide } from './demonstration-files'
 import type { Script } from './script'
@@ -37,7 +38,7 @@ export const awkwardScripts: Script[] = [
     title: 'Writes a file of 10,000 lines',
     async play(turn) {
       const lines = Array.from({ length: 10_000 }, (_, index) => `${index + 1},${(index * 7919) % 1000}`)
-      await turn.call('write', { path: 'morvalen-demo/weights.csv', content: `${lines.join('\n')}\n` })
+      required(await turn.call('write', { path: 'morvalen-demo/weights.csv', content: `${lines.join('\n')}\n` }))
       await turn.say('The whole file is in the card.')
     },
   },

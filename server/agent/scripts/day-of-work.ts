@@ -1,4 +1,4 @@
-import type { Turn } from '../runs/turn'
+import { required, type Turn } from '../runs/turn'
 import type { Todo } from '../tools/todo'
 import { commands } from './demonstration-commands'
 import { provide } from './demonstration-files'
@@ -42,13 +42,13 @@ export const dayOfWork: Script = {
     })
     await turn.call('todo', progress(2))
     await turn.say('Amounts are calculated in one place, so one change is enough.')
-    await roundAmounts(turn)
+    required(await roundAmounts(turn))
     const passes = await runTest(turn)
     await turn.call('todo', progress(3))
-    await turn.call('write', {
+    required(await turn.call('write', {
       path: 'morvalen-demo/CHANGES.md',
       content: '# Changes\n\n- Scaled amounts are rounded to two decimals.\n',
-    })
+    }))
     await turn.call('todo', progress(4))
     await turn.say([
       'Scaled amounts are rounded to two decimals now.',

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Turn } from '../runs/turn'
+import { required, type Turn } from '../runs/turn'
 
 /** The files that scripts work with, as they are at the beginning. */
 export const files = {
@@ -116,7 +116,7 @@ type DemonstrationFile = keyof typeof files
 export async function provide(turn: Turn, ...paths: DemonstrationFile[]): Promise<void> {
   for (const path of paths) {
     const current = await readFile(join(turn.run.directory, path), 'utf8').catch(() => null)
-    if (current !== files[path]) await turn.call('write', { path, content: files[path] })
+    if (current !== files[path]) required(await turn.call('write', { path, content: files[path] }))
   }
 }
 
@@ -125,5 +125,5 @@ export async function removeLeftovers(turn: Turn, ...paths: string[]): Promise<v
   const present = paths.filter((path) => existsSync(join(turn.run.directory, path)))
   if (present.length === 0) return
   const sections = present.map((path) => `*** Delete File: ${path}`)
-  await turn.call('patch', { patchText: ['*** Begin Patch', ...sections, '*** End Patch'].join('\n') })
+  required(await turn.call('patch', { patchText: ['*** Begin Patch', ...sections, '*** End Patch'].join('\n') }))
 }

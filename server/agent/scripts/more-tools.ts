@@ -1,3 +1,4 @@
+import { required } from '../runs/turn'
 import { provide } from './demonstration-files'
 import type { Script } from './script'
 
@@ -16,7 +17,7 @@ export const toolScripts: Script[] = [
       await provide(turn, 'morvalen-demo/notes/monday.md')
       await turn.call('read', { path: 'morvalen-demo/notes/monday.md' })
       await turn.call('todo', list(1))
-      await turn.call('edit', { path: 'morvalen-demo/notes/monday.md', oldString: 'a little more salt', newString: '12 g of salt' })
+      required(await turn.call('edit', { path: 'morvalen-demo/notes/monday.md', oldString: 'a little more salt', newString: '12 g of salt' }))
       await turn.call('todo', list(2))
       await turn.say('The note now names an amount: 12 g of salt.')
       await turn.call('todo', list(3))
@@ -50,9 +51,9 @@ export const toolScripts: Script[] = [
       const home = turn.run.directory
       await provide(turn, 'morvalen-demo/notes/monday.md')
       await turn.say('I go to where the notes are.')
-      await turn.call('session_move', { directory: 'morvalen-demo/notes' })
+      required(await turn.call('session_move', { directory: 'morvalen-demo/notes' }))
       await turn.call('read', { path: turn.run.directory })
-      await turn.call('session_move', { directory: home })
+      required(await turn.call('session_move', { directory: home }))
       await turn.say('The session is back in the folder where it began.')
     },
   },
@@ -60,7 +61,7 @@ export const toolScripts: Script[] = [
     name: 'skill',
     title: 'Loads a skill',
     async play(turn) {
-      await turn.call('skill', { id: 'morvalen-demonstration' })
+      required(await turn.call('skill', { id: 'morvalen-demonstration' }))
       await turn.say('The skill explains how these scripts are played. Skills of your own are found in `.opencode/skills/`.')
     },
   },
@@ -88,7 +89,7 @@ export const toolScripts: Script[] = [
     async play(turn) {
       await provide(turn, 'morvalen-demo/recipes/scale.mjs', 'morvalen-demo/recipes/scale.test.mjs')
       await turn.say('Counting lines in every file is quicker with a small script.')
-      await turn.call('execute', {
+      required(await turn.call('execute', {
         code: `const files = (await tools.glob({ pattern: 'morvalen-demo/**/*.mjs' })).split('\\n')
 const counts = {}
 for (const path of files) {
@@ -96,7 +97,7 @@ for (const path of files) {
   counts[path] = text.split('\\n').length - 4
 }
 return { files: files.length, lines: counts }`,
-      })
+      }))
       await turn.call('execute', { code: `await tools.read({ path: 'morvalen-demo/missing.txt' })` })
       await turn.say('The first script answered with the counts. The second one asked for a file that does not exist.')
     },

@@ -1,3 +1,4 @@
+import { required } from '../runs/turn'
 import { commands } from './demonstration-commands'
 import { provide } from './demonstration-files'
 import type { Script } from './script'
@@ -43,7 +44,7 @@ export const commandScripts: Script[] = [
     async play(turn) {
       await provide(turn, 'morvalen-demo/programs/countdown.mjs')
       await turn.say('I start the countdown in the background.')
-      await turn.call('shell', { command: commands.countdown, description: 'Count down', background: true })
+      required(await turn.call('shell', { command: commands.countdown, description: 'Count down', background: true }))
       await turn.say('It runs while I go on. The card above shows its output and can stop it; I will say when it has ended.')
     },
   },
@@ -52,7 +53,7 @@ export const commandScripts: Script[] = [
     title: 'Starts a command in the background that fails there',
     async play(turn) {
       await provide(turn, 'morvalen-demo/programs/crash.mjs')
-      await turn.call('shell', { command: commands.crash, description: 'Start the program', background: true })
+      required(await turn.call('shell', { command: commands.crash, description: 'Start the program', background: true }))
       await turn.say('This one will not get far. Its card will say why.')
     },
   },

@@ -1,4 +1,4 @@
-import type { Turn } from '../runs/turn'
+import { required, type Turn } from '../runs/turn'
 import { provide } from './demonstration-files'
 import type { Script } from './script'
 
@@ -57,13 +57,14 @@ export const subagentScripts: Script[] = [
     title: 'Lets a subagent work in the background',
     async play(turn) {
       await turn.say('This can be done beside everything else.')
-      await turn.delegateAll({
+      const [started] = await turn.delegateAll({
         description: 'Check every part',
         prompt: 'Look at every part of the demonstration.',
         agent: 'explore',
         background: true,
         work: countSlowly,
       })
+      required(started!)
       await turn.say('The subagent is at work in the background. Its report will appear here.')
     },
   },

@@ -1,3 +1,4 @@
+import { required } from '../runs/turn'
 import { provide, removeLeftovers } from './demonstration-files'
 import type { Script } from './script'
 
@@ -10,14 +11,15 @@ export const fileScripts: Script[] = [
       await turn.say('I will look at what is here first.')
       await turn.call('read', { path: '.' })
       const documents = await turn.call('glob', { pattern: '*.{md,json}' })
-      const paths = documents.text === 'No files found.' ? [] : documents.text.split('\n').slice(0, 3)
+      const paths = !documents.ok || documents.text === 'No files found.' ? [] : documents.text.split('\n').slice(0, 3)
       await provide(turn, 'morvalen-demo/recipes/scale.mjs')
-      await turn.together(
+      const reads = await turn.together(
         ...paths.map((path) => ({ tool: 'read' as const, input: { path, limit: 40 } })),
         { tool: 'read', input: { path: 'morvalen-demo/recipes/scale.mjs', offset: 2 } },
         { tool: 'read', input: { path: 'morvalen-demo/no-such-file.md' } },
       )
-      await turn.say(`I read ${paths.length === 0 ? 'one file' : `${paths.length + 1} files`}. One more was missing, which the last call shows.`)
+      const count = reads.filter(({ ok }) => ok).length
+      await turn.say(`I read ${count === 1 ? 'one file' : `${count} files`}. One more was missing, which the last call shows.`)
     },
   },
   {
@@ -41,12 +43,12 @@ export const fileScripts: Script[] = [
       await provide(turn, 'morvalen-demo/recipes/scale.mjs', 'morvalen-demo/recipes/settings.json')
       await turn.think('Amounts are not rounded. The number of decimals belongs into the settings, so two files change.')
       await turn.say('Scaled amounts get long tails such as 0.30000000000000004. I will round them.')
-      await turn.call('edit', {
+      required(await turn.call('edit', {
         path: 'morvalen-demo/recipes/scale.mjs',
         oldString: 'amount: amount * factor, unit',
         newString: 'amount: round(amount * factor), unit',
-      })
-      await turn.call('edit', {
+      }))
+      required(await turn.call('edit', {
         path: 'morvalen-demo/recipes/scale.mjs',
         oldString: '/** Scales a recipe to another number of servings. */',
         newString: `const decimals = 2
@@ -56,7 +58,7 @@ function round(amount) {
 }
 
 /** Scales a recipe to another number of servings. */`,
-      })
+      }))
       const broken = await turn.call('edit', {
         path: 'morvalen-demo/recipes/settings.json',
         oldString: '"units": "metric",',
