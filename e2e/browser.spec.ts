@@ -44,7 +44,7 @@ test('an agent works in a page in one of three windows, and leaves the focus whe
   const chat = chatOf(page)
   await chat.ready()
   // This window is the best for it, once it has all of its code.
-  await page.waitForFunction(() => performance.getEntriesByType('resource').some(({ name }) => name.includes('/agent-browser')))
+  await page.waitForFunction(() => performance.getEntriesByType('resource').some(({ name }) => name.includes('/assets/parts.')))
 
   await chat.field.click()
   const browse = (words: string) => agent.show(session, `browse ${words}`)

@@ -127,7 +127,7 @@ test('without a network messages wait in their order, and can be taken back', as
   await page.goto(`${way.address}/?session=${session}`)
   await chat.ready()
   // Without a worker there is only what the page has fetched by then.
-  await page.waitForFunction(() => performance.getEntriesByType('resource').some(({ name }) => name.includes('/assets/late.')))
+  await page.waitForFunction(() => performance.getEntriesByType('resource').some(({ name }) => name.includes('/assets/parts.')))
   await way.cut()
   await chat.send('First')
   await expect(page.getByRole('article', { name: 'Waiting' })).toContainText('First')

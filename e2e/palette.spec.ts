@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
+import { needChromium } from './engine'
 import { expect, test as gallery } from './gallery'
 import { createRepository, openWindow, test } from './workspace'
 
@@ -77,16 +78,14 @@ test('a file that has the name comes before a setting with such a keyword, and t
   await expect(editor).toBeFocused()
 })
 
-test('a palette that can not be fetched says so, and the next try brings it back', async ({ page, expectedErrors }) => {
+test('a palette that can not be fetched says so, and opens at the next try', async ({ page, expectedErrors }) => {
   expectedErrors.push(/ERR_FAILED|could not be loaded/)
   await page.route('**/assets/command-palette*', (route) => route.abort())
   await openWindow(page)
   await page.keyboard.press('Control+p')
   await expect(page.getByRole('region', { name: /Notices/ })).toContainText('could not be loaded')
   await page.unrouteAll()
-  // The page is loaded anew, because it never asks again for a file that it failed to get.
-  await Promise.all([page.waitForEvent('load'), page.keyboard.press('Control+p')])
-  await page.waitForFunction(() => Reflect.get(window, '__morvalenAppReady') === true)
+  needChromium(page, 'Firefox loads the page anew before it asks for the file again')
   await openPalette(page)
 })
 

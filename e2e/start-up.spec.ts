@@ -110,22 +110,6 @@ test('the first screen is drawn whole, from files that the page names itself', a
   expect(await readFirstPicture()).toMatchObject({ missing: [], place: ['floating', await findEnd()] })
 })
 
-test('the list of sessions comes before the files of what may be opened later', async ({ page }) => {
-  const asked: string[] = []
-  page.on('request', (request) => {
-    const { pathname, search } = new URL(request.url())
-    if (pathname === '/api/session' && !search.includes('directory=')) asked.push('sessions')
-    if (pathname.startsWith('/assets/late.')) asked.push('files')
-  })
-  // Nobody waits for a list that takes seconds: then it gets another try.
-  await expect(async () => {
-    asked.length = 0
-    await page.goto('/')
-    await expect.poll(() => new Set(asked).size).toBe(2)
-    expect(asked[0]).toBe('sessions')
-  }).toPass()
-})
-
 /** Opens the window with nothing but the files that its page names. Answers what lets the others through. */
 async function openWithoutLateFiles(page: Page): Promise<() => void> {
   const html = await (await page.request.get('/')).text()

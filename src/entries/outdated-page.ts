@@ -1,8 +1,12 @@
-import { askForFile, findEntryScript } from '../ui/page-files'
 import { reloadOnceForSignature } from '../ui/reload-once'
 
 /** Files that could not be fetched once. */
 const failed = new Set<string>()
+
+const isThere = async (address: string, status: (code: number) => boolean) => {
+  const answer = await fetch(address, { method: 'HEAD', cache: 'no-store' }).catch(() => null)
+  return answer !== null && status(answer.status)
+}
 
 /**
  * After an update the server no longer has the files that an open page fetches late: that page is loaded anew.
@@ -10,12 +14,12 @@ const failed = new Set<string>()
  */
 export function reloadWhenOutdated(): void {
   window.addEventListener('vite:preloadError', async ({ payload: failure }) => {
-    const script = findEntryScript()
-    if (script && (await askForFile(script)) === 404) return reloadOnceForSignature(failure)
-    // Browsers never ask again for a file that they once failed to get.
+    const script = document.querySelector<HTMLScriptElement>('script[type="module"][src]')
+    if (script && (await isThere(script.src, (status) => status === 404))) return reloadOnceForSignature(failure)
+    // Firefox never asks again for a file that it once failed to get.
     const file = /https?:\S+\.js/.exec(failure.message)?.[0]
     if (!file) return
-    if (failed.has(file) && (await askForFile(file)) === 200) reloadOnceForSignature(failure)
+    if (failed.has(file) && (await isThere(file, (status) => status === 200))) reloadOnceForSignature(failure)
     failed.add(file)
   })
 }

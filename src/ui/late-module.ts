@@ -1,6 +1,5 @@
 import { useEffect, useSyncExternalStore } from 'react'
 import { fetchOtherTexts } from '../i18n/i18n-store'
-import { askForFile, fetchMissedFiles, findEntryScript } from './page-files'
 
 // Code that the first screen can be drawn without: it is fetched once the window is ready, or sooner when somebody needs it.
 // For a module that is one view, see late-view.tsx.
@@ -15,29 +14,6 @@ export type LateModule<Module> = {
 
 const waiting: LateModule<unknown>[] = []
 let hasBegun = false
-let mayServerBeAway = false
-let serverCheck: Promise<void> | null = null
-
-/** For whoever notices that the server is away: nothing more is fetched before it has answered again. */
-export function doubtServer(): void {
-  mayServerBeAway = true
-}
-
-/** A page never gets a file that it once failed to get, however often it asks. So it doesn't ask for one that can't come. */
-function expectServer(): Promise<void> {
-  return (serverCheck ??= checkServer().finally(() => {
-    serverCheck = null
-  }))
-}
-
-async function checkServer(): Promise<void> {
-  const script = findEntryScript()
-  // The files of a shell come with it.
-  const isFromServer = script !== null && new URL(script).origin === location.origin
-  if (isFromServer && (await askForFile(script)) === null) throw new Error('The server does not answer.')
-  await fetchMissedFiles()
-  mayServerBeAway = false
-}
 
 /** `isUrgent`: it is fetched before all others. `isOnDemand`: it is only fetched when somebody asks for it. */
 export function lateModule<Module>(importModule: () => Promise<Module>, { isUrgent = false, isOnDemand = false } = {}): LateModule<Module> {
@@ -46,7 +22,6 @@ export function lateModule<Module>(importModule: () => Promise<Module>, { isUrge
   const listeners = new Set<() => void>()
   async function fetchModule() {
     try {
-      if (mayServerBeAway || globalThis.navigator?.onLine === false) await expectServer()
       // With the texts, so that no view is drawn in English for a moment.
       const [fetched] = await Promise.all([importModule(), fetchOtherTexts()])
       module = fetched
@@ -54,7 +29,6 @@ export function lateModule<Module>(importModule: () => Promise<Module>, { isUrge
       // A page that is left breaks off its requests. It is gone before this is said.
       setTimeout(() => console.warn('A part of the window could not be loaded:', error), 500)
       loading = null
-      doubtServer()
       if (!waiting.includes(late)) waiting.push(late)
       return null
     }

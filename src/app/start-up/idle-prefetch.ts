@@ -8,10 +8,8 @@ const waitWithoutIdleCallbacks = 3000
 
 /** Fetches the views that the user may open next, one after the other, so that the browser has them. */
 async function prefetchViews(signal: AbortSignal): Promise<void> {
-  // Who needs these may be without a network.
-  await Promise.allSettled([
-    import('../../runtime/lost-database'), import('../../runtime/repeatable-changes'), import('../../sync/events/server-sent-events'),
-  ])
+  // Who needs it may be without a network.
+  await import('../../runtime/lost-database').catch(() => {})
   const { sessionViews, pages, settings, dialogs } = useLayoutViews.getState()
   const { surfaces, fileTree } = useContextSurfaceViews.getState()
   const surfaceLoads = Object.values(surfaces).map((surface) => surface?.load)

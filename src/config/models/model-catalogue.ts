@@ -55,7 +55,7 @@ export async function ensureModelCatalogue(): Promise<void> {
 
 async function load(isCurrent: () => boolean): Promise<boolean> {
   // The catalogue is long, and a window can begin without it.
-  await awaitStartTurn()
+  await awaitStartTurn('requests')
   const catalogue = await fetchModelCatalog()
   if (catalogue.size === 0 || !isCurrent()) return false
   useConfigStore.setState(({ providers, directoryScoped }) => {
