@@ -229,10 +229,10 @@ test('the rights of a task end with it, also while it is at work', async () => {
 })
 
 test('a run with a goal lasts until that is reached', async () => {
-  const { id } = await save({ name: 'With a goal', execution: { goalEnabled: true, goalTokenBudget: 100_000 } })
+  const { id } = await save({ name: 'With a goal', execution: { prompt: 'List files', goalEnabled: true, goalTokenBudget: 100_000 } })
   const { body: { sessionId } } = await run(id)
   await eventually(async () => expect(await statusOf('With a goal')).toBe('success'))
-  const goal = { status: 'complete', objective: 'Good morning', tokenBudget: 100_000 }
+  const goal = { status: 'complete', objective: 'List files', tokenBudget: 100_000 }
   expect(server.services.sessions.metadata(sessionId)).toMatchObject({ morvalen: { kind: 'scheduled', goal } })
 })
 
