@@ -7,7 +7,7 @@ test('a report tells what failed, also when the server is away and nobody has op
   const session = await agent.createSession({ title: 'Broken' })
   await openWindow(page, session)
   // The tools for the console come with what the report needs.
-  await page.waitForFunction(() => performance.getEntriesByType('resource').some(({ name }) => name.includes('/assets/parts.')))
+  await page.waitForFunction(() => '__opencodeDebug' in window)
   await agent.show(session, 'error')
   await agent.idle(session)
 
@@ -46,7 +46,7 @@ test('a report tells what failed, also when the server is away and nobody has op
 test('what the window holds and does can be watched beside the work', async ({ page, workspace: { agent } }) => {
   const session = await agent.createSession({ title: 'Watched' })
   await openWindow(page, session)
-  await page.waitForFunction(() => performance.getEntriesByType('resource').some(({ name }) => name.includes('/assets/parts.')))
+  await page.waitForFunction(() => '__opencodeDebug' in window)
   await page.keyboard.press('Control+p')
   await page.getByRole('dialog').getByRole('combobox').fill('window holds')
   await page.keyboard.press('Enter')
