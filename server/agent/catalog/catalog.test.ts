@@ -1,4 +1,4 @@
-import { mkdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { openDemonstration, type TestDemonstration } from '../runs/test-demonstration'
@@ -114,7 +114,7 @@ test('files are served from the folder, and from nowhere else', async () => {
 })
 
 test('version control tells of every kind of change', async () => {
-  const directory = join(agent.project, '../changes')
+  const directory = await mkdtemp(join(agent.project, '../changes-'))
   const location = { directory }
   const status = async () => (await client.vcs.status({ location })).data
     .map(({ file, additions, deletions, status: kind }) => [file, additions, deletions, kind])

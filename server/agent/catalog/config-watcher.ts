@@ -48,7 +48,8 @@ export class ConfigWatcher {
     this.#begins.set(directory, since)
     const location = await this.#kernel.locate(directory)
     const head = await headFile(directory)
-    if (this.#isClosed || this.#projects.has(directory)) return
+    // Whoever forgot the folder meanwhile did so because what was just found out no longer holds.
+    if (this.#isClosed || this.#projects.has(directory) || this.#begins.get(directory) !== since) return
     const places = [...configDirectories(location).slice(1), ...documentPaths(location)]
     this.#projects.set(directory, this.#start(head ? [...places, head] : places, since, (path) => {
       if (path === head) this.#later(`head:${directory}`, () => this.#announceBranch(directory))
