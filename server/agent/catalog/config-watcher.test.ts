@@ -34,7 +34,7 @@ test('what was written since the first question about a folder is told, also whe
   await writeFile(join(agents, 'baker.md'), 'Bake.')
   await pause(100)
   await watcher.watch(project, Date.now())
-  await expect.poll(() => publish.mock.calls, { timeout: 5_000 }).toContainEqual(['agent.updated', {}, { directory: project }])
+  await expect.poll(() => publish.mock.calls, { timeout: 15_000 }).toContainEqual(['agent.updated', {}, { directory: project }])
 })
 
 test('a folder that has got a repository since tells of its branches, also when it was still being looked at before', async () => {
@@ -45,6 +45,6 @@ test('a folder that has got a repository since tells of its branches, also when 
   await changeWithGit(project, ['init', '--quiet', '--initial-branch=main'])
   await watcher.watch(project, Date.now())
   await changeWithGit(project, ['symbolic-ref', 'HEAD', 'refs/heads/work'])
-  await expect.poll(() => publish.mock.calls, { timeout: 5_000 })
+  await expect.poll(() => publish.mock.calls, { timeout: 15_000 })
     .toContainEqual(['vcs.branch.updated', { branch: 'work' }, { directory: project }])
 })

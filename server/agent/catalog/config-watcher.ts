@@ -1,4 +1,5 @@
-import { existsSync } from 'node:fs'
+import { existsSync, type Stats } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import { basename, join, sep } from 'node:path'
 import { watch, type FSWatcher } from 'chokidar'
 import type { EventType, Kernel } from '../kernel'
@@ -66,10 +67,17 @@ export class ConfigWatcher {
   /** What is written from `begin` on counts, also while it still looks around for the first time. */
   #start(paths: string[], begin: number, changed: (path: string) => void): FSWatcher {
     let isReady = false
-    const watcher = watch(paths, { alwaysStat: true, depth: 6, ignored: (path) => basename(path) === 'node_modules' })
-    watcher.on('ready', () => (isReady = true))
     // The clock of a disk may be a little late.
-    watcher.on('all', (_, path, stats) => (isReady || (stats?.mtimeMs ?? 0) >= begin - 10) && changed(path))
+    const isNew = (stats: Stats | undefined) => (stats?.mtimeMs ?? 0) >= begin - 10
+    const watcher = watch(paths, { alwaysStat: true, depth: 6, ignored: (path) => basename(path) === 'node_modules' })
+    watcher.on('ready', async () => {
+      isReady = true
+      // It misses what is written after it has looked at a file, and before it listens there.
+      for (const [folder, names] of Object.entries(watcher.getWatched())) {
+        for (const name of names) if (isNew(await stat(join(folder, name)).catch(() => undefined))) changed(join(folder, name))
+      }
+    })
+    watcher.on('all', (_, path, stats) => (isReady || isNew(stats)) && changed(path))
     // A folder that cannot be watched is still read.
     watcher.on('error', () => {})
     return watcher
@@ -99,6 +107,7 @@ export class ConfigWatcher {
 
   /** Writers touch a file several times; one event is enough. */
   #later(key: string, act: () => unknown): void {
+    if (this.#isClosed) return
     clearTimeout(this.#waiting.get(key))
     this.#waiting.set(key, setTimeout(() => {
       this.#waiting.delete(key)
