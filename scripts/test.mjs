@@ -70,12 +70,19 @@ function listFailures({ name, status, assertionResults = [] }) {
   const failed = assertionResults.filter((test) => test.status === 'failed')
   const file = relative(root, name)
   if (failed.length === 0 && status === 'failed') return [file]
-  return failed.map(({ title }) => `${file}: ${title}`)
+  return failed.map(({ title, failureMessages: [message = ''] = [] }) => `${file}: ${title}${tellReason(message)}`)
+}
+
+/** The end of a long output is often all that is kept of it. */
+function tellReason(message) {
+  const lines = message.replace(/\x1b\[[0-9;]*m/g, '').split('\n').filter((line) => line.trim() !== '' && !line.includes('node_modules'))
+  return lines.slice(0, 12).map((line) => `\n    ${line.slice(0, 300)}`).join('')
 }
 
 function listBrowserTests({ file, specs = [], suites = [] }, status) {
-  const found = specs.filter(({ tests }) => tests.some((test) => test.status === status))
-  return [...found.map(({ title }) => `${file}: ${title}`), ...suites.flatMap((suite) => listBrowserTests(suite, status))]
+  const found = specs.flatMap(({ title, tests }) => tests.filter((test) => test.status === status).map((test) => ({ title, ...test })))
+  const reason = ({ results = [] }) => tellReason(results.find((result) => result.error)?.error.message ?? '')
+  return [...found.map((test) => `${file}: ${test.title}${reason(test)}`), ...suites.flatMap((suite) => listBrowserTests(suite, status))]
 }
 
 /** A runner that fails without a failed test (a file that can't be loaded, say) counts as one. */

@@ -210,8 +210,8 @@ export class Scheduler {
   #beginsTurn({ state }: StoredSession, item: SessionInboxInfo): boolean {
     if (this.#waking.has(item.id)) return true
     if (item.type !== 'user') return false
-    const later = state.inbox.slice(state.inbox.indexOf(item) + 1).filter((entry) => entry.delivery === 'steer')
-    return item.delivery === 'queue' || !later.some((entry) => entry.type === 'user' || this.#waking.has(entry.id))
+    const later = state.inbox.slice(state.inbox.indexOf(item) + 1)
+    return item.delivery === 'queue' || isCommand(item) || !later.some((entry) => entry.delivery === 'steer' && entry.type === 'user')
   }
 
   #takeSkill(session: StoredSession): RunInput | null {

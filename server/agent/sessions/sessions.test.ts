@@ -94,6 +94,15 @@ test('what does not resume waits for the next prompt and is read with it', async
   expect(await texts(id)).toEqual(['context', 'go', '> go'])
 })
 
+test('a report from the background takes no turn from the prompt that came before it', async () => {
+  const { id } = await create()
+  // Nothing wakes the session for a prompt that is still being written to disk either.
+  await send(id, 'mine', { resume: false })
+  await call(agent, 'POST', `/api/session/${id}/synthetic`, { text: 'report' })
+  await wait(id)
+  expect(await texts(id)).toEqual(['mine', '> mine', 'report', '> report'])
+})
+
 test('an interrupt ends a run that waits for a permission and leaves nothing open', async () => {
   play = async (run) => {
     const { messageID } = await run.startStep()
