@@ -2,6 +2,7 @@ import './node-version.mjs'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, relative } from 'node:path'
+import { stripVTControlCharacters } from 'node:util'
 import { buildWhenOld } from './build.mjs'
 import { installChromium } from './chromium.mjs'
 import { installMissing } from './install.mjs'
@@ -75,7 +76,7 @@ function listFailures({ name, status, assertionResults = [] }) {
 
 /** The end of a long output is often all that is kept of it. */
 function tellReason(message) {
-  const lines = message.replace(/\x1b\[[0-9;]*m/g, '').split('\n').filter((line) => line.trim() !== '' && !line.includes('node_modules'))
+  const lines = stripVTControlCharacters(message).split('\n').filter((line) => line.trim() !== '' && !line.includes('node_modules'))
   return lines.slice(0, 12).map((line) => `\n    ${line.slice(0, 300)}`).join('')
 }
 
