@@ -2,9 +2,8 @@ import { type ComposerContent, noContent } from '../../chat/composer/content/com
 import { contextDraftFromPayload } from '../../chat/context/context-drafts'
 import { readContextPayload } from '../../chat/context/context-payload'
 import { createMessageId } from '../../lib/message-id'
-import { isPathWithin, normalizePath, relativePath } from '../../lib/paths'
 import { opencodeClient } from '../../runtime/opencode/client'
-import type { FilePart, MessageWithParts, SessionRecord } from '../../runtime/opencode/records'
+import type { MessageWithParts, SessionRecord } from '../../runtime/opencode/records'
 import { toRestoredAttachment } from '../../sessions/drafts/composer-input-store'
 import { listPromptMessages } from '../../sessions/sending/prompt-messages'
 import { readTypedPrompt } from '../../sessions/sending/typed-prompt'
@@ -29,15 +28,6 @@ export async function readFirstPrompt({ id, directory }: SessionRecord): Promise
     const draft = payload && contextDraftFromPayload(payload)
     return draft ? { ...draft, id: createMessageId('draft') } : []
   })
-  const attachments = files.filter((file) => !isMentioned(text, file, directory)).map(({ url, mime, filename = 'attachment' }) => {
-    return toRestoredAttachment({ url, mimeType: mime, filename })
-  })
+  const attachments = files.map(({ url, mime, filename = 'attachment' }) => toRestoredAttachment({ url, mimeType: mime, filename }))
   return { messageId: prompt.info.id, content: { ...noContent, text, attachments, drafts } }
-}
-
-/** A file that the text mentions is looked up again where the prompt goes next. */
-function isMentioned(text: string, { url }: FilePart, directory: string): boolean {
-  if (!url.startsWith('file:')) return false
-  const path = normalizePath(decodeURIComponent(new URL(url).pathname))
-  return isPathWithin(path, directory) && text.includes(`@${relativePath(path, directory)}`)
 }

@@ -50,8 +50,9 @@ export function classifyAtMentions(text: string, { knownAgentNames, confirmedMen
   })
 }
 
+/** Or like a folder: its path ends in a slash. */
 function looksLikeFile(name: string): boolean {
-  return !name.includes('://') && acceptedAttachmentExtensions.includes(attachmentExtension(name))
+  return !name.includes('://') && (/[^/]\/$/.test(name) || acceptedAttachmentExtensions.includes(attachmentExtension(name)))
 }
 
 const prefixPatterns = {

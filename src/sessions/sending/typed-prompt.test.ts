@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { recognizeCommand } from './typed-prompt'
+import { convertUserContent } from '../../runtime/opencode/conversion/convert-message'
+import { readTypedPrompt, recognizeCommand } from './typed-prompt'
 
 const commands = [
   { name: 'show', template: 'Show $ARGUMENTS' },
@@ -15,4 +16,16 @@ test.each([
   ['Show me the way', null],
 ])('%j was typed as %j', (text, typed) => {
   expect(recognizeCommand(text, commands)).toBe(typed)
+})
+
+test.each([
+  ['Look at @src/a.ts, please', 'file:///home/harbor/src/a.ts', false],
+  ['Look at @src/', 'file:///home/harbor/src/', false],
+  ['Look at @src/a.ts', 'file:///home/harbor/src/b.ts', true],
+  ['Look at this', 'file:///home/harbor/src/a.ts', true],
+])('what %j names is not attached to it, too: %s', (text, uri, isAttached) => {
+  const file = { data: 'b2xk', mime: 'text/plain', name: 'a.ts', source: { type: 'uri' as const, uri } }
+  const parts = convertUserContent({ text, files: [file] }, { sessionID: 'ses_1', messageID: 'msg_1', created: 0 })
+  const message = { id: 'msg_1', sessionID: 'ses_1', role: 'user' as const, time: { created: 0 } }
+  expect(readTypedPrompt(message, parts).files).toHaveLength(isAttached ? 1 : 0)
 })

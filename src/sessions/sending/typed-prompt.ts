@@ -1,20 +1,35 @@
 import { useCommandsStore } from '../../config/catalogues/commands-store'
 import { isRecord } from '../../lib/is-record'
+import { toFileUrl } from '../../lib/paths'
+import { classifyAtMentions } from '../../lib/prompt/mentions'
 import type { FilePart, MessageRecord, PartRecord } from '../../runtime/opencode/records'
 import { readPrompt } from './prompt-messages'
 
 /** Shorter templates may well begin a sentence of the user's. */
 const shortestTemplate = 20
 
-/** What the user typed and attached: a command as "/ship v2", although the agent got all that its template says. */
+/**
+ * What the user typed and attached: a command as "/ship v2", although the agent got all that its template says. Files that the
+ * text names aren't attached: they are read again when it is sent again.
+ */
 export function readTypedPrompt(message: MessageRecord, parts: readonly PartRecord[] | undefined): { text: string; files: FilePart[] } {
-  const { text, files } = readPrompt(parts)
+  const { text, files: sent } = readPrompt(parts)
+  const files = sent.filter((file) => !isNamedIn(text, file))
   const { command } = message.metadata ?? {}
   if (isRecord(command) && typeof command.name === 'string') return { text: `/${command.name} ${String(command.arguments ?? '')}`.trim(), files }
   const { commandsByDirectory } = useCommandsStore.getState()
   const commands = Object.values(commandsByDirectory).flat()
   return { text: recognizeCommand(text, commands) ?? text, files }
 }
+
+function isNamedIn(text: string, { url, origin = url }: FilePart): boolean {
+  const address = withoutLastSlash(origin)
+  if (!address.startsWith('file:')) return false
+  const mentions = classifyAtMentions(text, { knownAgentNames: new Set(), confirmedMentions: new Set() })
+  return mentions.some(({ name }) => address.endsWith(withoutLastSlash(toFileUrl(`/${name}`)).slice('file://'.length)))
+}
+
+const withoutLastSlash = (address: string) => address.replace(/\/$/, '')
 
 /** Not every OpenCode notes from which command a prompt came; then its template tells. */
 export function recognizeCommand(text: string, commands: readonly { name: string; template?: string }[]): string | null {

@@ -27,11 +27,11 @@ function findAgent(text: string, { name, token }: AgentMention): PromptMention[]
   return start < 0 ? [] : [{ kind: 'agent', name, start, end: start + token.length }]
 }
 
-/** The whole name: in brackets, behind an "@" with the rest of its path, or by itself. */
+/** The whole name: in brackets, behind an "@" with the rest of its path, or by itself. That of a folder may end in a slash. */
 function findAttachment(text: string, name: string): PromptMention[] {
   if (!name.trim() || !text.includes(name)) return []
   const written = name.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
-  const pattern = new RegExp(String.raw`\[${written}\](?!\()|(?<![\w./@-])(?:@(?:[^\s@]*/)?)?${written}(?![\w/-]|\.\w)`, 'g')
+  const pattern = new RegExp(String.raw`\[${written}\](?!\()|(?<![\w./@-])(?:@(?:[^\s@]*/)?)?${written}/?(?![\w/-]|\.\w)`, 'g')
   return findAll(text, pattern).map((range) => ({ kind: 'attachment', name, ...range }))
 }
 

@@ -83,7 +83,8 @@ export function convertUserContent(
     parts.push({ id: userTextPartId(messageID), ...scope, type: 'text', text, time: { start: created, end: created } })
   }
   files.forEach((file, index) => {
-    const facts = { mime: file.mime, filename: file.name, url: attachmentUrl(file) }
+    const origin = file.source?.type === 'uri' ? file.source.uri : undefined
+    const facts = { mime: file.mime, filename: file.name, url: attachmentUrl(file), origin }
     parts.push(definedOnly({ id: userFilePartId(messageID, index), ...scope, type: 'file' as const, ...facts }))
   })
   agents.forEach(({ name, mention }, index) => {
