@@ -8,6 +8,8 @@ const isThere = async (address: string, status: (code: number) => boolean) => {
   return answer !== null && status(answer.status)
 }
 
+const canImport = (address: string) => import(/* @vite-ignore */ address).then(() => true, () => false)
+
 /**
  * After an update the server no longer has the files that an open page fetches late: that page is loaded anew.
  * One whose server is only away stays, because a reload would leave nothing but the browser's error page.
@@ -19,7 +21,7 @@ export function reloadWhenOutdated(): void {
     // Firefox never asks again for a file that it once failed to get.
     const file = /https?:\S+\.js/.exec(failure.message)?.[0]
     if (!file) return
-    if (failed.has(file) && (await isThere(file, (status) => status === 200))) reloadOnceForSignature(failure)
+    if (failed.has(file) && (await isThere(file, (status) => status === 200)) && !(await canImport(file))) reloadOnceForSignature(failure)
     failed.add(file)
   })
 }

@@ -22,10 +22,12 @@ export type FileDraft = {
   form: TextForm
   /** The file that the text was made from. A save writes over nothing else. Missing on hosts that don't tell. */
   version?: FileVersion
+  /** What a save has sent without an answer. The file may have it by now. */
+  sent?: string
   changedAt: number
 }
 
-type FileDraftChange = Pick<FileDraft, 'text' | 'base' | 'form' | 'version'>
+type FileDraftChange = Pick<FileDraft, 'text' | 'base' | 'form' | 'version' | 'sent'>
 
 export const useFileDraftsStore = create<{ drafts: ReadonlyMap<string, FileDraft> }>()(() => ({ drafts: new Map() }))
 
@@ -37,16 +39,23 @@ export function getFileDraft(path: string): FileDraft | undefined {
   return useFileDraftsStore.getState().drafts.get(keyOf(path))
 }
 
-export function setFileDraft(path: string, { text, base, form, version }: FileDraftChange): void {
+export function setFileDraft(path: string, { text, base, form, version, sent }: FileDraftChange): void {
   const runtimeKey = getRuntimeKey()
-  replace(keyOf(path), { runtimeKey, path: normalizePath(path), text, base, form, version, changedAt: Date.now() })
+  replace(keyOf(path), { runtimeKey, path: normalizePath(path), text, base, form, version, sent, changedAt: Date.now() })
 }
 
 /** After a save only what was typed meanwhile is still unsaved. The window may show another server by then. */
 export function settleSavedDraft({ runtimeKey, path, text }: FileDraft, version: FileVersion | undefined): void {
   const key = keyOf(path, runtimeKey)
   const typed = useFileDraftsStore.getState().drafts.get(key)
-  if (typed) replace(key, typed.text === text ? null : { ...typed, base: text, version })
+  if (typed) replace(key, typed.text === text ? null : { ...typed, base: text, version, sent: undefined })
+}
+
+/** Nobody knows yet whether a save has arrived. */
+export function noteSentText({ runtimeKey, path, text }: FileDraft): void {
+  const key = keyOf(path, runtimeKey)
+  const typed = useFileDraftsStore.getState().drafts.get(key)
+  if (typed) replace(key, { ...typed, sent: text })
 }
 
 export function dropFileDraft(path: string): void {

@@ -11,6 +11,7 @@ export type DiskText = { text: string; form: TextForm; version?: FileVersion }
  * knows what the unsaved text began as.
  */
 export function mergeDraft(draft: FileDraft, { text: theirs, form, version }: DiskText): { draft: FileDraft; clashes: Clash[] } | null {
+  if (theirs === draft.sent) return { draft: { ...draft, base: theirs, form, version, sent: undefined }, clashes: [] }
   const isOfThisVersion = isSameVersion(draft.version, version)
   const begun = draft.base ?? (isOfThisVersion ? theirs : undefined)
   if (begun === undefined) return null

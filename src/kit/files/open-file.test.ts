@@ -208,3 +208,15 @@ test('no typed word and no written line is lost, in whatever order people type, 
   }
   expect(countOfDecisions).toBeGreaterThan(50)
 })
+
+test('what is taken back after a cut-off save does not return with what that has written', async () => {
+  file.type('two\n')
+  disk.whileWriting = () => {
+    throw new Error('The server does not answer.')
+  }
+  expect(await file.save()).toBe(false)
+  disk.whileWriting = () => {}
+  file.type('one\n')
+  await file.check()
+  expect([await file.save(), stateOf(), disk.read(path)]).toEqual([true, ['text', 'one\n', null, 'saved'], 'one\r\n'])
+})

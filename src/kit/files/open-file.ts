@@ -177,8 +177,9 @@ export function createOpenFile(directory: string, path: string): OpenFile {
     if (text === store.getState().text) return
     set({ text })
     const draft = getFileDraft(path)
-    // During a save the disk is about to have another text than it had.
-    const isAsOnDisk = !store.getState().isSaving && text.length === disk.text?.length && text === disk.text
+    // During a save, or after one without an answer, the disk may have another text than it had.
+    const isDiskKnown = !store.getState().isSaving && draft?.sent === undefined
+    const isAsOnDisk = isDiskKnown && text.length === disk.text?.length && text === disk.text
     if (isAsOnDisk) dropFileDraft(path)
     else setFileDraft(path, draft ? { ...draft, text } : { ...disk, text, base: disk.text ?? undefined })
   }

@@ -62,6 +62,27 @@ test('a save whose answer was lost is no change by somebody else', async () => {
   expect(await saveFileDraft('/p', path)).toMatchObject({ status: 'saved' })
 })
 
+test('what a cut-off save has written is no change by somebody else, also when more was typed and tried since', async () => {
+  const { content, version } = await getFilesApi()!.readFile!(path)
+  const { text: base, form } = readText(content)
+  const type = (text: string) => setFileDraft(path, { ...(getFileDraft(path) ?? { form, base, version }), text })
+  const fail = () => {
+    throw new Error('The server does not answer.')
+  }
+  type('first\nand one\n')
+  disk.whileWriting = fail
+  expect(await saveFileDraft('/p', path)).toMatchObject({ status: 'failed' })
+  const { readFile, writeFile } = disk.files
+  Object.assign(disk.files, { readFile: fail, writeFile: fail })
+  type('first\nand second\nand one\n')
+  expect(await saveFileDraft('/p', path)).toMatchObject({ status: 'failed' })
+  Object.assign(disk.files, { readFile, writeFile })
+  disk.whileWriting = () => {}
+  type('first\nand second\nand third\nand one\n')
+  expect(await saveFileDraft('/p', path)).toMatchObject({ status: 'saved' })
+  expect([disk.read(path), getFileDraft(path)]).toEqual(['\uFEFFfirst\r\nand second\r\nand third\r\nand one\r\n', undefined])
+})
+
 test('a save during a rename reaches the new path, with the text', async () => {
   const type = await open()
   type('mine')

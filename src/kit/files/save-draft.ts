@@ -6,7 +6,7 @@ import { captureRuntime, type RuntimeGuard } from '../../runtime/runtime-guard'
 import { describeFailure } from '../../sessions/describe-failure'
 import { requestGitRefresh } from '../../sync/events/git-refresh'
 import { placeAfterMoves } from './tabs/workspace-path-moves'
-import { getFileDraft, setFileDraft, settleSavedDraft } from './drafts-store'
+import { getFileDraft, noteSentText, setFileDraft, settleSavedDraft } from './drafts-store'
 import { getFilesApi } from './files-api'
 import { type DiskText, mergeDraft } from './merge-draft'
 import { readFromDisk } from './read-from-disk'
@@ -56,6 +56,9 @@ export async function saveFileDraft(directory: string, named: string, options: S
 
 async function write(path: string, { overwrite = false }: SaveOptions, runtime: RuntimeGuard): Promise<SaveOutcome> {
   runtime.assertCurrent()
+  // Of two texts on their way, nobody could say later which one the file has.
+  const isOneOnItsWay = getFileDraft(path)?.sent !== undefined
+  if (isOneOnItsWay && !overwrite && !(await hasTakenNews(path, runtime))) return { status: 'changed' }
   const draft = getFileDraft(path)
   if (!draft) return { status: 'unchanged' }
   const { text, form } = draft
@@ -65,7 +68,9 @@ async function write(path: string, { overwrite = false }: SaveOptions, runtime: 
     settleSavedDraft(draft, version)
     return { status: 'saved', text, form, version }
   } catch (error) {
-    if (describeRefusal(error).status !== 'changed' || !(await hasTakenNews(path, runtime))) throw error
+    const { status } = describeRefusal(error)
+    if (status === 'failed') noteSentText(draft)
+    if (status !== 'changed' || !(await hasTakenNews(path, runtime))) throw error
     return write(path, { overwrite }, runtime)
   }
 }
