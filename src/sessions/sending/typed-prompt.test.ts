@@ -19,13 +19,16 @@ test.each([
 })
 
 test.each([
-  ['Look at @src/a.ts, please', 'file:///home/harbor/src/a.ts', false],
-  ['Look at @src/', 'file:///home/harbor/src/', false],
-  ['Look at @src/a.ts', 'file:///home/harbor/src/b.ts', true],
-  ['Look at this', 'file:///home/harbor/src/a.ts', true],
-])('what %j names is not attached to it, too: %s', (text, uri, isAttached) => {
-  const file = { data: 'b2xk', mime: 'text/plain', name: 'a.ts', source: { type: 'uri' as const, uri } }
-  const parts = convertUserContent({ text, files: [file] }, { sessionID: 'ses_1', messageID: 'msg_1', created: 0 })
+  ['Look at @src/a.ts, please', ['src/a.ts'], []],
+  ['Look at @src/', ['src/'], []],
+  ['Look at @src/a.ts', ['src/b.ts'], ['src/b.ts']],
+  ['Look at this', ['src/a.ts'], ['src/a.ts']],
+  ['Unlike the other one, @a.ts is fine', ['src/a.ts', 'a.ts'], ['src/a.ts']],
+])('what %j names is not attached to it, too: of %j there are %j', (text, sent, attached) => {
+  const files = sent.map((path) => {
+    return { data: 'b2xk', mime: 'text/plain', name: path, source: { type: 'uri' as const, uri: `file:///home/harbor/${path}` } }
+  })
+  const parts = convertUserContent({ text, files }, { sessionID: 'ses_1', messageID: 'msg_1', created: 0 })
   const message = { id: 'msg_1', sessionID: 'ses_1', role: 'user' as const, time: { created: 0 } }
-  expect(readTypedPrompt(message, parts).files).toHaveLength(isAttached ? 1 : 0)
+  expect(readTypedPrompt(message, parts).files.map((file) => file.filename)).toEqual(attached)
 })

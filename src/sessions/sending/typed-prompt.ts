@@ -14,7 +14,8 @@ const shortestTemplate = 20
  */
 export function readTypedPrompt(message: MessageRecord, parts: readonly PartRecord[] | undefined): { text: string; files: FilePart[] } {
   const { text, files: sent } = readPrompt(parts)
-  const files = sent.filter((file) => !isNamedIn(text, file))
+  const named = findNamedFiles(text, sent)
+  const files = sent.filter((file) => !named.has(addressOf(file)))
   const { command } = message.metadata ?? {}
   if (isRecord(command) && typeof command.name === 'string') return { text: `/${command.name} ${String(command.arguments ?? '')}`.trim(), files }
   const { commandsByDirectory } = useCommandsStore.getState()
@@ -22,13 +23,17 @@ export function readTypedPrompt(message: MessageRecord, parts: readonly PartReco
   return { text: recognizeCommand(text, commands) ?? text, files }
 }
 
-function isNamedIn(text: string, { url, origin = url }: FilePart): boolean {
-  const address = withoutLastSlash(origin)
-  if (!address.startsWith('file:')) return false
+/** Of several files with the same end, a mention means the one nearest to the project's folder. */
+function findNamedFiles(text: string, files: readonly FilePart[]): ReadonlySet<string> {
+  const addresses = files.map(addressOf).filter((address) => address.startsWith('file:')).toSorted((one, other) => one.length - other.length)
   const mentions = classifyAtMentions(text, { knownAgentNames: new Set(), confirmedMentions: new Set() })
-  return mentions.some(({ name }) => address.endsWith(withoutLastSlash(toFileUrl(`/${name}`)).slice('file://'.length)))
+  return new Set(mentions.flatMap(({ name }) => {
+    const end = withoutLastSlash(toFileUrl(`/${name}`)).slice('file://'.length)
+    return addresses.find((address) => address.endsWith(end)) ?? []
+  }))
 }
 
+const addressOf = ({ url, origin = url }: FilePart) => withoutLastSlash(origin)
 const withoutLastSlash = (address: string) => address.replace(/\/$/, '')
 
 /** Not every OpenCode notes from which command a prompt came; then its template tells. */
