@@ -22,11 +22,6 @@ const layers = [
   ['entries'],
 ]
 
-/** They still import from a room above theirs. This list may only get shorter. */
-const pointingUp = [
-  'review/agents/review-world.ts',
-]
-
 const rooms = layers.flat()
 
 function forbid(names, message) {
@@ -70,7 +65,6 @@ export default {
   ignorePatterns: ['dist', 'node_modules'],
   overrides: [
     ...layerRules,
-    { files: pointingUp.map((file) => `src/${file}`), rules: { 'no-restricted-imports': 'off' } },
     // Playwright hands its fixtures on with a function called `use`, which is no hook.
     { files: ['e2e/**/*.ts'], rules: { 'react/rules-of-hooks': 'off' } },
     {

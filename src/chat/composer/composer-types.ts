@@ -1,8 +1,8 @@
 import type { RefObject } from 'react'
+import type { SendChoice } from '../../config/choices/send-choice'
 import type { QueueTarget } from '../../sessions/queue/message-queue-store'
 import type { NewSessionDraft } from '../../sessions/session-ui-store'
 import type { ComposerEditorHandle } from '../../kit/editor/editor-types'
-import type { SendChoice } from '../sending/send-types'
 import type { ContentPlace } from './content/composer-content'
 
 /** Whom a composer writes to at one moment. A send keeps the one it began with. */

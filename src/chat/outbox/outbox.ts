@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import type { SendChoice } from '../../config/choices/send-choice'
 import { translateNow } from '../../i18n/translate-now'
 import { createMessageId, createSessionId } from '../../lib/message-id'
 import { changeRecords, deleteRecords, readRecords } from '../../runtime/draft-database'
@@ -21,7 +22,7 @@ import {
 import { fromStoredAttachments, type StoredAttachment, toStoredAttachments } from '../composer/content/stored-attachments'
 import type { PromptCommand } from '../composer/submit/composer-commands'
 import type { SendAttempt } from '../sending/failed-sends'
-import type { SendChoice, SendProgress } from '../sending/send-types'
+import type { SendProgress } from '../sending/send-types'
 
 // From Enter until it has arrived, or is back in a composer, a message is in here and nowhere else. It is written down all that
 // time: what this page doesn't get done is up to the next one. What waits in a queue is in the server's care.

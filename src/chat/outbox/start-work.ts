@@ -1,3 +1,4 @@
+import type { SendChoice } from '../../config/choices/send-choice'
 import { normalizePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { createDraftId } from '../../sessions/drafts/session-draft'
@@ -5,7 +6,6 @@ import { emptyDraft, type NewSessionDraft } from '../../sessions/session-ui-stor
 import type { ComposerTarget } from '../composer/composer-types'
 import { type ComposerContent, noContent } from '../composer/content/composer-content'
 import { parseComposerCommand, type PromptCommand } from '../composer/submit/composer-commands'
-import type { SendChoice } from '../sending/send-types'
 import { putIntoOutbox } from './outbox'
 import { deliver } from './post-message'
 

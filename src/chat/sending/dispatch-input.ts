@@ -1,10 +1,10 @@
 import { useCommandsStore } from '../../config/catalogues/commands-store'
 import { useSkillsStore } from '../../config/catalogues/skills-store'
+import { resolveSendSelection, type SendChoice } from '../../config/choices/send-choice'
 import { createMessageId } from '../../lib/message-id'
 import { splitSlashInput } from '../../lib/slash-input'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { isUnconfirmed, NotSentError } from '../../runtime/opencode/errors'
-import type { ModelReference } from '../../runtime/opencode/model-reference'
 import type { FileToSend } from '../../runtime/opencode/prompt-files'
 import type { ContextItem } from '../../runtime/opencode/prompts'
 import { notify } from '../../sessions/notify'
@@ -14,7 +14,7 @@ import { skillInstructionText } from '../../lib/prompt/agent-notes'
 import {
   fingerprintOfContext, fingerprintOfMessage, reconcileWithFailedSends, type RetryFacts, type SendAttempt, type SendPlace, settleFailedSend,
 } from './failed-sends'
-import type { InputMode, SendChoice } from './send-types'
+import type { InputMode } from './send-types'
 
 export type SessionInput = SendPlace & SendChoice & {
   content: string
@@ -36,11 +36,6 @@ export type SessionInput = SendPlace & SendChoice & {
 }
 
 export type InputKind = 'shell' | 'command' | 'prompt'
-
-/** What the session is switched to before a message. The automatic model goes as it is: so the server learns that it is to choose. */
-export function resolveSendSelection({ providerID, modelID, variant, agent }: SendChoice): { model: ModelReference; agent?: string } {
-  return { agent, model: { providerID, modelID, variant } }
-}
 
 /** Sends the input as what it is. However often it is tried, the session gets it once. */
 export async function dispatchSessionInput(input: SessionInput): Promise<InputKind> {

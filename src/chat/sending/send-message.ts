@@ -1,6 +1,7 @@
 import { selectAgentsForDirectory } from '../../config/config-reads'
 import { useConfigStore } from '../../config/config-store'
 import { useSelectionStore } from '../../config/choices/selection-store'
+import { rememberSessionChoice, type SendChoice } from '../../config/choices/send-choice'
 import { invalidateAgentCache, loadAgents } from '../../config/loading/load-agents'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
@@ -18,9 +19,8 @@ import { findSession, listAncestors } from '../../sync/session-family'
 import { awaitOpenCodeConnection } from '../../sessions/sending/await-connection'
 import { syncSessionKnowledge } from '../../sync/session-knowledge'
 import { dispatchSessionInput } from './dispatch-input'
-import { rememberSessionChoice } from './remember-choice'
 import type { SendPlace } from './failed-sends'
-import type { AdditionalPart, MessageToSend, SendAttachment, SendChoice } from './send-types'
+import type { AdditionalPart, MessageToSend, SendAttachment } from './send-types'
 import { createSessionFromDraft, type DraftedSession } from './session-from-draft'
 
 /** The one road on which input leaves the window. It shows no failure: that is the caller's, who still has the text. */

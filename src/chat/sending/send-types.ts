@@ -1,4 +1,5 @@
 import type { NewQueueItem } from '../../contract/message-queue'
+import type { SendChoice } from '../../config/choices/send-choice'
 import type { HistorySubmission } from '../../sessions/drafts/prompt-history'
 import type { NewSessionDraft } from '../../sessions/session-ui-store'
 import type { RetryFacts, SendAttempt, SendPlace } from './failed-sends'
@@ -14,8 +15,6 @@ export type SendAttachment = { mimeType: string; dataUrl: string; filename: stri
 
 /** What the agent reads before the message. `synthetic`: the application wrote it, not the user. */
 export type AdditionalPart = { text: string; synthetic?: boolean; metadata?: Record<string, unknown>; attachments?: SendAttachment[] }
-
-export type SendChoice = { providerID: string; modelID: string; agent?: string; variant?: string }
 
 export type SendProgress = { sessionId: string; directory: string | null; isShown?: boolean; attempt?: SendAttempt }
 

@@ -1,5 +1,6 @@
 import { useConfigStore } from '../../config/config-store'
 import { useSelectionStore } from '../../config/choices/selection-store'
+import { rememberSessionChoice, resolveSendSelection, type SendChoice } from '../../config/choices/send-choice'
 import { activateDirectory } from '../../config/loading/activate-directory'
 import { makeOwnWorktree } from '../../git/worktrees/make-own-worktree'
 import { waitForWorktreeSetup } from '../../git/worktrees/worktree-setup'
@@ -25,9 +26,6 @@ import { getWorktreeBootstrapState, waitForWorktreeBootstrap } from '../../sessi
 import { useSessionDisplayModeStore } from '../../shell/session-display-mode-store'
 import { readStartingMode } from '../outbox/outbox'
 import { applyNewSessionPermissionMode } from '../../kit/pickers/permission-modes'
-import { resolveSendSelection } from './dispatch-input'
-import { rememberSessionChoice } from './remember-choice'
-import type { SendChoice } from './send-types'
 
 export type DraftedSession = { sessionId: string; directory: string | null; agent: string | undefined; syntheticParts: SyntheticPart[] }
 

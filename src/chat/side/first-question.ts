@@ -1,10 +1,10 @@
+import type { SendChoice } from '../../config/choices/send-choice'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { getBtwPanelState, useBtwPanelStore } from '../../sessions/btw-panel-store'
 import { moveContent, sessionContentPlace } from '../composer/content/composer-content'
 import { mergeQueuedSend } from '../sending/merge-queued'
 import { prepareMessage } from '../sending/prepare-message'
 import type { OutboxEntry } from '../outbox/outbox'
-import type { SendChoice } from '../sending/send-types'
 import { claimBtwSend, createBtwSession } from './side-conversation'
 
 /** The first question makes the side conversation. */

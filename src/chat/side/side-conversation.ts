@@ -1,4 +1,5 @@
 import { useSelectionStore } from '../../config/choices/selection-store'
+import type { SendChoice } from '../../config/choices/send-choice'
 import type { PermissionMode } from '../../contract/permissions'
 import type { MorvalenMetadata } from '../../contract/sessions'
 import { translateNow } from '../../i18n/translate-now'
@@ -20,7 +21,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { usePermissionStore } from '../../sync/requests/permission-store'
 import { resolveNewSessionPermissionMode } from '../../kit/pickers/permission-modes'
 import { sendMessage } from '../sending/send-message'
-import type { AdditionalPart, SendAttachment, SendChoice } from '../sending/send-types'
+import type { AdditionalPart, SendAttachment } from '../sending/send-types'
 import { sideConversationNote } from './side-texts'
 
 // A question about a session that does not become part of it: it goes to a fork, which stays linked to its parent.

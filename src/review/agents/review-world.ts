@@ -1,7 +1,6 @@
 import { resolveNewSessionPermissionMode } from '../../kit/pickers/permission-modes'
 import { wrapSystemNote } from '../../lib/prompt/agent-notes'
-import { resolveSendSelection } from '../../chat/sending/dispatch-input'
-import { rememberSessionChoice } from '../../chat/sending/remember-choice'
+import { rememberSessionChoice, resolveSendSelection } from '../../config/choices/send-choice'
 import { renderMagicPrompt } from '../../config/magic-prompts'
 import { translateNow } from '../../i18n/translate-now'
 import { opencodeClient } from '../../runtime/opencode/client'

@@ -1,6 +1,14 @@
-import { useConfigStore } from '../../config/config-store'
-import { useSelectionStore } from '../../config/choices/selection-store'
-import type { SendChoice } from './send-types'
+import type { ModelReference } from '../../runtime/opencode/model-reference'
+import { useConfigStore } from '../config-store'
+import { useSelectionStore } from './selection-store'
+
+/** Which model and agent a message is for. */
+export type SendChoice = { providerID: string; modelID: string; agent?: string; variant?: string }
+
+/** What the session is switched to before a message. The automatic model goes as it is: so the server learns that it is to choose. */
+export function resolveSendSelection({ providerID, modelID, variant, agent }: SendChoice): { model: ModelReference; agent?: string } {
+  return { agent, model: { providerID, modelID, variant } }
+}
 
 /** What the window has chosen for its next message. Null while there is no model. */
 export function readWindowChoice(): SendChoice | null {
