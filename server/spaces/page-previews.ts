@@ -21,7 +21,7 @@ export function enterSpacePreviews(http: Hono, keeper: SpaceKeeper, readNamedPat
     const path = await readNamedPath(req.raw)
     const id = spaceIdOfDirectory(path)
     if (path === null || id === null) return next()
-    keeper.requireWork(id)
+    keeper.running.require(id)
     const directory = req.query('directory') ?? ''
     const folder = posix.normalize(spaceIdOfDirectory(directory) === id ? directory : posix.dirname(path))
     return answerJson({ grant: grants.issue(folder, callerOf(req.raw).ended).grant } satisfies PreviewGrantAnswer)
@@ -39,8 +39,8 @@ export const spacePagesRoom: Room = ({ http }, { spaces }) => {
     const folder = grants.find(grant)
     if (folder === null || !path.startsWith(`${folder}/`)) throw new HttpFailure(403, 'This preview has expired. Open it again.')
     const headers = { 'sec-fetch-site': 'same-origin', ...(req.header('range') && { range: req.header('range')! }) }
-    const { running } = keeper.requireWork(id)
-    const answer = await running.askFiles(`/api/fs/raw?${new URLSearchParams({ path })}`, { headers, signal: req.raw.signal })
+    const space = keeper.running.require(id)
+    const answer = await space.askFiles(`/api/fs/raw?${new URLSearchParams({ path })}`, { headers, signal: req.raw.signal })
     return new Response(answer.body, {
       status: answer.status,
       headers: {

@@ -15,6 +15,7 @@ import { SpaceChanges } from './changes/space-changes'
 import { readCustomProviders } from './providers/custom-providers'
 import { SpaceError } from './space-error'
 import type { SpaceKeeper } from './space-keeper'
+import { SpaceUpkeep } from './space-upkeep'
 
 const path = '/api/spaces'
 
@@ -22,13 +23,15 @@ const path = '/api/spaces'
 export const spacesRoom: Room = ({ http }, services) => {
   // The other rooms know less of the keeper than the room it belongs to.
   const keeper = services.spaces as SpaceKeeper
+  const upkeep = new SpaceUpkeep(keeper)
+  services.onClose(() => upkeep.close())
   const changes = new SpaceChanges(keeper)
   void changes.takeUp()
   const { book } = keeper
   registerComputedSetting('isolatedSpacesEnabled', ({ spaces }) => spaces.isEnabled)
 
   const done = () => answerJson(null)
-  const idOf = ({ req }: Context) => keeper.require(req.param('id') ?? '').id
+  const idOf = ({ req }: Context) => keeper.book.require(req.param('id') ?? '').id
 
   http.get(`${path}/status`, () => {
     const { isEnabled: enabled } = book.settings
@@ -68,12 +71,13 @@ export const spacesRoom: Room = ({ http }, services) => {
   http.get(`${path}/machine`, () => answerJson({ machine: book.settings.machine } satisfies SpacesMachine))
   http.put(`${path}/machine`, async ({ req }) => {
     const { machine } = await readBody(req.raw, z.object({ machine: z.string() }))
-    await keeper.changeMachine(machine)
+    const place = await keeper.changeMachine(machine)
+    if (place) void upkeep.tidyUp(place)
     return answerJson({ machine: book.settings.machine } satisfies SpacesMachine)
   })
   const placeOf = ({ req }: Context) => keeper.places.require(req.param('placeId') ?? '')
   const imageOf = (context: Context) => placeOf(context).image
-  const readDisk = async (context: Context) => answerJson(await imageOf(context).readDisk(keeper.folder))
+  const readDisk = async (context: Context) => answerJson(await imageOf(context).readDisk(book.folder))
   http.get(`${path}/places/:placeId`, async (context) => answerJson((await placeOf(context).describe()) satisfies SpacePlace))
   http.get(`${path}/places/:placeId/disk`, readDisk)
   http.post(`${path}/places/:placeId/image`, async (context) => {
@@ -113,22 +117,24 @@ export const spacesRoom: Room = ({ http }, services) => {
   http.post(`${path}/:id/domains`, async (context) => {
     const { success, data } = z.object({ domain: allowlistDomain }).safeParse(await context.req.json().catch(() => null))
     if (!success) throw new SpaceError('domain_invalid', 'This is no domain that can be allowed.')
-    return keeper.openDomain(idOf(context), data.domain).then(done)
+    const id = idOf(context)
+    keeper.running.require(id)
+    return keeper.domains.open(id, data.domain).then(done)
   })
   http.post(`${path}/:id/domains/decline`, async (context) => {
     const { domain } = await readBody(context.req.raw, z.object({ domain: z.string() }))
-    return keeper.declineDomain(idOf(context), domain).then(done)
+    return keeper.domains.decline(idOf(context), domain).then(done)
   })
   http.get(`${path}/:id/network-journal`, (context) => {
-    return answerJson(keeper.requireWork(idOf(context)).running.gatekeeper.journal satisfies NetworkJournal)
+    return answerJson(keeper.running.require(idOf(context)).gatekeeper.journal satisfies NetworkJournal)
   })
 
   http.delete(`${path}/:id/interruption`, async (context) => {
     const id = idOf(context)
-    if (book.find(id)?.interruption === 'undone') await keeper.change(id, { interruption: null })
+    if (book.find(id)?.interruption === 'undone') await book.changeAndTell(id, { interruption: null })
     return done()
   })
-  http.get(`${path}/:id/changes`, async (context) => answerJson((await keeper.describeLoss(idOf(context))) satisfies SpaceLoss))
+  http.get(`${path}/:id/changes`, async (context) => answerJson((await keeper.losses.describe(idOf(context))) satisfies SpaceLoss))
   http.get(`${path}/:id/apply`, async (context) => answerJson(await changes.preview(idOf(context))))
   http.post(`${path}/:id/apply`, async (context) => answerJson(await changes.apply(idOf(context), await readBody(context.req.raw, applyRequest))))
   http.delete(`${path}/:id/apply`, async (context) => answerJson(await changes.takeBack(idOf(context))))
@@ -136,16 +142,16 @@ export const spacesRoom: Room = ({ http }, services) => {
 
 function enterSetupCalls(http: Hono, keeper: SpaceKeeper, idOf: (context: Context) => string): void {
   http.get(`${path}/:id/setup`, (context) => {
-    const { setup, setupOutput: output } = keeper.require(idOf(context))
+    const { setup, setupOutput: output } = keeper.book.require(idOf(context))
     return answerJson({ setup, output } satisfies SetupOutput)
   })
   http.post(`${path}/:id/setup`, async (context) => {
     const id = idOf(context)
     const { commands } = await readBody(context.req.raw, z.object({ commands: z.array(z.string().min(1)).min(1) }))
-    keeper.requireWork(id)
-    if (keeper.require(id).setup?.state === 'running') throw new SpaceError('space_busy', 'The setup commands of this space are running already.')
+    keeper.running.require(id)
+    keeper.setup.refuseWhileRunning(id)
     // The window follows them by events.
-    void keeper.runSetup(id, commands).catch((error: unknown) => keeper.needs.log.warn('spaces', 'The setup commands could not be run', error))
+    void keeper.setup.run(id, commands).catch((error: unknown) => keeper.needs.log.warn('spaces', 'The setup commands could not be run', error))
     return answerJson(null)
   })
 }

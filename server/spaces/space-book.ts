@@ -1,8 +1,12 @@
 import { join } from 'node:path'
 import { z } from 'zod'
+import type { ServerEvents } from '../../src/contract/opencode'
 import { idleStop, setupOutput, spaceEntry, spaceFailure, spaceGrant, spaceNetwork } from '../../src/contract/spaces'
+import type { MessageStream } from '../services'
 import { JsonFile } from '../storage/json-file'
+import { SpaceRepository } from './changes/space-repository'
 import { enginePrograms } from './engine/engine'
+import { unknownSpace } from './refusals'
 
 /** The commit by which a space knows a state of its files, and their tree here. */
 const filesState = z.object({ commit: z.string(), tree: z.string() })
@@ -72,11 +76,17 @@ const book = z.object({
 
 /** The spaces on disk, the oldest first. No key is among it. */
 export class SpaceBook {
-  private constructor(private readonly file: JsonFile<z.output<typeof book>>) {}
+  private constructor(
+    private readonly file: JsonFile<z.output<typeof book>>,
+    /** What this server keeps of all spaces beside their records. */
+    readonly folder: string,
+    private readonly stream: MessageStream,
+  ) {}
 
-  static async open(dataDirectory: string): Promise<SpaceBook> {
+  static async open(dataDirectory: string, stream: MessageStream): Promise<SpaceBook> {
     const initial = { isEnabled: false, idleStop: { enabled: true, hours: 8 }, machine: null, spaces: [], deleted: [], fetchedImages: [] }
-    return new SpaceBook(await JsonFile.open(join(dataDirectory, 'spaces.json'), initial, (raw) => book.parse(raw)))
+    const file = await JsonFile.open(join(dataDirectory, 'spaces.json'), initial, (raw) => book.parse(raw))
+    return new SpaceBook(file, join(dataDirectory, 'spaces'), stream)
   }
 
   get settings(): Pick<z.output<typeof book>, 'isEnabled' | 'idleStop' | 'machine'> {
@@ -106,12 +116,33 @@ export class SpaceBook {
     return this.spaces.find((space) => space.id === id)
   }
 
+  require(id: string): SpaceRecord {
+    const space = this.find(id)
+    if (!space) throw unknownSpace()
+    return space
+  }
+
+  folderOf(id: string): string {
+    return join(this.folder, id)
+  }
+
+  repositoryOf(id: string): SpaceRepository {
+    return new SpaceRepository(join(this.folderOf(id), 'repository'))
+  }
+
   add(space: SpaceRecord): Promise<void> {
     return this.file.change((value) => ({ ...value, spaces: [...value.spaces, space] }))
   }
 
   change(id: string, change: Partial<SpaceRecord>): Promise<void> {
     return this.file.change((value) => ({ ...value, spaces: value.spaces.map((space) => (space.id === id ? { ...space, ...change } : space)) }))
+  }
+
+  /** For what the windows show. */
+  async changeAndTell(id: string, change: Partial<SpaceRecord>): Promise<void> {
+    await this.change(id, change)
+    const { step, state, failure } = this.require(id)
+    this.stream.publish({ type: 'morvalen:space-progress', properties: { spaceId: id, step, state, failure } satisfies ServerEvents['morvalen:space-progress'] })
   }
 
   get deleted(): readonly DeletedSpace[] {

@@ -22,3 +22,9 @@ export function describeFailure(error: unknown, code: string): SpaceFailure {
   const isFull = /^(ENOSPC|EDQUOT)$/.test((error as NodeJS.ErrnoException | null)?.code ?? '') || /no space left on device|disk quota exceeded/i.test(message)
   return { code: isFull ? 'disk_full' : own, message }
 }
+
+/** The same failure, to be thrown. */
+export function failAs(error: unknown, code: string): SpaceError {
+  const failure = describeFailure(error, code)
+  return new SpaceError(failure.code, failure.message)
+}

@@ -25,34 +25,34 @@ export class SpaceChanges {
       try {
         if (!(await this.#isInterrupted(id))) continue
         await this.takeBack(id)
-        await this.keeper.change(id, { interruption: 'undone' })
+        await this.keeper.book.changeAndTell(id, { interruption: 'undone' })
       } catch (error) {
         this.keeper.needs.log.warn('spaces', 'Changes that were written only in part could not be taken back', error)
-        await this.keeper.change(id, { interruption: 'partly' })
+        await this.keeper.book.changeAndTell(id, { interruption: 'partly' })
       }
     }
   }
 
   /** The space's files as they are now, brought into the repository beside the project's. */
   async #read(id: string): Promise<State> {
-    const place = await this.keeper.requirePlace(id)
-    const { start, base, inner } = this.keeper.require(id)
+    const place = await this.keeper.running.requirePlace(id)
+    const { start, base, inner } = this.keeper.book.require(id)
     if (!base) throw new SpaceError('space_not_running', 'This space is not ready yet.')
     const { commit, ...found } = await commitSpaceFiles(place)
     const nested = listOthers(found, inner)
     if (commit === base.commit) return { ...base, nested }
-    return { commit, tree: await this.keeper.repositoryOf(id).takeIn(commit, await readSpacePack(place, commit, start), start), nested }
+    return { commit, tree: await this.keeper.book.repositoryOf(id).takeIn(commit, await readSpacePack(place, commit, start), start), nested }
   }
 
   async #projectOf(id: string): Promise<Checkout> {
-    return requireCheckout(this.keeper.require(id).root)
+    return requireCheckout(this.keeper.book.require(id).root)
   }
 
   async preview(id: string): Promise<ApplyPreview> {
     const isInterrupted = await this.#isInterrupted(id)
     const state = await this.#read(id)
-    const { start, base, undo, writing } = this.keeper.require(id)
-    const repository = this.keeper.repositoryOf(id)
+    const { start, base, undo, writing } = this.keeper.book.require(id)
+    const repository = this.keeper.book.repositoryOf(id)
     const [all, sinceLast] = await Promise.all([repository.compare(start, state.tree), repository.compare(base!.tree, state.tree)])
     const changedMeanwhile = isInterrupted ? [] : await findChangedMeanwhile(await this.#projectOf(id), sinceLast)
     return {
@@ -64,7 +64,7 @@ export class SpaceChanges {
       newPaths: undo ? sinceLast.length : null,
       newPathsUndecided: false,
       nestedRepositories: describePaths(state.nested),
-      unmerged: describePaths(await listUnmerged(await this.keeper.requirePlace(id))),
+      unmerged: describePaths(await listUnmerged(await this.keeper.running.requirePlace(id))),
       changedMeanwhile: describePaths(changedMeanwhile),
       state: stateOf(state.commit),
     }
@@ -79,8 +79,8 @@ export class SpaceChanges {
   }
 
   async #applyAsBranch(id: string, { commit, tree }: State, branch: string): Promise<ApplyOutcome['applied']> {
-    const { start, name } = this.keeper.require(id)
-    const repository = this.keeper.repositoryOf(id)
+    const { start, name } = this.keeper.book.require(id)
+    const repository = this.keeper.book.repositoryOf(id)
     if ((await repository.readTree(start)) === tree) return { status: 'nothing_to_apply' }
     await makeBranch(await this.#projectOf(id), repository, { branch, tree, start, name })
     await this.keeper.book.change(id, { inBranch: commit, isApplicable: false })
@@ -91,11 +91,11 @@ export class SpaceChanges {
     if (await this.#isInterrupted(id)) throw new SpaceError('changes_partly_applied', 'The last writing was interrupted. Take it back first.')
     const project = await this.#projectOf(id)
     return changeCheckout(project, async () => {
-      const base = this.keeper.require(id).base!
+      const base = this.keeper.book.require(id).base!
       if (base.tree === to.tree) return { status: 'nothing_to_apply' }
       await this.#removeCopies(id)
       const note = { id: randomUUID(), at: new Date().toISOString(), to: { commit: to.commit, tree: to.tree } }
-      const writing = await prepareWriting(project, this.keeper.repositoryOf(id), { from: base.tree, to: to.tree, folder: this.#folderOf(id, note.id) })
+      const writing = await prepareWriting(project, this.keeper.book.repositoryOf(id), { from: base.tree, to: to.tree, folder: this.#folderOf(id, note.id) })
       // Whenever the server ends from here on, the next one can take back what was written.
       await this.keeper.book.change(id, { writing: note })
       await write(writing).catch(async (error: unknown) => {
@@ -108,12 +108,12 @@ export class SpaceChanges {
   }
 
   #folderOf(id: string, writing: string): string {
-    return join(this.keeper.repositoryOf(id).folder, 'written', writing)
+    return join(this.keeper.book.repositoryOf(id).folder, 'written', writing)
   }
 
   /** Of writings that ended before they were noted. */
   async #removeCopies(id: string): Promise<void> {
-    const kept = this.keeper.require(id).undo?.id
+    const kept = this.keeper.book.require(id).undo?.id
     const names = await readdir(this.#folderOf(id, '')).catch(() => [])
     await Promise.all(names.filter((name) => name !== kept).map((name) => rm(this.#folderOf(id, name), { recursive: true, force: true })))
   }
@@ -124,17 +124,17 @@ export class SpaceChanges {
   }
 
   async #noteWritten(id: string): Promise<void> {
-    const { base, undo, writing } = this.keeper.require(id)
+    const { base, undo, writing } = this.keeper.book.require(id)
     await this.keeper.book.change(id, { base: writing!.to, undo: { id: writing!.id, at: writing!.at, base: base! }, writing: null, interruption: null, isApplicable: false })
     if (undo?.id) await rm(this.#folderOf(id, undo.id), { recursive: true, force: true })
   }
 
   /** Whether only a part of the changes has reached the project. What ended between two steps is brought to its end here. */
   async #isInterrupted(id: string): Promise<boolean> {
-    if (!this.keeper.require(id).writing) return false
+    if (!this.keeper.book.require(id).writing) return false
     const project = await this.#projectOf(id)
     return changeCheckout(project, async () => {
-      const { base, writing } = this.keeper.require(id)
+      const { base, writing } = this.keeper.book.require(id)
       if (!writing) return false
       const progress = await readProgress(await this.#describeWriting(project, id, { writing: writing.id, from: base!.tree, to: writing.to.tree }))
       if (progress === 'all') await this.#noteWritten(id)
@@ -144,7 +144,7 @@ export class SpaceChanges {
   }
 
   async #describeWriting(project: Checkout, id: string, { writing, from, to }: { writing: string; from: string; to: string }): Promise<Writing> {
-    const changes = await this.keeper.repositoryOf(id).compare(from, to)
+    const changes = await this.keeper.book.repositoryOf(id).compare(from, to)
     return { project, paths: changes.map(({ path }) => path), folder: this.#folderOf(id, writing) }
   }
 
@@ -152,7 +152,7 @@ export class SpaceChanges {
   async takeBack(id: string): Promise<{ paths: number }> {
     const project = await this.#projectOf(id)
     return changeCheckout(project, async () => {
-      const { base, undo, writing } = this.keeper.require(id)
+      const { base, undo, writing } = this.keeper.book.require(id)
       if (!base || !(undo ?? writing)) throw new SpaceError('nothing_to_apply', 'There is nothing that could be taken back.')
       const last = writing ? { writing: writing.id, from: base.tree, to: writing.to.tree } : { writing: undo!.id, from: undo!.base.tree, to: base.tree }
       const written = await this.#describeWriting(project, id, last)
@@ -170,7 +170,7 @@ export class SpaceChanges {
     if (state.nested.length > 0) return failure('The space stays, because it holds repositories of their own that were not brought over.')
     try {
       if (await this.keeper.activity.isAtWork(id)) return failure('The space stays, because an agent is at work there.')
-      const { commit } = await commitSpaceFiles(await this.keeper.requirePlace(id))
+      const { commit } = await commitSpaceFiles(await this.keeper.running.requirePlace(id))
       if (commit !== state.commit) return failure('The space stays, because something was changed there meanwhile.')
       const archived = await this.keeper.remove(id, { deleteUnsavedChats: false })
       return { removal: { chats: { archived }, failures: [] } }

@@ -1,6 +1,7 @@
 import type { SpacePlace, SpacePlaceId } from '../../../src/contract/spaces'
+import { readContainerState } from '../containers'
 import { Engine, type EngineProgram } from '../engine/engine'
-import type { SpaceBook, SpaceRecord } from '../space-book'
+import type { SpaceBook } from '../space-book'
 import { SpaceError } from '../space-error'
 import { PlaceImage } from './place-image'
 import { findRemedy } from './remedy'
@@ -77,8 +78,14 @@ export class Places {
     return place
   }
 
-  /** The engine that has made this space. */
-  engineOf({ machine, engine }: Pick<SpaceRecord, 'machine' | 'engine'>): Promise<Engine> {
+  /** The engine that has the container of this space. */
+  engineOf(id: string): Promise<Engine> {
+    const { machine, engine } = this.book.require(id)
     return this.of(machine).findEngine(engine)
+  }
+
+  /** Of its container. Rejects when its engine can't tell. */
+  async readState(id: string): ReturnType<typeof readContainerState> {
+    return readContainerState(await this.engineOf(id), id)
   }
 }

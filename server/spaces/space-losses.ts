@@ -1,0 +1,49 @@
+import type { SpaceLoss } from '../../src/contract/spaces'
+import type { Log } from '../services'
+import { commitSpaceFiles, listOthers } from './changes/read-space-state'
+import type { RunningSpaces } from './running-spaces'
+import type { SpaceActivity } from './space-activity'
+import type { SpaceBook } from './space-book'
+
+type Parts = { book: SpaceBook; running: RunningSpaces; activity: SpaceActivity }
+
+/** What would be lost if a space went now. */
+export class SpaceLosses {
+  constructor(
+    private readonly log: Log,
+    private readonly parts: Parts,
+  ) {}
+
+  async describe(id: string): Promise<SpaceLoss> {
+    const { activity, running } = this.parts
+    const isRunning = running.find(id) !== undefined
+    const [hasChanges, isAtWork] = await Promise.all([this.#hasChanges(id), isRunning && activity.isAtWork(id).catch(() => false)])
+    return { hasChanges, isAtWork, queued: activity.countQueued(id) }
+  }
+
+  async #hasChanges(id: string): Promise<boolean | null> {
+    const { book } = this.parts
+    const { state } = book.require(id)
+    if (state === 'failed' || state === 'missing') return false
+    const isSure = state === 'running' ? await this.lookForChanges(id).then(() => true, () => false) : book.require(id).isLookedThrough
+    const { isApplicable, hasOthers } = book.require(id)
+    return isApplicable || hasOthers || (isSure ? false : null)
+  }
+
+  /** Notes whether the space has changes that the project has not. */
+  async lookForChanges(id: string): Promise<void> {
+    const { book, running } = this.parts
+    const { commit, ...rest } = await commitSpaceFiles(await running.requirePlace(id))
+    const { base, inBranch, inner, ...before } = book.require(id)
+    const isApplicable = commit !== base?.commit && commit !== inBranch
+    const hasOthers = listOthers(rest, inner).length > 0
+    if (isApplicable !== before.isApplicable || hasOthers !== before.hasOthers) await book.changeAndTell(id, { isApplicable, hasOthers })
+  }
+
+  /** For when nobody waits for it. */
+  async tryToLookForChanges(id: string): Promise<void> {
+    await this.lookForChanges(id).catch((error: unknown) => {
+      if (this.parts.running.find(id)) this.log.warn('spaces', 'Nobody knows whether a space has changes', error)
+    })
+  }
+}

@@ -1,0 +1,38 @@
+import type { ServerEvents } from '../../src/contract/opencode'
+import type { MessageStream } from '../services'
+import type { RunningSpaces } from './running-spaces'
+import { runSetupCommands } from './setup-commands'
+import type { SpaceBook } from './space-book'
+import { SpaceError } from './space-error'
+import type { SpaceLosses } from './space-losses'
+
+type Parts = { book: SpaceBook; running: RunningSpaces; losses: SpaceLosses }
+
+/** Runs the setup commands of spaces and notes how far they are. */
+export class SpaceSetup {
+  constructor(
+    private readonly stream: MessageStream,
+    private readonly parts: Parts,
+  ) {}
+
+  refuseWhileRunning(id: string): void {
+    if (this.parts.book.require(id).setup?.state === 'running') throw new SpaceError('space_busy', 'The setup commands of this space are running already.')
+  }
+
+  async run(id: string, commands = this.parts.book.require(id).setupCommands): Promise<void> {
+    const { book, running, losses } = this.parts
+    const place = await running.requirePlace(id)
+    this.refuseWhileRunning(id)
+    if (commands.length === 0) return
+    const folder = book.require(id).directory
+    await runSetupCommands({ ...place, folder }, commands, async (setup, setupOutput) => {
+      const held = book.find(id)
+      const isInterrupted = held?.setup?.startedAt === setup.startedAt && held.setup.state !== 'running'
+      if (!held || isInterrupted) return false
+      await book.change(id, { setup, setupOutput })
+      this.stream.publish({ type: 'morvalen:space-setup', properties: { spaceId: id } satisfies ServerEvents['morvalen:space-setup'] })
+      return true
+    })
+    await losses.tryToLookForChanges(id)
+  }
+}
