@@ -50,7 +50,9 @@ test('a panel opens, is resized, goes elsewhere and closes with the mouse, and i
   await expect(panel(page, 'Bottom').getByTestId('plain-surface')).toHaveText(born ?? '')
   await expect(field(page)).toHaveValue('half a thought')
 
+  await field(page).focus()
   await panel(page, 'Bottom').getByRole('button', { name: 'Expand panel' }).click()
+  await expect(field(page)).toBeFocused()
   // All of the window below its header.
   await expect.poll(async () => sizeOf(panel(page, 'Bottom'))).toEqual(await sizeOf(page.locator('[data-workspace-chat]')))
   await panel(page, 'Bottom').getByRole('button', { name: 'Close panel' }).click()

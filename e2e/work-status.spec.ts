@@ -85,6 +85,28 @@ test('in a narrow window the panel floats, closed at first, and Escape only hide
   await expect(panelOf(page)).toBeHidden()
 })
 
+test('when another panel opens or closes, the chat makes room in one way, not there and back', async ({ page, workspace: { agent } }) => {
+  const chat = await openChat(page, await agent.createSession({ title: 'Bread' }))
+  await expect(panelOf(page)).toBeVisible()
+  const widths = await chat.card.evaluateHandle((card) => {
+    const seen: number[] = []
+    new ResizeObserver(() => seen.push(card.clientWidth)).observe(card)
+    return seen
+  })
+  const widthsDuring = async (press: () => Promise<void>, isStatusShown: boolean) => {
+    await widths.evaluate((seen) => void seen.splice(0, seen.length - 1))
+    await press()
+    await expect(panelOf(page)).toBeVisible({ visible: isStatusShown })
+    await page.waitForTimeout(500)
+    return widths.evaluate((seen) => [...seen])
+  }
+  const closing = await widthsDuring(() => page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Notes' }).click(), false)
+  expect(closing.length).toBeGreaterThan(1)
+  expect(closing).toEqual(closing.toSorted((one, other) => other - one))
+  const opening = await widthsDuring(() => page.getByRole('button', { name: 'Close panel' }).click(), true)
+  expect(opening).toEqual(opening.toSorted((one, other) => one - other))
+})
+
 test('a new session has a panel, too, which runs the commands of its project', async ({ page, workspace: { project } }) => {
   const config = { projectPath: project, projectActions: [{ id: 'wait', name: 'Wait', command: 'sleep 60' }] }
   await page.request.put(`/api/projects/${encodeURIComponent(projectIdForPath(project))}/config`, { data: config })

@@ -12,6 +12,7 @@ let isActive = false
 let endTimer: ReturnType<typeof setTimeout> | undefined
 let frame = 0
 const waiting = new Set<() => void>()
+const startListeners = new Set<() => void>()
 
 /** Says that the layout is about to move for `duration` ms. A further call while it moves starts the wait anew. */
 export function markLayoutTransition(duration = layoutTransitionMs): void {
@@ -20,6 +21,7 @@ export function markLayoutTransition(duration = layoutTransitionMs): void {
   cancelAnimationFrame(frame)
   isActive = true
   document.documentElement.setAttribute(markAttribute, '')
+  for (const listener of startListeners) listener()
   const wait = prefersReducedMotion() ? 0 : Math.max(0, duration)
   frame = requestAnimationFrame(() => {
     endTimer = setTimeout(() => {
@@ -38,6 +40,12 @@ function endTransition(): void {
 
 export function isLayoutTransitionActive(): boolean {
   return isActive
+}
+
+/** Calls back before the first picture of each movement. Answers how to stop. */
+export function onLayoutTransitionStart(listener: () => void): () => void {
+  startListeners.add(listener)
+  return () => void startListeners.delete(listener)
 }
 
 /** Calls back once when the layout has come to rest: at once when nothing moves. */

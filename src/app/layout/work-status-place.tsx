@@ -5,6 +5,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { useIsWorkStatusOpen, useWorkStatusView } from '../../shell/work-status-view'
 import { ErrorBoundary } from '../../ui/error-boundary'
 import { LateView } from '../../ui/late-view'
+import { isLayoutTransitionActive, onLayoutTransitionStart } from '../../ui/layout-transition'
 import { useIsStartOver } from '../start-up/late-code'
 
 /** In a narrower area (px) the panel would take from the chat what its lines need. */
@@ -19,25 +20,43 @@ export function useWorkStatusRoom(area: RefObject<HTMLElement | null>): boolean 
   useLayoutEffect(() => {
     const element = area.current
     if (!element) return undefined
-    let width = element.clientWidth
+    let width = 0
     const place = () => {
       const isFloating = width < leastWidthBeside || useSessionUiStore.getState().currentSessionId === null
       if (isFloating !== useWorkStatusView.getState().isFloating) useWorkStatusView.setState({ isFloating, isFloatingOpen: false })
     }
-    place()
-    decide()
-    const observer = new ResizeObserver(() => {
-      width = element.clientWidth
+    const measure = () => {
+      width = widthAtRest(element)
       place()
-    })
+    }
+    measure()
+    decide()
+    const observer = new ResizeObserver(measure)
     observer.observe(element)
-    const stop = useSessionUiStore.subscribe((state, last) => state.currentSessionId !== last.currentSessionId && place())
+    const stops = [
+      onLayoutTransitionStart(measure),
+      useSessionUiStore.subscribe((state, last) => state.currentSessionId !== last.currentSessionId && place()),
+    ]
     return () => {
       observer.disconnect()
-      stop()
+      for (const stop of stops) stop()
     }
   }, [area])
   return isDecided
+}
+
+/**
+ * How wide the area will be when the sidebar and the panels beside it have opened or closed: the column moves together with
+ * them, so that the chat makes one way and not there and back.
+ */
+function widthAtRest(area: HTMLElement): number {
+  if (!isLayoutTransitionActive()) return area.clientWidth
+  return document.getAnimations().reduce((width, { effect }) => {
+    const { target = null } = effect instanceof KeyframeEffect ? effect : {}
+    if (!target?.matches('.mv-zone, .mv-sidebar-frame')) return width
+    const end = Number.parseFloat(String((effect as KeyframeEffect).getKeyframes().at(-1)?.width))
+    return Number.isNaN(end) ? width : width + target.clientWidth - end
+  }, area.clientWidth)
 }
 
 /** The work-status panel at the end of the chat, or over it. It is fetched after the start, but its column is there at once. */
@@ -49,6 +68,14 @@ export function WorkStatusPlace() {
   const isStartOver = useIsStartOver()
   if (!load) return null
   const panel = isOpen && isStartOver && <ErrorBoundary><LateView load={load} props={{}} /></ErrorBoundary>
-  if (isFloating) return panel
-  return isDocked && <div className="w-68 shrink-0">{panel}</div>
+  return (
+    <>
+      {isDocked && (
+        <div className="mv-status-column" data-open={!isFloating || undefined}>
+          <div className="h-full w-68">{!isFloating && panel}</div>
+        </div>
+      )}
+      {isFloating && panel}
+    </>
+  )
 }

@@ -1,4 +1,4 @@
-import { useCallback, useMemo, type CSSProperties } from 'react'
+import { useCallback, useMemo, type CSSProperties, type MouseEvent } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { disambiguateFileNames } from '../../../lib/disambiguate-file-names'
 import { askForFocus } from '../../../shell/awaited-focus'
@@ -60,12 +60,18 @@ export function ContextZoneHeader({ zone, directory, view }: ContextZoneHeaderPr
           className="@max-[680px]/workspace:hidden"
           icon={isExpanded ? 'fullscreen-exit' : 'fullscreen'}
           label={t(isExpanded ? 'contextPanel.actions.restore' : 'contextPanel.actions.expand')}
+          onMouseDown={keepFocusInZone}
           onClick={() => toggleContextPanelExpanded(directory, zone)}
         />
         <IconButton icon="close" label={t('contextPanel.actions.close')} onClick={() => closeContextZone(directory, zone)} />
       </div>
     </header>
   )
+}
+
+/** Whoever works in the panel goes on typing there. */
+function keepFocusInZone(event: MouseEvent<HTMLElement>): void {
+  if (event.currentTarget.closest('.mv-zone')?.contains(document.activeElement)) event.preventDefault()
 }
 
 function useTabItems(tabs: readonly ContextPanelTab[]): SortableTabItem[] {
