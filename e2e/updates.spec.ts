@@ -3,6 +3,7 @@ import { writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
+import { openSettings } from './panels-and-settings'
 import { expect, openWindow, startWorkspace, test as base } from './workspace'
 
 const release = { version: '99.1.0', body: '## [99.0.0] - 2026-01-31\nOlder news\n## [99.1.0] - 2026-03-01\nSessions open **faster**' }
@@ -47,4 +48,27 @@ test('a failed update says why, and the next one brings server and page back', a
   await expect(dialog).toBeVisible()
   await reloaded
   await page.waitForFunction(() => Reflect.get(window, '__morvalenAppReady') === true)
+})
+
+test('a page whose files are gone is loaded anew, but not while a form is half typed', async ({ page, expectedErrors }) => {
+  expectedErrors.push(/status of 404|could not be loaded/)
+  await openWindow(page)
+  const settings = await openSettings(page, 'General')
+  const field = settings.getByRole('textbox', { name: 'Your own OpenCode' })
+  await field.fill('/opt/opencode')
+  const askForMissingFile = async () => {
+    const answered = page.waitForResponse((response) => response.status() === 404)
+    await page.evaluate(() => window.dispatchEvent(Object.assign(new Event('vite:preloadError'), { payload: new Error('It is gone.') })))
+    await answered
+  }
+  await page.route('**/assets/main-*', (route) => (route.request().method() === 'HEAD' ? route.fulfill({ status: 404 }) : route.continue()))
+  await page.evaluate(() => Object.assign(window, { isSamePage: true }))
+  await askForMissingFile()
+  // It would go with the next task.
+  await page.waitForTimeout(200)
+  expect(await page.evaluate(() => Reflect.get(window, 'isSamePage'))).toBe(true)
+  await expect(field).toHaveValue('/opt/opencode')
+
+  await field.clear()
+  await Promise.all([page.waitForEvent('load'), askForMissingFile()])
 })

@@ -4,6 +4,7 @@ import { bootstrapRuntimeApis, waitForInitialReconnect } from '../runtime/bootst
 import { writeHostGlobal } from '../runtime/host-globals'
 import { isMiniChatWindow, isPhoneShell } from '../runtime/platform'
 import { reloadOnSurfaceChange, resolveAndStoreSurface } from '../runtime/surface'
+import { noteMissedFiles } from '../ui/missed-files'
 import { loadHostStandIn, loadViewStandIns } from './hosts/stand-in'
 import { reloadWhenOutdated } from './outdated-page'
 import { scheduleServiceWorkerRegistration } from './service-worker'
@@ -25,5 +26,6 @@ async function start(): Promise<void> {
   await mountApplication(apis)
 }
 
+noteMissedFiles()
 reloadWhenOutdated()
 void start().finally(scheduleServiceWorkerRegistration)

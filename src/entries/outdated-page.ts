@@ -3,12 +3,20 @@ import { reloadOnceForSignature } from '../ui/reload-once'
 /** Files that could not be fetched once. */
 const failed = new Set<string>()
 
+/** What a reload would take with it unasked: half-typed forms of the settings, and text in other dialogs. */
+const typedText = '[data-unsaved="true"], [role="dialog"] :is(input, textarea):read-write:not(:placeholder-shown, [data-settings-view] *)'
+
 const isThere = async (address: string, status: (code: number) => boolean) => {
   const answer = await fetch(address, { method: 'HEAD', cache: 'no-store' }).catch(() => null)
   return answer !== null && status(answer.status)
 }
 
 const canImport = (address: string) => import(/* @vite-ignore */ address).then(() => true, () => false)
+
+function reload(failure: Error): void {
+  // Once that is done with, the next try comes here again.
+  if (!document.querySelector(typedText)) reloadOnceForSignature(failure)
+}
 
 /**
  * After an update the server no longer has the files that an open page fetches late: that page is loaded anew.
@@ -17,11 +25,11 @@ const canImport = (address: string) => import(/* @vite-ignore */ address).then((
 export function reloadWhenOutdated(): void {
   window.addEventListener('vite:preloadError', async ({ payload: failure }) => {
     const script = document.querySelector<HTMLScriptElement>('script[type="module"][src]')
-    if (script && (await isThere(script.src, (status) => status === 404))) return reloadOnceForSignature(failure)
+    if (script && (await isThere(script.src, (status) => status === 404))) return reload(failure)
     // Firefox never asks again for a file that it once failed to get.
     const file = /https?:\S+\.js/.exec(failure.message)?.[0]
     if (!file) return
-    if (failed.has(file) && (await isThere(file, (status) => status === 200)) && !(await canImport(file))) reloadOnceForSignature(failure)
+    if (failed.has(file) && (await isThere(file, (status) => status === 200)) && !(await canImport(file))) reload(failure)
     failed.add(file)
   })
 }

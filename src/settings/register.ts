@@ -1,13 +1,15 @@
 import { registerSettingsScreen } from '../shell/layout-views'
 import { enterPaletteSettings } from '../shell/palette-commands'
 import { registerSettingsPage } from '../shell/settings-pages'
+import { lateModule } from '../ui/late-module'
 import type { pageLoaders } from './page-loaders'
 
 // The settings screen, and the pages that no other feature owns.
 
 registerSettingsScreen({ load: () => import('./view/settings-window').then((module) => module.SettingsWindow) })
 
-enterPaletteSettings(async () => (await import('./palette-settings')).listPaletteSettings())
+const paletteSettings = lateModule(() => import('./palette-settings'), { isOnDemand: true })
+enterPaletteSettings(async () => (await paletteSettings.load())?.listPaletteSettings() ?? [])
 
 const loadPage = async (slug: keyof typeof pageLoaders) => (await import('./page-loaders')).pageLoaders[slug]
 

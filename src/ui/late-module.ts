@@ -1,5 +1,6 @@
 import { useEffect, useSyncExternalStore } from 'react'
 import { fetchOtherTexts } from '../i18n/i18n-store'
+import { importAnyway } from './missed-files'
 
 // Code that the first screen can be drawn without: it is fetched once the window is ready, or sooner when somebody needs it.
 // For a module that is one view, see late-view.tsx.
@@ -23,7 +24,7 @@ export function lateModule<Module>(importModule: () => Promise<Module>, { isUrge
   async function fetchModule() {
     try {
       // With the texts, so that no view is drawn in English for a moment.
-      const [fetched] = await Promise.all([importModule(), fetchOtherTexts()])
+      const [fetched] = await Promise.all([importAnyway(importModule), fetchOtherTexts()])
       module = fetched
     } catch (error) {
       // A page that is left breaks off its requests. It is gone before this is said.

@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import { useContextSurfaceViews } from '../../shell/context-panel/context-surface-views'
 import { useLayoutViews } from '../../shell/layout-views'
+import { usePaletteCommands } from '../../shell/palette-commands'
 import { fetchViewAhead } from '../../ui/late-view'
 
 const longestWait = 10_000
@@ -8,8 +9,10 @@ const waitWithoutIdleCallbacks = 3000
 
 /** Fetches the views that the user may open next, one after the other, so that the browser has them. */
 async function prefetchViews(signal: AbortSignal): Promise<void> {
-  // Who needs it may be without a network.
-  await import('../../runtime/lost-database').catch(() => {})
+  // Who needs these may be without a network.
+  await Promise.allSettled([
+    import('../../runtime/lost-database'), import('../../runtime/repeatable-changes'), import('../../sync/events/server-sent-events'),
+  ])
   const { sessionViews, pages, settings, dialogs } = useLayoutViews.getState()
   const { surfaces, fileTree } = useContextSurfaceViews.getState()
   const surfaceLoads = Object.values(surfaces).map((surface) => surface?.load)
@@ -18,6 +21,7 @@ async function prefetchViews(signal: AbortSignal): Promise<void> {
     if (signal.aborted) return
     if (load) await fetchViewAhead(load)
   }
+  await usePaletteCommands.getState().loadSettings().catch(() => {})
 }
 
 /** Waits until the browser has nothing better to do. Begins anew with each `generation`. */
