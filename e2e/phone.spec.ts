@@ -128,6 +128,29 @@ test('a notice leaves a sheet its close button and what is searched there', asyn
   await expect(notice).toBeHidden()
 })
 
+test('changes are read on where they were left for a look at the chat', async ({ page, workspace: { project } }) => {
+  await writeFile(join(project, 'README.md'), 'A ship with a name that takes more than one line of a phone\n'.repeat(60))
+  await openWindow(page)
+  const panels = page.getByRole('navigation', { name: 'Panels' })
+  const panel = page.getByLabel('Right panel', { exact: true })
+  const line = panel.locator('[data-column-number="40"]').last()
+  const topOf = () => line.evaluate((number) => Math.round(number.getBoundingClientRect().top))
+  await panels.getByRole('button', { name: 'Changes', exact: true }).tap()
+  await panel.locator('[data-column-number="8"]').last().waitFor()
+  await swipe(page, { x: 200, y: 700 }, { y: -500 })
+  await swipe(page, { x: 200, y: 700 }, { y: -500 })
+  await expect(line).toBeInViewport()
+  const place = await topOf()
+  await panels.getByRole('button', { name: 'Chat', exact: true }).tap()
+  await expect(panel).toBeHidden()
+  // Whatever measures the list meanwhile has it laid out.
+  await page.waitForFunction(() => document.querySelector('[data-context-zone="right"]')!.clientWidth === 0)
+  await page.locator('[data-review-file]').evaluate((file) => file.clientHeight)
+  await panels.getByRole('button', { name: 'Changes', exact: true }).tap()
+  await expect(panel).toBeVisible()
+  await expect.poll(topOf).toBe(place)
+})
+
 test('a panel made large on a wide screen gives the chat back on a narrow one', async ({ page, workspace: { agent } }) => {
   await page.setViewportSize({ width: 1000, height: 800 })
   const session = await agent.createSession({ title: 'Asks' })
