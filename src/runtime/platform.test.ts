@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { writeHostGlobal } from './host-globals'
-import { classifyDevice, type DeviceFacts, normalizeArch, operatingSystem } from './platform'
+import { classifyDevice, type DeviceFacts, isHardwareKey, normalizeArch, operatingSystem } from './platform'
 
 afterEach(() => {
   writeHostGlobal('__MORVALEN_DESKTOP_SHELL__', undefined)
@@ -46,4 +46,14 @@ test.each([
 ])('%s is known by its system', (_, userAgent, maxTouchPoints, expected) => {
   vi.stubGlobal('navigator', { userAgent, maxTouchPoints })
   expect(operatingSystem()).toBe(expected)
+})
+
+test.each([
+  ['beside an iPhone, with its bar of shortcuts', 'Enter', 844, 680, true],
+  ['on the screen of an iPhone', 'Enter', 844, 506, false],
+  ['beside a small phone', 'Enter', 667, 498, true],
+  ['that floats on the screen of an Android phone', '', 800, 690, false],
+])('a key of a keyboard %s is known', (_, code, screenHeight, height, expected) => {
+  vi.stubGlobal('window', { screen: { height: screenHeight }, visualViewport: { height, scale: 1 } })
+  expect(isHardwareKey({ code })).toBe(expected)
 })

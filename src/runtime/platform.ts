@@ -40,6 +40,19 @@ export function hasHardwareKeyboard(): boolean {
   return readHostGlobal('__MORVALEN_HARDWARE_KEYBOARD__') === true
 }
 
+/** A keyboard on the screen leaves less of it, and the bars around the page take less than the rest. */
+const shareBesideKeyboard = 0.7
+
+/**
+ * Whether a key of such a keyboard was pressed. No browser says so, but one that lies on the screen covers a good part of it, and on
+ * Android its keys have no code.
+ */
+export function isHardwareKey({ code }: Pick<KeyboardEvent, 'code'>): boolean {
+  if (isPhoneShell()) return hasHardwareKeyboard()
+  const { height, scale } = window.visualViewport ?? { height: 0, scale: 1 }
+  return code !== '' && height * scale > window.screen.height * shareBesideKeyboard
+}
+
 // ---- operating system
 
 export function operatingSystem(): string {

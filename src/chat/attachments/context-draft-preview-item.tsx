@@ -97,7 +97,7 @@ export function ContextDraftPreviewItem(props: ContextDraftPreviewItemProps) {
           {editing ? (
             <CommentEditorInput
               value={text}
-              enterSubmits
+              enterSubmits={() => true}
               imagePaste={imagePaste}
               placeholder={t('chat.textSelection.comment.placeholder')}
               className="rounded-md border border-border-strong px-2 py-1"

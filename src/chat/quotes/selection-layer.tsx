@@ -164,7 +164,7 @@ function QuoteComment({ store, range, text, generation, imagePaste, onAttach, on
     >
       <CommentEditorInput
         value={text}
-        enterSubmits
+        enterSubmits={() => true}
         imagePaste={imagePaste}
         placeholder={t('chat.textSelection.comment.placeholder')}
         className="relative flex-1 px-2 py-1"

@@ -13,7 +13,7 @@ type CommentEditorInputProps = {
   onSubmit(): void
   onCancel(): void
   /** Without it Enter needs Control or Command. */
-  enterSubmits?: boolean
+  enterSubmits?: (key: KeyboardEvent) => boolean
   imagePaste: PastedImageAttachments
   placeholder?: string
   onBlur?(event: FocusEvent): void
@@ -26,7 +26,7 @@ type CommentEditorInputProps = {
 
 /** The field of a comment: it takes the focus, offers snippets and cites pasted images. */
 export function CommentEditorInput(props: CommentEditorInputProps) {
-  const { value, onChange, onSubmit, onCancel, enterSubmits = false, imagePaste, placeholder, onBlur, maxLines = 5, className, takesFocus } = props
+  const { value, onChange, onSubmit, onCancel, enterSubmits, imagePaste, placeholder, onBlur, maxLines = 5, className, takesFocus } = props
   const editorRef = useRef<ComposerEditorHandle>(null)
   const languageContext = useCommentLanguageContext(imagePaste.pendingFilenames)
   const snippets = useSnippetTrigger(value, () => editorRef.current?.getSelection().start ?? 0, (from, to, text) => {
@@ -42,7 +42,7 @@ export function CommentEditorInput(props: CommentEditorInputProps) {
   const handleKeyDown = (event: KeyboardEvent) => {
     if (isImeComposing(event)) return false
     if (snippets.handleKeyDown(event)) return true
-    const submits = event.key === 'Enter' && !event.shiftKey && (enterSubmits || event.metaKey || event.ctrlKey)
+    const submits = event.key === 'Enter' && !event.shiftKey && (enterSubmits?.(event) || event.metaKey || event.ctrlKey)
     if (!submits && event.key !== 'Escape') return false
     event.stopPropagation()
     if (submits) onSubmit()

@@ -2,13 +2,13 @@ const memoryTime = 500
 
 /**
  * On phones the editor holds Enter back until the keyboard has done its work, and then makes up a key press that has no
- * modifiers. This gives it those of the real one.
+ * modifiers, and the code of a real keyboard. This gives it those of the real one.
  */
 export class DeferredEnter {
-  private last: { time: number; shiftKey: boolean; ctrlKey: boolean; metaKey: boolean } | null = null
+  private last: { time: number; code: string; shiftKey: boolean; ctrlKey: boolean; metaKey: boolean } | null = null
 
-  remember({ key, isTrusted, shiftKey, ctrlKey, metaKey }: KeyboardEvent): void {
-    if (key === 'Enter' && isTrusted) this.last = { time: performance.now(), shiftKey, ctrlKey, metaKey }
+  remember({ key, code, isTrusted, shiftKey, ctrlKey, metaKey }: KeyboardEvent): void {
+    if (key === 'Enter' && isTrusted) this.last = { time: performance.now(), code, shiftKey, ctrlKey, metaKey }
   }
 
   restore(event: KeyboardEvent, keepsShift: boolean): void {
@@ -17,6 +17,7 @@ export class DeferredEnter {
     this.last = null
     if (performance.now() - last.time > memoryTime) return
     Object.defineProperties(event, {
+      code: { value: last.code },
       shiftKey: { value: keepsShift && last.shiftKey },
       ctrlKey: { value: last.ctrlKey },
       metaKey: { value: last.metaKey },

@@ -49,13 +49,13 @@ it('attaches only the pasted images that the saved comment still cites', async (
   expect(images.pendingFilenames.size).toBe(0)
 })
 
-it('gives an Enter that the editor made up the Shift of the real one, once', () => {
+it('gives an Enter that the editor made up the Shift and the code of the real one, once', () => {
   const deferred = new DeferredEnter()
-  const press = (isTrusted: boolean) => ({ key: 'Enter', isTrusted, shiftKey: isTrusted }) as KeyboardEvent
+  const press = (isTrusted: boolean) => ({ key: 'Enter', code: isTrusted ? '' : 'Enter', isTrusted, shiftKey: isTrusted }) as KeyboardEvent
   const [first, second] = [press(false), press(false)]
   deferred.remember(press(true))
   for (const event of [first, second]) deferred.restore(event, true)
-  expect([first.shiftKey, second.shiftKey]).toEqual([true, false])
+  expect([first, second].map(({ code, shiftKey }) => [code, shiftKey])).toEqual([['', true], ['Enter', false]])
 })
 
 it('opens the snippet list on the side with room, inside the window', () => {

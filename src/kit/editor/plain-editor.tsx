@@ -73,7 +73,7 @@ export function PlainEditor(props: PlainEditorProps) {
     // Some keyboards on a screen name no key, and only write the new line.
     const answerNewLine = (event: InputEvent) => {
       if (event.inputType !== 'insertLineBreak' || isEnterAnswered || isComposing.current) return
-      const key = new KeyboardEvent('keydown', { key: 'Enter', code: 'Enter', keyCode: 13, bubbles: true, cancelable: true })
+      const key = new KeyboardEvent('keydown', { key: 'Enter', keyCode: 13, bubbles: true, cancelable: true })
       if (!field.dispatchEvent(key)) event.preventDefault()
     }
     // Some input methods begin the next syllable in the moment they end one.

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useRef } from 'react'
 import { CommentEditorInput } from '../../kit/editor/comment-editor-input'
 import { usePastedImageAttachments } from '../../kit/editor/use-pasted-images'
 import { useI18n } from '../../i18n/i18n-provider'
-import { hasHardwareKeyboard, useDeviceInfo } from '../../runtime/platform'
+import { isHardwareKey, useDeviceInfo } from '../../runtime/platform'
 import {
   isCommentOpen, isCommentWanted, noteCommentFocused, type OpenComment, useOpenCommentsStore, wantComment, writeOpenComment,
 } from '../../sessions/drafts/open-comments-store'
@@ -84,7 +84,7 @@ export function InlineCommentInput({ comment, onSave, onCancel }: InlineCommentI
     >
       <CommentEditorInput
         value={text}
-        enterSubmits={!isMobile || hasHardwareKeyboard()}
+        enterSubmits={(key) => !isMobile || isHardwareKey(key)}
         takesFocus={() => isCommentWanted(id)}
         imagePaste={imagePaste}
         placeholder={placeholder}

@@ -1,4 +1,4 @@
-import { hasHardwareKeyboard } from '../../../runtime/platform'
+import { isHardwareKey } from '../../../runtime/platform'
 import { isQueueHeld, useMessageQueueStore } from '../../../sessions/queue/message-queue-store'
 import { getShortcutBinding } from '../../../shell/shortcuts/actions'
 import { matchesShortcut } from '../../../shell/shortcuts/matching'
@@ -37,7 +37,7 @@ export function handleComposerKeyDown(event: KeyboardEvent, composer: Composer, 
   if (event.key === 'Escape') return leave(composer, surroundings)
 
   const ui = useUIStore.getState()
-  const isMobile = ui.isMobile && !hasHardwareKeyboard()
+  const isMobile = ui.isMobile && !isHardwareKey(event)
   const wantsReadback = matchesShortcut(event, getShortcutBinding('readback_once', ui.shortcutOverrides))
   if (wantsReadback || (event.key === 'Enter' && doesEnterSend(event, { ...ui, isMobile, isExpanded }))) {
     // A key that is held would go on to send the queue.

@@ -5,7 +5,7 @@ import { createJSONStorage, persist } from 'zustand/middleware'
 import type { TranslationKey } from '../../../i18n/translate'
 import { translateNow } from '../../../i18n/translate-now'
 import type { FormRequest } from '../../../runtime/opencode/records'
-import { hasHardwareKeyboard } from '../../../runtime/platform'
+import { isHardwareKey } from '../../../runtime/platform'
 import { useUIStore } from '../../../shell/ui-store'
 import { answerForm, dismissForm } from '../../../sync/requests/answer-requests'
 import { isImeComposing } from '../../../ui/ime-composing'
@@ -97,7 +97,7 @@ export function handleFormKey(event: KeyboardEvent, { goOn, submit }: { goOn(): 
   if (event.key !== 'Enter' || event.shiftKey || event.altKey || isImeComposing(event)) return
   const submits = event.ctrlKey || event.metaKey
   const isInField = event.target instanceof HTMLInputElement || event.target instanceof HTMLTextAreaElement
-  if (!submits && (!isInField || (useUIStore.getState().isMobile && !hasHardwareKeyboard()))) return
+  if (!submits && (!isInField || (useUIStore.getState().isMobile && !isHardwareKey(event)))) return
   event.preventDefault()
   event.stopPropagation()
   if (event.repeat) return
