@@ -2,6 +2,7 @@ import type { Locator, Page } from '@playwright/test'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { chatOf, shownSession } from './composer'
+import { openSettings } from './panels-and-settings'
 import { swipe } from './swipe'
 import { expectRoomForFingers } from './touch-targets'
 import { expect, openWindow, test } from './workspace'
@@ -151,6 +152,24 @@ test('changes are read on where they were left for a look at the chat', async ({
   await expect.poll(topOf).toBe(place)
 })
 
+test('a notice in the settings covers neither the name of the page nor the buttons above it', async ({ page, context, workspace, expectedErrors }) => {
+  expectedErrors.push(/ERR_INTERNET_DISCONNECTED/)
+  await openWindow(page, await workspace.agent.createSession())
+  // Over a panel, notices lie lower.
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Git' }).tap()
+  const settings = await openSettings(page, 'General')
+  const heading = settings.getByRole('heading', { name: 'General' })
+  await expect(heading).toBeVisible()
+  await context.setOffline(true)
+  const notice = page.getByRole('listitem').filter({ hasText: 'The server does not answer' })
+  await notice.getByRole('button', { name: 'Try again' }).tap({ trial: true })
+  const [{ y: top }, { y, height }] = [(await heading.boundingBox())!, (await notice.boundingBox())!]
+  expect(y + height).toBeLessThan(top + 8)
+  for (const name of ['Back to all settings', 'Close settings']) await settings.getByRole('button', { name }).tap({ trial: true })
+  await context.setOffline(false)
+  await expect(notice).toBeHidden()
+})
+
 test('a panel made large on a wide screen gives the chat back on a narrow one', async ({ page, workspace: { agent } }) => {
   await page.setViewportSize({ width: 1000, height: 800 })
   const session = await agent.createSession({ title: 'Asks' })
@@ -273,6 +292,17 @@ test('a keyboard hides neither the line that is written nor the buttons of a com
   await expect(lineNumber).not.toHaveText('1')
   await showKeyboard(page, 350)
   await expectAboveKeyboard(lineNumber)
+})
+
+test('Enter begins a line on the keyboard of the screen, and sends on one beside the phone', async ({ page, workspace: { agent } }) => {
+  await openWindow(page, await agent.createSession())
+  const { field, prompts } = chatOf(page)
+  await field.tap()
+  await showKeyboard(page, 350)
+  await field.pressSequentially('One\nTwo')
+  await showKeyboard(page, 0)
+  await field.press('Enter')
+  await expect(prompts).toContainText(/One\s+Two/)
 })
 
 test('an answer of one\'s own shows above the keyboard while it is written, and until it is gone', async ({ page, workspace: { agent } }) => {

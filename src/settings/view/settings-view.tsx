@@ -68,6 +68,11 @@ export function SettingsView({ onClose }: { onClose: () => void }) {
   const byKeyboardRef = useRef(false)
   useFocusOnArrival(root, { page: page?.slug ?? null, isList, hasOneColumn, byKeyboardRef })
 
+  useEffect(() => {
+    document.documentElement.classList.toggle('mv-settings-fill-window', hasOneColumn)
+    return () => document.documentElement.classList.remove('mv-settings-fill-window')
+  }, [hasOneColumn])
+
   const navigation = (
     <SettingsSearch pages={pages} onOpen={(item) => select(item.page.slug, item.id)}>
       <SettingsNavigation
