@@ -10,11 +10,12 @@ import { parseFiles } from './history'
 import { requireCommit } from './log'
 
 /**
- * `bases`: one branch, or what is known of it here and on its remote. The latest point in common counts. `end`: a commit in place of
+ * `bases`: one branch, or where it may be, here and on its remote. The latest point in common counts. `end`: a commit in place of
  * the files on the disk.
  */
 export async function readRangeFiles({ root }: Checkout, bases: readonly string[], end?: string): Promise<RangeFiles> {
-  const commits = await Promise.all([end ?? 'HEAD', ...bases].map((name) => requireCommit(root, name)))
+  const found = (await Promise.all(bases.map((name) => findCommit(root, name)))).filter((commit) => commit !== null)
+  const commits = [await requireCommit(root, end ?? 'HEAD'), ...(found.length > 0 ? found : [await requireCommit(root, bases[0]!)])]
   const { isFine, output } = await tryAskGit(root, ['merge-base', ...commits])
   const start = output.trim()
   if (!isFine || !start) throw new HttpFailure(404, 'These branches have no commit in common.')

@@ -84,8 +84,9 @@ test('a branch is compared with the point where it left another one, with what i
     ['a.txt', 'M', 1, 1], ['b.txt', 'A', 2, 0], ['new.txt', 'A', 1, 0],
   ])
   for (const { path } of files) expect((await get<{ diff: string }>('diff', { since: start, path })).diff).toMatch(/^@@/m)
-  // The latest point counts of all that is known of the base.
-  expect((await get<RangeFiles>('range-files', { base: 'refs/heads/main refs/heads/topic' })).start).toBe(git('rev-parse', 'topic'))
+  // The latest point counts of all that is known of the base, which may be here only, or only on the remote.
+  const base = 'refs/remotes/origin/topic refs/heads/main refs/heads/topic'
+  expect((await get<RangeFiles>('range-files', { base })).start).toBe(git('rev-parse', 'topic'))
 })
 
 test('a branch is merged, not the tag of the same name', async () => {
