@@ -21,7 +21,7 @@ test('a task is written, also by two at once, run, paused and deleted', async ({
   expect(await findBarriers(page)).toEqual([])
   await editor.getByRole('button', { name: 'Save' }).click()
   const card = page.getByRole('listitem').filter({ hasText: 'Night watch' })
-  await expect(card).toContainText('Mon, Wed at 23:30')
+  await expect(card).toContainText('Mon, Wed at 11:30 PM')
   await card.getByRole('button', { name: 'Edit' }).click()
   const changed = page.getByRole('dialog', { name: 'Edit task' })
   await changed.getByRole('textbox', { name: 'Name' }).fill('Night watch, early')

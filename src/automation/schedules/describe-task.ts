@@ -1,6 +1,7 @@
 import type { ScheduledTask, TaskSchedule } from '../../contract/scheduled-tasks'
 import { formatDate } from '../../i18n/format-date'
 import { getCurrentLocale } from '../../i18n/i18n-store'
+import { hourCycles, type TimeFormatPreference } from '../../i18n/message-time'
 import type { Translate, TranslationKey } from '../../i18n/translate'
 import { currentZoneName, ownZone } from './time-zones'
 
@@ -14,20 +15,27 @@ export function listWeekdays(): number[] {
   return Array.from({ length: 7 }, (_, index) => (first + index) % 7)
 }
 
-export function describeSchedule(schedule: TaskSchedule, t: Translate): string {
+const timeOfDay = (clock: TimeFormatPreference) => {
+  return { hour: clock === '24h' ? '2-digit' : 'numeric', minute: '2-digit', hourCycle: hourCycles[clock] } as const
+}
+
+export function describeSchedule(schedule: TaskSchedule, clock: TimeFormatPreference, t: Translate): string {
+  const formatTime = (time: string) => formatDate(new Date(`1970-01-01T${time}Z`), { ...timeOfDay(clock), timeZone: 'UTC' })
   const timezone = currentZoneName(schedule.timezone)
   const zone = timezone === ownZone() ? '' : ` (${timezone})`
   if (schedule.kind === 'cron') return t('sessions.scheduledTasks.dialog.schedule.cron', { cron: schedule.cron }) + zone
   if (schedule.kind === 'once') {
     const date = formatDate(new Date(`${schedule.date}T00:00:00Z`), { dateStyle: 'medium', timeZone: 'UTC' })
-    return t('sessions.scheduledTasks.dialog.schedule.once', { date, time: schedule.time }) + zone
+    return t('sessions.scheduledTasks.dialog.schedule.once', { date, time: formatTime(schedule.time) }) + zone
   }
-  const time = schedule.times.join(', ')
+  const time = schedule.times.map(formatTime).join(', ')
   if (schedule.kind === 'daily') return t('sessions.scheduledTasks.dialog.schedule.daily', { time }) + zone
   return t('sessions.scheduledTasks.dialog.schedule.weekly', { days: schedule.weekdays.map(weekdayName).join(', '), time }) + zone
 }
 
-export const formatRun = (time: number) => formatDate(time, { weekday: 'short', month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' })
+export function formatRun(time: number, clock: TimeFormatPreference): string {
+  return formatDate(time, { weekday: 'short', month: 'short', day: 'numeric', ...timeOfDay(clock) })
+}
 
 type Look = { tone: 'success' | 'error' | 'warning' | 'neutral'; label: TranslationKey }
 

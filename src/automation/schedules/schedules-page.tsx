@@ -139,6 +139,7 @@ function TaskCard({ task, project, onChange, onReload, onEdit }: TaskCardProps) 
   const [isBusy, setBusy] = useState(false)
   const { name, enabled, schedule, state, loopFile, loopApproval, execution } = task
   const look = lookOfTask(task)
+  const clock = useUIStore((state) => state.timeFormatPreference)
 
   const run = async (action: () => Promise<unknown>, failure: string) => {
     setBusy(true)
@@ -206,7 +207,7 @@ function TaskCard({ task, project, onChange, onReload, onEdit }: TaskCardProps) 
           onCheckedChange={(isOn) => void turn(isOn)}
         />
       </div>
-      <p>{describeSchedule(schedule, t)}</p>
+      <p>{describeSchedule(schedule, clock, t)}</p>
       <p className="line-clamp-2 wrap-anywhere text-muted-foreground">{execution.prompt}</p>
       <TaskFacts task={task} directory={project.path} />
       {loopFile && <p className="truncate text-meta text-muted-foreground">{t('sessions.scheduledTasks.dialog.loopFile.note', { file: loopFile })}</p>}
@@ -214,8 +215,8 @@ function TaskCard({ task, project, onChange, onReload, onEdit }: TaskCardProps) 
       {state.lastError && <p role="status" className="rounded-md bg-error-background px-2.5 py-1.5 wrap-anywhere text-error">{state.lastError}</p>}
       <div className="mv-touch-buttons flex flex-wrap items-center gap-1">
         <span className="me-auto flex flex-wrap gap-x-3 text-meta text-muted-foreground">
-          {state.nextRunAt && <span>{t('sessions.scheduledTasks.dialog.nextRun', { time: formatRun(state.nextRunAt) })}</span>}
-          {state.lastRunAt && <span>{t('sessions.scheduledTasks.dialog.lastRun', { time: formatRun(state.lastRunAt) })}</span>}
+          {state.nextRunAt && <span>{t('sessions.scheduledTasks.dialog.nextRun', { time: formatRun(state.nextRunAt, clock) })}</span>}
+          {state.lastRunAt && <span>{t('sessions.scheduledTasks.dialog.lastRun', { time: formatRun(state.lastRunAt, clock) })}</span>}
         </span>
         {state.lastSessionId && (
           <Button variant="ghost" size="xs" onClick={openLast}>{t('sessions.scheduledTasks.dialog.actions.openSession')}</Button>

@@ -6,6 +6,7 @@ import { readSessionChoice, SessionChoiceRows, useOfferedChoice } from '../../ki
 import type { ScopeProject } from '../../sessions/directories/session-scope'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { resolveSessionDirectory } from '../../sessions/lists/session-records'
+import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
@@ -61,6 +62,7 @@ function TaskForm({ project, task, onSaved, onChange, onClose, onLeave }: TaskEd
   const changeExecution = (change: Partial<typeof execution>) => setExecution((held) => ({ ...held, ...change }))
   const schedule = writeSchedule(when)
   const runs = listNextRuns(schedule)
+  const clock = useUIStore((state) => state.timeFormatPreference)
   const { useDefaults, permissionAutoAccept, goalEnabled, goalTokenBudget } = execution
   const canSave = name.trim() !== '' && prompt.trim() !== '' && runs.length > 0 && (useDefaults || Boolean(choice.modelID)) && !isSaving
 
@@ -111,7 +113,7 @@ function TaskForm({ project, task, onSaved, onChange, onClose, onLeave }: TaskEd
           />
           <WhenFields when={when} onChange={changeWhen} />
           <p role="status" className="text-meta text-muted-foreground">
-            {runs.length > 0 ? t('sessions.scheduledTasks.editor.nextRuns', { times: runs.map(formatRun).join(' · ') }) : t(findHindrance(schedule))}
+            {runs.length > 0 ? t('sessions.scheduledTasks.editor.nextRuns', { times: runs.map((run) => formatRun(run, clock)).join(' · ') }) : t(findHindrance(schedule))}
           </p>
         </div>
         <TargetField project={project} target={target} onChange={setTarget} />
@@ -158,9 +160,10 @@ async function saveWithOthers(projectId: string, task: ScheduledTask | null, dra
       return isNew ? saveWithOthers(projectId, null, { ...draft, id: undefined }, t) : null
     }
     const joined = joinDrafts(task!, draft, theirs)
+    const { timeFormatPreference } = useUIStore.getState()
     const question = {
       title: t('sessions.scheduledTasks.editor.clash.question'), action: t('sessions.scheduledTasks.editor.clash.action'),
-      message: t('sessions.scheduledTasks.editor.clash.message', { schedule: describeSchedule(theirs.schedule, t), prompt: theirs.execution.prompt }),
+      message: t('sessions.scheduledTasks.editor.clash.message', { schedule: describeSchedule(theirs.schedule, timeFormatPreference, t), prompt: theirs.execution.prompt }),
     }
     return joined.isClash && !(await confirmQuestion.ask(question)) ? null : saveWithOthers(projectId, theirs, joined.draft, t)
   }
