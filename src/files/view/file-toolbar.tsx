@@ -53,49 +53,51 @@ export function FileToolbar(props: FileToolbarProps) {
   const overrides = useUIStore((state) => state.shortcutOverrides)
   const withKeys = (label: string, action: ShortcutActionId) => [label, formatShortcutBinding(getShortcutBinding(action, overrides))].join(' ')
   return (
-    <PanelToolbar className="ps-3 max-sm:gap-0">
-      <PathTitle path={path} title={title} />
-      {/* On a phone the button says as much, and the last ones need the room. */}
-      {isUnsaved && <span className="me-1 text-meta whitespace-nowrap text-muted-foreground max-sm:hidden">{t('filesView.state.unsaved')}</span>}
-      {isUnsaved && onSave && (
-        <Button variant="outline" size="xs" className="me-1" disabled={isSaving} onClick={onSave}>{t('filesView.actions.save')}</Button>
-      )}
-      {onQuote && (
-        <IconButton icon="double-quotes-l" label={t('filesView.actions.quote')} onClick={onQuote} />
-      )}
-      {onComment && (
-        <IconButton
-          icon="chat-1"
-          label={t('filesView.actions.comment')}
-          tooltip={withKeys(t('filesView.actions.comment'), 'comment_on_lines')}
-          className="size-6"
-          iconClassName="size-3.5"
-          onClick={onComment}
-        />
-      )}
-      {aids.map((name) => (
-        <IconButton
-          key={name}
-          icon={aidButtons[name].icon}
-          label={t(aidButtons[name].label)}
-          tooltip={withKeys(t(aidButtons[name].label), aidButtons[name].action)}
-          className="aria-pressed:bg-selection aria-pressed:text-selection-foreground"
-          aria-pressed={aid === name}
-          onClick={() => onAidChange(aid === name ? null : name)}
-          {...overlayOpener}
-        />
-      ))}
-      {editors.map(({ id, label }) => (
-        <IconButton
-          key={id}
-          icon="puzzle"
-          label={t('filesView.fileEditor.openWith', { name: label })}
-          className="aria-pressed:bg-selection aria-pressed:text-selection-foreground"
-          aria-pressed={editorId === id}
-          onClick={() => onEditorChange(editorId === id ? null : id)}
-        />
-      ))}
-      {mode && <EditPreviewToggle currentMode={mode} onToggle={() => onModeChange(mode === 'edit' ? 'preview' : 'edit')} />}
+    <PanelToolbar canWrap className="ps-3 max-sm:ps-2">
+      <PathTitle path={path} title={title} className="min-w-12" />
+      <div className="ms-auto flex flex-wrap items-center justify-end gap-1 max-sm:gap-0">
+        {/* On a phone the button says as much, and the last ones need the room. */}
+        {isUnsaved && <span className="me-1 text-meta whitespace-nowrap text-muted-foreground max-sm:hidden">{t('filesView.state.unsaved')}</span>}
+        {isUnsaved && onSave && (
+          <Button variant="outline" size="xs" className="me-1" disabled={isSaving} onClick={onSave}>{t('filesView.actions.save')}</Button>
+        )}
+        {onQuote && (
+          <IconButton icon="double-quotes-l" label={t('filesView.actions.quote')} onClick={onQuote} />
+        )}
+        {onComment && (
+          <IconButton
+            icon="chat-1"
+            label={t('filesView.actions.comment')}
+            tooltip={withKeys(t('filesView.actions.comment'), 'comment_on_lines')}
+            className="size-6"
+            iconClassName="size-3.5"
+            onClick={onComment}
+          />
+        )}
+        {aids.map((name) => (
+          <IconButton
+            key={name}
+            icon={aidButtons[name].icon}
+            label={t(aidButtons[name].label)}
+            tooltip={withKeys(t(aidButtons[name].label), aidButtons[name].action)}
+            className="aria-pressed:bg-selection aria-pressed:text-selection-foreground"
+            aria-pressed={aid === name}
+            onClick={() => onAidChange(aid === name ? null : name)}
+            {...overlayOpener}
+          />
+        ))}
+        {editors.map(({ id, label }) => (
+          <IconButton
+            key={id}
+            icon="puzzle"
+            label={t('filesView.fileEditor.openWith', { name: label })}
+            className="aria-pressed:bg-selection aria-pressed:text-selection-foreground"
+            aria-pressed={editorId === id}
+            onClick={() => onEditorChange(editorId === id ? null : id)}
+          />
+        ))}
+        {mode && <EditPreviewToggle currentMode={mode} onToggle={() => onModeChange(mode === 'edit' ? 'preview' : 'edit')} />}
+      </div>
     </PanelToolbar>
   )
 }
