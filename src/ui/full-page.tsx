@@ -36,7 +36,7 @@ export function FullPage({ title, backLabel, isFocused = false, isWide = false, 
       onKeyDown={handleKey}
     >
       <div className={`mx-auto flex min-h-0 w-full grow flex-col ${isWide ? '' : 'max-w-4xl px-2'}`}>
-        <header className="flex h-11 shrink-0 items-center gap-2 px-2">
+        <header className="flex h-11 shrink-0 items-center gap-2 px-2 pointer-coarse:h-13">
           {/* At the other end notices would lie over it, such as the one about what was just archived. */}
           <IconButton
             icon="arrow-left"

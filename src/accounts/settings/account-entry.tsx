@@ -53,7 +53,9 @@ export function AccountEntry({ avatarUrl, name, label, isCurrent, problem, onUse
             {t('settings.integrations.account.use')}
           </Button>
         )}
-        {onRemove && <IconButton icon="delete-bin" label={t('settings.integrations.account.remove', { account: label })} onClick={onRemove} />}
+        {onRemove && (
+          <IconButton icon="delete-bin" label={t('settings.integrations.account.remove', { account: label })} className="mv-touch-target" onClick={onRemove} />
+        )}
       </span>
     </SettingsCardRow>
   )

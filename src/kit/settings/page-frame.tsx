@@ -32,7 +32,7 @@ export function SettingsPageFrame(props: SettingsPageFrameProps) {
                 <PageTitle {...props} />
                 {isPlain(description) ? <p className="text-ui text-muted-foreground">{description}</p> : description}
               </div>
-              <div className="flex items-center gap-3">
+              <div className="flex items-center gap-3 *:empty:-me-3">
                 {/* The status comes and goes: the controls keep their place at the edge. */}
                 {showSaveStatus && <SettingsSaveStatus />}
                 {headerEnd}

@@ -51,10 +51,12 @@ export function ItemList<Item extends object>({ browser, label, describe, emptyT
 
   if (!value && failure) return <LoadFailure title={t('references.picker.listFailed')} onTryAgain={reload}>{failure}</LoadFailure>
   if (!value) return <Placeholder isBusy title={t('references.picker.loading')} />
+  // Without options it would be no list to a screen reader.
+  const role = count > 0 ? { role: 'listbox', 'aria-label': label, 'aria-multiselectable': ticked !== undefined } : undefined
   return (
-    <ScrollableOverlay outerClassName="h-full min-h-0" disableHorizontal preventOverscroll role="listbox" aria-label={label} aria-multiselectable={ticked !== undefined} tabIndex={-1}>
+    <ScrollableOverlay outerClassName="h-full min-h-0" disableHorizontal preventOverscroll tabIndex={-1} {...role}>
       {failure && <FailureLine className="border-b p-3" onTryAgain={reload}>{t('references.picker.error.refresh', { error: failure })}</FailureLine>}
-      {items.length === 0 && <Placeholder title={query.trim() ? t('references.picker.empty.search') : emptyText} className="h-40" />}
+      {count === 0 && <Placeholder title={query.trim() ? t('references.picker.empty.search') : emptyText} className="h-40" />}
       {items.map((item) => {
         const key = keyOf(item)
         return (

@@ -58,7 +58,7 @@ function Commits({ commits }: { commits: Extract<TimelineEntry, { kind: 'commits
       {commits.map(({ sha, headline, url, committedAt }) => (
         <li key={sha} className="flex items-center gap-2">
           <Icon name="git-commit" className="mx-0.5 size-4" />
-          <button type="button" title={headline} className="min-w-0 truncate text-start hover:text-foreground hover:underline" onClick={() => void openExternalLink(url)}>
+          <button type="button" title={headline} className="min-w-0 truncate text-start hover:text-foreground hover:underline pointer-coarse:min-h-touch" onClick={() => void openExternalLink(url)}>
             <bdi>{headline}</bdi>
           </button>
           <code className="ms-auto shrink-0 text-meta">{sha.slice(0, 7)}</code>

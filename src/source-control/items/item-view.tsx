@@ -147,7 +147,7 @@ function Body({ detail, context, directory, actions, isReadOnly }: BodyProps) {
   const { accounts } = useHostAccounts()
   const account = accounts.find(({ accountId, instance }) => accountId === context.accountId && instance === context.instance)?.account.user.username
   const failed = pull?.checks && (
-    <button type="button" className="hover:underline" onClick={() => setChecksOpen(true)}><ChecksSummary checks={pull.checks} /></button>
+    <button type="button" className="hover:underline pointer-coarse:min-h-touch" onClick={() => setChecksOpen(true)}><ChecksSummary checks={pull.checks} /></button>
   )
   return (
     <>
@@ -168,7 +168,7 @@ function Body({ detail, context, directory, actions, isReadOnly }: BodyProps) {
         )}
         {pull && (
           <ItemField label={t('references.picker.preview.changes')}>
-            <button type="button" className="flex items-center gap-2 hover:underline" onClick={() => setChangesOpen(true)}>
+            <button type="button" className="flex items-center gap-2 hover:underline pointer-coarse:min-h-touch" onClick={() => setChangesOpen(true)}>
               <span className="text-success">+{pull.additions}</span>
               <span className="text-error">−{pull.deletions}</span>
               <span className="text-muted-foreground">{t('references.picker.preview.files', { count: pull.changedFiles })}</span>

@@ -130,7 +130,7 @@ function Field({ id, label, problem, children }: { id?: string; label: string; p
 
 function Tick({ isOn, onChange, children }: { isOn: boolean; onChange(isOn: boolean): void; children: ReactNode }) {
   return (
-    <label className="flex items-start gap-2">
+    <label className="flex min-h-7 items-center gap-2 pointer-coarse:min-h-touch">
       <Checkbox checked={isOn} onChange={onChange} />
       <span>{children}</span>
     </label>

@@ -51,6 +51,7 @@ function ProviderModelRow({ providerId, model: { id, name } }: { providerId: str
         label={t(isHidden ? 'settings.providers.page.models.actions.showModel' : 'settings.providers.page.models.actions.hideModel', { model: label })}
         title={t(isHidden ? 'settings.providers.page.models.actions.showModelInSelectors' : 'settings.providers.page.models.actions.hideModelFromSelectors')}
         hasTooltip={false}
+        className="mv-touch-target"
         onClick={() => useUIStore.getState().toggleHiddenModel(providerId, id)}
       />
     </div>
