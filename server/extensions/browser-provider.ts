@@ -1,6 +1,7 @@
 import { type BrowserOutcome, browserOutcome } from '../../src/contract/browser-control'
 import { type Guest, isGuestActive } from '../../src/contract/extensions'
 import { readSetting } from '../../src/contract/settings'
+import { parseJson } from '../../src/lib/parse-json'
 import type { Services } from '../services'
 import type { InstalledExtensions } from './installed'
 import type { RunningServices } from './running-services'
@@ -25,7 +26,7 @@ export function provideBrowser(services: Services, open: () => Promise<{ extensi
       return { ok: false, error: 'The browser that the user had chosen is gone. Try again: now the usual one is in its place.' }
     }
     const { body } = await running.request(extension, { method: 'POST', path: '/browser', body: JSON.stringify(request) }, signal, largestAnswer)
-    const outcome = browserOutcome.safeParse(readJson(body))
+    const outcome = browserOutcome.safeParse(parseJson(body))
     return outcome.data ?? { ok: false, error: `${extension.guest.name} has not answered as a browser does.` }
   }
 }
@@ -37,12 +38,4 @@ export async function leaveBrowserOf(id: string, { settings, notices }: Services
   if (readSetting(settings.read(), 'browserProvider') !== id || isBrowser(extensions.get(id)?.guest)) return
   await settings.change({ browserProvider: builtin })
   notices.publish('morvalen:browser-provider-reset', { provider: id })
-}
-
-function readJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return null
-  }
 }

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { WebSocket } from 'ws'
 import { type GuestInputEvent, type GuestSurfaceMessage, type SurfaceEnd, viewerMessage } from '../../src/contract/guest-surface'
 import { HeldInput } from '../../src/lib/held-input'
+import { parseJson } from '../../src/lib/parse-json'
 import { askPicture, type Picture, ServiceLetters } from './screen-service'
 
 /** Whoever does nothing for so long has given the screen back. */
@@ -166,9 +167,5 @@ function send({ socket }: Viewer, message: GuestSurfaceMessage): void {
 }
 
 function readMessage(text: string) {
-  try {
-    return viewerMessage.safeParse(JSON.parse(text)).data
-  } catch {
-    return undefined
-  }
+  return viewerMessage.safeParse(parseJson(text)).data
 }

@@ -1,10 +1,10 @@
 import { join } from 'node:path'
 import { z } from 'zod'
 import { extensionCallbackPath, extensionLimits, type FarAnswer, type FarRequest, type GuestIntegrationStatus } from '../../src/contract/extensions'
+import { parseJson } from '../../src/lib/parse-json'
 import { HttpFailure } from '../http/failure'
 import { readAtMost } from '../http/read-at-most'
 import { BrowserSignIns, readTokenGrant, type TokenGrant } from '../source-control/browser-sign-ins'
-import { parseJson } from '../source-control/host-api'
 import { JsonFile } from '../storage/json-file'
 import type { Extension } from './installed'
 
@@ -176,7 +176,7 @@ async function askForToken(tokenUrl: string, { id, secret }: NonNullable<Account
   const { status, body: answer } = await send(new URL(tokenUrl), { method: 'POST', headers: { accept: 'application/json', 'user-agent': 'Morvalen' }, body })
   // It may be able to tomorrow: that ends no sign-in.
   if (status >= 500 || status === 429) throw new HttpFailure(502, `${new URL(tokenUrl).host} can’t answer now.`, { code: 'HOST_REJECTED' })
-  return status === 200 ? readTokenGrant(parseJson(answer)) : null
+  return status === 200 ? readTokenGrant(parseJson(String(answer))) : null
 }
 
 async function send(url: URL, request: RequestInit, signal?: AbortSignal): Promise<{ status: number; body: Buffer }> {

@@ -1,11 +1,11 @@
 import { z } from 'zod'
 import { linearPictures } from '../../src/contract/linear'
+import { parseJson } from '../../src/lib/parse-json'
 import { HttpFailure } from '../http/failure'
 import type { Environment } from '../services'
 import { askHost, HostAway, HostBusy, readPause } from '../source-control/ask-host'
 import { readTokenGrant, type TokenGrant } from '../source-control/browser-sign-ins'
 import { fetchPicture } from '../source-control/fetch-picture'
-import { parseJson } from '../source-control/host-api'
 
 const name = 'Linear'
 const place = 'linear.app'
@@ -28,7 +28,7 @@ export async function askLinear<Schema extends z.ZodType>(
   const { status, headers, body } = await askHost(environment, {
     name, place, url: 'https://api.linear.app/graphql', json: { query, variables }, authorization: writeAuthorization(token), largestAnswer: 8 * 1024 * 1024,
   })
-  const answer = answerSchema.safeParse(parseJson(body))
+  const answer = answerSchema.safeParse(parseJson(String(body)))
   const [error] = answer.data?.errors ?? []
   const { code = '', type = '', userPresentableMessage } = error?.extensions ?? {}
   if (code === 'RATELIMITED') throw new HostBusy(name, readPause(headers))
@@ -50,5 +50,5 @@ export function readLinearPicture(environment: Pick<Environment, 'hostServiceUrl
 /** Null: Linear has refused. */
 export async function askForLinearToken(environment: Pick<Environment, 'hostServiceUrl'>, form: Record<string, string>): Promise<TokenGrant | null> {
   const { status, body } = await askHost(environment, { name, place, url: 'https://api.linear.app/oauth/token', form })
-  return status === 200 ? readTokenGrant(parseJson(body)) : null
+  return status === 200 ? readTokenGrant(parseJson(String(body))) : null
 }

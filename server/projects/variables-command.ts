@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { z } from 'zod'
 import { variableValue, isEnvironmentVariableName, type CommandStatus } from '../../src/contract/environment-variables'
+import { parseJson } from '../../src/lib/parse-json'
 import { outerVariables } from '../processes/outer-variables'
 import { follow, ownGroup } from '../processes/run-program'
 
@@ -21,17 +22,9 @@ export async function runVariablesCommand(folder: string, command: string, known
   const { isFine, code, output } = await follow(child, folder, { signal })
   if (signal.aborted) return { status: { state: 'failed', reason: 'timeout' } }
   if (!isFine) return { status: { state: 'failed', reason: 'exit', ...(code !== null && { exitCode: code }) } }
-  const read = printed.safeParse(parse(output))
+  // With nothing to tell, some print nothing.
+  const read = printed.safeParse(parseJson(output.trim() || '{}'))
   if (!read.success) return { status: { state: 'failed', reason: 'output' } }
   const entries = Object.entries(read.data).filter((entry): entry is [string, string] => entry[1] !== null)
   return { status: { state: 'applied', count: entries.length }, variables: Object.fromEntries(entries) }
-}
-
-function parse(output: string): unknown {
-  try {
-    // With nothing to tell, some print nothing.
-    return JSON.parse(output.trim() || '{}')
-  } catch {
-    return undefined
-  }
 }

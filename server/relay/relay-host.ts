@@ -2,6 +2,7 @@ import { createPrivateKey, sign } from 'node:crypto'
 import { WebSocket } from 'ws'
 import type { ConnectionCandidate } from '../../src/contract/devices'
 import { relayCloseCodes, relayNotice, relayProtocolVersion, type RelayRegistration, type RelayStatus } from '../../src/contract/relay'
+import { parseJson } from '../../src/lib/parse-json'
 import type { ServerIdentity } from '../access/server-identity'
 import type { Log } from '../services'
 import { HostChannel, type Server } from './host-channel'
@@ -146,9 +147,5 @@ export class RelayHost {
 }
 
 function readNotice(text: string) {
-  try {
-    return relayNotice.safeParse(JSON.parse(text)).data
-  } catch {
-    return undefined
-  }
+  return relayNotice.safeParse(parseJson(text)).data
 }

@@ -1,9 +1,10 @@
 import { z } from 'zod'
 import { type HostUser, normalizeInstance, originOf, type SourceControlInstance } from '../../src/contract/source-control'
-import { parseUrl } from '../../src/lib/parse-url'
+import { parseJson } from '../../src/lib/parse-json'
 import { HttpFailure } from '../http/failure'
 import type { Environment } from '../services'
 import { askHost, HostAway } from './ask-host'
+import { optionalText, picture } from './trackers/shared-forms'
 
 // How GitHub and GitLab are asked. Both know the same few things under other names.
 
@@ -20,14 +21,11 @@ type Dialect = {
   userSchema: z.ZodType<HostUser>
 }
 
-const text = z.string().nullish().transform((value) => value || undefined)
-/** Another address would be asked of this server, or show others on the way what is looked at. */
-const picture = text.transform((url) => (parseUrl(url ?? '')?.protocol === 'https:' ? url : undefined))
 const identifier = z.union([z.number(), z.string()]).transform(String)
 
-const githubUser = z.object({ id: identifier, login: z.string(), name: text, avatar_url: picture, email: text })
+const githubUser = z.object({ id: identifier, login: z.string(), name: optionalText, avatar_url: picture, email: optionalText })
   .transform(({ id, login, name, avatar_url, email }) => ({ id, username: login, name, avatarUrl: avatar_url, email }))
-const gitlabUser = z.object({ id: identifier, username: z.string(), name: text, avatar_url: picture, email: text })
+const gitlabUser = z.object({ id: identifier, username: z.string(), name: optionalText, avatar_url: picture, email: optionalText })
   .transform(({ avatar_url, ...user }) => ({ ...user, avatarUrl: avatar_url }))
 
 type HostEnvironment = Pick<Environment, 'hostServiceUrl' | 'githubClientId' | 'gitlabClientId'>
@@ -60,7 +58,7 @@ const deviceCodeSchema = z.object({
 })
 type DeviceCode = z.output<typeof deviceCodeSchema>
 
-const grantSchema = z.object({ access_token: z.string().min(1), refresh_token: text, expires_in: z.number().nullish() })
+const grantSchema = z.object({ access_token: z.string().min(1), refresh_token: optionalText, expires_in: z.number().nullish() })
 /** A `refreshToken` gets another one when this one ends. */
 export type Grant = { token: string; refreshToken?: string; expiresAt?: number }
 
@@ -126,15 +124,7 @@ export class HostApi {
   async #ask(url: string, { token, form }: { token?: string; form?: Record<string, string> }): Promise<{ status: number; answer: unknown }> {
     const authorization = token && `Bearer ${token}`
     const { status, body } = await askHost(this.environment, { name: this.name, place: this.instance.instance, url, form, authorization })
-    return { status, answer: parseJson(body) }
-  }
-}
-
-export function parseJson(body: Buffer): unknown {
-  try {
-    return JSON.parse(body.toString('utf8'))
-  } catch {
-    return null
+    return { status, answer: parseJson(String(body)) }
   }
 }
 

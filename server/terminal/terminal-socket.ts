@@ -1,5 +1,6 @@
 import type { WebSocket } from 'ws'
 import { terminalRequestSchema, type TerminalMessage, type TerminalRequest } from '../../src/contract/terminal'
+import { parseJson } from '../../src/lib/parse-json'
 import type { Follower, TerminalSession } from './terminal-session'
 import type { TerminalBook } from './terminals'
 
@@ -56,9 +57,5 @@ export function serveTerminals(socket: WebSocket, terminals: TerminalBook): void
 }
 
 function readRequest(text: string): TerminalRequest | undefined {
-  try {
-    return terminalRequestSchema.safeParse(JSON.parse(text)).data
-  } catch {
-    return undefined
-  }
+  return terminalRequestSchema.safeParse(parseJson(text)).data
 }

@@ -1,6 +1,7 @@
 import type { RawData, WebSocket } from 'ws'
 import { longestSpeech, speechRate } from '../../src/contract/speech-format'
 import { chunksPerAck, type DictationAnswer, dictationRequest, type DictationRequest } from '../../src/contract/voice'
+import { parseJson } from '../../src/lib/parse-json'
 import type { Log } from '../services'
 import { RunningTranscript, type Transcribe } from './running-transcript'
 import { SpeechFailure } from './speech-service'
@@ -104,9 +105,5 @@ export function serveDictation(socket: WebSocket, open: OpenService, log: Log): 
 }
 
 function readRequest(data: RawData): DictationRequest | null {
-  try {
-    return dictationRequest.parse(JSON.parse(String(data)))
-  } catch {
-    return null
-  }
+  return dictationRequest.safeParse(parseJson(String(data))).data ?? null
 }

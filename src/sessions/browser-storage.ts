@@ -1,3 +1,4 @@
+import { parseJson } from '../lib/parse-json'
 // The browser's storage without detours: what is written is there at once, also while the page goes away. Nothing here throws.
 
 /** All windows share local storage. Session storage is the tab's own, over reloads and crashes too. */
@@ -21,13 +22,7 @@ export function readText(key: string, kind?: Kind): string | null {
 
 /** What is stored under the key, if it is JSON. */
 export function readJson(key: string, kind?: Kind): unknown {
-  const text = readText(key, kind)
-  if (text === null) return undefined
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
+  return parseJson(readText(key, kind) ?? '')
 }
 
 /** Answers whether the browser took it. */

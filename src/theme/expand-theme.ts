@@ -1,4 +1,5 @@
 import type { ThemeDefinition } from '../contract/themes'
+import { definedOnly } from '../lib/defined-only'
 import { ensureReadableColor, mixColors, readableForeground, withAlpha } from './colors'
 import { resolveSyntaxTokens } from './syntax-tokens'
 import type { ExpandedTheme } from './theme-definition'
@@ -9,7 +10,7 @@ export function expandTheme(theme: ThemeDefinition): ExpandedTheme {
   const isDark = metadata.variant === 'dark'
   const surface = expandSurface(colors.surface)
   const status = expandStatus(colors.status, surface.background)
-  const syntaxBase = { background: surface.background, foreground: surface.foreground, ...withoutGaps(colors.syntax.base) }
+  const syntaxBase = { background: surface.background, foreground: surface.foreground, ...definedOnly(colors.syntax.base) }
   return {
     ...theme,
     colors: {
@@ -29,7 +30,7 @@ export function expandTheme(theme: ThemeDefinition): ExpandedTheme {
         blocked: status.warning,
         merged: mergedColor(isDark),
         closed: status.error,
-        ...withoutGaps(colors.pr ?? {}),
+        ...definedOnly(colors.pr ?? {}),
       },
     },
   }
@@ -43,18 +44,13 @@ export function mergedColor(isDark: boolean): string {
 type Given = ThemeDefinition['colors']
 type Expanded = ExpandedTheme['colors']
 
-/** A key whose value is missing must not cover the derived colour. */
-function withoutGaps<Group extends object>(group: Group): Group {
-  return Object.fromEntries(Object.entries(group).filter(([, value]) => value !== undefined)) as Group
-}
-
 function expandPrimary(primary: Given['primary'], background: string, isDark: boolean): Expanded['primary'] {
   const towards = isDark ? '#ffffff' : '#000000'
   return {
     foreground: readableForeground(primary.base, background),
     hover: mixColors(primary.base, towards, 0.9),
     active: mixColors(primary.base, towards, 0.8),
-    ...withoutGaps(primary),
+    ...definedOnly(primary),
   }
 }
 
@@ -63,13 +59,13 @@ function expandSurface(surface: Given['surface']): Expanded['surface'] {
     elevatedForeground: surface.foreground,
     overlay: withAlpha('#000000', 0.6),
     subtle: surface.muted,
-    ...withoutGaps(surface),
+    ...definedOnly(surface),
   }
 }
 
 function expandInteractive(colors: Given, surface: Expanded['surface'], syntaxForeground: string): Expanded['interactive'] {
   const { foreground, background } = surface
-  const given = withoutGaps(colors.interactive)
+  const given = definedOnly(colors.interactive)
   const selection = given.selection ?? withAlpha(foreground, 0.16)
   return {
     borderHover: mixColors(given.border, foreground, 0.7),
@@ -113,7 +109,7 @@ function expandHighlights(
   lineNumber: string,
   lineNumberActive: string,
 ): Expanded['syntax']['highlights'] {
-  const given = withoutGaps(highlights)
+  const given = definedOnly(highlights)
   const diffAdded = given.diffAdded ?? status.success
   const diffRemoved = given.diffRemoved ?? status.error
   const diffModified = given.diffModified ?? status.info

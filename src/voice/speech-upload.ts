@@ -1,5 +1,6 @@
 import { speechFormat } from '../contract/speech-format'
 import { chunksPerAck, dictationAnswer, type DictationAnswer, type DictationRequest } from '../contract/voice'
+import { parseJson } from '../lib/parse-json'
 import { randomId } from '../lib/random-id'
 import { getRuntimeKey } from '../runtime/endpoint'
 import { openRuntimeSocket } from '../runtime/socket'
@@ -210,9 +211,5 @@ function isAnswerDue({ sent, arrived, hasAskedForText }: Stream): boolean {
 }
 
 function readAnswer(data: unknown): DictationAnswer | null {
-  try {
-    return dictationAnswer.parse(JSON.parse(String(data)))
-  } catch {
-    return null
-  }
+  return dictationAnswer.safeParse(parseJson(String(data))).data ?? null
 }

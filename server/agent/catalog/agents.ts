@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { AgentInfo, PermissionRuleset } from '@opencode-ai/client'
 import type { z } from 'zod'
+import { definedOnly } from '../../../src/lib/defined-only'
 import type { AgentLocation } from '../kernel'
 import { demonstrationCommands } from '../scripts/demonstration-commands'
 import { agentSchema, configDirectories, readConfigDocuments } from './config-documents'
@@ -59,9 +60,8 @@ export async function defaultAgentName(location: AgentLocation): Promise<string>
 
 /** A later definition changes the fields it names; its rules come after the earlier ones. */
 function merge(earlier: AgentDefinition | undefined, later: AgentDefinition): AgentDefinition {
-  const named = Object.fromEntries(Object.entries(later).filter(([, value]) => value !== undefined))
   const permissions = [...(earlier?.permissions ?? []), ...(later.permissions ?? [])]
-  return { ...earlier, ...named, ...(permissions.length > 0 ? { permissions } : {}) }
+  return { ...earlier, ...definedOnly(later), ...(permissions.length > 0 ? { permissions } : {}) }
 }
 
 function describe(name: string, definition: AgentDefinition, shared: PermissionRuleset): AgentInfo {

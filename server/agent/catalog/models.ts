@@ -1,4 +1,5 @@
 import type { ModelInfo, ModelRef, ProviderInfo } from '@opencode-ai/client'
+import { definedOnly } from '../../../src/lib/defined-only'
 import type { AgentLocation } from '../kernel'
 import { readConfigDocuments, type ConfigDocument } from './config-documents'
 import { connectableProviders, demonstrationModels, demonstrationProvider } from './demonstration-models'
@@ -74,7 +75,7 @@ function describeModel(providerID: string, id: string, definition: ModelDefiniti
     ...(family ? { family } : {}),
     name: name ?? id,
     capabilities: capabilities ?? { tools: true, input: ['text'], output: ['text'] },
-    variants: (variants ?? []).map((variant) => ({ ...withoutMissing(variant), id: variant.id })),
+    variants: (variants ?? []).map((variant) => ({ ...definedOnly(variant), id: variant.id })),
     time: { released: 0 },
     cost: (cost ?? []).map(({ tier, input, output, cache }) => ({
       ...(tier ? { tier } : {}), input, output, cache: { read: cache?.read ?? 0, write: cache?.write ?? 0 },
@@ -83,8 +84,4 @@ function describeModel(providerID: string, id: string, definition: ModelDefiniti
     enabled: !disabled,
     limit: { context: limit?.context ?? 128_000, ...(limit?.input ? { input: limit.input } : {}), output: limit?.output ?? 16_000 },
   }
-}
-
-function withoutMissing<Fields extends object>(fields: Fields): Partial<Fields> {
-  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Partial<Fields>
 }

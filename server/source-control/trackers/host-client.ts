@@ -1,10 +1,10 @@
 import { z } from 'zod'
 import { instanceKey, originOf, type AccountRef } from '../../../src/contract/source-control'
+import { parseJson } from '../../../src/lib/parse-json'
 import { HttpFailure } from '../../http/failure'
 import type { Environment } from '../../services'
 import type { AccountBook } from '../accounts'
 import { askHost, HostAway, HostBusy, type HostAnswer, type HostQuestion } from '../ask-host'
-import { parseJson } from '../host-api'
 
 type Options = Omit<HostQuestion, 'name' | 'place' | 'url' | 'authorization' | 'form'>
 
@@ -60,7 +60,7 @@ export class HostClient {
   async read<Schema extends z.ZodType>(path: string, schema: Schema, options?: Options): Promise<z.output<Schema>> {
     const answer = await this.ask(path, options)
     this.requireSuccess(answer)
-    return this.#parse(schema, parseJson(answer.body))
+    return this.#parse(schema, parseJson(String(answer.body)))
   }
 
   /** For what only some servers and plans have: another answer takes its place. */
@@ -68,7 +68,7 @@ export class HostClient {
     const answer = await this.ask(path)
     if ([403, 404].includes(answer.status)) return missing
     this.requireSuccess(answer)
-    return this.#parse(schema, parseJson(answer.body))
+    return this.#parse(schema, parseJson(String(answer.body)))
   }
 
   /** All pages of a list, but no more than a person would look through. */
@@ -86,7 +86,7 @@ export class HostClient {
   async query<Schema extends z.ZodType>(query: string, variables: Record<string, unknown>, schema: Schema): Promise<z.output<Schema>> {
     const answer = await this.ask(this.#apis.graphql, { json: { query, variables } })
     this.requireSuccess(answer)
-    const { data, errors = [] } = this.#parse(graphqlAnswer, parseJson(answer.body))
+    const { data, errors = [] } = this.#parse(graphqlAnswer, parseJson(String(answer.body)))
     if (errors.some(({ type }) => type === 'RATE_LIMITED')) throw this.#pause(answer)
     // What this account may not see is missing from the answer. Nothing else may pass for missing, and no change for done.
     const isChange = query.startsWith('mutation')
@@ -103,7 +103,7 @@ export class HostClient {
 
   requireSuccess({ status, body }: HostAnswer): void {
     if (status < 300) return
-    const reason = describeRefusal(parseJson(body))
+    const reason = describeRefusal(parseJson(String(body)))
     if (status === 401) throw new HttpFailure(409, `${this.name} takes the sign-in no more. Sign in again in the settings.`, { code: 'AUTHENTICATION_REQUIRED' })
     if (status === 404) throw new HttpFailure(404, `${this.name} has nothing like this for your account.`, { code: 'NOT_FOUND' })
     throw new HttpFailure(status === 403 ? 403 : 422, reason ? `${this.name}: ${reason}` : `${this.name} refused (${status}).`, { code: 'REFUSED' })

@@ -1,3 +1,4 @@
+import { definedOnly } from '../../lib/defined-only'
 import { isRecord } from '../../lib/is-record'
 
 // Machines on which the desktop shell runs or finds a server over SSH, as it keeps them.
@@ -73,11 +74,6 @@ function reader(value: unknown) {
 const oneOf = <Value extends string>(text: string | undefined, values: readonly Value[], otherwise: Value): Value =>
   values.find((value) => value === text) ?? otherwise
 
-/** Without the fields that have no value. */
-function filled<Fields extends object>(fields: Fields): Fields {
-  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Fields
-}
-
 export function parseSshRemoteInstance(value: unknown): SshRemoteInstance | null {
   const { find, text, number } = reader(value)
   const [id, sshCommand] = [text('id'), text('sshCommand')]
@@ -89,13 +85,13 @@ export function parseSshRemoteInstance(value: unknown): SshRemoteInstance | null
   const destination = parsed.text('destination')
   const args = parsed.find('args')
   const forwards = find('portForwards')
-  return filled({
+  return definedOnly({
     id,
     nickname: text('nickname'),
     sshCommand,
     sshParsed: destination ? { destination, args: Array.isArray(args) ? args.map(String) : [] } : undefined,
     connectionTimeoutSec: number('connectionTimeoutSec') ?? 60,
-    remoteMorvalen: filled({
+    remoteMorvalen: definedOnly({
       mode: remote.text('mode')?.toLowerCase() === 'external' ? 'external' as const : 'managed' as const,
       keepRunning: remote.flag('keepRunning', true),
       bindHost: oneOf(remote.text('bindHost'), ['127.0.0.1', '0.0.0.0'], '127.0.0.1'),
@@ -103,11 +99,11 @@ export function parseSshRemoteInstance(value: unknown): SshRemoteInstance | null
       installMethod: oneOf(remote.text('installMethod'), ['auto', 'npm', 'bun'], 'auto'),
       uploadBundleOverSsh: remote.flag('uploadBundleOverSsh', false),
     }),
-    localForward: filled({
+    localForward: definedOnly({
       preferredLocalPort: forward.number('preferredLocalPort') || undefined,
       bindHost: oneOf(forward.text('bindHost'), ['127.0.0.1', 'localhost', '0.0.0.0'], '127.0.0.1'),
     }),
-    auth: filled({ sshPassword: parsePassword(auth.find('sshPassword')), morvalenPassword: parsePassword(auth.find('morvalenPassword')) }),
+    auth: definedOnly({ sshPassword: parsePassword(auth.find('sshPassword')), morvalenPassword: parsePassword(auth.find('morvalenPassword')) }),
     portForwards: Array.isArray(forwards) ? forwards.flatMap((entry) => parseSshPortForward(entry) ?? []) : [],
   })
 }
@@ -115,13 +111,13 @@ export function parseSshRemoteInstance(value: unknown): SshRemoteInstance | null
 function parsePassword(value: unknown): SshPasswordSetting | undefined {
   if (!isRecord(value)) return undefined
   const { text, flag } = reader(value)
-  return filled({ enabled: flag('enabled', false), value: text('value'), store: text('store') ?? 'never' })
+  return definedOnly({ enabled: flag('enabled', false), value: text('value'), store: text('store') ?? 'never' })
 }
 
 export function parseSshPortForward(value: unknown): SshPortForward | null {
   const { text, number, flag } = reader(value)
   const id = text('id')
-  return id ? filled({
+  return id ? definedOnly({
     id,
     enabled: flag('enabled', true),
     type: oneOf(text('type'), forwardTypes, 'local'),
@@ -135,7 +131,7 @@ export function parseSshPortForward(value: unknown): SshPortForward | null {
 export function parseSshConnectionStatus(value: unknown): SshConnectionStatus | null {
   const { text, number, flag } = reader(value)
   const id = text('id')
-  return id ? filled({
+  return id ? definedOnly({
     id,
     phase: text('phase') ?? 'idle',
     detail: text('detail'),
@@ -156,17 +152,17 @@ const asPort = (port: number | undefined) => (typeof port === 'number' && !Numbe
 
 export function normalizeSshInstanceForSave(instance: SshRemoteInstance): SshRemoteInstance {
   const { remoteMorvalen, localForward } = instance
-  return filled({
+  return definedOnly({
     ...instance,
     sshCommand: instance.sshCommand.trim(),
     nickname: instance.nickname?.trim() || undefined,
     connectionTimeoutSec: within(instance.connectionTimeoutSec || 60, 5, 240),
-    remoteMorvalen: filled({ ...remoteMorvalen, preferredPort: asPort(remoteMorvalen.preferredPort) }),
-    localForward: filled({
+    remoteMorvalen: definedOnly({ ...remoteMorvalen, preferredPort: asPort(remoteMorvalen.preferredPort) }),
+    localForward: definedOnly({
       bindHost: oneOf(localForward.bindHost, ['127.0.0.1', 'localhost', '0.0.0.0'], '127.0.0.1'),
       preferredLocalPort: asPort(localForward.preferredLocalPort),
     }),
-    portForwards: instance.portForwards.map((forward) => filled({
+    portForwards: instance.portForwards.map((forward) => definedOnly({
       ...forward,
       localHost: forward.localHost?.trim() || '127.0.0.1',
       remoteHost: forward.remoteHost?.trim(),

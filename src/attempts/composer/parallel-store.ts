@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import { isRecord } from '../../lib/is-record'
-import { readText, writeText } from '../../sessions/browser-storage'
+import { readJson, writeText } from '../../sessions/browser-storage'
 import { type DraftIdentity, draftKey } from '../../sessions/drafts/composer-drafts'
 import type { ParallelDraft } from './parallel-draft'
 
@@ -13,12 +13,8 @@ export const storageKey = 'morvalen.parallelDrafts'
 export const useParallelDrafts = create<Readonly<Record<string, Held>>>()(() => readStored())
 
 function readStored(): Record<string, Held> {
-  try {
-    const stored: unknown = JSON.parse(readText(storageKey, 'sessionStorage') ?? '{}')
-    return isRecord(stored) ? (stored as Record<string, Held>) : {}
-  } catch {
-    return {}
-  }
+  const stored = readJson(storageKey, 'sessionStorage')
+  return isRecord(stored) ? (stored as Record<string, Held>) : {}
 }
 
 useParallelDrafts.subscribe((held) => writeText(storageKey, JSON.stringify(held), 'sessionStorage'))

@@ -1,4 +1,4 @@
-import { definedOnly } from '../../runtime/opencode/defined-only'
+import { definedOnly } from '../../lib/defined-only'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
 import type { ContextPayload } from './context-payload'
 

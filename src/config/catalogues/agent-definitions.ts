@@ -1,5 +1,5 @@
 import type { AgentConfig, AgentOriginAnswer, ConfigScope } from '../../contract/config'
-import { definedOnly } from '../../runtime/opencode/defined-only'
+import { definedOnly } from '../../lib/defined-only'
 import { parseModelReference, toOpenCodeModel } from '../../runtime/opencode/model-reference'
 import type { AgentRecord } from '../../runtime/opencode/records'
 import { groupFromPath } from './definition-path'

@@ -1,5 +1,5 @@
 import type { McpRecord } from '../../contract/config'
-import { definedOnly } from '../../runtime/opencode/defined-only'
+import { definedOnly } from '../../lib/defined-only'
 
 // MCP servers as configuration files hold them, and as a form edits them.
 

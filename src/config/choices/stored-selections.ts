@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { definedOnly } from '../../runtime/opencode/defined-only'
+import { definedOnly } from '../../lib/defined-only'
 
 // How the selection store lies in the browser's storage: maps as lists of pairs, the newest last.
 

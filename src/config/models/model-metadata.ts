@@ -1,5 +1,5 @@
+import { definedOnly } from '../../lib/defined-only'
 import { isRecord } from '../../lib/is-record'
-import { definedOnly } from '../../runtime/opencode/defined-only'
 import { keepIfSame } from '../../sync/same-content'
 import type { ModelRecord, ProviderRecord } from './provider-records'
 

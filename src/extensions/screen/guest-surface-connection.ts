@@ -1,6 +1,7 @@
 import {
   type GuestInputEvent, type GuestSurfaceControl, type GuestSurfaceMessage, type SurfaceEnd, surfaceMessage, surfaceSocketPath, type ViewerMessage,
 } from '../../contract/guest-surface'
+import { parseJson } from '../../lib/parse-json'
 import { openRuntimeSocket } from '../../runtime/socket'
 import type { RuntimeSocket } from '../../runtime/transport'
 import { clearRuntimeUrlToken, ensureRealtimeAuthToken } from '../../runtime/url-token'
@@ -181,9 +182,5 @@ export class GuestSurfaceConnection {
 }
 
 function readMessage(text: string): GuestSurfaceMessage | undefined {
-  try {
-    return surfaceMessage.safeParse(JSON.parse(text)).data
-  } catch {
-    return undefined
-  }
+  return surfaceMessage.safeParse(parseJson(text)).data
 }

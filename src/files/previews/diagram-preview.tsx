@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { z } from 'zod'
+import { parseJson } from '../../lib/parse-json'
 import { useI18n } from '../../i18n/i18n-provider'
 import { pathBaseName } from '../../lib/paths'
 import { useThemeSystem } from '../../theme/theme-system'
@@ -83,9 +84,5 @@ function pageAddress({ readOnly, isDark }: { readOnly: boolean; isDark: boolean 
 }
 
 function readMessage(data: unknown): z.output<typeof pageMessageSchema> | null {
-  try {
-    return pageMessageSchema.parse(JSON.parse(String(data)))
-  } catch {
-    return null
-  }
+  return pageMessageSchema.safeParse(parseJson(String(data))).data ?? null
 }

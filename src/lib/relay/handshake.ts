@@ -1,4 +1,5 @@
 import { type RelayHandshakeMessage, relayHandshakeMessage, relayProtocolVersion as v } from '../../contract/relay'
+import { parseJson } from '../parse-json'
 import { fromBase64Url, toBase64Url } from '../base64url'
 import { deriveRelayChannelKeys, importPublicKey, makeKeyPair, nonceLength, requireCryptography } from './channel-keys'
 import { createFrameDecryptor, createFrameEncryptor, type FrameDecryptor, type FrameEncryptor } from './encrypted-frames'
@@ -11,11 +12,7 @@ type HandshakeResult = { type: 'ignore' } | ({ type: 'established' } & Establish
 
 /** Null for everything else. */
 export function parseHandshakeMessage(text: string): RelayHandshakeMessage | null {
-  try {
-    return relayHandshakeMessage.safeParse(JSON.parse(text)).data ?? null
-  } catch {
-    return null
-  }
+  return relayHandshakeMessage.safeParse(parseJson(text)).data ?? null
 }
 
 // ---- the application's side

@@ -1,5 +1,6 @@
 import type { z } from 'zod'
 import { tunnelFrameTypes as types } from '../../contract/relay'
+import { parseJson } from '../parse-json'
 import { type Bytes, concatBytes, decodeText, encodeText, viewOf } from './bytes'
 
 // A frame of the tunnel: its type, four bytes that name the stream it belongs to, and its content.
@@ -47,11 +48,7 @@ export function encodeRecord(record: object): Bytes {
 
 /** Null when the content is something else. */
 export function decodeRecord<Schema extends z.ZodType>(schema: Schema, payload: Bytes): z.output<Schema> | null {
-  try {
-    return schema.safeParse(JSON.parse(decodeText(payload))).data ?? null
-  } catch {
-    return null
-  }
+  return schema.safeParse(parseJson(decodeText(payload))).data ?? null
 }
 
 export function* splitBytes(bytes: Uint8Array): Generator<Uint8Array> {

@@ -1,3 +1,4 @@
+import { parseJson } from '../../lib/parse-json'
 // Answers of the server, read without trusting their form.
 
 export async function readRecord(response: Response): Promise<Record<string, unknown>> {
@@ -6,12 +7,7 @@ export async function readRecord(response: Response): Promise<Record<string, unk
 
 /** Undefined when the body is no JSON. A broken transfer still fails. */
 export async function readJson(response: Response): Promise<unknown> {
-  const text = await response.text()
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
+  return parseJson(await response.text())
 }
 
 export function asRecord(value: unknown): Record<string, unknown> {

@@ -1,4 +1,5 @@
 import { projectIdForPath } from '../../contract/projects'
+import { definedOnly } from '../../lib/defined-only'
 import { isRecord } from '../../lib/is-record'
 import { normalizePath, pathBaseName } from '../../lib/paths'
 import { parseModelReference } from '../../runtime/opencode/model-reference'
@@ -68,7 +69,7 @@ export function normalizeProject(entry: unknown): ProjectRecord | null {
   if (!path) return null
   const label = readText(fields.label)
   const defaultModel = readModel(fields.defaultModel)
-  return withoutMissing({
+  return definedOnly({
     id: projectIdForPath(path),
     path,
     // A label that only repeats the path says less than the folder's name.
@@ -84,10 +85,6 @@ export function normalizeProject(entry: unknown): ProjectRecord | null {
     lastOpenedAt: readTime(fields.lastOpenedAt),
     sidebarCollapsed: typeof fields.sidebarCollapsed === 'boolean' ? fields.sidebarCollapsed : undefined,
   })
-}
-
-function withoutMissing(record: ProjectRecord): ProjectRecord {
-  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as ProjectRecord
 }
 
 function readText(value: unknown): string | undefined {

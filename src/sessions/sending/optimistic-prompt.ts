@@ -1,3 +1,4 @@
+import { definedOnly } from '../../lib/defined-only'
 import { createMessageId } from '../../lib/message-id'
 import { pause } from '../../lib/pause'
 import { getRuntimeKey } from '../../runtime/endpoint'
@@ -6,7 +7,6 @@ import { toSyntheticMetadata } from '../../runtime/opencode/conversion/synthetic
 import { isTransientNetworkError, isUnconfirmed, NotSentError } from '../../runtime/opencode/errors'
 import { assertRuntimeUnchanged } from '../../runtime/opencode/client-core'
 import { opencodeClient } from '../../runtime/opencode/client'
-import { definedOnly } from '../../runtime/opencode/defined-only'
 import type { FileToSend } from '../../runtime/opencode/prompt-files'
 import type { ContextItem } from '../../runtime/opencode/prompts'
 import type { MessageRecord, PartRecord, SessionRecord, SessionStatus } from '../../runtime/opencode/records'

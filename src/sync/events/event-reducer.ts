@@ -1,4 +1,4 @@
-import { definedOnly } from '../../runtime/opencode/defined-only'
+import { definedOnly } from '../../lib/defined-only'
 import type { MessagePatch, OpenCodeEvent } from '../../runtime/opencode/events'
 import type {
   CompactionMessage, FormRequest, MessageRecord, PartRecord, PermissionRequest, SessionStatus,

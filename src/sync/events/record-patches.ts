@@ -1,4 +1,4 @@
-import { definedOnly } from '../../runtime/opencode/defined-only'
+import { definedOnly } from '../../lib/defined-only'
 import type { MessagePatch, SessionPatch, ToolTransition } from '../../runtime/opencode/events'
 import type { MessageRecord, SessionRecord, ToolPart, ToolState } from '../../runtime/opencode/records'
 import { compactFinishedToolOutput } from '../../runtime/opencode/tool-calls/finished-tool-output'

@@ -2,6 +2,7 @@ import { systemInfo } from '../../../contract/access'
 import type { DiagnosticEvent } from '../../../contract/diagnostics'
 import { coverPrivate } from '../../../lib/cover-private'
 import { isRecord } from '../../../lib/is-record'
+import { parseJson } from '../../../lib/parse-json'
 import { parseUrl } from '../../../lib/parse-url'
 import { useConfigStore } from '../../../config/config-store'
 import { getRelayTunnel, getRuntimeKey, isSshForwarded } from '../../../runtime/endpoint'
@@ -117,13 +118,5 @@ async function readJson(path: string, stopped: AbortSignal): Promise<ResolutionR
     return { data: null, error: data === undefined ? `invalid json content-type=${type} body=${shown}` : `invalid json-shape content-type=${type}` }
   } catch (error) {
     return { data: null, error: error instanceof Error ? error.message : String(error) }
-  }
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
   }
 }

@@ -1,4 +1,5 @@
 import { isRecord } from '../../../lib/is-record'
+import { parseJson } from '../../../lib/parse-json'
 
 /** A commit message or the description of a pull request, which the agent was asked to write as JSON. */
 export type GeneratedResult = { kind: 'commit'; subject: string; highlights: string[] } | { kind: 'pr'; title: string; body: string }
@@ -16,12 +17,8 @@ export function parseGeneratedResult(text: string): GeneratedResult | null {
 
 function parseRecord(text: string): Record<string, unknown> | null {
   if (!text.startsWith('{')) return null
-  try {
-    const value: unknown = JSON.parse(text)
-    return isRecord(value) ? value : null
-  } catch {
-    return null
-  }
+  const value = parseJson(text)
+  return isRecord(value) ? value : null
 }
 
 function trimmed(value: unknown): string {

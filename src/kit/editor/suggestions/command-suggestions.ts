@@ -1,7 +1,7 @@
+import { definedOnly } from '../../../lib/defined-only'
 import { type CommandRecord, isBuiltInCommand } from '../../../config/catalogues/commands-store'
 import type { Translate } from '../../../i18n/translate'
 import { readWords } from '../../../i18n/words'
-import { definedOnly } from '../../../runtime/opencode/defined-only'
 import { fuzzyFilter } from '../../../ui/fuzzy'
 import type { IconName } from '../../../ui/icons/icon'
 import { hasRoomFor } from '../../../shell/chat/composer-commands'

@@ -1,7 +1,7 @@
 import type {
   PromptFileAttachment, SessionInboxUserPayload, SessionMessageAssistant, SessionMessageInfo, SessionMessageShell,
 } from '@opencode-ai/client'
-import { definedOnly } from '../defined-only'
+import { definedOnly } from '../../../lib/defined-only'
 import type { MessageRecord, PartRecord } from '../records'
 import { convertToolCall } from './convert-tool-call'
 import { reasoningPartId, textPartId, userAgentPartId, userFilePartId, userTextPartId } from './part-ids'

@@ -1,6 +1,6 @@
 import type { AgentInfo, ConfigEntry, Project, SessionInfo, ShellInfo, VcsInfo } from '@opencode-ai/client'
+import { definedOnly } from '../../../lib/defined-only'
 import { isRecord } from '../../../lib/is-record'
-import { definedOnly } from '../defined-only'
 import type { AgentRecord, ProjectRecord, RunningShell, SessionRecord, VcsRecord } from '../records'
 
 /** A session with what the server adds to OpenCode's record. */

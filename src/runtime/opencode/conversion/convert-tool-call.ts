@@ -1,6 +1,6 @@
 import type { SessionMessageAssistantTool, SessionStructuredError, ToolContent } from '@opencode-ai/client'
+import { definedOnly } from '../../../lib/defined-only'
 import { isRecord } from '../../../lib/is-record'
-import { definedOnly } from '../defined-only'
 import type { FilePart, ToolPart, ToolState } from '../records'
 import { toolFilePartId, toolPartId } from './part-ids'
 

@@ -1,7 +1,7 @@
 import type { SessionInboxItem, SessionMessageInfo, V2Event } from '@opencode-ai/client'
 import type { StreamPayload } from '../../../contract/opencode'
+import { definedOnly } from '../../../lib/defined-only'
 import { messageIdOfEvent } from '../../../lib/message-id'
-import { definedOnly } from '../defined-only'
 import {
   type CatalogKind, type MessagePatch, type OpenCodeEvent, type SessionPatch, shellMessageReference, type ToolTransition,
 } from '../events'

@@ -1,4 +1,5 @@
 import { isRecord } from '../../../lib/is-record'
+import { parseJson } from '../../../lib/parse-json'
 import { omittedBody, redactedValue, redactUrlSecrets, secretNamePattern } from '../../../lib/redact-secrets'
 
 /** A capture that cannot be read cannot be freed of its secrets, and gives nothing; a notebook then goes as it is. */
@@ -8,14 +9,6 @@ export async function convertTextAttachment(file: File, kind: 'har' | 'ipynb'): 
   if (kind === 'har' && value === undefined) return undefined
   const text = kind === 'har' ? `${JSON.stringify(redactHarValue(value), null, 2)}\n` : (notebookToMarkdown(value, file.name) ?? source)
   return new File([text], file.name, { type: 'text/plain' })
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }
 
 // ---- captures of network traffic
