@@ -177,7 +177,7 @@ function Body({ detail, context, directory, actions, isReadOnly }: BodyProps) {
           </ItemField>
         )}
         {pull?.checks && pull.checks.total > 0 && <ItemField label={t('references.picker.preview.checks')}>{failed}</ItemField>}
-        {pull?.reviewDecision && (
+        {pull?.reviewDecision && (reference.state === 'open' || pull.reviewDecision !== 'review_required') && (
           <ItemField label={t('references.picker.preview.review')}>{t(`references.picker.decision.${pull.reviewDecision}`)}</ItemField>
         )}
         {pull && reference.kind === 'pull' && !isReadOnly && (
