@@ -129,7 +129,7 @@ test('a notice leaves a sheet its close button and what is searched there', asyn
   await expect(notice).toBeHidden()
 })
 
-test('changes are read on where they were left for a look at the chat', async ({ page, workspace: { project } }) => {
+test('changes are read on where they were left for a look at the chat, and Back closes the list of comments on them', async ({ page, workspace: { project } }) => {
   await writeFile(join(project, 'README.md'), 'A ship with a name that takes more than one line of a phone\n'.repeat(60))
   await openWindow(page)
   const panels = page.getByRole('navigation', { name: 'Panels' })
@@ -150,6 +150,18 @@ test('changes are read on where they were left for a look at the chat', async ({
   await panels.getByRole('button', { name: 'Changes', exact: true }).tap()
   await expect(panel).toBeVisible()
   await expect.poll(topOf).toBe(place)
+
+  await line.tap()
+  await panel.getByRole('textbox', { name: /^Comment on/ }).fill('Which ship?')
+  await panel.getByRole('button', { name: 'Comment', exact: true }).tap()
+  await panel.getByRole('button', { name: 'Write it' }).tap()
+  const { card, field } = chatOf(page)
+  await card.getByRole('button', { name: /^Review comments/ }).tap()
+  await expect(card.getByText('Which ship?')).toBeVisible()
+  await page.waitForFunction(() => history.state?.layers === 1)
+  await page.evaluate(() => history.back())
+  await expect(card.getByText('Which ship?')).toBeHidden()
+  await expect(field).toBeVisible()
 })
 
 test('a notice in the settings covers neither the name of the page nor the buttons above it', async ({ page, context, workspace, expectedErrors }) => {

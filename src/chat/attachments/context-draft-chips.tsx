@@ -6,6 +6,7 @@ import { useComposerInputStore } from '../../sessions/drafts/composer-input-stor
 import { type ContextDraftTarget, useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
 import { mergeClassNames } from '../../ui/class-names'
+import { enterOverlayStack } from '../../ui/dialogs/overlay-stack'
 import { Icon } from '../../ui/icons/icon'
 import { lateView } from '../../ui/late-view'
 import { isPlainEscape } from '../../ui/list-keys'
@@ -83,17 +84,21 @@ function Chips({ target, drafts, previewHost, className }: ChipsProps) {
 
   useEffect(() => {
     if (!isOpen) return
-    const closeOutside = ({ target: pressed }: PointerEvent) => {
-      if (!(pressed instanceof Element) || pressed.closest('[data-slot="suggestion-list"]')) return
-      if (rowRef.current?.contains(pressed) || popoverRef.current?.contains(pressed)) return
+    const close = () => {
       // A comment is saved when its field is left.
       const field = document.activeElement
       if (field instanceof HTMLElement && popoverRef.current?.contains(field)) field.blur()
       setOpened(null)
     }
+    const leave = enterOverlayStack(close)
+    const closeOutside = ({ target: pressed }: PointerEvent) => {
+      if (!(pressed instanceof Element) || pressed.closest('[data-slot="suggestion-list"]')) return
+      if (!rowRef.current?.contains(pressed) && !popoverRef.current?.contains(pressed)) close()
+    }
     const closing = timer
     document.addEventListener('pointerdown', closeOutside, { capture: true })
     return () => {
+      leave()
       document.removeEventListener('pointerdown', closeOutside, { capture: true })
       clearTimeout(closing.current)
       publisher?.focusMark(null)
