@@ -3,13 +3,12 @@ import { normalizeInstance, originOf, type SourceControlInstance } from '../../c
 import { useI18n } from '../../i18n/i18n-provider'
 import { ServerCallError } from '../../runtime/call-server'
 import { SecretField } from '../../kit/settings/secret-field'
-import { Button } from '../../ui/button'
 import { openExternalLink } from '../../ui/external-link'
 import { Input } from '../../ui/input'
 import { LinkButton } from '../../ui/link-button'
-import { Spinner } from '../../ui/spinner'
 import { callAboutAccounts, findHost, hostNameOf, useAccountsStore } from '../accounts-store'
 import { startCodeSignIn } from '../code-sign-ins'
+import { ConnectButtons } from './connect-buttons'
 
 const scopes = { github: 'repo', gitlab: 'api' }
 
@@ -94,27 +93,12 @@ export function AddAccountForm({ host, onClose }: { host: SourceControlInstance;
         </p>
       </div>
       {problem && <p id={`${id}-problem`} role="alert" className="text-ui text-error wrap-anywhere">{problem.text}</p>}
-      <div className="flex flex-wrap items-center justify-end gap-2">
-        {instance && offersCode && (
-          <Button
-            variant="outline"
-            size="sm"
-            className="me-auto"
-            disabled={isBusy}
-            onClick={() => {
-              void startCodeSignIn(instance)
-              onClose()
-            }}
-          >
-            {t('settings.integrations.add.withCode')}
-          </Button>
-        )}
-        <Button variant="ghost" size="sm" disabled={isBusy} onClick={onClose}>{t('settings.common.actions.cancel')}</Button>
-        <Button type="submit" size="sm" disabled={isBusy || !token.trim()}>
-          {isBusy && <Spinner className="size-3.5" />}
-          {t('settings.integrations.add.connect')}
-        </Button>
-      </div>
+      <ConnectButtons
+        otherWay={instance && offersCode ? { label: t('settings.integrations.add.withCode'), start: () => void startCodeSignIn(instance) } : null}
+        isBusy={isBusy}
+        hasKey={token.trim() !== ''}
+        onClose={onClose}
+      />
     </form>
   )
 }

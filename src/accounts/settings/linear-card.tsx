@@ -13,6 +13,7 @@ import { toast } from '../../ui/toast'
 import { callAboutLinear, cancelLinearSignIn, loadLinear, startLinearSignIn, useLinearStore } from '../linear-workspaces'
 import { AccountEntry } from './account-entry'
 import { BrowserSignInRow } from './browser-sign-in-row'
+import { ConnectButtons } from './connect-buttons'
 import { LinearCommentsRow } from './linear-comments-row'
 import { linearSections } from './linear-sections'
 
@@ -132,27 +133,12 @@ function KeyForm({ offersPage, onClose }: { offersPage: boolean; onClose(): void
         </p>
       </div>
       {problem && <p id={`${id}-problem`} role="alert" className="text-ui text-error wrap-anywhere">{problem}</p>}
-      <div className="flex flex-wrap items-center justify-end gap-2">
-        {offersPage && (
-          <Button
-            variant="outline"
-            size="sm"
-            className="me-auto"
-            disabled={isBusy}
-            onClick={() => {
-              void startLinearSignIn()
-              onClose()
-            }}
-          >
-            {t('settings.integrations.linear.withPage')}
-          </Button>
-        )}
-        <Button variant="ghost" size="sm" disabled={isBusy} onClick={onClose}>{t('settings.common.actions.cancel')}</Button>
-        <Button type="submit" size="sm" disabled={isBusy || !key.trim()}>
-          {isBusy && <Spinner className="size-3.5" />}
-          {t('settings.integrations.add.connect')}
-        </Button>
-      </div>
+      <ConnectButtons
+        otherWay={offersPage ? { label: t('settings.integrations.linear.withPage'), start: () => void startLinearSignIn() } : null}
+        isBusy={isBusy}
+        hasKey={key.trim() !== ''}
+        onClose={onClose}
+      />
     </form>
   )
 }
