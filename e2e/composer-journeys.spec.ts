@@ -83,10 +83,13 @@ test('queueing and steering while the agent works', async ({ page, workspace: { 
   await expect(chat.prompts.last()).toContainText(/First in line\s*Steer at once/)
   await expect(chat.queue).toBeHidden()
 
-  await chat.field.fill('Later')
+  await chat.field.fill('Later @README.md too')
   await chat.card.getByRole('button', { name: 'Add to queue' }).click()
+  await expect(chat.queue).toContainText('1 attached')
   await chat.queue.getByRole('button', { name: 'Edit' }).click()
-  await expect(chat.field).toHaveText('Later')
+  await expect(chat.field).toContainText('Later')
+  // It goes along because it is named. Beside the text it would stay when its name is deleted.
+  await expect(chat.attachments).toHaveCount(0)
   await chat.send('Later, please')
   await expect(chat.queue).toContainText('Later, please')
 

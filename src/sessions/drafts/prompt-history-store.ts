@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import { normalizePath } from '../../lib/paths'
+import { withoutNamedFiles } from '../../lib/prompt/named-files'
 import { registerSettingBinding } from '../../runtime/settings/settings-record'
 import { registerSessionForgetting } from '../../sync/forget-session'
 import type { AttachedFile } from '../attachments/attached-file'
@@ -82,7 +83,8 @@ export function promptHistorySessionKey(runtimeKey: string, directory: string | 
 }
 
 export function toHistorySubmission(text: string, attachments: readonly AttachedFile[] = []): HistorySubmission {
-  const references = attachments.map(({ id: key, dataUrl, vscodePath, filename, mimeType, size }): HistoryAttachment => {
+  const attached = withoutNamedFiles(text, attachments, ({ dataUrl }) => dataUrl)
+  const references = attached.map(({ id: key, dataUrl, vscodePath, filename, mimeType, size }): HistoryAttachment => {
     const file = { key, filename, mimeType, size }
     if (dataUrl.startsWith('data:')) return { ...file, source: 'sent', reference: '' }
     return { ...file, source: vscodePath ? 'vscode-file' : 'file-url', reference: vscodePath ?? dataUrl }
