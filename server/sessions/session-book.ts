@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { z } from 'zod'
 import type { GoalMetadata, MorvalenMetadata } from '../../src/contract/sessions'
 import { oneAtATime } from '../../src/lib/in-turn'
 import { isRecord } from '../../src/lib/is-record'
@@ -6,13 +7,14 @@ import type { Log, MessageStream, SessionBook } from '../services'
 import { JsonFile } from '../storage/json-file'
 import { mergeMetadata, refuseForbiddenKeys, type Metadata } from './merge-metadata'
 
-type Kept = {
-  metadata?: Metadata
+const keptSchema = z.looseObject({
+  metadata: z.record(z.string(), z.unknown()).optional(),
   /** Null: restored here, whatever OpenCode's own record says. */
-  archivedAt?: number | null
+  archivedAt: z.number().nullable().optional(),
   /** Too long to travel with the metadata. */
-  goalObjective?: string
-}
+  goalObjective: z.string().optional(),
+})
+type Kept = z.output<typeof keptSchema>
 type ById<Value> = Readonly<Record<string, Value>>
 
 export type SessionArchive = SessionBook & {
@@ -24,8 +26,8 @@ export type SessionArchive = SessionBook & {
 
 /** What this server keeps about OpenCode's sessions, on disk, since OpenCode has no place for it. */
 export async function openSessionBook(dataDirectory: string, stream: MessageStream, log: Log): Promise<SessionArchive> {
-  const file = await JsonFile.open<ById<Kept>>(join(dataDirectory, 'sessions.json'), byId(), readById)
-  const directories = await JsonFile.open<Record<string, string>>(join(dataDirectory, 'session-directories.json'), byId(), readById)
+  const file = await JsonFile.open<ById<Kept>>(join(dataDirectory, 'sessions.json'), byId(), readById(keptSchema))
+  const directories = await JsonFile.open<Record<string, string>>(join(dataDirectory, 'session-directories.json'), byId(), readById(z.string()))
   let sessions = file.value
   const inTurn = oneAtATime()
   let knownDirectories: string[] | null = null
@@ -138,7 +140,6 @@ function byId<Value>(...parts: ById<Value>[]): Record<string, Value> {
   return Object.assign(Object.create(null), ...parts)
 }
 
-function readById<Value>(raw: unknown): Record<string, Value> {
-  if (typeof raw !== 'object' || raw === null || Array.isArray(raw)) throw new Error('Not an object.')
-  return byId(raw as ById<Value>)
+function readById<Value>(schema: z.ZodType<Value>): (raw: unknown) => Record<string, Value> {
+  return (raw) => byId(z.record(z.string(), schema).parse(raw))
 }

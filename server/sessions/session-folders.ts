@@ -9,12 +9,14 @@ import type { Room } from '../services'
 import { JsonFile, openWhenAsked } from '../storage/json-file'
 
 /** The state itself is read folder by folder: one that is damaged must not keep the others from being stored. */
-const folderSave = z.looseObject({ version: z.literal(1), foldersMap: z.record(z.string(), z.unknown()) })
+const storedFolders = z.looseObject({ foldersMap: z.record(z.string(), z.unknown()) })
+const folderSave = storedFolders.extend({ version: z.literal(1) })
 
 /** The sidebar's folders, the same for every window and device. */
 export const sessionFoldersRoom: Room = ({ http }, { environment, openCode, notices, log }) => {
   const openFile = openWhenAsked(() => {
-    return JsonFile.open(join(environment.dataDirectory, 'session-folders.json'), emptyFolderState, readFolderState)
+    const path = join(environment.dataDirectory, 'session-folders.json')
+    return JsonFile.open(path, emptyFolderState, (raw) => readFolderState(storedFolders.parse(raw)))
   })
 
   http.get('/api/session-folders', async () => {

@@ -1,12 +1,12 @@
 import type { SessionInfo } from '@opencode-ai/client'
 import { Hono } from 'hono'
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { MorvalenMetadata } from '../../src/contract/sessions'
 import type { HttpFailure } from '../http/failure'
-import type { OpenCodeEvent, Services } from '../services'
+import type { MessageStream, OpenCodeEvent, Services } from '../services'
 import { metadataOfFork } from './fork-metadata'
 import { mergeMetadata } from './merge-metadata'
 import { sessionsRoom } from './routes'
@@ -123,6 +123,18 @@ test('archives what exists, keeps the first time, and restores', async () => {
     { type: 'morvalen:session-status', properties: { sessionID: 'a', status: 'idle' }, directory: '/a' },
   ])
   expect([book.archivedAt('a'), book.archivedAt('b')]).toEqual([null, 20])
+})
+
+test('what is known of the sessions comes back from its copy when the files hold something else', async () => {
+  const { book } = await openServer()
+  book.noteDirectory('a', '/harbor')
+  await book.archive(['a'], 10)
+  const files = ['sessions.json', 'session-directories.json'].map((name) => join(folder, name))
+  await vi.waitFor(async () => expect(await readFile(`${files[1]}.copy`, 'utf8')).toContain('/harbor'))
+  for (const file of files) await writeFile(file, '{"a":["odd"]}')
+  vi.spyOn(console, 'warn').mockImplementationOnce(() => {}).mockImplementationOnce(() => {})
+  const again = await openSessionBook(folder, { publish: () => {} } as unknown as MessageStream, log)
+  expect([again.archivedAt('a'), again.knownDirectories()]).toEqual([10, ['/harbor']])
 })
 
 test('a session keeps what its messages are about, until they are taken back', async () => {
