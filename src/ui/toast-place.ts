@@ -2,6 +2,8 @@ import { create } from 'zustand'
 
 type ToastPlace = {
   top?: string
+  /** A search field lies at the top of the chat. */
+  isBelowSearch?: boolean
   /** Of the chat, over which they show. */
   width?: string
   /** How far the chat's end is from the window's. */

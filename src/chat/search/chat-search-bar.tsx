@@ -3,6 +3,7 @@ import { isSearchableMessageQuery, messageQueryTerms } from '../../contract/mess
 import { useI18n } from '../../i18n/i18n-provider'
 import { useUIStore } from '../../shell/ui-store'
 import { FindBar } from '../../ui/find-bar'
+import { useToastPlace } from '../../ui/toast-place'
 import { useDebouncedValue } from '../../ui/use-debounced-value'
 import { requestReasoningReveal } from '../messages/parts/reasoning-reveal'
 import { paintSearchHits } from './search-highlights'
@@ -38,6 +39,10 @@ export function ChatSearchBar({ sessionId, scrollNode, focusRequest, onClose }: 
     if (current) revealHit(current, messageQueryTerms(query))
   }, [current, query, steps])
   useEffect(() => () => requestReasoningReveal(null), [])
+  useEffect(() => {
+    useToastPlace.setState({ isBelowSearch: true })
+    return () => useToastPlace.setState({ isBelowSearch: false })
+  }, [])
 
   useEffect(() => {
     return scrollNode && hits ? paintSearchHits(scrollNode, messageQueryTerms(query), hits, current) : undefined
