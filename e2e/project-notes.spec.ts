@@ -1,8 +1,10 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
 import { findBarriers } from './barriers'
 import { chatOf, openChat } from './composer'
 import { panelOf, togglePanel } from './panels-and-settings'
-import { expect, test, type Workspace } from './workspace'
+import { expect, openWindow, test, type Workspace } from './workspace'
 
 /** Speaks with the server as the agent's tools and other devices do. */
 function contextOf({ address, project }: Workspace) {
@@ -159,4 +161,11 @@ test('an answer becomes a plan of the project, and a part of it a note', async (
   await page.getByText('An emoji or two').first().selectText()
   await page.getByRole('toolbar', { name: 'Selected text' }).getByRole('button', { name: 'Note' }).click()
   await expect.poll(async () => (await call('GET')).notes).toMatchObject([{ source: 'selection', origin: { sessionId: id } }])
+})
+
+test('a damaged file that is first needed in the middle of the work is named at once', async ({ page, workspace }) => {
+  await Promise.all([page.waitForResponse(/\/api\/system\/damaged-files/), openWindow(page)])
+  await writeFile(join(workspace.home, 'data/magic-prompts.json'), '{"cut')
+  expect((await page.request.get('/api/magic-prompts')).status()).toBe(200)
+  await expect(page.getByRole('region', { name: /Notices/ })).toContainText(/magic-prompts.json was damaged.*kept as/s)
 })

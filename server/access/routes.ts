@@ -1,9 +1,9 @@
 import type { z } from 'zod'
 import type { OpenCodeInfo, ServerHealth, ServerVersion, SystemInfo } from '../../src/contract/access'
-import type { damagedFilesSchema } from '../../src/contract/damaged-files'
+import type { DamagedFile, damagedFilesSchema } from '../../src/contract/damaged-files'
 import { HttpFailure } from '../http/failure'
 import type { Room, Services } from '../services'
-import { damagedFiles } from '../storage/json-file'
+import { damagedFiles, damageListeners } from '../storage/json-file'
 import { devicesRoom, pairingRoom, redeemRoom } from './device-routes'
 import { listNetworkAddresses } from './network-addresses'
 import { passkeySignInRoom, passkeysRoom } from './passkey-routes'
@@ -59,6 +59,9 @@ export const accessRoom: Room = (routes, services) => {
     ),
   )
 
+  const tellOfDamage = (damage: DamagedFile) => services.notices.publish('morvalen:file-damaged', damage)
+  damageListeners.add(tellOfDamage)
+  services.onClose(() => damageListeners.delete(tellOfDamage))
   http.get('/api/system/damaged-files', (context) => {
     return context.json<z.output<typeof damagedFilesSchema>>({ damagedFiles }, 200, fresh)
   })

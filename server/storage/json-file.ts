@@ -60,6 +60,8 @@ export async function writeFileSafely(path: string, content: string | Uint8Array
 
 /** What could not be read since this program was started. */
 export const damagedFiles: DamagedFile[] = []
+/** Called with each further one. */
+export const damageListeners = new Set<(damage: DamagedFile) => void>()
 
 /**
  * One JSON value on disk. Writes run one after another; those that wait are written together. A copy beside the file takes
@@ -106,7 +108,9 @@ export class JsonFile<Value> {
     const file = new JsonFile(path, copy ? copy.value : initial)
     if (copy) await file.save().catch(() => {})
     else if (isKept) await rm(path, { force: true })
-    damagedFiles.push({ file: basename(path), keptAs: isKept ? basename(aside) : null, restoredFrom: copy ? 'copy' : null })
+    const damage: DamagedFile = { file: basename(path), keptAs: isKept ? basename(aside) : null, restoredFrom: copy ? 'copy' : null }
+    damagedFiles.push(damage)
+    for (const listener of damageListeners) listener(damage)
     const remedy = copy ? 'Its last good copy is used' : 'It is begun anew'
     terminalLog.warn('storage', `${path} cannot be read. ${remedy}.${isKept ? ` What it held is kept in ${basename(aside)}.` : ''}`)
     return file

@@ -1,3 +1,4 @@
+import type { DamagedFile } from './damaged-files'
 import type { ServerQueueSession } from './message-queue'
 import type { ProjectNote } from './project-context'
 
@@ -40,6 +41,8 @@ export type AppEvents = {
   'morvalen:settings-changed': { keys: string[] }
   /** The folders of the sidebar, in which sessions are kept. */
   'morvalen:session-folders-changed': Record<string, never>
+  /** One of the server's own could not be read. Most are first opened when somebody needs them. */
+  'morvalen:file-damaged': DamagedFile
   /** The repositories and worktrees concerned. */
   'morvalen:worktree-changed': { directories: string[]; at: number }
   /** In this folder one was started, has ended or was closed. */

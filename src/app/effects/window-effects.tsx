@@ -20,6 +20,7 @@ import { useWindowTitle } from './window-title'
 const lateActions = lateModule(() => import('../keys/global-actions'), { isUrgent: true })
 const lateSpeech = lateModule(() => import('./spoken-session'))
 const lateDiagnostics = lateModule(() => import('../diagnostics/late-work'))
+const lateDamagedFiles = lateModule(() => import('../start-up/failures/damaged-files'))
 // Safari's keyboard lies over the message until it is here.
 const lateKeyboardRoom = lateModule(() => import('./keyboard-room'), { isUrgent: true })
 
@@ -64,11 +65,9 @@ function useDiagnostics(): void {
 }
 
 function useDamagedFiles(runtimeGeneration: number): void {
-  const isStartOver = useIsStartOver()
+  const damagedFiles = useLateModule(lateDamagedFiles)
   const isLocked = SessionAuthState(({ state }) => state !== 'ok')
-  useEffect(() => {
-    if (isStartOver && !isLocked) import('../start-up/failures/damaged-files').then(({ tellDamagedFiles }) => tellDamagedFiles(), () => {})
-  }, [isStartOver, isLocked, runtimeGeneration])
+  useEffect(() => (isLocked ? undefined : damagedFiles?.followDamagedFiles()), [damagedFiles, isLocked, runtimeGeneration])
 }
 
 function useDocumentFlags(): void {

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { damagedFile } from '../../contract/damaged-files'
 import type { AppEvents } from '../../contract/events'
 import { serverQueueSession } from '../../contract/message-queue'
 
@@ -41,6 +42,7 @@ const readers = {
     .object({ keys: z.array(z.string()) })
     .transform((change) => ({ type: 'settings-changed' as const, ...change })),
   'morvalen:session-folders-changed': () => z.object({}).transform(() => ({ type: 'session-folders-changed' as const })),
+  'morvalen:file-damaged': () => damagedFile.transform((damage) => ({ type: 'file-damaged' as const, damage })),
   'morvalen:worktree-changed': () => z
     .object({ directories: z.array(z.string()), at: timeOrNow })
     .transform(({ directories, at }) => ({ type: 'worktree-changed' as const, directories, changedAt: at })),

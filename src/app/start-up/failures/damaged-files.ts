@@ -2,10 +2,17 @@ import { damagedFilesSchema, type DamagedFile } from '../../../contract/damaged-
 import { translateNow } from '../../../i18n/translate-now'
 import { callServer, ServerCallError } from '../../../runtime/call-server'
 import { captureRuntime } from '../../../runtime/runtime-guard'
+import { subscribeAppEvents } from '../../../sync/events/app-event-stream'
 import { toast } from '../../../ui/toast'
 
 /** Says which files the server could not read, until somebody has seen it: projects or settings may be missing without a word. */
-export async function tellDamagedFiles(): Promise<void> {
+export function followDamagedFiles(): () => void {
+  const stop = subscribeAppEvents((event) => event.type === 'file-damaged' && tell(event.damage))
+  void tellKnownFiles()
+  return stop
+}
+
+async function tellKnownFiles(): Promise<void> {
   const runtime = captureRuntime()
   try {
     const { damagedFiles } = await callServer('/api/system/damaged-files', damagedFilesSchema, { failure: 'The damaged files are not known' })
