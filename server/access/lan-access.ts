@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRecord } from '../../src/lib/is-record'
+import { parseJson } from '../../src/lib/parse-json'
 import { listen, type Listener } from '../http/listener'
 import type { Environment } from '../services'
 
@@ -24,10 +25,6 @@ export async function openPort(environment: Environment): Promise<{ environment:
 async function wantsNetwork({ isHostOpen, policy, dataDirectory, uiPassword }: Environment): Promise<boolean> {
   if (!isHostOpen || policy?.networkAccessBlocked) return false
   const text = await readFile(join(dataDirectory, 'settings.json'), 'utf8').catch(() => '')
-  try {
-    const stored: unknown = JSON.parse(text)
-    return isRecord(stored) && stored.desktopLanAccessEnabled === true && Boolean(uiPassword || stored.desktopUiPassword)
-  } catch {
-    return false
-  }
+  const stored = parseJson(text)
+  return isRecord(stored) && stored.desktopLanAccessEnabled === true && Boolean(uiPassword || stored.desktopUiPassword)
 }

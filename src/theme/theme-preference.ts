@@ -1,5 +1,6 @@
 import type { ThemeVariant } from '../contract/themes'
 import { isRecord } from '../lib/is-record'
+import { parseJson } from '../lib/parse-json'
 import { isTransientRuntimeKey } from '../runtime/endpoint'
 import { getLocalStorage } from '../runtime/storage'
 import { builtInThemes, getDefaultTheme } from './built-in-themes/built-in-themes'
@@ -104,15 +105,11 @@ export function readPreferenceOfRuntime(runtimeKey: string): ThemePreference | n
 }
 
 function parsePreference(text: string | null): ThemePreference | null {
-  try {
-    const value: unknown = JSON.parse(text ?? 'null')
-    if (!isRecord(value) || !isMode(value.themeMode)) return null
-    const lightThemeId = readId(value.lightThemeId)
-    const darkThemeId = readId(value.darkThemeId)
-    return lightThemeId && darkThemeId ? { themeMode: value.themeMode, lightThemeId, darkThemeId } : null
-  } catch {
-    return null
-  }
+  const value = parseJson(text ?? '')
+  if (!isRecord(value) || !isMode(value.themeMode)) return null
+  const lightThemeId = readId(value.lightThemeId)
+  const darkThemeId = readId(value.darkThemeId)
+  return lightThemeId && darkThemeId ? { themeMode: value.themeMode, lightThemeId, darkThemeId } : null
 }
 
 // ---- what the server's settings say

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { isRecord } from '../../lib/is-record'
+import { parseJson } from '../../lib/parse-json'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import type { AgentRecord } from '../../runtime/opencode/records'
 import { getLocalStorage } from '../../runtime/storage'
@@ -122,11 +123,7 @@ function completeAgent(agent: z.output<typeof cachedAgent>): AgentRecord {
 }
 
 function readJson(name: string): unknown {
-  try {
-    return JSON.parse(getLocalStorage().getItem(name) ?? 'null')
-  } catch {
-    return null
-  }
+  return parseJson(getLocalStorage().getItem(name) ?? '')
 }
 
 // ---- writing

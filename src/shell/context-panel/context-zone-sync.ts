@@ -1,4 +1,5 @@
 import { isRecord } from '../../lib/is-record'
+import { parseJson } from '../../lib/parse-json'
 import { readSurfaceZones } from './context-surfaces'
 import { adoptSurfaceZones } from '../ui-store'
 
@@ -14,11 +15,7 @@ export function syncContextSurfaceZonesFromStorage(): () => void {
 }
 
 function readZones(text: string): Record<string, unknown> | null {
-  try {
-    const record: unknown = JSON.parse(text)
-    const zones = isRecord(record) && isRecord(record.state) ? record.state.contextSurfaceZones : null
-    return isRecord(zones) ? zones : null
-  } catch {
-    return null
-  }
+  const record = parseJson(text)
+  const zones = isRecord(record) && isRecord(record.state) ? record.state.contextSurfaceZones : null
+  return isRecord(zones) ? zones : null
 }

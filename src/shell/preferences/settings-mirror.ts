@@ -1,4 +1,5 @@
 import type { SettingsRecord } from '../../contract/settings'
+import { parseJson } from '../../lib/parse-json'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { readHostText, writeHostGlobal } from '../../runtime/host-globals'
 import { mirroredSettingKeys } from '../../runtime/settings/setting-bindings'
@@ -37,12 +38,8 @@ function mirrorSettingsForRuntime(record: SettingsRecord, runtimeKey: string): v
 }
 
 function readMirrorIndex(): string[] {
-  try {
-    const index: unknown = JSON.parse(getLocalStorage().getItem(mirrorIndexKey) ?? '[]')
-    return Array.isArray(index) ? index.filter((key) => typeof key === 'string') : []
-  } catch {
-    return []
-  }
+  const index = parseJson(getLocalStorage().getItem(mirrorIndexKey) ?? '')
+  return Array.isArray(index) ? index.filter((key) => typeof key === 'string') : []
 }
 
 // ---- single values

@@ -2,6 +2,7 @@ import { type PluginDraft, type PluginEntry, usePluginsStore } from '../../../co
 import { pluginFileName } from '../../../contract/config'
 import type { TranslationKey } from '../../../i18n/translate'
 import { isRecord } from '../../../lib/is-record'
+import { parseJson } from '../../../lib/parse-json'
 import { askBeforeUnload } from '../kit/editing/item-edits'
 
 /** Stands for the plugin that is being written: no stored one has an empty id. */
@@ -48,12 +49,8 @@ function formatOptions(options: unknown): string {
 /** Null: none. Undefined: the text is no JSON object. */
 export function readOptions(text: string): Record<string, unknown> | null | undefined {
   if (!text.trim()) return null
-  try {
-    const options: unknown = JSON.parse(text)
-    return isRecord(options) ? options : undefined
-  } catch {
-    return undefined
-  }
+  const options = parseJson(text)
+  return isRecord(options) ? options : undefined
 }
 
 export function findEntryProblem({ spec, optionsJson }: Pick<PluginDraft, 'spec' | 'optionsJson'>): TranslationKey | null {
