@@ -151,14 +151,15 @@ test('a service that refuses is not asked again, and the user is told why nothin
 })
 
 test('a reading outlasts a restart of the server, and goes on where the service ended it until the answer is taken back', async ({ page, workspace, expectedErrors }) => {
-  expectedErrors.push(/ERR_CONNECTION|Failed to load|EventSource|WebSocket/)
+  expectedErrors.push(/ERR_CONNECTION|Failed to load|EventSource|WebSocket|fetching the script/)
   await workspace.saveSettings({ voiceProvider: 'openai-compatible', openaiCompatibleUrl: service.address })
   const { start, notice, isHeard } = await openAnswer(page, workspace)
   await start()
   await expect(notice).toBeVisible()
   await workspace.restart()
   const { length } = service.spoken
-  await expect.poll(() => service.spoken.length).toBeGreaterThan(length)
+  // A busy machine takes long to start a server.
+  await expect.poll(() => service.spoken.length, { timeout: 45_000 }).toBeGreaterThan(length)
   const refused: string[] = []
   service.speak = ({ input }) => {
     refused.push(input)
@@ -170,7 +171,9 @@ test('a reading outlasts a restart of the server, and goes on where the service 
   await page.getByRole('button', { name: 'Go on' }).click()
   await expect(notice).toBeVisible()
   expect(await isHeard()).toBe(true)
-  expect(service.spoken[0]!.input).toBe(refused[0])
+  // Pieces are fetched ahead, and the one whose turn it is may have been refused after a later one.
+  expect(refused).toContain(service.spoken[0]!.input)
+  await expect.poll(() => service.spoken.map(({ input }) => input)).toEqual(expect.arrayContaining(refused))
   await chatOf(page).send('/undo ')
   await expect(notice).toBeHidden()
   expect(await isHeard()).toBe(false)

@@ -13,10 +13,11 @@ import { chooseVoice } from './voice-choice'
 const ahead = 2
 
 /**
- * So many milliseconds a piece is asked for again and again: services stumble, and the server may be starting anew. Who waits for the
- * first word is told sooner.
+ * So many milliseconds a piece is asked for again and again: services stumble, and the server may be starting anew, which takes long
+ * on a busy machine. Who waits for the first word is told sooner.
  */
-const patience = { first: 4_000, later: 20_000 }
+const patience = { first: 4_000, later: 45_000 }
+const longestPause = 4_000
 
 /** The voice that was chosen isn't set up, not there, or speaks another language. */
 export class MissingVoice extends Error {}
@@ -92,7 +93,7 @@ async function chooseServerVoice(language: string | null, signal: AbortSignal) {
 
 async function fetchSound(path: string, body: object, longest: number, signal: AbortSignal): Promise<Blob> {
   const end = Date.now() + longest
-  for (let wait = 1_000; ; wait *= 2) {
+  for (let wait = 1_000; ; wait = Math.min(wait * 2, longestPause)) {
     try {
       return await requestSound(path, body, signal)
     } catch (error) {
