@@ -63,16 +63,17 @@ export function peekBinding(directory: string): BindingRead | undefined {
   return bindings[repositories[directory] ?? '']
 }
 
-/** What was read stays beside a failure. */
-export function useRepositoryBinding(directory: string) {
+/** What was read stays beside a failure. `isRepository`: only then is there something to ask for. */
+export function useRepositoryBinding(directory: string, isRepository = true) {
   const read = useBindingsStore(({ bindings, repositories }) => bindings[repositories[directory] ?? ''] ?? null)
   const failure = useBindingsStore(({ failures }) => failures[directory] ?? null)
   useEffect(() => {
+    if (!isRepository) return undefined
     const load = () => void shareBinding(directory)
     load()
     // Addresses are changed in terminals.
     return onReturnToWindow(load)
-  }, [directory])
+  }, [directory, isRepository])
   return { read, failure, reload: () => void reloadBinding(directory) }
 }
 

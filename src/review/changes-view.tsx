@@ -61,7 +61,7 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
     const list = (side: 'working' | 'staged') => listRepositoryFiles(status, changedLines, side, place)
     return { working: list('working'), staged: list('staged') }
   }, [status, changedLines, place])
-  const host = useHostPlace(repository)
+  const host = useHostPlace(repository, isGitRepo === true)
   const hasHost = hasRepository && host.state === 'ready'
   const checkedOut = branch && branch !== 'HEAD' ? branch : null
   const pulls = usePullComparison({ isWanted: scope === 'pr', folder: repository, host, repository: place, branch: checkedOut })

@@ -11,8 +11,8 @@ export type HostPlace =
   | { state: 'signed-out'; host: SourceControlInstance }
   | { state: 'ready'; context: SourceControlContext; remote: string }
 
-export function useHostPlace(directory: string): HostPlace {
-  const { read, failure, reload } = useRepositoryBinding(directory)
+export function useHostPlace(directory: string, isRepository?: boolean): HostPlace {
+  const { read, failure, reload } = useRepositoryBinding(directory, isRepository)
   const hosted = read?.hosted.find(({ accountId }) => accountId !== null) ?? read?.hosted[0]
   // The repository as text, which changes only when what it says does: what is loaded hangs on it.
   const text = hosted && JSON.stringify(hosted)
