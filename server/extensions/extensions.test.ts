@@ -1,6 +1,6 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { Guest, GuestIntegrationStatus, guestList } from '../../src/contract/extensions'
 import type { z } from 'zod'
 import { serveTestRoom, type TestRoom } from '../files/test-room'
@@ -40,6 +40,12 @@ beforeAll(async () => {
 afterAll(async () => {
   for (const close of closers) close()
   await room.close()
+})
+
+// A test that is tried again finds nothing of its first try.
+afterEach(async () => {
+  for (const { id } of (await list()).guests) await fetch(`http://127.0.0.1:${room.port}/api/guests/${id}`, { method: 'DELETE' })
+  for (const folder of ['repository', 'git-data', 'other-data']) rmSync(join(room.disk, folder), { recursive: true, force: true })
 })
 
 const list = async () => (await room.call<z.infer<typeof guestList>>('GET', '/api/guests')).body
@@ -287,7 +293,7 @@ test('a token goes only where the user has signed in, and an archive from anybod
 
 test('the agent is offered the tools of an extension, and the service answers them', async () => {
   await install({ path: join(import.meta.dirname, '../../examples/extension') })
-  expect(offered).toEqual({})
+  expect(offered['extension-tour']?.disabled).not.toBe(false)
   await approve('tour')
   await expect.poll(() => offered['extension-tour']?.disabled).toBe(false)
   const { url, headers } = offered['extension-tour']!

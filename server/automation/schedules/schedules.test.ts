@@ -2,7 +2,7 @@ import { OpenCode, type OpenCodeClient } from '@opencode-ai/client'
 import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { projectIdForPath } from '../../../src/contract/projects'
 import type { LoopText, ScheduledTask, TaskDraft, TaskRun } from '../../../src/contract/scheduled-tasks'
 import { pause } from '../../../src/lib/pause'
@@ -47,6 +47,7 @@ beforeEach(async () => {
 afterEach(async () => {
   vi.useRealTimers()
   for (const { id, loopFile } of await list()) await call('DELETE', `/${encodeURIComponent(id)}${loopFile ? '/loop-file' : ''}`)
+  for (const { id } of (await client.session.list({ limit: 50 })).data) await client.session.remove({ sessionID: id })
 })
 afterAll(async () => {
   await server.close()
@@ -89,7 +90,8 @@ test('a task that is due runs in a session of its own; what was missed is made u
   expect(second! - nextRunAt!).toBe(24 * 60 * minute)
   expect(await promptsOf(lastSessionId!)).toEqual(['Good morning'])
   expect(await client.session.get({ sessionID: lastSessionId! })).toMatchObject({ title: 'Nightly', location: { directory } })
-  expect(server.services.sessions.metadata(lastSessionId!)).toEqual({ morvalen: { kind: 'scheduled', taskId: (await named('Nightly')).id } })
+  // On a busy machine there may be a recap by now, too.
+  expect(server.services.sessions.metadata(lastSessionId!)).toMatchObject({ morvalen: { kind: 'scheduled', taskId: (await named('Nightly')).id } })
 
   // The clock is put back over the time of the run, which doesn't come again.
   await setClock(nextRunAt! - 2_000)
@@ -145,6 +147,10 @@ test('on a full disk a task stays due, without a word for each look', async () =
     return this.path.endsWith('scheduled-tasks.json') ? Promise.reject(new Error('full')) : write.call(this)
   })
   const warn = vi.spyOn(server.services.log, 'warn')
+  onTestFinished(() => {
+    disk.mockRestore()
+    warn.mockRestore()
+  })
   const look = (id: string) => server.services.settings.change({ projects: [{ id, path: directory }] })
   vi.useFakeTimers({ toFake: ['Date'], now: nextRunAt! + 1_000 })
   await look('full')
