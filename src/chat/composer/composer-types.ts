@@ -51,6 +51,8 @@ export type ComposerSendRequest = {
   queuedOnly?: boolean
   queuedMessageId?: string
   delivery?: 'steer'
+  /** Even if the agent turns out to be at work. */
+  isAtOnce?: boolean
   /** Goes out in place of the composer's text. */
   presetText?: string
   /** "force": even while it is switched off. */

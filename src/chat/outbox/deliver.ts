@@ -3,6 +3,7 @@ import { useConfigStore } from '../../config/config-store'
 import { longestQueue } from '../../contract/message-queue'
 import { translateNow } from '../../i18n/translate-now'
 import { pause } from '../../lib/pause'
+import { opencodeClient } from '../../runtime/opencode/client'
 import { isUnconfirmed, NotSentError } from '../../runtime/opencode/errors'
 import { UnattachedFileError } from '../../sessions/attachments/add-attached-file'
 import { toHistorySubmission } from '../../sessions/drafts/prompt-history-store'
@@ -53,6 +54,7 @@ class QueueNotTakenError extends Error {}
 export async function deliver(entry: OutboxEntry): Promise<void> {
   try {
     if (entry.message.draft) await joinSession(entry)
+    else if (entry.message.isWorkUnknown) await joinWork(entry)
     const { road } = entry.message
     if (road === 'queue') await queue(entry)
     else {
@@ -119,7 +121,19 @@ function showFailure(error: unknown, road: NewMessage['road'], place: ReturnPlac
 async function joinSession(entry: OutboxEntry): Promise<void> {
   if (entry.before.length === 0) return
   await Promise.race([entry.placed, Promise.all(entry.before.map(({ ended }) => ended))])
-  if (entry.isOver || !entry.message.target.queueTarget || !entry.message.answersRequests) return
+  if (!entry.isOver && entry.message.answersRequests) followUp(entry)
+}
+
+async function joinWork(entry: OutboxEntry): Promise<void> {
+  await awaitOpenCode(entry)
+  const { sessionId, directory } = entry.message.target.identity
+  const working = await opencodeClient.getActiveSessionStatuses(directory)
+  if (!entry.isOver && sessionId && working?.[sessionId]) followUp(entry)
+}
+
+/** As the user wants it with what is written while the agent works. */
+function followUp(entry: OutboxEntry): void {
+  if (!entry.message.target.queueTarget) return
   if (useMessageQueueStore.getState().followUpBehavior === 'queue') entry.change({ road: 'queue' })
   else entry.change({ delivery: 'steer' })
 }

@@ -51,6 +51,8 @@ export type OutgoingMessage = {
   rest?: ComposerContent
   command: PromptCommand | null
   delivery?: 'steer'
+  /** It was sent before the window knew whether the agent works. */
+  isWorkUnknown?: boolean
   /** What the agent still asks is closed before it. */
   answersRequests: boolean
   /** The queued messages that are to go along: all, or one of them. */

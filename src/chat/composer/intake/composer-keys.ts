@@ -74,7 +74,7 @@ export async function sendByEnter(composer: Composer, isAtOnce = false): Promise
   const { queueTarget } = composer.target
   const content = readContent(composer.target)
   const isBusy = queueTarget !== null && (isSessionWorking(queueTarget.sessionId) || isQueueHeld(queueTarget))
-  if (isAtOnce || !isBusy || content.inputMode === 'shell' || !hasContent(content)) return submitComposer(composer)
+  if (isAtOnce || !isBusy || content.inputMode === 'shell' || !hasContent(content)) return submitComposer(composer, { isAtOnce })
   const { followUpBehavior } = useMessageQueueStore.getState()
   return followUpBehavior === 'queue' ? queueComposerMessage(composer) : submitComposer(composer, { delivery: 'steer' })
 }

@@ -10,7 +10,9 @@ import { refreshQueues } from '../../../sessions/queue/message-queue-copy'
 import { offerReturnedMessages } from '../../../sessions/queue/message-queue-returns'
 import { getQueueForTarget, getSendableQueue } from '../../../sessions/queue/message-queue-store'
 import { refreshSessionMessages } from '../../../sessions/sending/revert-and-fork'
+import { openChildStore } from '../../../sessions/lists/child-store-sessions'
 import { makeSession, openSessionWindow } from '../../../sessions/test-session-window'
+import { useSessionStatusStore } from '../../../sync/activity/session-status-store'
 import { installTestNetwork, openTestServer, type TestServer, type TestWindow } from '../../../sync/test-window'
 import { toast } from '../../../ui/toast'
 import { recoverMessages } from '../../outbox/post-message'
@@ -127,6 +129,13 @@ test('a command that waits takes no other message for its words, and none goes o
   await enter('send', '')
   const command = expect.stringMatching(/^Review [^]*\n\nthe tests$/)
   expect(await whereabouts()).toEqual({ sent: ['right now', command], queued: ['then rest'], written: '' })
+})
+
+test('a message for an agent at work waits for its turn, also when the window does not know yet that it works', async () => {
+  openChildStore(session.directory)!.setState({ session_status: {}, sessionStatusInvalidated: { [session.id]: true } })
+  useSessionStatusStore.setState({ statusById: new Map(), observedById: new Map() })
+  await enter('send', 'then bake')
+  expect(await whereabouts()).toEqual({ sent: [], queued: ['then bake'], written: '' })
 })
 
 test.each([true, false])('queued messages go out once when the page closed during their send (it arrived: %s)', async (hasArrived) => {

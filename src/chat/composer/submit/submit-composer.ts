@@ -65,6 +65,7 @@ export async function submitComposer(composer: Composer, request: ComposerSendRe
     choice: (queuedOnly && queued[0]?.sendConfig) || composer.readChoice(),
     command,
     delivery,
+    isWorkUnknown: sessionId !== null && isPlain && !queuedOnly && !request.isAtOnce && getSessionStatusType(sessionId) === undefined,
     answersRequests: isPlain && !queuedOnly && !composer.keepsRequests,
     wantsQueued: takesQueue ? { messageId: queuedMessageId } : null,
   })
