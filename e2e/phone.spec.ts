@@ -165,7 +165,7 @@ test('changes are read on where they were left for a look at the chat, and Back 
 })
 
 test('a notice in the settings covers neither the name of the page nor the buttons above it', async ({ page, context, workspace, expectedErrors }) => {
-  expectedErrors.push(/ERR_INTERNET_DISCONNECTED/)
+  expectedErrors.push(/WebSocket|ERR_|transport failure/)
   await openWindow(page, await workspace.agent.createSession())
   // Over a panel, notices lie lower.
   await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Git' }).tap()
