@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { watch } from 'node:fs'
+import { basename } from 'node:path'
 import type { z } from 'zod'
 import {
   completeTodo, type newNoteSchema, type newPlanSchema, type noteChangeSchema, orderTodos, type PlanText, type planTextChangeSchema,
@@ -77,15 +78,18 @@ export class ContextBook {
     if (this.#watched.has(folder)) return
     let timer: NodeJS.Timeout | undefined
     try {
-      const watcher = watch(folder, { persistent: false }, () => {
+      const watcher = watch(folder, { persistent: false }, (_kind, name) => {
+        // The folder's own name says that it is gone. Another branch may bring it back, of which this watcher would hear nothing.
+        if (name === basename(folder)) stop()
         clearTimeout(timer)
         timer = setTimeout(() => this.#announce(projectId), calmTime).unref()
       })
-      this.#watched.add(folder)
-      watcher.on('error', () => {
+      const stop = () => {
         watcher.close()
         this.#watched.delete(folder)
-      })
+      }
+      this.#watched.add(folder)
+      watcher.on('error', stop)
     } catch {
       // The folder is not there yet. Whoever looks next tries again.
     }

@@ -83,6 +83,19 @@ test('a plan goes into the repository and back, keeps its id, and follows what o
   expect(afterRestart).toMatchObject({ raw: raw.replace('[ ]', '[x]'), plan: { source: 'personal', progress: { done: 2, total: 2 } } })
 })
 
+test('shared plans are also followed when their folder was gone, as on another branch', async () => {
+  const folder = join(room.project, 'plans')
+  room.put({ 'project/.morvalen/project.json': '{ "plansDir": "plans" }', 'project/plans/a.md': 'A' })
+  await read()
+  rmSync(folder, { recursive: true })
+  await vi.waitFor(() => expect(publish).toHaveBeenCalled())
+  room.put({ 'project/plans/b.md': 'B' })
+  expect((await read()).plans).toMatchObject([{ title: 'B' }])
+  publish.mockClear()
+  writeFileSync(join(folder, 'b.md'), 'Bread')
+  await vi.waitFor(() => expect(publish).toHaveBeenCalled())
+})
+
 test('agents are told what is pinned to the project or to their session, also in its worktrees', async () => {
   room.git(room.project, 'init')
   room.git(room.project, 'commit', '--allow-empty', '--message=First')
