@@ -1,11 +1,11 @@
 import { chmodSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
-import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { serveTestRoom, type TestRoom } from './test-room'
 
 let room: TestRoom
-beforeAll(async () => void (room = await serveTestRoom()))
-afterAll(() => room.close())
+beforeEach(async () => void (room = await serveTestRoom()))
+afterEach(() => room.close())
 afterEach(() => void vi.unstubAllEnvs())
 
 describe('folders', () => {
@@ -63,6 +63,7 @@ describe('folders', () => {
   })
 
   it('tells of many paths at once which are folders', async () => {
+    room.put({ 'project/file': '' })
     const paths = [`${room.project}/`, `${room.project}/gone`, `${room.project}/file`, 'relative']
     expect(await (await room.post('/api/fs/directory-stats', { paths })).json()).toEqual({
       results: [
@@ -137,6 +138,7 @@ describe('previews', () => {
 
   it('are granted only inside the workspace and the named folder', async () => {
     const path = `${room.project}/other.txt`
+    room.put({ 'project/other.txt': '', 'project/site/a.js': '', 'outside/secret.txt': '' })
     expect((await page({ path }, { directory: '/' })).status).toBe(403)
     expect((await page({ path }, { directory: `${room.project}/site` })).status).toBe(403)
     expect((await page({ path: `${room.outside}/secret.txt` })).status).toBe(403)
@@ -157,6 +159,7 @@ describe.runIf(process.platform === 'linux')('the file manager', () => {
   })
 
   it('is missing on a machine without a screen', async () => {
+    room.put({ 'project/other.txt': '' })
     vi.stubEnv('DISPLAY', '')
     vi.stubEnv('WAYLAND_DISPLAY', '')
     expect((await room.post('/api/fs/reveal', { path: `${room.project}/other.txt` })).status).toBe(501)

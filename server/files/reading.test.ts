@@ -2,20 +2,20 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, readlinkSync, renameSync, statSync, symlinkSync, truncateSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { createGrantTable, outsideFileGrants } from './grants'
 import { serveTestRoom, type TestRoom } from './test-room'
 
 let room: TestRoom
-beforeAll(async () => void (room = await serveTestRoom()))
-afterAll(() => room.close())
+beforeEach(async () => void (room = await serveTestRoom()))
+afterEach(() => room.close())
 
 const readCalls = ['/api/fs/stat', '/api/fs/read', '/api/fs/raw']
 const failure = async (answer: Response) => ({ status: answer.status, reason: (await answer.json()).reason })
 const outsideWorkspace = { status: 403, reason: 'outside-workspace' }
 
 describe('the workspace', () => {
-  beforeAll(() => {
+  beforeEach(() => {
     room.put({ 'outside/secret.txt': 'secret', 'project/src/a.txt': 'a' })
     symlinkSync(join(room.outside, 'secret.txt'), join(room.project, 'file-link'))
     symlinkSync('../outside', join(room.project, 'folder-link'))
@@ -119,6 +119,7 @@ describe('one file', () => {
   })
 
   it('tells a folder, a missing file and a relative path apart', async () => {
+    room.put({ 'project/src/a.txt': 'a' })
     expect(await failure(await read('src'))).toEqual({ status: 400, reason: 'is-directory' })
     expect(await (await read('gone.txt')).json()).toEqual({ error: 'File not found', reason: 'not-found' })
     expect((await read('src/a.txt/below')).status).toBe(404)

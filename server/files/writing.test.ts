@@ -5,14 +5,14 @@ import {
 } from 'node:fs'
 import { connect } from 'node:net'
 import { join } from 'node:path'
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { type FileChangeAnswer, type FileVersion, readFileTag } from '../../src/contract/files'
 import { openTraces } from '../storage/traces'
 import { serveTestRoom, type TestRoom } from './test-room'
 
 let room: TestRoom
-beforeAll(async () => void (room = await serveTestRoom()))
-afterAll(() => room.close())
+beforeEach(async () => void (room = await serveTestRoom()))
+afterEach(() => room.close())
 
 const at = (path: string) => join(room.project, path)
 const text = (path: string) => readFileSync(at(path), 'utf8')
@@ -80,6 +80,7 @@ describe('write', () => {
 
   it('writes neither folders nor outside of the workspace, also through a link to nothing', async () => {
     symlinkSync(join(room.outside, 'planted.txt'), at('trap'))
+    mkdirSync(at('new'))
     expect(await write('new', 'x')).toEqual([400, 'is-directory'])
     expect(await write('../outside/x.txt', 'x')).toEqual([403, 'outside-workspace'])
     expect(await write('trap', 'x')).toEqual([403, 'outside-workspace'])
@@ -200,7 +201,7 @@ describe('rename', () => {
   const rename = async (oldPath: string, newPath: string) =>
     outcome(await room.post('/api/fs/rename', { oldPath: at(oldPath), newPath: at(newPath) }))
 
-  beforeAll(() => {
+  beforeEach(() => {
     room.put({ 'project/names/a.txt': 'a', 'project/names/b.txt': 'b', 'project/names/full/x': '', 'project/names/dir/y': 'y' })
     mkdirSync(at('names/empty'))
     symlinkSync(room.outside, at('names/link'))

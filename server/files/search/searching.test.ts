@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { symlinkSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import type { ContentSearchAnswer } from '../../../src/contract/files'
 import { serveTestRoom, type TestRoom } from '../test-room'
 import { searchContents } from './content-search'
@@ -9,8 +9,8 @@ import { createGrepReader, type FoundLine } from './grep-output'
 import { rankPaths } from './rank-paths'
 
 let room: TestRoom
-beforeAll(async () => void (room = await serveTestRoom()))
-afterAll(() => room.close())
+beforeEach(async () => void (room = await serveTestRoom()))
+afterEach(() => room.close())
 
 describe('search in files', () => {
   let folder: string
@@ -18,7 +18,7 @@ describe('search in files', () => {
   const search = async (query: string, more = {}): Promise<ContentSearchAnswer> => (await ask({ query, ...more })).json()
   const places = async (query: string, more = {}) => (await search(query, more)).matches.map((match) => `${match.relativePath}:${match.line}`)
 
-  beforeAll(() => {
+  beforeEach(() => {
     folder = join(room.project, 'search')
     room.put({
       'project/search/a.txt': 'one Needle\r\ntwo\nneedle needle\n',
