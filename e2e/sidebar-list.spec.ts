@@ -226,8 +226,12 @@ test('among 2,000 sessions few rows are mounted, and a row is drawn again only w
     const title = `Renamed ${(renamings += 1)}`
     expect(await drawn(rename(title), row(page, title))).toBe(1)
   }).toPass()
-  const create = () => workspace.agent.createSession({ title: 'Fresh', directory: path })
-  expect(await drawn(create, row(page, 'Fresh'))).toBe(1)
+  let created = 0
+  // Or that they have ended.
+  await expect(async () => {
+    const title = `Fresh ${(created += 1)}`
+    expect(await drawn(() => workspace.agent.createSession({ title, directory: path }), row(page, title))).toBe(1)
+  }).toPass()
 
   // A project that is held at the lower edge scrolls the list.
   await drag(page, row(page, 'project-1'), page.getByRole('button', { name: 'Archived sessions', exact: true }), async () => {
@@ -237,8 +241,8 @@ test('among 2,000 sessions few rows are mounted, and a row is drawn again only w
 
   await page.getByRole('button', { name: 'Search sessions' }).click()
   await page.keyboard.type('project')
-  await expect(page.getByRole('search')).toContainText('2001 matches')
-  await row(page, 'Fresh').hover()
+  await expect(page.getByRole('search')).toContainText(`${2000 + created} matches`)
+  await row(page, `Fresh ${created}`).hover()
   await page.mouse.wheel(0, 42_000)
   await expect(row(page, 'project-16')).toBeInViewport()
   expect(await list(page).locator('[data-session-row]').count()).toBeLessThan(45)
