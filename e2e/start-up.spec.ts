@@ -110,6 +110,28 @@ test('the first screen is drawn whole, from files that the page names itself', a
   expect(await readFirstPicture()).toMatchObject({ missing: [], place: ['floating', await findEnd()] })
 })
 
+test('far from its server, a window has the newest sessions before it asks for the files of what may be opened later', async ({ page }) => {
+  await page.addInitScript(() => {
+    const read = performance.getEntriesByType.bind(performance)
+    const farPage = { ...read('navigation')[0]?.toJSON(), requestStart: 0, responseStart: 1000 }
+    performance.getEntriesByType = (type) => (type === 'navigation' ? [farPage] : read(type))
+  })
+  const steps: string[] = []
+  await page.route(/\/api\/session\?(?!.*directory=)/, async (route) => {
+    await page.waitForTimeout(500)
+    steps.push('sessions')
+    await route.continue()
+  })
+  page.on('request', (request) => request.url().includes('/assets/late.') && steps.push('files'))
+  // Nobody waits for a list that takes seconds: then it gets another try.
+  await expect(async () => {
+    steps.length = 0
+    await page.goto('/')
+    await expect.poll(() => new Set(steps).size).toBe(2)
+    expect(steps[0]).toBe('sessions')
+  }).toPass({ timeout: 60_000 })
+})
+
 /** Opens the window with nothing but the files that its page names. Answers what lets the others through. */
 async function openWithoutLateFiles(page: Page): Promise<() => void> {
   const html = await (await page.request.get('/')).text()
