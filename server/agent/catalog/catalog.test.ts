@@ -1,18 +1,17 @@
 import { mkdir, mkdtemp, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { openDemonstration, type TestDemonstration } from '../runs/test-demonstration'
 import { changeWithGit } from '../tools/files/git'
 import { fillTemplate } from './commands'
 
 let agent: TestDemonstration
 let client: TestDemonstration['client']
-beforeAll(async () => {
+beforeEach(async () => {
   agent = await openDemonstration({ 'README.md': 'Bread\n', 'src/oven.ts': 'export const oven = 1\n', 'src/gone.ts': 'x\n' })
   client = agent.client
 })
-afterAll(() => agent.close())
-beforeEach(() => void (agent.events.length = 0))
+afterEach(() => agent.close())
 
 async function put(path: string, content: string): Promise<void> {
   await mkdir(dirname(path), { recursive: true })

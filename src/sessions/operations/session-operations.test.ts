@@ -1,4 +1,4 @@
-import { mkdir, rename, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { pause } from '../../lib/pause'
@@ -215,6 +215,7 @@ test('a review is forgotten when it is deleted; a side conversation shares the w
   const refusal = vi.spyOn(opencodeClient, 'deleteSession').mockRejectedValueOnce(new Error('refused'))
   expect(await deleteSession(original.id)).toBe(false)
   expect([refusal.mock.calls.length, known(side)?.id]).toEqual([1, side.id])
+  refusal.mockRestore()
   expect(await deleteSession(original.id)).toBe(true)
   expect(known(side)).toBeUndefined()
   await expectListsOfServer(page)
@@ -245,8 +246,7 @@ test('moving a session takes along what the window holds of it', async () => {
   const session = await makeSession('Moves')
   await send(session, 'before')
   await comeToRest(page, session)
-  const target = join(server.project, '..', 'target')
-  await mkdir(target)
+  const target = await mkdtemp(join(server.project, '../target-'))
   const before = readTranscript(page, session)
   await moveSession(known(session), session.directory, target)
   expect(known(session).directory).toBe(target)
