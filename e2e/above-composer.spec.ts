@@ -129,6 +129,10 @@ test('a side question leaves its session alone, and is discarded or kept', async
   await expect(page.getByRole('tab', { name: /Why so/ })).toBeHidden()
   const sideId = (await sessions()).find(({ id }) => id !== sessionID)!.id
   await agent.idle(sideId)
+  // On a busy machine the event of a scroll comes when there is more below already.
+  await panel.getByRole('log').evaluate((log) => {
+    new MutationObserver(() => log.dispatchEvent(new Event('scroll'))).observe(log, { childList: true, subtree: true })
+  })
   await agent.client.permission.create({ sessionID: sideId, action: 'shell', resources: ['run aside'] })
   await panel.getByRole('button', { name: 'Allow once' }).click()
   await agent.client.form.create({ sessionID: sideId, title: 'Aside', fields: [{ key: 'word', type: 'string', required: true }] })

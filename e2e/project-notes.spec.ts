@@ -168,4 +168,7 @@ test('a damaged file that is first needed in the middle of the work is named at 
   await writeFile(join(workspace.home, 'data/magic-prompts.json'), '{"cut')
   expect((await page.request.get('/api/magic-prompts')).status()).toBe(200)
   await expect(page.getByRole('region', { name: /Notices/ })).toContainText(/magic-prompts.json was damaged.*kept as/s)
+  // The server would name it in the windows of the next tests, too.
+  await page.close()
+  await workspace.restart()
 })

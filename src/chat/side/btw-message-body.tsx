@@ -33,12 +33,15 @@ export function BtwMessageBody({ sessionRef, boundaryMessageID }: { sessionRef: 
   const body = useRef<HTMLDivElement>(null)
   const available = useAvailablePopoverHeight(body, usePanelFloats(), wantedHeight)
   const sticks = useRef(true)
+  const lastEnd = useRef(0)
 
   useLayoutEffect(() => {
     const scroller = body.current!
     const observer = new ResizeObserver(() => {
       if (sticks.current) scroller.scrollTop = scroller.scrollHeight
+      lastEnd.current = scroller.scrollHeight - scroller.clientHeight
     })
+    observer.observe(scroller)
     observer.observe(scroller.firstElementChild!)
     return () => observer.disconnect()
   }, [])
@@ -55,7 +58,8 @@ export function BtwMessageBody({ sessionRef, boundaryMessageID }: { sessionRef: 
       style={{ maxHeight: available === undefined ? 'min(55vh, 520px)' : Math.max(120, available - headerHeight) }}
       className="overflow-y-auto overscroll-contain bg-background -outline-offset-2"
       onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
-        sticks.current = scrollHeight - scrollTop - clientHeight < stickDistance
+        // An event of following comes when there may be more below already.
+        sticks.current = Math.min(lastEnd.current, scrollHeight - clientHeight) - scrollTop < stickDistance
       }}
     >
       <div className="pt-2">
