@@ -56,7 +56,7 @@ function Code() {
             {label}
           </Button>
         ))}
-        <Button variant="outline" size="xs" onClick={() => setText(text.replace('times = 3', 'times = 5').replace('limit60', 'last'))}>
+        <Button variant="outline" size="xs" onClick={() => setText((latest) => latest.replace('times = 3', 'times = 5').replace('limit60', 'last'))}>
           Change the file on the disk
         </Button>
         <EditPreviewToggle currentMode={isPreview ? 'preview' : 'edit'} onToggle={() => setPreview(!isPreview)} />
